@@ -1,0 +1,31 @@
+# Libraries from outside. Those that the distribution lacks in the needed form come from a
+# folder outside the repository, which tools/dependencies fills; both find it by the same rule.
+if(DEFINED ENV{DEPS_PREFIX})
+  set(default_prefix $ENV{DEPS_PREFIX})
+elseif(DEFINED ENV{XDG_CACHE_HOME})
+  set(default_prefix $ENV{XDG_CACHE_HOME}/korvane-deps)
+else()
+  set(default_prefix $ENV{HOME}/.cache/korvane-deps)
+endif()
+set(KORVANE_DEPENDENCIES ${default_prefix} CACHE PATH "libraries built by tools/dependencies")
+list(PREPEND CMAKE_PREFIX_PATH ${KORVANE_DEPENDENCIES})
+
+set(OPENSSL_USE_STATIC_LIBS ON)
+find_package(OpenSSL 3.5 REQUIRED)
+find_package(blake3 1.8 REQUIRED)
+find_library(RANDOMX_LIBRARY librandomx.a REQUIRED)
+add_library(randomx STATIC IMPORTED GLOBAL)
+set_target_properties(randomx PROPERTIES
+  IMPORTED_LOCATION ${RANDOMX_LIBRARY}
+  INTERFACE_INCLUDE_DIRECTORIES ${KORVANE_DEPENDENCIES}/include)
+
+find_package(Threads REQUIRED)
+find_package(fmt REQUIRED)
+find_package(TBB REQUIRED)
+find_package(nlohmann_json REQUIRED)
+find_package(Boost REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(sodium REQUIRED IMPORTED_TARGET libsodium)
+pkg_check_modules(lmdb REQUIRED IMPORTED_TARGET lmdb)

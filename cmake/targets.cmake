@@ -1,0 +1,140 @@
+# korvane_library(NAME [FOLDER folder] [USES library...] [LINKS foreign target...])
+#
+# The library NAME in the folder of that name. It is the target korvane_NAME. Its files are found
+# by pattern, so that a new file changes no build file:
+#   *.cpp                      korvane_NAME
+#   *_avx2.cpp, *_avx512.cpp   the same, compiled for that instruction set
+#   testing/*.cpp              korvane_NAME_testing: fakes for tests of this and higher libraries
+#   tests/*.cpp                korvane_NAME_tests, one test for CTest
+#   tests/*_benchmark.cpp      korvane_NAME_benchmarks
+#   tests/fuzz.cpp             korvane_NAME_fuzz, with the preset "fuzz"
+# A library uses only libraries that are defined before it.
+function(korvane_library name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" FOLDER "USES;LINKS")
+  korvane_read_arguments()
+
+  korvane_sort_sources(${folder})
+  set(uses ${arg_USES})
+  list(TRANSFORM uses PREPEND korvane_)
+  if(sources)
+    add_library(korvane_${name} STATIC ${sources})
+    korvane_precompile(korvane_${name})
+    target_link_libraries(korvane_${name} PUBLIC ${uses} PRIVATE ${arg_LINKS})
+  else()
+    add_library(korvane_${name} INTERFACE)
+    target_link_libraries(korvane_${name} INTERFACE ${uses} ${arg_LINKS})
+  endif()
+
+  set(uses_testing ${uses})
+  list(TRANSFORM uses_testing APPEND _testing)
+  if(testing_sources)
+    add_library(korvane_${name}_testing STATIC EXCLUDE_FROM_ALL ${testing_sources})
+    korvane_precompile(korvane_${name}_testing)
+    target_link_libraries(korvane_${name}_testing PUBLIC korvane_${name} ${uses_testing})
+  else()
+    add_library(korvane_${name}_testing INTERFACE)
+    target_link_libraries(korvane_${name}_testing INTERFACE korvane_${name} ${uses_testing})
+  endif()
+
+  if(test_sources)
+    korvane_test_binary(tests "${test_sources}" GTest::gtest_main)
+    add_test(NAME korvane_${name}_tests COMMAND korvane_${name}_tests)
+  endif()
+  if(benchmark_sources)
+    korvane_test_binary(benchmarks "${benchmark_sources}" benchmark::benchmark_main)
+  endif()
+  if(fuzz_sources AND KORVANE_SANITIZER STREQUAL fuzzer)
+    korvane_test_binary(fuzz "${fuzz_sources}" "")
+    target_link_options(korvane_${name}_fuzz PRIVATE -fsanitize=fuzzer,address)
+  endif()
+endfunction()
+
+# korvane_program(NAME [FOLDER folder] [USES library...] [LINKS foreign target...] [TESTING])
+#
+# The executable NAME from all *.cpp of the folder. With TESTING it also gets the fakes of the
+# libraries that it uses; no program of the product may have them.
+function(korvane_program name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg TESTING FOLDER "USES;LINKS")
+  korvane_read_arguments()
+  korvane_sort_sources(${folder})
+  if(NOT sources)
+    return()
+  endif()
+  add_executable(${name} ${sources})
+  korvane_precompile(${name})
+  foreach(library IN LISTS arg_USES)
+    target_link_libraries(${name} PRIVATE korvane_${library})
+    if(arg_TESTING)
+      target_link_libraries(${name} PRIVATE korvane_${library}_testing)
+    endif()
+  endforeach()
+  target_link_libraries(${name} PRIVATE ${arg_LINKS})
+endfunction()
+
+macro(korvane_read_arguments)
+  if(arg_UNPARSED_ARGUMENTS)
+    message(FATAL_ERROR "${name}: unknown arguments ${arg_UNPARSED_ARGUMENTS}")
+  endif()
+  foreach(library IN LISTS arg_USES)
+    if(NOT TARGET korvane_${library})
+      message(FATAL_ERROR "${name} uses ${library}, which is not defined before it")
+    endif()
+  endforeach()
+  set(folder ${name})
+  if(arg_FOLDER)
+    set(folder ${arg_FOLDER})
+  endif()
+  cmake_path(ABSOLUTE_PATH folder BASE_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} NORMALIZE)
+endmacro()
+
+# Sets sources, testing_sources, test_sources, benchmark_sources and fuzz_sources.
+macro(korvane_sort_sources folder)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*.cpp)
+  set(test_sources ${sources})
+  list(FILTER test_sources INCLUDE REGEX "(^|/)tests/")
+  list(FILTER sources EXCLUDE REGEX "(^|/)tests/")
+  set(testing_sources ${sources})
+  list(FILTER testing_sources INCLUDE REGEX "(^|/)testing/")
+  list(FILTER sources EXCLUDE REGEX "(^|/)testing/")
+  set(benchmark_sources ${test_sources})
+  list(FILTER benchmark_sources INCLUDE REGEX "_benchmark\\.cpp$")
+  list(FILTER test_sources EXCLUDE REGEX "_benchmark\\.cpp$")
+  set(fuzz_sources ${test_sources})
+  list(FILTER fuzz_sources INCLUDE REGEX "/fuzz\\.cpp$|^fuzz\\.cpp$")
+  list(FILTER test_sources EXCLUDE REGEX "/fuzz\\.cpp$|^fuzz\\.cpp$")
+  foreach(kind sources testing_sources test_sources benchmark_sources fuzz_sources)
+    list(TRANSFORM ${kind} PREPEND ${folder}/)
+  endforeach()
+
+  # Sources for one instruction set. Who starts them asks the processor for all of these first.
+  set(avx2_sources ${sources})
+  list(FILTER avx2_sources INCLUDE REGEX "_avx2\\.cpp$")
+  set(avx512_sources ${sources})
+  list(FILTER avx512_sources INCLUDE REGEX "_avx512\\.cpp$")
+  set_source_files_properties(${avx2_sources} PROPERTIES
+    COMPILE_OPTIONS "-O3;-mavx2;-mbmi2" SKIP_PRECOMPILE_HEADERS ON)
+  set_source_files_properties(${avx512_sources} PROPERTIES
+    COMPILE_OPTIONS "-O3;-mavx2;-mbmi2;-mavx512f;-mavx512bw;-mavx512vl;-mavx512dq;-mavx512vbmi2;-mavx512ifma"
+    SKIP_PRECOMPILE_HEADERS ON)
+endmacro()
+
+macro(korvane_test_binary kind files main)
+  add_executable(korvane_${name}_${kind} ${files})
+  korvane_precompile(korvane_${name}_${kind})
+  target_link_libraries(korvane_${name}_${kind} PRIVATE korvane_${name}_testing ${arg_LINKS} ${main})
+endmacro()
+
+link_libraries(fmt::fmt)  # texts are built with it everywhere
+
+# One precompiled header for the whole tree.
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/precompiled.cpp CONTENT "")
+add_library(korvane_precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
+target_precompile_headers(korvane_precompiled PRIVATE
+  <algorithm> <array> <atomic> <bit> <chrono> <compare> <concepts> <condition_variable> <cstddef>
+  <cstdint> <cstring> <exception> <expected> <functional> <limits> <map> <memory> <mutex>
+  <optional> <ranges> <set> <span> <stdexcept> <string> <string_view> <thread> <tuple>
+  <type_traits> <unordered_map> <utility> <variant> <vector>)
+
+function(korvane_precompile target)
+  target_precompile_headers(${target} REUSE_FROM korvane_precompiled)
+endfunction()
