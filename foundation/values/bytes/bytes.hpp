@@ -1,0 +1,66 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <compare>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace korvane {
+
+using Bytes = std::vector<std::uint8_t>;
+using ByteView = std::span<const std::uint8_t>;
+
+template <std::size_t N>
+struct FixedBytes {
+  std::array<std::uint8_t, N> bytes{};
+
+  static constexpr std::size_t size() { return N; }
+  const std::uint8_t* data() const { return bytes.data(); }
+  std::uint8_t* data() { return bytes.data(); }
+  auto begin() const { return bytes.begin(); }
+  auto end() const { return bytes.end(); }
+
+  // Ordered byte by byte, the first byte first.
+  auto operator<=>(const FixedBytes&) const = default;
+};
+
+using Id = FixedBytes<32>;  // chain, network, genesis, block, statement
+
+// The letters of a text as bytes, without an ending zero, and back. Both are views.
+inline ByteView bytes_of(std::string_view text) {
+  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+inline std::string_view text_of(ByteView bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+// `bytes` must hold exactly N; callers have checked that.
+template <std::size_t N>
+FixedBytes<N> fixed_bytes(std::span<const std::uint8_t, N> bytes) {
+  FixedBytes<N> result;
+  std::copy(bytes.begin(), bytes.end(), result.bytes.begin());
+  return result;
+}
+
+inline bool equal(ByteView a, ByteView b) { return std::ranges::equal(a, b); }
+
+// Hex texts are lower case, two letters a byte; nothing else is read.
+std::string to_hex(ByteView bytes);
+bool hex_into(std::string_view text, std::span<std::uint8_t> out);
+
+template <std::size_t N>
+std::optional<FixedBytes<N>> from_hex(std::string_view text) {
+  FixedBytes<N> result;
+  if (!hex_into(text, result.bytes)) return std::nullopt;
+  return result;
+}
+
+std::optional<Bytes> bytes_from_hex(std::string_view text);
+
+}  // namespace korvane

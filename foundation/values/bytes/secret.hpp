@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <utility>
+
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane {
+
+// Overwrites memory with zeros; the compiler does not leave it out.
+void wipe(std::span<std::uint8_t> bytes);
+
+// For plain values that held a secret, an array of words for example.
+template <class T>
+  requires std::is_trivially_copyable_v<T>
+void wipe_value(T& value) {
+  wipe({reinterpret_cast<std::uint8_t*>(&value), sizeof value});
+}
+
+// Takes the same time wherever the bytes differ. Different lengths are unequal at once.
+bool equal_in_constant_time(ByteView a, ByteView b);
+
+// Bytes that are wiped when they are freed, moved from or outgrown. They move and are never copied by
+// accident: `clone` says it.
+class SecretBytes {
+ public:
+  SecretBytes() = default;
+  explicit SecretBytes(std::size_t size);  // zeros
+  explicit SecretBytes(ByteView copied);
+  SecretBytes(SecretBytes&& other) noexcept;
+  SecretBytes& operator=(SecretBytes&& other) noexcept;
+  ~SecretBytes();
+
+  SecretBytes clone() const { return SecretBytes(ByteView(*this)); }
+
+  std::uint8_t* data() { return data_; }
+  const std::uint8_t* data() const { return data_; }
+  std::size_t size() const { return size_; }
+  bool empty() const { return size_ == 0; }
+  std::uint8_t* begin() { return data_; }
+  std::uint8_t* end() { return data_ + size_; }
+  const std::uint8_t* begin() const { return data_; }
+  const std::uint8_t* end() const { return data_ + size_; }
+  std::uint8_t& operator[](std::size_t i) { return data_[i]; }
+  std::uint8_t operator[](std::size_t i) const { return data_[i]; }
+  std::string_view text() const { return text_of(*this); }
+
+  void reserve(std::size_t capacity);
+  void resize(std::size_t size);  // new bytes are zeros, dropped ones are wiped
+  void append(ByteView more);
+
+  // In constant time.
+  bool operator==(const SecretBytes& other) const { return equal_in_constant_time(*this, other); }
+
+ private:
+  void free();
+
+  std::uint8_t* data_ = nullptr;
+  std::size_t size_ = 0;
+  std::size_t capacity_ = 0;
+};
+
+inline void append(SecretBytes& to, ByteView more) { to.append(more); }
+
+// The same with a fixed length, for keys and seeds. It lies on the heap, so that a move leaves no copy
+// behind. A moved-from one must not be used.
+template <std::size_t N>
+class SecretArray {
+ public:
+  SecretArray() : bytes_(N) {}  // zeros
+  explicit SecretArray(std::span<const std::uint8_t, N> copied) : bytes_(ByteView(copied)) {}
+
+  SecretArray clone() const { return SecretArray(view()); }
+
+  static constexpr std::size_t size() { return N; }
+  std::uint8_t* data() { return bytes_.data(); }
+  const std::uint8_t* data() const { return bytes_.data(); }
+  std::uint8_t* begin() { return bytes_.begin(); }
+  std::uint8_t* end() { return bytes_.end(); }
+  const std::uint8_t* begin() const { return bytes_.begin(); }
+  const std::uint8_t* end() const { return bytes_.end(); }
+  std::span<const std::uint8_t, N> view() const { return std::span<const std::uint8_t, N>(bytes_.data(), N); }
+  std::span<std::uint8_t, N> view() { return std::span<std::uint8_t, N>(bytes_.data(), N); }
+
+  // In constant time.
+  bool operator==(const SecretArray& other) const { return bytes_ == other.bytes_; }
+
+ private:
+  SecretBytes bytes_;
+};
+
+}  // namespace korvane

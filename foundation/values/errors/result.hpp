@@ -1,0 +1,65 @@
+#pragma once
+
+#include <expected>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <utility>
+
+namespace korvane {
+
+// Why something failed, as the sentence that a person will read.
+struct Error {
+  std::string text;
+
+  bool operator==(const Error&) const = default;
+};
+
+template <class T = void>
+using Result = std::expected<T, Error>;
+
+[[nodiscard]] inline std::unexpected<Error> fail(std::string text) {
+  return std::unexpected(Error{std::move(text)});
+}
+
+// The result with the caller's own error in place of the one below: a sentence or a code.
+template <class T, class E, class Own>
+[[nodiscard]] std::expected<T, Own> or_error(std::expected<T, E> result, Own own) {
+  if (!result) return std::unexpected(std::move(own));
+  if constexpr (std::is_void_v<T>) {
+    return {};
+  } else {
+    return *std::move(result);
+  }
+}
+
+template <class T, class E>
+[[nodiscard]] Result<T> or_text(std::expected<T, E> result, std::string text) {
+  return or_error(std::move(result), Error{std::move(text)});
+}
+
+// A fault of the program itself. Only the entry of a thread, a pool job or a process catches it.
+class Fault : public std::logic_error {
+ public:
+  using std::logic_error::logic_error;
+};
+
+[[noreturn]] void raise_fault(std::string_view text, const char* file, int line);
+
+}  // namespace korvane
+
+// The value of an expected, or an early return of its error. Stands alone: as a statement, or as the
+// whole right side of a declaration or assignment. Inside a larger expression the early return would
+// leave undestroyed what that expression has built so far.
+#define KORVANE_TRY(...)                                                                   \
+  __extension__({                                                                          \
+    auto&& korvane_tried = (__VA_ARGS__);                                                  \
+    if (!korvane_tried) [[unlikely]]                                                       \
+      return std::unexpected(std::move(korvane_tried).error());                            \
+    *std::move(korvane_tried);                                                             \
+  })
+
+// For what only a fault of the program can break, never for input.
+#define KORVANE_REQUIRE(condition, text)                                                   \
+  (static_cast<bool>(condition) ? static_cast<void>(0)                                     \
+                                : ::korvane::raise_fault(text, __FILE__, __LINE__))

@@ -1,0 +1,39 @@
+#include "foundation/values/errors/result.hpp"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+namespace korvane {
+namespace {
+
+Result<std::unique_ptr<int>> boxed(int value) {
+  if (value < 0) return fail("negative");
+  return std::make_unique<int>(value);
+}
+
+Result<int> sum(int a, int b) {
+  KORVANE_TRY(boxed(a));
+  auto first = KORVANE_TRY(boxed(a));
+  const auto second = KORVANE_TRY(or_text(boxed(b), "second number missing"));
+  return *first + *second;
+}
+
+TEST(Result, PassesErrorsOnOrReplacesThem) {
+  EXPECT_EQ(sum(2, 3), 5);
+  EXPECT_EQ(sum(-1, 3).error().text, "negative");
+  EXPECT_EQ(sum(1, -3).error().text, "second number missing");
+}
+
+TEST(Result, RequirementNamesThePlace) {
+  EXPECT_NO_THROW(KORVANE_REQUIRE(true, "never"));
+  try {
+    KORVANE_REQUIRE(1 > 2, "order lost");
+    FAIL();
+  } catch (const Fault& fault) {
+    EXPECT_TRUE(std::string(fault.what()).starts_with("order lost (result_test.cpp:")) << fault.what();
+  }
+}
+
+}  // namespace
+}  // namespace korvane

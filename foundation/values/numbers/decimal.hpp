@@ -1,0 +1,16 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "foundation/values/numbers/arithmetic.hpp"
+
+namespace korvane {
+
+// Decimal digits without sign, separators or leading zeros. Only that form is read.
+std::string to_decimal(U128 value);
+std::optional<U128> u128_from_decimal(std::string_view text);
+std::optional<std::uint64_t> u64_from_decimal(std::string_view text);
+
+}  // namespace korvane
