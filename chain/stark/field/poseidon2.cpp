@@ -1,0 +1,123 @@
+#include "chain/stark/field/poseidon2.hpp"
+
+#include <algorithm>
+
+namespace korvane::stark {
+namespace {
+
+// The Grain generator of the hash's designers: a register of 80 bits that starts with the
+// parameters of the permutation, so that nobody could choose the constants.
+class ConstantGenerator {
+ public:
+  constexpr ConstantGenerator() {
+    append(1, 2);  // a prime field
+    append(0, 4);  // x^3 as the nonlinear step
+    append(BITS, 12);
+    append(HASH_WIDTH, 12);
+    append(2 * RoundConstants::FULL_ROUNDS, 10);
+    append(RoundConstants::PARTIAL_ROUNDS, 10);
+    append((1u << 30) - 1, 30);
+    for (int i = 0; i < 160; ++i) step();
+  }
+
+  constexpr Field next() {
+    while (true) {
+      std::uint32_t number = 0;
+      for (unsigned i = 0; i < BITS; ++i) number = number << 1 | std::uint32_t{bit()};
+      if (const auto element = Field::from_canonical(number)) return *element;
+    }
+  }
+
+ private:
+  static constexpr unsigned BITS = 31;
+  static constexpr std::size_t SIZE = 80;
+
+  constexpr void append(std::uint32_t value, unsigned bits) {
+    while (bits-- != 0) {
+      register_[start_] = (value >> bits & 1) != 0;
+      start_ = (start_ + 1) % SIZE;
+    }
+  }
+
+  constexpr bool step() {
+    bool result = false;
+    for (const std::size_t tap : {0u, 13u, 23u, 38u, 51u, 62u})
+      result ^= register_[(start_ + tap) % SIZE];
+    register_[start_] = result;
+    start_ = (start_ + 1) % SIZE;
+    return result;
+  }
+
+  // Of each pair the second bit counts, if the first is set.
+  constexpr bool bit() {
+    while (true) {
+      const bool kept = step();
+      const bool result = step();
+      if (kept) return result;
+    }
+  }
+
+  std::array<bool, SIZE> register_{};
+  std::size_t start_ = 0;  // of the oldest bit
+};
+
+constexpr RoundConstants generate() {
+  ConstantGenerator generator;
+  RoundConstants constants;
+  for (HashState& round : constants.first) {
+    for (Field& constant : round) constant = generator.next();
+  }
+  for (Field& constant : constants.partial) constant = generator.next();
+  for (HashState& round : constants.last) {
+    for (Field& constant : round) constant = generator.next();
+  }
+  return constants;
+}
+
+constexpr Field cube(Field x) { return x * x * x; }
+
+void full_round(HashState& state, const HashState& constants) {
+  for (std::size_t i = 0; i < HASH_WIDTH; ++i) state[i] = cube(state[i] + constants[i]);
+  mix_groups(state);
+}
+
+Digest digest_of(const HashState& state) {
+  Digest digest;
+  std::copy_n(state.begin(), Digest::ELEMENTS, digest.elements.begin());
+  return digest;
+}
+
+}  // namespace
+
+constexpr RoundConstants ROUND_CONSTANTS = generate();
+
+void permute(HashState& state) {
+  mix_groups(state);
+  for (const HashState& constants : ROUND_CONSTANTS.first) full_round(state, constants);
+  for (const Field constant : ROUND_CONSTANTS.partial) {
+    state[0] = cube(state[0] + constant);
+    mix_sum(state);
+  }
+  for (const HashState& constants : ROUND_CONSTANTS.last) full_round(state, constants);
+}
+
+Digest sponge(std::span<const Field> elements) {
+  HashState state{};
+  while (!elements.empty()) {
+    const std::size_t count = std::min(elements.size(), HASH_RATE);
+    std::copy_n(elements.begin(), count, state.begin());
+    permute(state);
+    elements = elements.subspan(count);
+  }
+  return digest_of(state);
+}
+
+Digest compress(const Digest& left, const Digest& right) {
+  HashState state;
+  std::copy(right.elements.begin(), right.elements.end(),
+            std::copy(left.elements.begin(), left.elements.end(), state.begin()));
+  permute(state);
+  return digest_of(state);
+}
+
+}  // namespace korvane::stark
