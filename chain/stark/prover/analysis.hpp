@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstddef>
+#include <iosfwd>
+#include <optional>
+#include <span>
+
+#include "chain/stark/prover/relation.hpp"
+
+namespace korvane::stark {
+
+// Found by evaluating the constraints on degrees instead of numbers.
+struct ConstraintCount {
+  std::size_t constraints = 0;
+  unsigned degree = 0;  // the greatest
+};
+ConstraintCount count_constraints(const Relation& relation);
+
+// The first row of a trace that breaks a constraint, and the number of that constraint in the order
+// in which the relation asserts them, from 0. For tests of relations: an invalid trace is no error
+// of the prover, its proof does not verify.
+struct BrokenConstraint {
+  std::size_t row = 0;
+  std::size_t constraint = 0;
+
+  bool operator==(const BrokenConstraint&) const = default;
+  friend std::ostream& operator<<(std::ostream& out, const BrokenConstraint& broken);
+};
+std::optional<BrokenConstraint> find_broken_constraint(const Relation& relation,
+                                                       const Matrix& trace,
+                                                       std::span<const Field> public_values);
+
+}  // namespace korvane::stark

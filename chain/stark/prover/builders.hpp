@@ -1,0 +1,175 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <optional>
+#include <span>
+
+#include "chain/stark/field/extension.hpp"
+#include "chain/stark/field/field.hpp"
+#include "chain/stark/prover/packed.hpp"
+
+// A relation writes its constraints once, as a template over a builder. This is what it may use of
+// one:
+//
+//   typename Builder::Expr               an expression: +, −, ·, with each other and with a Field
+//   builder.main().current[c], .next[c]  cells of this row and of the one after it
+//   builder.preprocessed()               the same for the preprocessed columns
+//   builder.public_value(i)
+//   builder.is_first_row(), is_last_row(), is_transition()
+//                                        expressions that are zero on all other rows;
+//                                        is_transition() is zero on the last row alone. Elsewhere
+//                                        any value but zero.
+//   builder.assert_zero(x)               appends one constraint; also assert_bool(x), assert_eq(a,
+//   b) builder.when(filter).assert_…        multiplies the constraint by the filter; filters nest
+//
+// The order of the constraints and the sign of each are part of the proof format.
+namespace korvane::stark {
+
+// This row and the next one.
+template <class Expr>
+struct Window {
+  std::span<const Expr> current, next;
+
+  // Some columns, as if they were the whole row: for a relation inside another one.
+  Window columns(std::size_t first, std::size_t count) const {
+    return {current.subspan(first, count), next.subspan(first, count)};
+  }
+};
+
+template <class Inner>
+class Filtered;
+
+// What follows from assert_zero() and the selectors. `Own` is the class that derives from it.
+template <class Own, class Expression>
+class ConstraintBuilder {
+ public:
+  using Expr = Expression;
+
+  void assert_bool(const Expr& x) { own().assert_zero(x * (x - Expr(Field(1)))); }
+  void assert_eq(const Expr& a, const Expr& b) { own().assert_zero(a - b); }
+
+  Filtered<Own> when(const Expr& filter) { return Filtered<Own>(own(), filter); }
+  Filtered<Own> when_first_row() { return when(own().is_first_row()); }
+  Filtered<Own> when_last_row() { return when(own().is_last_row()); }
+  Filtered<Own> when_transition() { return when(own().is_transition()); }
+
+ private:
+  Own& own() { return static_cast<Own&>(*this); }
+};
+
+// Lives no longer than the builder behind it.
+template <class Inner>
+class Filtered : public ConstraintBuilder<Filtered<Inner>, typename Inner::Expr> {
+ public:
+  using Expr = typename Inner::Expr;
+  Filtered(Inner& inner, const Expr& filter) : inner_(inner), filter_(filter) {}
+  void assert_zero(const Expr& x) { inner_.assert_zero(filter_ * x); }
+
+ private:
+  Inner& inner_;
+  Expr filter_;
+};
+
+// All that constraints read at one place: a row of the trace or a point outside it.
+template <class Expr>
+struct Place {
+  Window<Expr> main, preprocessed;
+  std::span<const Field> public_values;
+  Expr is_first_row, is_last_row, is_transition;
+};
+
+template <class Own, class Expression>
+class PlaceBuilder : public ConstraintBuilder<Own, Expression> {
+ public:
+  using Expr = Expression;
+  explicit PlaceBuilder(const Place<Expr>& place) : place_(place) {}
+
+  const Window<Expr>& main() const { return place_.main; }
+  const Window<Expr>& preprocessed() const { return place_.preprocessed; }
+  Expr public_value(std::size_t i) const { return Expr(place_.public_values[i]); }
+  const Expr& is_first_row() const { return place_.is_first_row; }
+  const Expr& is_last_row() const { return place_.is_last_row; }
+  const Expr& is_transition() const { return place_.is_transition; }
+
+ private:
+  const Place<Expr>& place_;
+};
+
+// Stores the constraints at four points, one after the other, `stride` apart.
+class ProverBuilder : public PlaceBuilder<ProverBuilder, Packed> {
+ public:
+  ProverBuilder(const Place<Packed>& place, Field* constraints, std::size_t stride)
+      : PlaceBuilder(place), next_(constraints), stride_(stride) {}
+  void assert_zero(Packed x) {
+    x.store(next_);
+    next_ += stride_;
+  }
+
+ private:
+  Field* next_;
+  std::size_t stride_;
+};
+
+// Combines the constraints with powers of a challenge; the last one gets the power 0.
+class VerifierBuilder : public PlaceBuilder<VerifierBuilder, Extension> {
+ public:
+  VerifierBuilder(const Place<Extension>& place, const Extension& challenge)
+      : PlaceBuilder(place), challenge_(challenge) {}
+  void assert_zero(const Extension& x) { combined_ = combined_ * challenge_ + x; }
+  const Extension& combined() const { return combined_; }
+
+ private:
+  Extension challenge_, combined_;
+};
+
+// The degree of an expression, in multiples of the trace's height.
+struct Degree {
+  unsigned value = 0;
+
+  constexpr Degree() = default;
+  constexpr explicit Degree(unsigned degree) : value(degree) {}
+  constexpr Degree(Field) {}  // NOLINT: constants of a relation are elements
+  friend constexpr Degree operator+(Degree a, Degree b) {
+    return Degree(std::max(a.value, b.value));
+  }
+  friend constexpr Degree operator-(Degree a, Degree b) { return a + b; }
+  friend constexpr Degree operator*(Degree a, Degree b) { return Degree(a.value + b.value); }
+  constexpr Degree operator-() const { return *this; }
+  constexpr Degree& operator+=(Degree other) { return *this = *this + other; }
+  constexpr Degree& operator-=(Degree other) { return *this = *this - other; }
+  constexpr Degree& operator*=(Degree other) { return *this = *this * other; }
+};
+
+// Counts the constraints and finds their greatest degree.
+class SymbolicBuilder : public PlaceBuilder<SymbolicBuilder, Degree> {
+ public:
+  using PlaceBuilder::PlaceBuilder;
+  void assert_zero(Degree x) {
+    ++constraints_;
+    degree_ = std::max(degree_, x.value);
+  }
+  std::size_t constraints() const { return constraints_; }
+  unsigned degree() const { return degree_; }
+
+ private:
+  std::size_t constraints_ = 0;
+  unsigned degree_ = 0;
+};
+
+// Finds the first constraint that one row of a trace breaks.
+class RowBuilder : public PlaceBuilder<RowBuilder, Field> {
+ public:
+  using PlaceBuilder::PlaceBuilder;
+  void assert_zero(Field x) {
+    if (!x.is_zero() && !broken_) broken_ = constraints_;
+    ++constraints_;
+  }
+  std::optional<std::size_t> broken() const { return broken_; }
+
+ private:
+  std::size_t constraints_ = 0;
+  std::optional<std::size_t> broken_;
+};
+
+}  // namespace korvane::stark
