@@ -23,6 +23,8 @@ struct FixedBytes {
   static constexpr std::size_t size() { return N; }
   const std::uint8_t* data() const { return bytes.data(); }
   std::uint8_t* data() { return bytes.data(); }
+  auto begin() { return bytes.begin(); }
+  auto end() { return bytes.end(); }
   auto begin() const { return bytes.begin(); }
   auto end() const { return bytes.end(); }
 
