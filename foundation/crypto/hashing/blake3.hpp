@@ -1,0 +1,88 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+#include <string_view>
+
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane::crypto {
+
+// A BLAKE3 hash over input that arrives in parts. What it has seen is wiped when it ends.
+class Hasher {
+ public:
+  Hasher();  // the plain hash
+  Hasher(const Hasher&) = default;
+  Hasher& operator=(const Hasher&) = default;
+  ~Hasher();
+
+  Hasher& update(ByteView more);
+
+  // The hash of the input so far; more may follow. `finish_into` gives any number of bytes, of which
+  // the first 32 are those of `finish`.
+  Id finish() const;
+  void finish_into(std::span<std::uint8_t> out) const;
+
+ private:
+  friend class HashContext;
+  friend Id keyed_blake3(std::span<const std::uint8_t, 32>, std::initializer_list<ByteView>);
+  struct State;
+  State& state();
+  const State& state() const;
+
+  alignas(8) std::array<std::uint8_t, 1912> memory_;  // the C library's own state
+};
+
+// Hashes for one purpose: the same bytes under two contexts have unrelated hashes. Made once, as a
+// constant beside the type that it identifies:
+//   const HashContext RECEIPT_ID("… receipt identity v1");
+//
+// BLAKE3 cuts its input into chunks of 1024 bytes and joins them in a binary tree, in which the left
+// side of each node is the largest power of two of chunks that leaves something for the right side.
+// The functions below `hash` give the values of its inner nodes, so that parts of a long input can be
+// checked alone.
+class HashContext {
+ public:
+  static constexpr std::size_t CHUNK = 1024;
+  static constexpr std::size_t PIECE = 4096;
+
+  explicit HashContext(std::string_view context);
+
+  Hasher start() const;
+  Id hash(ByteView bytes) const;
+  Id hash(std::initializer_list<ByteView> parts) const;  // one after the other, without separators
+
+  // The value of a node that is not the root. `bytes` are all bytes below it, at least one, and
+  // `offset` is where they begin in the whole input.
+  Id subtree(ByteView bytes, std::uint64_t offset) const;
+
+  // The values of consecutive pieces of 4096 bytes, of which only the input's last may be shorter:
+  // the same as `subtree` for each, but faster. `offset` is a multiple of 4096, and `values` has a
+  // place for each piece.
+  void pieces(ByteView bytes, std::uint64_t offset, std::span<Id> values) const;
+
+  // A node's value from those of its two sides. The root's value is the hash of the whole input.
+  Id parent(const Id& left, const Id& right, bool root) const;
+
+  // The value of the node above a run of neighbours of equal size, of which only the last may be
+  // smaller. One value is its own node.
+  Id merge(std::span<const Id> values) const;
+
+  // The same for the whole input, which gives its hash. At least two values: the hash of an input
+  // that has only one does not follow from it.
+  Id root(std::span<const Id> values) const;
+
+ private:
+  std::array<std::uint32_t, 8> key_;
+};
+
+// The plain hash.
+Id blake3(ByteView bytes);
+
+// A hash that only the holder of the key can make or check.
+Id keyed_blake3(std::span<const std::uint8_t, 32> key, std::initializer_list<ByteView> parts);
+
+}  // namespace korvane::crypto
