@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 
 #include "foundation/values/bytes/bytes.hpp"
@@ -91,6 +92,31 @@ class SecretArray {
 
  private:
   SecretBytes bytes_;
+};
+
+// The same for a plain value, a key in field elements for example.
+template <class T>
+  requires std::is_trivially_copyable_v<T>
+class Secret {
+ public:
+  Secret() : value_(new T{}) {}
+  explicit Secret(const T& copied) : value_(new T(copied)) {}
+
+  Secret clone() const { return Secret(*value_); }
+
+  T& operator*() { return *value_; }
+  const T& operator*() const { return *value_; }
+  T* operator->() { return value_.get(); }
+  const T* operator->() const { return value_.get(); }
+
+ private:
+  struct WipeAndDelete {
+    void operator()(T* value) const {
+      wipe_value(*value);
+      delete value;
+    }
+  };
+  std::unique_ptr<T, WipeAndDelete> value_;
 };
 
 }  // namespace korvane

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "chain/proofs/notes/asset_id.hpp"
+#include "chain/stark/field/digest.hpp"
+#include "chain/stark/field/poseidon2.hpp"
+
+namespace korvane::proofs {
+
+using stark::Digest;
+
+// What a hash takes in at once.
+using Block = std::array<Field, stark::HASH_RATE>;
+
+// An amount of one asset that belongs to somebody. The chain sees only its commitment.
+struct Note {
+  AssetId asset_id;
+  Digest owner;                     // Hasher::owner of the key that spends it
+  std::uint64_t value = 0;          // atoms
+  std::uint64_t unlock_height = 0;  // the first height at which it may be spent
+  Digest rho;                       // makes the note, and so its nullifier, unique
+  Digest rseed;                     // random, hides the rest of the note in the commitment
+
+  bool operator==(const Note&) const = default;
+
+  // What the commitment hashes: the owner; the limbs of value, unlock height and the first four of
+  // the asset; the other twelve of the asset; rho; rseed.
+  std::array<Block, 5> blocks() const;
+};
+
+}  // namespace korvane::proofs
