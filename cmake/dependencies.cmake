@@ -14,10 +14,12 @@ set(OPENSSL_USE_STATIC_LIBS ON)
 find_package(OpenSSL 3.5 REQUIRED)
 find_package(blake3 1.8 REQUIRED)
 find_library(RANDOMX_LIBRARY librandomx.a REQUIRED)
+file(STRINGS ${CMAKE_SOURCE_DIR}/cmake/randomx_salt.txt randomx_salt)  # built into the library
 add_library(randomx STATIC IMPORTED GLOBAL)
 set_target_properties(randomx PROPERTIES
   IMPORTED_LOCATION ${RANDOMX_LIBRARY}
-  INTERFACE_INCLUDE_DIRECTORIES ${KORVANE_DEPENDENCIES}/include)
+  INTERFACE_INCLUDE_DIRECTORIES ${KORVANE_DEPENDENCIES}/include
+  INTERFACE_COMPILE_DEFINITIONS KORVANE_RANDOMX_SALT="${randomx_salt}")
 
 find_package(Threads REQUIRED)
 find_package(fmt REQUIRED)

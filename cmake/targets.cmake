@@ -9,6 +9,11 @@
 #   tests/*_benchmark.cpp      korvane_NAME_benchmarks
 #   tests/fuzz.cpp             korvane_NAME_fuzz, with the preset "fuzz"
 # A library uses only libraries that are defined before it.
+#
+# The tests of foundation and of each library that reads bytes from outside, which are those with
+# a fuzz.cpp, are built by the target sanitized_tests and have the label "sanitized": continuous
+# integration runs them under the address and undefined-behaviour sanitizers too.
+add_custom_target(sanitized_tests)
 function(korvane_library name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" FOLDER "USES;LINKS")
   korvane_read_arguments()
@@ -39,6 +44,11 @@ function(korvane_library name)
   if(test_sources)
     korvane_test_binary(tests "${test_sources}" GTest::gtest_main)
     add_test(NAME korvane_${name}_tests COMMAND korvane_${name}_tests)
+    set_tests_properties(korvane_${name}_tests PROPERTIES TIMEOUT 600)
+    if(fuzz_sources OR folder MATCHES "^${CMAKE_SOURCE_DIR}/foundation/")
+      set_tests_properties(korvane_${name}_tests PROPERTIES LABELS sanitized)
+      add_dependencies(sanitized_tests korvane_${name}_tests)
+    endif()
   endif()
   if(benchmark_sources)
     korvane_test_binary(benchmarks "${benchmark_sources}" benchmark::benchmark_main)
@@ -69,6 +79,15 @@ function(korvane_program name)
     endif()
   endforeach()
   target_link_libraries(${name} PRIVATE ${arg_LINKS})
+  set_property(GLOBAL APPEND PROPERTY korvane_programs ${name})
+
+  if(NOT arg_USES)
+    return()
+  endif()
+  # The static OpenSSL must not show: the system's libraries would run on it.
+  add_test(NAME ${name}_hides_openssl COMMAND sh -c
+    "names=$(nm -D --defined-only \"$0\") || exit 1; ! echo \"$names\" | grep -E ' (SSL|EVP|OPENSSL|CRYPTO)_'"
+    $<TARGET_FILE:${name}>)
 endfunction()
 
 macro(korvane_read_arguments)
@@ -85,6 +104,14 @@ macro(korvane_read_arguments)
     set(folder ${arg_FOLDER})
   endif()
   cmake_path(ABSOLUTE_PATH folder BASE_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} NORMALIZE)
+
+  cmake_path(RELATIVE_PATH folder BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE layer)
+  set(links ${arg_LINKS})
+  list(TRANSFORM links PREPEND "+")
+  list(JOIN arg_USES " " layer_uses)
+  list(JOIN links " " layer_links)
+  set_property(GLOBAL APPEND_STRING PROPERTY korvane_layers
+    "${name} ${layer} ${layer_uses} ${layer_links}\n")
 endmacro()
 
 # Sets sources, testing_sources, test_sources, benchmark_sources and fuzz_sources.
@@ -120,6 +147,7 @@ endmacro()
 
 macro(korvane_test_binary kind files main)
   add_executable(korvane_${name}_${kind} ${files})
+  set_property(GLOBAL APPEND PROPERTY korvane_programs korvane_${name}_${kind})
   korvane_precompile(korvane_${name}_${kind})
   target_link_libraries(korvane_${name}_${kind} PRIVATE korvane_${name}_testing ${arg_LINKS} ${main})
 endmacro()
@@ -138,3 +166,19 @@ target_precompile_headers(korvane_precompiled PRIVATE
 function(korvane_precompile target)
   target_precompile_headers(${target} REUSE_FROM korvane_precompiled)
 endfunction()
+
+# Runs when all targets are known.
+function(korvane_finish)
+  # For ./run: the name and the file of each program.
+  get_property(programs GLOBAL PROPERTY korvane_programs)
+  set(lines "")
+  foreach(program IN LISTS programs)
+    string(APPEND lines "${program} $<TARGET_FILE:${program}>\n")
+  endforeach()
+  file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/programs CONTENT "${lines}")
+
+  get_property(layers GLOBAL PROPERTY korvane_layers)
+  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/layers CONTENT "${layers}")
+  add_test(NAME layers COMMAND korvane-layers ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/layers)
+endfunction()
+cmake_language(DEFER DIRECTORY ${CMAKE_SOURCE_DIR} CALL korvane_finish)
