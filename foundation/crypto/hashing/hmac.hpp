@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane::crypto {
+
+// HMAC-SHA-256 over the parts one after the other.
+Id hmac_sha256(ByteView key, std::initializer_list<ByteView> parts);
+
+// The same for a result that is itself a secret.
+void hmac_sha256_into(std::span<std::uint8_t, 32> out, ByteView key,
+                      std::initializer_list<ByteView> parts);
+
+}  // namespace korvane::crypto

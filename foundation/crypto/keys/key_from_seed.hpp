@@ -1,0 +1,11 @@
+#pragma once
+
+#include "foundation/crypto/openssl.hpp"
+
+namespace korvane::crypto {
+
+// For the sources of this folder only, like the header above.
+KeyPointer key_from_seed(const char* algorithm, ByteView seed);
+void raw_public_key(const EVP_PKEY* key, std::span<std::uint8_t> out);
+
+}  // namespace korvane::crypto

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane::crypto {
+
+inline constexpr std::size_t SEAL_TAG = 16;
+
+// ChaCha20-Poly1305 with its 12-byte nonce and the tag kept apart, for short formats that fix both.
+// Records at rest use sealing.hpp. A nonce serves a key once.
+//
+// Input and output have the same length. They may be the same memory, and overlap in no other way.
+// False when the input is longer than the cipher allows, which is 256 GiB.
+[[nodiscard]] bool chacha20_poly1305_encrypt(std::span<const std::uint8_t, 32> key,
+                                             std::span<const std::uint8_t, 12> nonce,
+                                             ByteView associated, ByteView plaintext,
+                                             std::span<std::uint8_t> ciphertext,
+                                             std::span<std::uint8_t, SEAL_TAG> tag);
+
+// False when anything was changed; the output is then zeros.
+[[nodiscard]] bool chacha20_poly1305_decrypt(std::span<const std::uint8_t, 32> key,
+                                             std::span<const std::uint8_t, 12> nonce,
+                                             ByteView associated, ByteView ciphertext,
+                                             std::span<const std::uint8_t, SEAL_TAG> tag,
+                                             std::span<std::uint8_t> plaintext);
+
+}  // namespace korvane::crypto

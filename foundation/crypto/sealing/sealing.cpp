@@ -1,0 +1,144 @@
+#include "foundation/crypto/sealing/sealing.hpp"
+
+#include "foundation/crypto/hashing/hkdf.hpp"
+#include "foundation/crypto/hashing/hmac.hpp"
+#include "foundation/crypto/openssl.hpp"
+#include "foundation/crypto/passwords/normalise.hpp"
+#include "foundation/crypto/sodium.hpp"
+#include "foundation/values/bytes/endian.hpp"
+
+namespace korvane::crypto {
+namespace {
+
+// The long nonce makes a key of its own from its first 16 bytes; the last 8 remain for the ordinary
+// cipher. libsodium has the first step alone, and OpenSSL runs the second three times as fast.
+struct ShortForm {
+  SecretArray<32> key;
+  std::array<std::uint8_t, 12> nonce{};
+
+  ShortForm(KeyView long_key, const SealNonce& long_nonce) {
+    prepare_sodium();
+    crypto_core_hchacha20(key.data(), long_nonce.data(), long_key.data(), nullptr);
+    std::copy(long_nonce.begin() + 16, long_nonce.end(), nonce.begin() + 4);
+  }
+};
+
+SealNonce chunk_nonce(const ChunkPlace& place) {
+  SealNonce nonce;
+  std::ranges::copy(place.prefix, nonce.begin());
+  store_be(nonce.data() + place.prefix.size(), place.position);
+  nonce.bytes.back() = place.last ? 1 : 0;
+  return nonce;
+}
+
+std::unexpected<SafeError> refused() { return std::unexpected(SafeError::authentication); }
+
+SafeResult<> sealed_chunk_size(ByteView sealed) {
+  if (sealed.size() < SEAL_TAG || sealed.size() > CHUNK_PLAINTEXT + SEAL_TAG) {
+    return std::unexpected(SafeError::invalid_format);
+  }
+  return {};
+}
+
+}  // namespace
+
+SafeResult<> seal_into(std::span<std::uint8_t> sealed, KeyView key, const SealNonce& nonce,
+                       ByteView associated, ByteView plaintext) {
+  KORVANE_REQUIRE(sealed.size() >= SEAL_TAG, "no room for the tag of a sealed value");
+  const ShortForm with(key, nonce);
+  if (!chacha20_poly1305_encrypt(with.key.view(), with.nonce, associated, plaintext,
+                                 sealed.first(sealed.size() - SEAL_TAG), sealed.last<SEAL_TAG>())) {
+    return refused();
+  }
+  return {};
+}
+
+SafeResult<> unseal_into(std::span<std::uint8_t> plaintext, KeyView key, const SealNonce& nonce,
+                         ByteView associated, ByteView sealed) {
+  if (sealed.size() < SEAL_TAG) return refused();
+  const ShortForm with(key, nonce);
+  if (!chacha20_poly1305_decrypt(with.key.view(), with.nonce, associated,
+                                 sealed.first(sealed.size() - SEAL_TAG), sealed.last<SEAL_TAG>(),
+                                 plaintext)) {
+    return refused();
+  }
+  return {};
+}
+
+SafeResult<Bytes> seal(KeyView key, const SealNonce& nonce, ByteView associated, ByteView plaintext) {
+  Bytes sealed(plaintext.size() + SEAL_TAG);
+  KORVANE_TRY(seal_into(sealed, key, nonce, associated, plaintext));
+  return sealed;
+}
+
+SafeResult<SecretBytes> unseal(KeyView key, const SealNonce& nonce, ByteView associated, ByteView sealed) {
+  if (sealed.size() < SEAL_TAG) return refused();
+  SecretBytes plaintext(sealed.size() - SEAL_TAG);
+  KORVANE_TRY(unseal_into(plaintext, key, nonce, associated, sealed));
+  return plaintext;
+}
+
+SafeResult<> encrypt_chunk_into(std::span<std::uint8_t> sealed, KeyView key, const ChunkPlace& place,
+                                ByteView associated, ByteView plaintext) {
+  if (plaintext.size() > CHUNK_PLAINTEXT) return std::unexpected(SafeError::limit);
+  return seal_into(sealed, key, chunk_nonce(place), associated, plaintext);
+}
+
+SafeResult<> decrypt_chunk_into(std::span<std::uint8_t> plaintext, KeyView key,
+                                const ChunkPlace& place, ByteView associated, ByteView sealed) {
+  KORVANE_TRY(sealed_chunk_size(sealed));
+  return unseal_into(plaintext, key, chunk_nonce(place), associated, sealed);
+}
+
+SafeResult<Bytes> encrypt_chunk(KeyView key, const ChunkPlace& place, ByteView associated,
+                                ByteView plaintext) {
+  if (plaintext.size() > CHUNK_PLAINTEXT) return std::unexpected(SafeError::limit);
+  return seal(key, chunk_nonce(place), associated, plaintext);
+}
+
+SafeResult<SecretBytes> decrypt_chunk(KeyView key, const ChunkPlace& place, ByteView associated,
+                                      ByteView sealed) {
+  KORVANE_TRY(sealed_chunk_size(sealed));
+  return unseal(key, chunk_nonce(place), associated, sealed);
+}
+
+SecretArray<32> derive(KeyView key, SaltView salt, ByteView info) { return hkdf(salt, key, info); }
+
+Id mac(KeyView key, ByteView message) { return hmac_sha256(key, {message}); }
+
+SafeResult<> verify_mac(KeyView key, ByteView message, ByteView tag) {
+  if (!equal_in_constant_time(mac(key, message), tag)) return refused();
+  return {};
+}
+
+SafeResult<SecretBytes> password_bytes(std::string_view password) {
+  auto normalised = normalise_password(password);
+  if (!normalised) return std::unexpected(SafeError::invalid_password);
+  return *std::move(normalised);
+}
+
+SafeResult<SecretArray<32>> stretch(std::string_view password, SaltView salt) {
+  return stretch_with_salt(password, salt);
+}
+
+SafeResult<SecretArray<32>> stretch_with_salt(std::string_view password, ByteView salt) {
+  const SecretBytes normalised = KORVANE_TRY(password_bytes(password));
+  static EVP_KDF* const algorithm = EVP_KDF_fetch(nullptr, "ARGON2ID", nullptr);
+  const std::unique_ptr<EVP_KDF_CTX, OpensslFree<EVP_KDF_CTX_free>> context(EVP_KDF_CTX_new(algorithm));
+  std::uint32_t kibibytes = 65536;
+  std::uint32_t passes = 3;
+  std::uint32_t lanes = 1;
+  const OSSL_PARAM parameters[] = {
+      octets(OSSL_KDF_PARAM_PASSWORD, normalised), octets(OSSL_KDF_PARAM_SALT, salt),
+      OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ARGON2_MEMCOST, &kibibytes),
+      OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ITER, &passes),
+      OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ARGON2_LANES, &lanes), OSSL_PARAM_construct_end()};
+  const RefusalExpected refusal;  // of a salt below 8 bytes
+  SecretArray<32> key;
+  if (!context || EVP_KDF_derive(context.get(), key.data(), key.size(), parameters) != 1) {
+    return refused();
+  }
+  return key;
+}
+
+}  // namespace korvane::crypto
