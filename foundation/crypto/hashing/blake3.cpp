@@ -110,8 +110,8 @@ HashContext::HashContext(std::string_view context) {
 
 Hasher HashContext::start() const {
   Hasher hasher;
-  // The library begins this mode only from the text of a context. Its state differs from that of the
-  // plain hash in the key and the flags alone.
+  // The library begins this mode only from the text of a context. Its state differs from that of
+  // the plain hash in the key and the flags alone.
   auto& state = hasher.state();
   std::memcpy(state.key, key_.data(), sizeof key_);
   std::memcpy(state.chunk.cv, key_.data(), sizeof key_);
@@ -135,8 +135,12 @@ Id HashContext::hash(std::initializer_list<ByteView> parts) const {
     size += part.size();
   }
   std::array<std::uint8_t, CHUNK> joined;
-  auto end = joined.begin();
-  for (const ByteView part : parts) end = std::ranges::copy(part, end).out;
+  std::uint8_t* end = joined.data();
+  for (const ByteView part : parts) {
+    if (part.empty()) continue;  // without memory, perhaps
+    std::memcpy(end, part.data(), part.size());
+    end += part.size();
+  }
   const auto used = std::span(joined).first(size);
   const Id id = chunk_value(used, 0, key_, DERIVE_KEY_MATERIAL | ROOT);
   wipe(used);
@@ -144,15 +148,16 @@ Id HashContext::hash(std::initializer_list<ByteView> parts) const {
 }
 
 Id HashContext::subtree(ByteView bytes, std::uint64_t offset) const {
-  KORVANE_REQUIRE(!bytes.empty() && offset % CHUNK == 0 &&
-                      (offset == 0 || bytes.size() <= (offset & -offset)),
-                  "not a node of the hash tree");
+  KORVANE_REQUIRE(
+      !bytes.empty() && offset % CHUNK == 0 && (offset == 0 || bytes.size() <= (offset & -offset)),
+      "not a node of the hash tree");
   const std::uint64_t counter = offset / CHUNK;
   if (bytes.size() <= CHUNK) return chunk_value(bytes, counter, key_, DERIVE_KEY_MATERIAL);
   // It gives as many values as the processor computes side by side.
   Id values[LANES];
-  const std::size_t count = blake3_compress_subtree_wide(
-      bytes.data(), bytes.size(), key_.data(), counter, DERIVE_KEY_MATERIAL, values[0].data(), false);
+  const std::size_t count =
+      blake3_compress_subtree_wide(bytes.data(), bytes.size(), key_.data(), counter,
+                                   DERIVE_KEY_MATERIAL, values[0].data(), false);
   return merge(std::span(values).first(count));
 }
 

@@ -21,8 +21,8 @@ class Hasher {
 
   Hasher& update(ByteView more);
 
-  // The hash of the input so far; more may follow. `finish_into` gives any number of bytes, of which
-  // the first 32 are those of `finish`.
+  // The hash of the input so far; more may follow. `finish_into` gives any number of bytes, of
+  // which the first 32 are those of `finish`.
   Id finish() const;
   void finish_into(std::span<std::uint8_t> out) const;
 
@@ -40,10 +40,10 @@ class Hasher {
 // constant beside the type that it identifies:
 //   const HashContext RECEIPT_ID("… receipt identity v1");
 //
-// BLAKE3 cuts its input into chunks of 1024 bytes and joins them in a binary tree, in which the left
-// side of each node is the largest power of two of chunks that leaves something for the right side.
-// The functions below `hash` give the values of its inner nodes, so that parts of a long input can be
-// checked alone.
+// BLAKE3 cuts its input into chunks of 1024 bytes and joins them in a binary tree, in which the
+// left side of each node is the largest power of two of chunks that leaves something for the right
+// side. The functions below `hash` give the values of its inner nodes, so that parts of a long
+// input can be checked alone.
 class HashContext {
  public:
   static constexpr std::size_t CHUNK = 1024;

@@ -27,8 +27,8 @@ void hmac_sha256_into(std::span<std::uint8_t, 32> out, ByteView key,
                       std::initializer_list<ByteView> parts) {
   const MacContext context(EVP_MAC_CTX_dup(prepared()));
   const std::uint8_t no_key = 0;  // a null pointer would mean "the key as before"
-  openssl_must(context && EVP_MAC_init(context.get(), key.empty() ? &no_key : key.data(), key.size(),
-                                       nullptr) == 1);
+  openssl_must(context && EVP_MAC_init(context.get(), key.empty() ? &no_key : key.data(),
+                                       key.size(), nullptr) == 1);
   for (const ByteView part : parts) {
     openssl_must(EVP_MAC_update(context.get(), part.data(), part.size()) == 1);
   }

@@ -15,9 +15,11 @@ Ed25519Signature Ed25519Key::sign(ByteView message) const {
   return signature;
 }
 
-bool ed25519_verify(const Ed25519PublicKey& key, ByteView message, const Ed25519Signature& signature) {
+bool ed25519_verify(const Ed25519PublicKey& key, ByteView message,
+                    const Ed25519Signature& signature) {
   prepare_sodium();
-  return crypto_sign_verify_detached(signature.data(), message.data(), message.size(), key.data()) == 0;
+  return crypto_sign_verify_detached(signature.data(), message.data(), message.size(),
+                                     key.data()) == 0;
 }
 
 bool ed25519_key_is_sound(const Ed25519PublicKey& key) {

@@ -25,7 +25,8 @@ class Ed25519Key {
 
 // Strict: refuses keys and signature points of small order and every second form of a number, with
 // which a stranger could make a signature that fits several messages or alter a valid one.
-bool ed25519_verify(const Ed25519PublicKey& key, ByteView message, const Ed25519Signature& signature);
+bool ed25519_verify(const Ed25519PublicKey& key, ByteView message,
+                    const Ed25519Signature& signature);
 
 // A point of the curve that is not of small order. For keys that are set up before the first
 // signature arrives.

@@ -13,22 +13,23 @@ EVP_SIGNATURE* algorithm() {
 
 }  // namespace
 
-MlDsaKey::MlDsaKey(std::span<const std::uint8_t, 32> seed) : key_(key_from_seed("ML-DSA-65", seed)) {
+MlDsaKey::MlDsaKey(std::span<const std::uint8_t, 32> seed)
+    : key_(key_from_seed("ML-DSA-65", seed)) {
   raw_public_key(key_.get(), public_key_.bytes);
 }
 
 MlDsaSignature MlDsaKey::sign(std::string_view context, ByteView message,
                               std::span<const std::uint8_t, 32> randomness) const {
   const KeyContext signing(EVP_PKEY_CTX_new_from_pkey(nullptr, key_.get(), nullptr));
-  const OSSL_PARAM parameters[] = {
-      octets(OSSL_SIGNATURE_PARAM_CONTEXT_STRING, bytes_of(context)),
-      octets(OSSL_SIGNATURE_PARAM_TEST_ENTROPY, randomness), OSSL_PARAM_construct_end()};
+  const OSSL_PARAM parameters[] = {octets(OSSL_SIGNATURE_PARAM_CONTEXT_STRING, bytes_of(context)),
+                                   octets(OSSL_SIGNATURE_PARAM_TEST_ENTROPY, randomness),
+                                   OSSL_PARAM_construct_end()};
   MlDsaSignature signature;
   std::size_t size = signature.size();
-  openssl_must(signing && EVP_PKEY_sign_message_init(signing.get(), algorithm(), parameters) == 1 &&
-               EVP_PKEY_sign(signing.get(), signature.data(), &size, message.data(),
-                             message.size()) == 1 &&
-               size == signature.size());
+  openssl_must(
+      signing && EVP_PKEY_sign_message_init(signing.get(), algorithm(), parameters) == 1 &&
+      EVP_PKEY_sign(signing.get(), signature.data(), &size, message.data(), message.size()) == 1 &&
+      size == signature.size());
   return signature;
 }
 

@@ -14,8 +14,8 @@ namespace korvane::crypto {
 using MlDsaPublicKey = FixedBytes<1952>;
 using MlDsaSignature = FixedBytes<3309>;
 
-// An ML-DSA-65 key pair. A context of at most 255 bytes says what a signature is for: it verifies under
-// that context only.
+// An ML-DSA-65 key pair. A context of at most 255 bytes says what a signature is for: it verifies
+// under that context only.
 class MlDsaKey {
  public:
   explicit MlDsaKey(std::span<const std::uint8_t, 32> seed);

@@ -13,7 +13,8 @@ KeyPointer decode(const MlKemPublicKey& key) {
 
 }  // namespace
 
-MlKemKey::MlKemKey(std::span<const std::uint8_t, 64> seed) : key_(key_from_seed("ML-KEM-768", seed)) {
+MlKemKey::MlKemKey(std::span<const std::uint8_t, 64> seed)
+    : key_(key_from_seed("ML-KEM-768", seed)) {
   raw_public_key(key_.get(), public_key_.bytes);
 }
 
@@ -35,7 +36,8 @@ std::optional<Encapsulated> ml_kem_encapsulate(const MlKemPublicKey& key,
   const KeyPointer decoded = decode(key);
   if (!decoded) return std::nullopt;
   const KeyContext context(EVP_PKEY_CTX_new_from_pkey(nullptr, decoded.get(), nullptr));
-  const OSSL_PARAM parameters[] = {octets(OSSL_KEM_PARAM_IKME, randomness), OSSL_PARAM_construct_end()};
+  const OSSL_PARAM parameters[] = {octets(OSSL_KEM_PARAM_IKME, randomness),
+                                   OSSL_PARAM_construct_end()};
   Encapsulated result;
   std::size_t ciphertext_size = result.ciphertext.size();
   std::size_t secret_size = result.secret.size();

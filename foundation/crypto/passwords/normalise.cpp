@@ -20,7 +20,9 @@ class SecretText {
   explicit SecretText(std::size_t capacity) : units_(capacity) {}
   SecretText(const SecretText&) = delete;
   SecretText& operator=(const SecretText&) = delete;
-  ~SecretText() { wipe({reinterpret_cast<std::uint8_t*>(units_.data()), units_.size() * sizeof(Unit)}); }
+  ~SecretText() {
+    wipe({reinterpret_cast<std::uint8_t*>(units_.data()), units_.size() * sizeof(Unit)});
+  }
 
   Unit* data() { return units_.data(); }
   std::int32_t capacity() const { return static_cast<std::int32_t>(units_.size()); }
@@ -52,7 +54,9 @@ bool follows_virama(std::span<const UChar32> characters, std::size_t i) {
 
 // Whether the letters on both sides would join if nothing stood between them.
 bool between_joining_letters(std::span<const UChar32> characters, std::size_t i) {
-  const auto joining = [&](std::size_t at) { return u_getIntPropertyValue(characters[at], UCHAR_JOINING_TYPE); };
+  const auto joining = [&](std::size_t at) {
+    return u_getIntPropertyValue(characters[at], UCHAR_JOINING_TYPE);
+  };
   std::size_t before = i;
   while (before > 0 && joining(before - 1) == U_JT_TRANSPARENT) --before;
   std::size_t after = i + 1;
@@ -71,36 +75,53 @@ bool allowed(std::span<const UChar32> characters, std::size_t i) {
   const std::size_t after = i + 1;
   const UChar32 c = characters[i];
   switch (c) {
-    case 0x00b7: return one_of(characters, before, 'l') && one_of(characters, after, 'l');
-    case 0x0375: return in_script(characters, after, USCRIPT_GREEK);
+    case 0x00b7:
+      return one_of(characters, before, 'l') && one_of(characters, after, 'l');
+    case 0x0375:
+      return in_script(characters, after, USCRIPT_GREEK);
     case 0x05f3:
-    case 0x05f4: return in_script(characters, before, USCRIPT_HEBREW);
+    case 0x05f4:
+      return in_script(characters, before, USCRIPT_HEBREW);
     case 0x30fb:
       for (std::size_t at = 0; at < characters.size(); ++at) {
-        if (in_script(characters, at, USCRIPT_HIRAGANA) || in_script(characters, at, USCRIPT_KATAKANA) ||
-            in_script(characters, at, USCRIPT_HAN)) {
+        if (in_script(characters, at, USCRIPT_HIRAGANA) ||
+            in_script(characters, at, USCRIPT_KATAKANA) || in_script(characters, at, USCRIPT_HAN)) {
           return true;
         }
       }
       return false;
-    case 0x200c: return follows_virama(characters, i) || between_joining_letters(characters, i);
-    case 0x200d: return follows_virama(characters, i);
+    case 0x200c:
+      return follows_virama(characters, i) || between_joining_letters(characters, i);
+    case 0x200d:
+      return follows_virama(characters, i);
     // Marks that only lengthen or repeat.
-    case 0x0640: case 0x07fa: case 0x302e: case 0x302f:
-    case 0x3031: case 0x3032: case 0x3033: case 0x3034: case 0x3035: case 0x303b: return false;
-    default: break;
+    case 0x0640:
+    case 0x07fa:
+    case 0x302e:
+    case 0x302f:
+    case 0x3031:
+    case 0x3032:
+    case 0x3033:
+    case 0x3034:
+    case 0x3035:
+    case 0x303b:
+      return false;
+    default:
+      break;
   }
   // Two sets of digits that look alike must not meet.
   if (c >= 0x0660 && c <= 0x0669) return !any_between(characters, 0x06f0, 0x06f9);
   if (c >= 0x06f0 && c <= 0x06f9) return !any_between(characters, 0x0660, 0x0669);
 
   const auto syllable = u_getIntPropertyValue(c, UCHAR_HANGUL_SYLLABLE_TYPE);
-  if (syllable == U_HST_LEADING_JAMO || syllable == U_HST_VOWEL_JAMO || syllable == U_HST_TRAILING_JAMO) {
+  if (syllable == U_HST_LEADING_JAMO || syllable == U_HST_VOWEL_JAMO ||
+      syllable == U_HST_TRAILING_JAMO) {
     return false;
   }
   if (u_hasBinaryProperty(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT)) return false;
   // Letters, digits, spaces, symbols and punctuation. What remains is unassigned or invisible.
-  constexpr std::uint32_t ALLOWED = U_GC_L_MASK | U_GC_M_MASK | U_GC_N_MASK | U_GC_ZS_MASK | U_GC_S_MASK | U_GC_P_MASK;
+  constexpr std::uint32_t ALLOWED =
+      U_GC_L_MASK | U_GC_M_MASK | U_GC_N_MASK | U_GC_ZS_MASK | U_GC_S_MASK | U_GC_P_MASK;
   return (U_GET_GC_MASK(c) & ALLOWED) != 0;
 }
 
@@ -115,7 +136,8 @@ std::optional<SecretBytes> normalise_password(std::string_view password) {
                 static_cast<std::int32_t>(password.size()), &error);
   if (U_FAILURE(error)) return std::nullopt;  // no UTF-8
   SecretText<UChar32> characters(password.size());
-  u_strToUTF32(characters.data(), characters.capacity(), &characters.length, text.data(), text.length, &error);
+  u_strToUTF32(characters.data(), characters.capacity(), &characters.length, text.data(),
+               text.length, &error);
   KORVANE_REQUIRE(U_SUCCESS(error), "valid text does not decode");
   for (std::size_t i = 0; i < characters.text().size(); ++i) {
     if (!allowed(characters.text(), i)) return std::nullopt;
@@ -127,7 +149,8 @@ std::optional<SecretBytes> normalise_password(std::string_view password) {
   // Composing makes no text longer than three times its units, nor its UTF-8 form.
   const UNormalizer2* composer = unorm2_getNFCInstance(&error);
   SecretText<UChar> composed(3 * password.size());
-  composed.length = unorm2_normalize(composer, text.data(), text.length, composed.data(), composed.capacity(), &error);
+  composed.length = unorm2_normalize(composer, text.data(), text.length, composed.data(),
+                                     composed.capacity(), &error);
   SecretBytes bytes(3 * password.size());
   std::int32_t size = 0;
   u_strToUTF8(reinterpret_cast<char*>(bytes.data()), static_cast<std::int32_t>(bytes.size()), &size,

@@ -15,8 +15,9 @@ CipherContext start(std::span<const std::uint8_t, 32> key, std::span<const std::
                     bool encrypt) {
   static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "ChaCha20-Poly1305", nullptr);
   CipherContext context(EVP_CIPHER_CTX_new());
-  openssl_must(cipher != nullptr && context &&
-               EVP_CipherInit_ex2(context.get(), cipher, key.data(), nonce.data(), encrypt, nullptr) == 1);
+  openssl_must(
+      cipher != nullptr && context &&
+      EVP_CipherInit_ex2(context.get(), cipher, key.data(), nonce.data(), encrypt, nullptr) == 1);
   return context;
 }
 
@@ -26,7 +27,8 @@ void update(EVP_CIPHER_CTX* context, ByteView in, std::uint8_t* out) {
   while (!in.empty()) {
     const ByteView now = in.first(std::min(AT_ONCE, in.size()));
     int written = 0;
-    openssl_must(EVP_CipherUpdate(context, out, &written, now.data(), static_cast<int>(now.size())) == 1);
+    openssl_must(
+        EVP_CipherUpdate(context, out, &written, now.data(), static_cast<int>(now.size())) == 1);
     if (out != nullptr) out += now.size();
     in = in.subspan(now.size());
   }
@@ -45,7 +47,8 @@ bool chacha20_poly1305_encrypt(std::span<const std::uint8_t, 32> key,
   update(context.get(), plaintext, ciphertext.data());
   int written = 0;
   openssl_must(EVP_CipherFinal_ex(context.get(), nullptr, &written) == 1 &&
-               EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_GET_TAG, SEAL_TAG, tag.data()) == 1);
+               EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_GET_TAG, SEAL_TAG, tag.data()) ==
+                   1);
   return true;
 }
 
@@ -58,7 +61,8 @@ bool chacha20_poly1305_decrypt(std::span<const std::uint8_t, 32> key,
   const CipherContext context = start(key, nonce, false);
   std::array<std::uint8_t, SEAL_TAG> expected;
   std::ranges::copy(tag, expected.begin());
-  openssl_must(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, SEAL_TAG, expected.data()) == 1);
+  openssl_must(
+      EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, SEAL_TAG, expected.data()) == 1);
   update(context.get(), associated, nullptr);
   update(context.get(), ciphertext, plaintext.data());
   const RefusalExpected refusal;

@@ -15,16 +15,26 @@ std::string text_with_number(const std::error_code& error) {
 
 std::string_view text(SafeError error) {
   switch (error) {
-    case SafeError::io: return "The file operation could not be completed.";
-    case SafeError::invalid_format: return "The safe is damaged or uses an unsupported format.";
-    case SafeError::authentication: return "The password is incorrect or the safe is damaged.";
-    case SafeError::invalid_password: return "Use a valid password of 1 to 1024 normalized UTF-8 bytes.";
-    case SafeError::invalid_name: return "The name or destination is not supported.";
-    case SafeError::read_only: return "The safe is open read-only.";
-    case SafeError::busy: return "The safe is in use or needs to be reopened after a failed write.";
-    case SafeError::limit: return "The safe's prototype limit has been reached.";
-    case SafeError::random: return "Secure random generation failed.";
-    case SafeError::unsupported: return "This filesystem operation is not supported.";
+    case SafeError::io:
+      return "The file operation could not be completed.";
+    case SafeError::invalid_format:
+      return "The safe is damaged or uses an unsupported format.";
+    case SafeError::authentication:
+      return "The password is incorrect or the safe is damaged.";
+    case SafeError::invalid_password:
+      return "Use a valid password of 1 to 1024 normalized UTF-8 bytes.";
+    case SafeError::invalid_name:
+      return "The name or destination is not supported.";
+    case SafeError::read_only:
+      return "The safe is open read-only.";
+    case SafeError::busy:
+      return "The safe is in use or needs to be reopened after a failed write.";
+    case SafeError::limit:
+      return "The safe's prototype limit has been reached.";
+    case SafeError::random:
+      return "Secure random generation failed.";
+    case SafeError::unsupported:
+      return "This filesystem operation is not supported.";
   }
   std::unreachable();
 }

@@ -10,8 +10,8 @@
 
 namespace korvane::crypto {
 
-// Why something failed with a safe or another sealed record. A wrong password, a wrong key and damaged
-// data are one and the same, so that nobody learns from the answer which it was.
+// Why something failed with a safe or another sealed record. A wrong password, a wrong key and
+// damaged data are one and the same, so that nobody learns from the answer which it was.
 enum class SafeError : std::uint8_t {
   io,
   invalid_format,

@@ -65,21 +65,23 @@ SafeResult<> unseal_into(std::span<std::uint8_t> plaintext, KeyView key, const S
   return {};
 }
 
-SafeResult<Bytes> seal(KeyView key, const SealNonce& nonce, ByteView associated, ByteView plaintext) {
+SafeResult<Bytes> seal(KeyView key, const SealNonce& nonce, ByteView associated,
+                       ByteView plaintext) {
   Bytes sealed(plaintext.size() + SEAL_TAG);
   KORVANE_TRY(seal_into(sealed, key, nonce, associated, plaintext));
   return sealed;
 }
 
-SafeResult<SecretBytes> unseal(KeyView key, const SealNonce& nonce, ByteView associated, ByteView sealed) {
+SafeResult<SecretBytes> unseal(KeyView key, const SealNonce& nonce, ByteView associated,
+                               ByteView sealed) {
   if (sealed.size() < SEAL_TAG) return refused();
   SecretBytes plaintext(sealed.size() - SEAL_TAG);
   KORVANE_TRY(unseal_into(plaintext, key, nonce, associated, sealed));
   return plaintext;
 }
 
-SafeResult<> encrypt_chunk_into(std::span<std::uint8_t> sealed, KeyView key, const ChunkPlace& place,
-                                ByteView associated, ByteView plaintext) {
+SafeResult<> encrypt_chunk_into(std::span<std::uint8_t> sealed, KeyView key,
+                                const ChunkPlace& place, ByteView associated, ByteView plaintext) {
   if (plaintext.size() > CHUNK_PLAINTEXT) return std::unexpected(SafeError::limit);
   return seal_into(sealed, key, chunk_nonce(place), associated, plaintext);
 }
@@ -124,15 +126,18 @@ SafeResult<SecretArray<32>> stretch(std::string_view password, SaltView salt) {
 SafeResult<SecretArray<32>> stretch_with_salt(std::string_view password, ByteView salt) {
   const SecretBytes normalised = KORVANE_TRY(password_bytes(password));
   static EVP_KDF* const algorithm = EVP_KDF_fetch(nullptr, "ARGON2ID", nullptr);
-  const std::unique_ptr<EVP_KDF_CTX, OpensslFree<EVP_KDF_CTX_free>> context(EVP_KDF_CTX_new(algorithm));
+  const std::unique_ptr<EVP_KDF_CTX, OpensslFree<EVP_KDF_CTX_free>> context(
+      EVP_KDF_CTX_new(algorithm));
   std::uint32_t kibibytes = 65536;
   std::uint32_t passes = 3;
   std::uint32_t lanes = 1;
   const OSSL_PARAM parameters[] = {
-      octets(OSSL_KDF_PARAM_PASSWORD, normalised), octets(OSSL_KDF_PARAM_SALT, salt),
+      octets(OSSL_KDF_PARAM_PASSWORD, normalised),
+      octets(OSSL_KDF_PARAM_SALT, salt),
       OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ARGON2_MEMCOST, &kibibytes),
       OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ITER, &passes),
-      OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ARGON2_LANES, &lanes), OSSL_PARAM_construct_end()};
+      OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ARGON2_LANES, &lanes),
+      OSSL_PARAM_construct_end()};
   const RefusalExpected refusal;  // of a salt below 8 bytes
   SecretArray<32> key;
   if (!context || EVP_KDF_derive(context.get(), key.data(), key.size(), parameters) != 1) {

@@ -14,8 +14,9 @@ namespace korvane::crypto {
 // Encryption, authentication and keys of every record that the application keeps at rest.
 //
 // A record's key is `derive` of a master key, a salt and a versioned label that names the kind of
-// record. Its associated data begins with the same label and goes on with what ties the record to its
-// place, so that a copy elsewhere does not open. Nonces and stream prefixes are fresh random bytes.
+// record. Its associated data begins with the same label and goes on with what ties the record to
+// its place, so that a copy elsewhere does not open. Nonces and stream prefixes are fresh random
+// bytes.
 
 using KeyView = std::span<const std::uint8_t, 32>;
 using SaltView = std::span<const std::uint8_t, 16>;
@@ -25,12 +26,14 @@ using StreamPrefix = FixedBytes<19>;
 inline constexpr std::size_t CHUNK_PLAINTEXT = 65536;
 
 // One value: the ciphertext, then the tag of 16 bytes. XChaCha20-Poly1305.
-SafeResult<Bytes> seal(KeyView key, const SealNonce& nonce, ByteView associated, ByteView plaintext);
-SafeResult<SecretBytes> unseal(KeyView key, const SealNonce& nonce, ByteView associated, ByteView sealed);
+SafeResult<Bytes> seal(KeyView key, const SealNonce& nonce, ByteView associated,
+                       ByteView plaintext);
+SafeResult<SecretBytes> unseal(KeyView key, const SealNonce& nonce, ByteView associated,
+                               ByteView sealed);
 
 // The same without memory of their own. `sealed` has room for the tag behind the ciphertext. The
-// plaintext may lie at the start of the sealed value, and overlap it in no other way. Where `unseal_into`
-// fails it leaves zeros in place of the plaintext.
+// plaintext may lie at the start of the sealed value, and overlap it in no other way. Where
+// `unseal_into` fails it leaves zeros in place of the plaintext.
 SafeResult<> seal_into(std::span<std::uint8_t> sealed, KeyView key, const SealNonce& nonce,
                        ByteView associated, ByteView plaintext);
 SafeResult<> unseal_into(std::span<std::uint8_t> plaintext, KeyView key, const SealNonce& nonce,
@@ -47,8 +50,8 @@ SafeResult<Bytes> encrypt_chunk(KeyView key, const ChunkPlace& place, ByteView a
                                 ByteView plaintext);
 SafeResult<SecretBytes> decrypt_chunk(KeyView key, const ChunkPlace& place, ByteView associated,
                                       ByteView sealed);
-SafeResult<> encrypt_chunk_into(std::span<std::uint8_t> sealed, KeyView key, const ChunkPlace& place,
-                                ByteView associated, ByteView plaintext);
+SafeResult<> encrypt_chunk_into(std::span<std::uint8_t> sealed, KeyView key,
+                                const ChunkPlace& place, ByteView associated, ByteView plaintext);
 SafeResult<> decrypt_chunk_into(std::span<std::uint8_t> plaintext, KeyView key,
                                 const ChunkPlace& place, ByteView associated, ByteView sealed);
 
@@ -60,8 +63,8 @@ SafeResult<> verify_mac(KeyView key, ByteView message, ByteView tag);
 // The password as it is hashed, whatever keyboard or system it was typed on.
 SafeResult<SecretBytes> password_bytes(std::string_view password);
 
-// A key from a password. Takes 64 MiB and a noticeable time, so that guessing is expensive: once for
-// each opening, never for each record.
+// A key from a password. Takes 64 MiB and a noticeable time, so that guessing is expensive: once
+// for each opening, never for each record.
 SafeResult<SecretArray<32>> stretch(std::string_view password, SaltView salt);
 SafeResult<SecretArray<32>> stretch_with_salt(std::string_view password, ByteView salt);
 

@@ -16,7 +16,10 @@ Bytes counting_bytes(std::size_t size) {
 }
 
 TEST(Blake3, GivesThePublishedValues) {
-  const struct { std::size_t size; std::string plain, keyed, derived; } cases[] = {
+  const struct {
+    std::size_t size;
+    std::string plain, keyed, derived;
+  } cases[] = {
       {0, "af1349b9f5f9a1a6a0404dea36dcc9499bcb25c9adc112b7cc9a93cae41f3262",
        "92b2b75604ed3c761f9d6f62392c8a9227ad0ea3f09573e783f1498a4ed60d26",
        "2cc39783c223154fea8dfb7c1b1660f2ac2dcbd1c1de8277b0b0dd39b7e50d7d"},
@@ -52,8 +55,8 @@ TEST(HashContext, PartsHashLikeTheWhole) {
 
 TEST(HashContext, NodesOfTheTreeLeadToTheHash) {
   const Bytes bytes = counting_bytes(1000003);
-  for (const std::size_t size : {4097u, 5120u, 8192u, 8193u, 16384u, 20481u, 65536u, 65537u, 999424u,
-                                 1000003u}) {
+  for (const std::size_t size :
+       {4097u, 5120u, 8192u, 8193u, 16384u, 20481u, 65536u, 65537u, 999424u, 1000003u}) {
     const ByteView whole = ByteView(bytes).first(size);
     std::vector<Id> values((size + HashContext::PIECE - 1) / HashContext::PIECE);
     CONTEXT.pieces(whole, 0, values);

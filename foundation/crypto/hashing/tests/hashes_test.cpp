@@ -11,14 +11,21 @@ namespace {
 
 TEST(Hashes, GiveThePublishedValuesOfAbc) {
   const ByteView abc = bytes_of("abc");
-  const struct { std::string name, hash, expected; } cases[] = {
-      {"SHA-256", to_hex(sha256(abc)), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"},
+  const struct {
+    std::string name, hash, expected;
+  } cases[] = {
+      {"SHA-256", to_hex(sha256(abc)),
+       "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"},
       {"SHA-512", to_hex(sha512(abc)),
-       "ddaf35a193617abacc417349ae20413112e6fa4e89a97ea20a9eeee64b55d39a2192992a274fc1a836ba3c23a3feebbd454d4423643ce80e2a9ac94fa54ca49f"},
-      {"SHA3-256", to_hex(sha3_256(abc)), "3a985da74fe225b2045c172d6bd390bd855f086e3e9d525b46bfe24511431532"},
-      {"Keccak-256", to_hex(keccak_256(abc)), "4e03657aea45a94fc7d47ba826c8d667c0d1e6e33a64a036ec44f58fa12d6c45"},
+       "ddaf35a193617abacc417349ae20413112e6fa4e89a97ea20a9eeee64b55d39a2192992a274fc1a836ba3c23a3f"
+       "eebbd454d4423643ce80e2a9ac94fa54ca49f"},
+      {"SHA3-256", to_hex(sha3_256(abc)),
+       "3a985da74fe225b2045c172d6bd390bd855f086e3e9d525b46bfe24511431532"},
+      {"Keccak-256", to_hex(keccak_256(abc)),
+       "4e03657aea45a94fc7d47ba826c8d667c0d1e6e33a64a036ec44f58fa12d6c45"},
       {"BLAKE2b", to_hex(Blake2b().update(abc).finish()),
-       "ba80a53f981c4d0d6a2797b69f12f6e94c212f14685ac4b74b12bb6fdbffa2d17d87c5392aab792dc252d5de4533cc9518d38aa8dbf1925ab92386edd4009923"},
+       "ba80a53f981c4d0d6a2797b69f12f6e94c212f14685ac4b74b12bb6fdbffa2d17d87c5392aab792dc252d5de453"
+       "3cc9518d38aa8dbf1925ab92386edd4009923"},
   };
   for (const auto& [name, hash, expected] : cases) EXPECT_EQ(hash, expected) << name;
 }
@@ -36,7 +43,8 @@ TEST(Shake256, GivesTheSameBytesInPieces) {
   Shake256 whole;
   Bytes all(300);
   whole.update(bytes_of("abc")).squeeze(all);
-  EXPECT_EQ(to_hex(ByteView(all).first(32)), "483366601360a8771c6863080cc4114d8db44530f8f1e1ee4f94ea37e78b5739");
+  EXPECT_EQ(to_hex(ByteView(all).first(32)),
+            "483366601360a8771c6863080cc4114d8db44530f8f1e1ee4f94ea37e78b5739");
   EXPECT_EQ(to_hex(ByteView(all).subspan(136, 16)), "cf0ea610eeff1a588290a53000faa799");
 
   Shake256 pieces;
@@ -52,7 +60,10 @@ TEST(Shake256, GivesTheSameBytesInPieces) {
 
 // RFC 4231, cases 2 and 6; the third is the empty key.
 TEST(Hmac, GivesThePublishedValues) {
-  const struct { Bytes key; std::string message, tag; } cases[] = {
+  const struct {
+    Bytes key;
+    std::string message, tag;
+  } cases[] = {
       {Bytes{'J', 'e', 'f', 'e'}, "what do ya want for nothing?",
        "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843"},
       {Bytes(131, 0xaa), "Test Using Larger Than Block-Size Key - Hash Key First",
@@ -61,7 +72,8 @@ TEST(Hmac, GivesThePublishedValues) {
   };
   for (const auto& [key, message, tag] : cases) {
     const ByteView all = bytes_of(message);
-    EXPECT_EQ(to_hex(hmac_sha256(key, {all.first(all.size() / 2), all.subspan(all.size() / 2)})), tag);
+    EXPECT_EQ(to_hex(hmac_sha256(key, {all.first(all.size() / 2), all.subspan(all.size() / 2)})),
+              tag);
   }
 }
 
@@ -72,7 +84,8 @@ TEST(Hkdf, GivesThePublishedValues) {
   const Bytes info = *bytes_from_hex("f0f1f2f3f4f5f6f7f8f9");
   const auto key = hkdf_extract(salt, {ByteView(input).first(4), ByteView(input).subspan(4)});
   EXPECT_EQ(to_hex(key), "077709362c2e32df0ddc3f0dc47bba6390b6c73bb50f9c3122ec844ad7c2b3e5");
-  EXPECT_EQ(to_hex(hkdf(salt, input, info)), "3cb25f25faacd57a90434f64d0362f2a2d2d0a90cf1a5a4c5db02d56ecc4c5bf");
+  EXPECT_EQ(to_hex(hkdf(salt, input, info)),
+            "3cb25f25faacd57a90434f64d0362f2a2d2d0a90cf1a5a4c5db02d56ecc4c5bf");
 }
 
 }  // namespace

@@ -20,12 +20,14 @@ FixedBytes<N> counting(std::uint8_t first = 0) {
 
 // RFC 8032, test 1.
 Ed25519Key signer() {
-  return Ed25519Key(from_hex<32>("9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60")->bytes);
+  return Ed25519Key(
+      from_hex<32>("9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60")->bytes);
 }
 
 TEST(Ed25519, GivesThePublishedSignature) {
   const Ed25519Key key = signer();
-  EXPECT_EQ(to_hex(key.public_key()), "d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a");
+  EXPECT_EQ(to_hex(key.public_key()),
+            "d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a");
   const auto signature = key.sign({});
   EXPECT_EQ(to_hex(signature),
             "e5564300c360ac729086e2cc806e828a84877f1eb8e5d974d873e06522490155"
@@ -35,17 +37,20 @@ TEST(Ed25519, GivesThePublishedSignature) {
 }
 
 TEST(Ed25519, RefusesWhatFitsWithoutTheSecret) {
-  // The neutral point as key and as signature point, with the scalar zero, satisfies the equation for
-  // every message. So does the second form of the neutral point.
-  for (const std::string& neutral : {"01" + std::string(62, '0'), "ee" + std::string(60, 'f') + "7f"}) {
+  // The neutral point as key and as signature point, with the scalar zero, satisfies the equation
+  // for every message. So does the second form of the neutral point.
+  for (const std::string& neutral :
+       {"01" + std::string(62, '0'), "ee" + std::string(60, 'f') + "7f"}) {
     const auto signature = *from_hex<64>(neutral + std::string(64, '0'));
-    EXPECT_FALSE(ed25519_verify(*from_hex<32>(neutral), bytes_of("any message"), signature)) << neutral;
+    EXPECT_FALSE(ed25519_verify(*from_hex<32>(neutral), bytes_of("any message"), signature))
+        << neutral;
   }
   // A valid signature whose scalar has the order of the group added.
   const Ed25519Key key = signer();
   auto signature = key.sign(bytes_of("message"));
   ASSERT_TRUE(ed25519_verify(key.public_key(), bytes_of("message"), signature));
-  const auto order = *from_hex<32>("edd3f55c1a631258d69cf7a2def9de1400000000000000000000000000000010");
+  const auto order =
+      *from_hex<32>("edd3f55c1a631258d69cf7a2def9de1400000000000000000000000000000010");
   unsigned carry = 0;
   for (std::size_t i = 0; i < 32; ++i) {
     carry += unsigned{signature.bytes[32 + i]} + order.bytes[i];
@@ -70,8 +75,10 @@ TEST(Ed25519, KnowsSoundKeys) {
 
 // RFC 7748, section 6.1.
 TEST(X25519, GivesTheSharedSecretOrNone) {
-  const auto secret = *from_hex<32>("5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb");
-  const auto other = *from_hex<32>("8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a");
+  const auto secret =
+      *from_hex<32>("5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb");
+  const auto other =
+      *from_hex<32>("8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a");
   EXPECT_EQ(to_hex(x25519_public_key(secret.bytes)),
             "de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f");
   EXPECT_EQ(to_hex(*x25519(secret.bytes, other)),
@@ -89,7 +96,8 @@ TEST(MlKem, GivesTheKnownKeyCiphertextAndSecrets) {
   ASSERT_TRUE(encapsulated);
   EXPECT_EQ(to_hex(sha256(encapsulated->ciphertext)),
             "57fe559432dbb3c5547c73f155820622f7efdd532e4330360a36ebf7d2ddec55");
-  EXPECT_EQ(to_hex(encapsulated->secret), "c5a74110c158acbaf9c01deb86fa6cc10c14533feda54bec1fdd000d61f07e4e");
+  EXPECT_EQ(to_hex(encapsulated->secret),
+            "c5a74110c158acbaf9c01deb86fa6cc10c14533feda54bec1fdd000d61f07e4e");
   EXPECT_EQ(key.decapsulate(encapsulated->ciphertext), encapsulated->secret);
 
   encapsulated->ciphertext.bytes[0] ^= 1;
@@ -112,8 +120,13 @@ TEST(MlDsa, GivesTheKnownKeyAndSignatures) {
   EXPECT_EQ(to_hex(sha256(key.public_key())),
             "d666806e11cee19a7c989f7445f90dd419cf4d2d51db8c0fdb4c0f0a542238c9");
   const ByteView message = bytes_of("message");
-  const struct { std::string_view context; Id randomness; std::string signature; } cases[] = {
-      {"context v1", counting<32>(7), "1fbf7dabe9c67915468304811e6b675adef35725e4e05685fc09896cc08d34de"},
+  const struct {
+    std::string_view context;
+    Id randomness;
+    std::string signature;
+  } cases[] = {
+      {"context v1", counting<32>(7),
+       "1fbf7dabe9c67915468304811e6b675adef35725e4e05685fc09896cc08d34de"},
       {"context v1", {}, "5b5b6e2eb870ae9858918b0261df8a18d315baf6fce70f094621be1a859d0a7e"},
       {{}, {}, "528fbdd2627565d4bf5caede411725759b235999ce0d91a92a3eaba020906ef4"},
   };

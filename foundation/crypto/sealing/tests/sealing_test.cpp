@@ -82,7 +82,10 @@ TEST(Chunks, OpenOnlyAtTheirPlace) {
   const auto nonce = *from_hex<24>("404142434445464748494a4b4c4d4e4f5051520102030401");
   EXPECT_EQ(sealed, seal(KEY.bytes, nonce, {}, plaintext));
 
-  const struct { ChunkPlace place; bool opens; } cases[] = {
+  const struct {
+    ChunkPlace place;
+    bool opens;
+  } cases[] = {
       {{prefix, 0x01020304, true}, true},
       {{prefix, 0x01020304, false}, false},
       {{prefix, 0x01020305, true}, false},
@@ -100,7 +103,8 @@ TEST(Chunks, OpenOnlyAtTheirPlace) {
 TEST(Chunks, HaveLimits) {
   EXPECT_EQ(encrypt_chunk(KEY.bytes, {}, {}, Bytes(65537)).error(), SafeError::limit);
   for (const std::size_t size : {0u, 15u, 65553u}) {
-    EXPECT_EQ(decrypt_chunk(KEY.bytes, {}, {}, Bytes(size)).error(), SafeError::invalid_format) << size;
+    EXPECT_EQ(decrypt_chunk(KEY.bytes, {}, {}, Bytes(size)).error(), SafeError::invalid_format)
+        << size;
   }
   EXPECT_TRUE(decrypt_chunk(KEY.bytes, {}, {}, *encrypt_chunk(KEY.bytes, {}, {}, {}))->empty());
 }
@@ -113,8 +117,10 @@ TEST(Mac, ComparesTheWholeTag) {
   Id changed = tag;
   changed.bytes[31] ^= 0x80;
   EXPECT_TRUE(verify_mac(KEY.bytes, message, tag));
-  for (const ByteView wrong : {ByteView(longer), ByteView(tag).first(31), ByteView(changed), ByteView()}) {
-    EXPECT_EQ(verify_mac(KEY.bytes, message, wrong).error(), SafeError::authentication) << wrong.size();
+  for (const ByteView wrong :
+       {ByteView(longer), ByteView(tag).first(31), ByteView(changed), ByteView()}) {
+    EXPECT_EQ(verify_mac(KEY.bytes, message, wrong).error(), SafeError::authentication)
+        << wrong.size();
   }
 }
 
@@ -133,27 +139,36 @@ TEST(Stretch, GivesTheKeyOfArgon2id) {
   EXPECT_EQ(to_hex(*stretch_with_salt("password", salt)),
             "8af46d62904bdbb312b5afff66d4262db02e8a9863c34b940c8b0ad9b0031198");
   EXPECT_EQ(stretch_with_salt("", salt).error(), SafeError::invalid_password);
-  EXPECT_EQ(stretch_with_salt("password", ByteView(salt).first(7)).error(), SafeError::authentication);
+  EXPECT_EQ(stretch_with_salt("password", ByteView(salt).first(7)).error(),
+            SafeError::authentication);
   EXPECT_EQ(ERR_peek_error(), 0u);
 }
 
 TEST(SafeErrors, ReachTheWebInterfaceUnderOneCode) {
   const std::string code = "SAFE_OPERATION_FAILED";
   const std::error_code denied(EACCES, std::system_category());
-  const struct { CommandError error; std::string message; } cases[] = {
+  const struct {
+    CommandError error;
+    std::string message;
+  } cases[] = {
       {safe_operation_failed(SafeError::io), "The file operation could not be completed."},
-      {safe_operation_failed(SafeError::invalid_format), "The safe is damaged or uses an unsupported format."},
-      {safe_operation_failed(SafeError::authentication), "The password is incorrect or the safe is damaged."},
+      {safe_operation_failed(SafeError::invalid_format),
+       "The safe is damaged or uses an unsupported format."},
+      {safe_operation_failed(SafeError::authentication),
+       "The password is incorrect or the safe is damaged."},
       {safe_operation_failed(SafeError::invalid_password),
        "Use a valid password of 1 to 1024 normalized UTF-8 bytes."},
       {safe_operation_failed(SafeError::invalid_name), "The name or destination is not supported."},
       {safe_operation_failed(SafeError::read_only), "The safe is open read-only."},
-      {safe_operation_failed(SafeError::busy), "The safe is in use or needs to be reopened after a failed write."},
+      {safe_operation_failed(SafeError::busy),
+       "The safe is in use or needs to be reopened after a failed write."},
       {safe_operation_failed(SafeError::limit), "The safe's prototype limit has been reached."},
       {safe_operation_failed(SafeError::random), "Secure random generation failed."},
-      {safe_operation_failed(SafeError::unsupported), "This filesystem operation is not supported."},
+      {safe_operation_failed(SafeError::unsupported),
+       "This filesystem operation is not supported."},
       {safe_operation_failed(denied), "Permission denied (os error 13)"},
-      {temporary_file_not_kept(denied), "failed to persist temporary file: Permission denied (os error 13)"},
+      {temporary_file_not_kept(denied),
+       "failed to persist temporary file: Permission denied (os error 13)"},
       {safe_operation_failed("own text"), "own text"},
   };
   for (const auto& [error, message] : cases) EXPECT_EQ(error, (CommandError{code, message}));
