@@ -33,9 +33,9 @@ struct PublicInputs {
 // roots, the limbs of the snapshot's height. It is always computed from the public transaction and
 // what this node has accepted, never taken from a proof.
 inline constexpr std::size_t STATEMENT_LEN = SET_LEN + 2 * Digest::ELEMENTS + 1 + LIMBS;
-using Statement = std::array<Field, STATEMENT_LEN>;
+using TransactionStatement = std::array<Field, STATEMENT_LEN>;
 
-Statement statement_for(const std::array<Digest, 2>& nf, const std::array<Digest, 3>& cm,
+TransactionStatement statement_for(const std::array<Digest, 2>& nf, const std::array<Digest, 3>& cm,
                         const Id& ciphertext_digest, const Digest& fee_commit, const Digest& root,
                         std::uint64_t snapshot_height);
 

@@ -99,7 +99,7 @@ std::expected<void, CodecError> PublicTransaction::bind_witness(AccWitness& witn
   return {};
 }
 
-Statement PublicTransaction::statement(const ProofContext& context, const Digest& fee_commit,
+TransactionStatement PublicTransaction::statement(const ProofContext& context, const Digest& fee_commit,
                                        const Digest& root) const {
   return statement_for(nf, cm, ciphertext_digest(context), fee_commit, root,
                        context.snapshot ? context.snapshot->height : 0);

@@ -63,7 +63,7 @@ struct PublicTransaction {
                                                const ProofContext& context) const;
 
   // `root` is that of the recent roots which this node has accepted.
-  Statement statement(const ProofContext& context, const Digest& fee_commit,
+  TransactionStatement statement(const ProofContext& context, const Digest& fee_commit,
                       const Digest& root) const;
 };
 
