@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "chain/proofs/notes/note.hpp"
+#include "foundation/crypto/keys/ml_kem.hpp"
 #include "foundation/values/bytes/bytes.hpp"
 #include "foundation/values/bytes/secret.hpp"
 
@@ -62,23 +63,23 @@ struct ChangeCiphertext {
   bool operator==(const ChangeCiphertext&) const = default;
 };
 
-// Where payments go: who may spend them, and the ML-KEM-768 key to which they are encrypted.
+// Where payments go: who may spend them, and the key to which they are encrypted.
 class PaymentAddress {
  public:
-  using EncapsulationKey = FixedBytes<1184>;
-
-  // KeyGeneration if it is no such key.
-  static EncryptionResult<PaymentAddress> create(const Digest& owner, const EncapsulationKey& key);
+  // KeyGeneration if the key is none.
+  static EncryptionResult<PaymentAddress> create(const Digest& owner,
+                                                 const crypto::MlKemPublicKey& key);
 
   const Digest& owner() const { return owner_; }
-  const EncapsulationKey& encapsulation_key() const { return key_; }
+  const crypto::MlKemPublicKey& encapsulation_key() const { return key_; }
   bool operator==(const PaymentAddress&) const = default;
 
  private:
-  PaymentAddress(const Digest& owner, const EncapsulationKey& key) : owner_(owner), key_(key) {}
+  PaymentAddress(const Digest& owner, const crypto::MlKemPublicKey& key)
+      : owner_(owner), key_(key) {}
 
   Digest owner_;
-  EncapsulationKey key_;
+  crypto::MlKemPublicKey key_;
 };
 
 // Reads the payments to an address. It cannot spend them.
@@ -96,11 +97,10 @@ class RecipientViewKey {
                                          const EncryptionContext& context) const;
 
  private:
-  using DecapsulationKey = SecretArray<2400>;
-  RecipientViewKey(DecapsulationKey key, const PaymentAddress& address)
+  RecipientViewKey(crypto::MlKemKey key, const PaymentAddress& address)
       : key_(std::move(key)), address_(address) {}
 
-  DecapsulationKey key_;
+  crypto::MlKemKey key_;
   PaymentAddress address_;
 };
 

@@ -34,8 +34,8 @@ std::array<Field, SET_LEN> PublicInputs::set_element(const Id& ciphertext_digest
 }
 
 TransactionStatement statement_for(const std::array<Digest, 2>& nf, const std::array<Digest, 3>& cm,
-                        const Id& ciphertext_digest, const Digest& fee_commit, const Digest& root,
-                        std::uint64_t snapshot_height) {
+                                   const Id& ciphertext_digest, const Digest& fee_commit,
+                                   const Digest& root, std::uint64_t snapshot_height) {
   const PublicInputs inputs{nf, cm, {}, fee_commit};
   TransactionStatement statement;
   auto end = std::ranges::copy(inputs.set_element(ciphertext_digest), statement.begin()).out;

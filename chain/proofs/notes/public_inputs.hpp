@@ -36,7 +36,7 @@ inline constexpr std::size_t STATEMENT_LEN = SET_LEN + 2 * Digest::ELEMENTS + 1 
 using TransactionStatement = std::array<Field, STATEMENT_LEN>;
 
 TransactionStatement statement_for(const std::array<Digest, 2>& nf, const std::array<Digest, 3>& cm,
-                        const Id& ciphertext_digest, const Digest& fee_commit, const Digest& root,
-                        std::uint64_t snapshot_height);
+                                   const Id& ciphertext_digest, const Digest& fee_commit,
+                                   const Digest& root, std::uint64_t snapshot_height);
 
 }  // namespace korvane::proofs

@@ -99,8 +99,9 @@ std::expected<void, CodecError> PublicTransaction::bind_witness(AccWitness& witn
   return {};
 }
 
-TransactionStatement PublicTransaction::statement(const ProofContext& context, const Digest& fee_commit,
-                                       const Digest& root) const {
+TransactionStatement PublicTransaction::statement(const ProofContext& context,
+                                                  const Digest& fee_commit,
+                                                  const Digest& root) const {
   return statement_for(nf, cm, ciphertext_digest(context), fee_commit, root,
                        context.snapshot ? context.snapshot->height : 0);
 }

@@ -64,7 +64,7 @@ struct PublicTransaction {
 
   // `root` is that of the recent roots which this node has accepted.
   TransactionStatement statement(const ProofContext& context, const Digest& fee_commit,
-                      const Digest& root) const;
+                                 const Digest& root) const;
 };
 
 }  // namespace korvane::proofs

@@ -64,6 +64,11 @@ TEST(IssuanceDeclaration, HasOneByteForm) {
     EXPECT_EQ(to_hex(ByteView(bytes).subspan(offset, hex.size() / 2)), hex);
   }
 
+  EXPECT_EQ(to_hex(declaration.asset_id),
+            "3d63ffc743a01a90de20b0163f9423eabb0edff35f3a276c4daced9b93dc58ac");
+  EXPECT_EQ(to_hex(declaration.binding()),
+            "392789a9a240cbd7a03fbe7e3cd34814cf1ce8632c9f689dc644de30ef6ca58b");
+
   const auto inputs = declaration.public_inputs();
   ASSERT_EQ(inputs.size(), 36u + 12 * 3);
   const auto binding = byte_limbs(crypto::blake3(bytes).bytes);
