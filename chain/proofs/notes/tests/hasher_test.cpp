@@ -2,21 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include "chain/proofs/testing/witnesses.hpp"
 #include "foundation/values/errors/result.hpp"
 
 namespace korvane::proofs {
 namespace {
 
-// Elements 1000 · start, 1000 · start + 1, …
-Digest digest_from(std::uint32_t start) {
-  Digest digest;
-  for (std::uint32_t i = 0; i < Digest::ELEMENTS; ++i) digest.elements[i] = Field(1000 * start + i);
-  return digest;
-}
-
 Note example_note() {
   Note note;
-  for (std::uint8_t i = 0; i < 32; ++i) note.asset_id.bytes[i] = static_cast<std::uint8_t>(i + 1);
+  note.asset_id = issued_asset();
   note.owner = Hasher::owner(digest_from(1));
   note.value = 0x1122334455667788;
   note.unlock_height = 0x99aabbccddeeff00;

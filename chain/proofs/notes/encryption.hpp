@@ -1,0 +1,155 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <span>
+#include <string_view>
+
+#include "chain/proofs/notes/note.hpp"
+#include "foundation/crypto/keys/ml_kem.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+#include "foundation/values/bytes/secret.hpp"
+
+// Each output of a transaction travels with its note, encrypted: the payment to the recipient's
+// key, the change under keys that only the sender can derive again. Who decrypts believes nothing
+// but the output's commitment, which the note must have.
+
+namespace korvane::proofs {
+
+inline constexpr std::uint16_t FORMAT_VERSION = 2;
+
+// What a ciphertext is bound to beside its output.
+struct EncryptionContext {
+  Id network;
+  std::uint16_t version = FORMAT_VERSION;  // every other one is refused
+};
+
+enum class EncryptionError {
+  Entropy,             // the system gave no random bytes
+  KeyGeneration,       // not an encapsulation key
+  UnsupportedContext,  // another version, or an index that change cannot have
+  Authentication,      // not for this key, or changed on the way
+  MalformedPlaintext,  // what was decrypted is no note
+  CommitmentMismatch,  // it is another note than the output's
+  OwnerMismatch,       // the address belongs to another owner than the note
+};
+std::string_view text(EncryptionError error);
+
+template <class T>
+using EncryptionResult = std::expected<T, EncryptionError>;
+
+inline constexpr std::size_t NOTE_PLAINTEXT_BYTES = 208;
+
+struct PaymentCiphertext {
+  FixedBytes<1088> kem_ciphertext;
+  FixedBytes<NOTE_PLAINTEXT_BYTES> body;
+  FixedBytes<16> tag;
+  std::uint8_t view_tag = 0;  // lets a recipient pass over most outputs of others at once
+
+  bool operator==(const PaymentCiphertext&) const = default;
+
+  static constexpr std::size_t BYTES = 1313;
+  FixedBytes<BYTES> encode() const;  // the fields in the order above
+  static PaymentCiphertext decode(std::span<const std::uint8_t, BYTES> bytes);
+};
+
+struct ChangeCiphertext {
+  FixedBytes<NOTE_PLAINTEXT_BYTES> body;
+  FixedBytes<16> tag;
+  FixedBytes<12> nonce;
+  std::uint8_t view_tag = 0;
+
+  bool operator==(const ChangeCiphertext&) const = default;
+};
+
+// Where payments go: who may spend them, and the key to which they are encrypted.
+class PaymentAddress {
+ public:
+  // KeyGeneration if the key is none.
+  static EncryptionResult<PaymentAddress> create(const Digest& owner,
+                                                 const crypto::MlKemPublicKey& key);
+
+  const Digest& owner() const { return owner_; }
+  const crypto::MlKemPublicKey& encapsulation_key() const { return key_; }
+  bool operator==(const PaymentAddress&) const = default;
+
+ private:
+  PaymentAddress(const Digest& owner, const crypto::MlKemPublicKey& key)
+      : owner_(owner), key_(key) {}
+
+  Digest owner_;
+  crypto::MlKemPublicKey key_;
+};
+
+// Reads the payments to an address. It cannot spend them.
+class RecipientViewKey {
+ public:
+  using Seed = SecretArray<64>;
+
+  static EncryptionResult<RecipientViewKey> generate(const Digest& owner);
+  // Always the same key for the same seed.
+  static EncryptionResult<RecipientViewKey> from_seed(const Digest& owner, const Seed& seed);
+
+  const PaymentAddress& address() const { return address_; }
+
+  EncryptionResult<Note> decrypt_payment(const Digest& commitment, const PaymentCiphertext& payment,
+                                         const EncryptionContext& context) const;
+
+ private:
+  RecipientViewKey(crypto::MlKemKey key, const PaymentAddress& address)
+      : key_(std::move(key)), address_(address) {}
+
+  crypto::MlKemKey key_;
+  PaymentAddress address_;
+};
+
+// The randomness with which a payment was encrypted. Whoever is given it can read this one payment
+// and see that its recipient can, too.
+struct PaymentEncryptionOpening {
+  SecretArray<32> randomness;
+
+  EncryptionResult<Note> verify_payment(const PaymentAddress& address, const Digest& commitment,
+                                        const PaymentCiphertext& payment,
+                                        const EncryptionContext& context) const;
+};
+
+struct EncryptedPayment {
+  PaymentCiphertext ciphertext;
+  PaymentEncryptionOpening opening;
+};
+EncryptionResult<EncryptedPayment> encrypt_payment_with_opening(const PaymentAddress& address,
+                                                                const Note& note,
+                                                                const EncryptionContext& context);
+
+// For those who have the shared secret of the key encapsulation already.
+EncryptionResult<Note> decrypt_payment_with_shared_secret(const Digest& owner,
+                                                          const Digest& commitment,
+                                                          const PaymentCiphertext& payment,
+                                                          const EncryptionContext& context,
+                                                          const SecretArray<32>& shared_secret);
+
+// The sender's own secret, from which the keys of all his change follow.
+struct SenderChangeSecret {
+  SecretArray<32> bytes;
+
+  static EncryptionResult<SenderChangeSecret> generate();
+};
+
+// `index` is the output's, 1 or 2.
+EncryptionResult<ChangeCiphertext> encrypt_change_at(const SenderChangeSecret& secret,
+                                                     const Note& note,
+                                                     const EncryptionContext& context,
+                                                     std::uint8_t index);
+EncryptionResult<Note> decrypt_change_at(const SenderChangeSecret& secret, const Digest& owner,
+                                         const Digest& commitment, const ChangeCiphertext& change,
+                                         const EncryptionContext& context, std::uint8_t index);
+
+// What is encrypted: value and unlock height as 8 bytes each, rho, rseed, the asset and 64 zeros.
+// The recipient knows the owner.
+using NotePlaintext = SecretArray<NOTE_PLAINTEXT_BYTES>;
+NotePlaintext encode_note(const Note& note);
+EncryptionResult<Note> decode_note(const Digest& owner, const Digest& commitment,
+                                   const NotePlaintext& plaintext);
+
+}  // namespace korvane::proofs

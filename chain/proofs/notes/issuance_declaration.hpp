@@ -1,0 +1,95 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "chain/proofs/notes/note.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane::proofs {
+
+// Why an issuance is refused: its declaration, and the record of a block that carries it.
+enum class IssuanceError {
+  WrongNetwork,
+  WrongVersion,
+  AssetIdMismatch,
+  ReservedDuvAsset,
+  ZeroSupply,
+  NoteLimit,
+  MetadataLimit,
+  WrongIssuanceFee,
+  MissingSignature,
+  InvalidSignature,
+  NoteCountMismatch,
+  CiphertextCountMismatch,
+  CiphertextLimit,
+  CiphertextBindingMismatch,
+  NoteAssetMismatch,
+  LockedInitialNote,
+  NoteCommitmentMismatch,
+  DuplicateNoteCommitment,
+  SupplyOverflow,
+  SupplyMismatch,
+  InvalidProof,
+  UnpaidIssuanceFee,
+  SequenceReuse,
+  AssetReuse,
+};
+std::string_view text(IssuanceError error);
+
+using IssuerKey = FixedBytes<1952>;  // ML-DSA-65
+
+AssetId derive_asset_id(const Id& network, const IssuerKey& issuer_key, std::uint64_t sequence);
+
+struct AssetMetadata {
+  std::string name;  // UTF-8
+  std::uint8_t decimals = 0;
+
+  bool operator==(const AssetMetadata&) const = default;
+};
+
+// What the chain's configuration allows.
+struct IssuancePolicy {
+  std::size_t max_notes = 0;
+  std::size_t max_metadata_bytes = 0;  // the name and one byte for the decimals
+  std::size_t max_ciphertext_bytes_per_note = 0;
+  std::uint64_t required_fee_atoms = 0;
+};
+
+// An issuer's signed wish for a new asset, whose whole supply lies in its initial notes. It mints
+// nothing without a proof of that and the fee.
+struct IssuanceDeclaration {
+  Id network;
+  std::uint32_t version = 0;
+  IssuerKey issuer_key;
+  std::uint64_t sequence = 0;  // of the issuer's assets
+  AssetId asset_id;            // derived from the three above
+  std::uint64_t public_supply = 0;
+  AssetMetadata metadata;
+  std::uint64_t issuance_fee_atoms = 0;
+  std::vector<Digest> note_commitments;
+  std::vector<Id> note_ciphertext_digests;  // plain BLAKE3, in the same order
+
+  bool operator==(const IssuanceDeclaration&) const = default;
+
+  // What the issuer signs.
+  Bytes canonical_bytes() const;
+  // Their plain BLAKE3 hash, which the proof is bound to.
+  Id binding() const;
+  // The proof's statement: limbs of the asset, the supply and the binding, then the commitments.
+  std::vector<Field> public_inputs() const;
+
+  std::expected<void, IssuanceError> validate(const Id& expected_network,
+                                              std::uint32_t expected_version,
+                                              const IssuancePolicy& policy) const;
+  // Whether these are the declared ciphertexts. Only their recipient can tell what is in them.
+  std::expected<void, IssuanceError> validate_ciphertexts(std::span<const ByteView> ciphertexts,
+                                                          std::size_t max_bytes) const;
+};
+
+}  // namespace korvane::proofs

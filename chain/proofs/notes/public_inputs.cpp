@@ -1,0 +1,49 @@
+#include "chain/proofs/notes/public_inputs.hpp"
+
+#include <algorithm>
+
+namespace korvane::proofs {
+
+std::array<Field, NUM_PUBLIC> PublicInputs::to_vec() const {
+  std::array<Field, NUM_PUBLIC> result;
+  auto end = result.begin();
+  for (const Digest& digest : {nf[0], nf[1], cm_out[0], cm_out[1], cm_out[2], anchor, fee_commit}) {
+    end = std::ranges::copy(digest.elements, end).out;
+  }
+  return result;
+}
+
+std::array<Field, SET_LEN> PublicInputs::set_element(const Id& ciphertext_digest) const {
+  const auto ciphertexts = byte_limbs(ciphertext_digest.bytes);
+  Block first{}, rest{};
+  std::copy_n(ciphertexts.begin(), first.size(), first.begin());
+  std::copy(ciphertexts.begin() + first.size(), ciphertexts.end(), rest.begin());
+
+  Sponge sponge(TAG_SET, 7, nf[0].elements);
+  sponge.absorb(nf[1].elements);
+  for (const Digest& cm : cm_out) sponge.absorb(cm.elements);
+  sponge.absorb(first).absorb(rest);
+
+  std::array<Field, SET_LEN> result;
+  auto end = std::ranges::copy(sponge.digest().elements, result.begin()).out;
+  while (end != result.end()) {
+    sponge.absorb(Block{});
+    end = std::ranges::copy(sponge.digest().elements, end).out;
+  }
+  return result;
+}
+
+TransactionStatement statement_for(const std::array<Digest, 2>& nf, const std::array<Digest, 3>& cm,
+                                   const Id& ciphertext_digest, const Digest& fee_commit,
+                                   const Digest& root, std::uint64_t snapshot_height) {
+  const PublicInputs inputs{nf, cm, {}, fee_commit};
+  TransactionStatement statement;
+  auto end = std::ranges::copy(inputs.set_element(ciphertext_digest), statement.begin()).out;
+  end = std::ranges::copy(fee_commit.elements, end).out;
+  *end++ = Field(1);
+  end = std::ranges::copy(root.elements, end).out;
+  std::ranges::copy(limbs(snapshot_height), end);
+  return statement;
+}
+
+}  // namespace korvane::proofs

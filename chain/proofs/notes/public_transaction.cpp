@@ -1,0 +1,109 @@
+#include "chain/proofs/notes/public_transaction.hpp"
+
+#include <algorithm>
+#include <span>
+
+#include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/values/bytes/writer.hpp"
+
+namespace korvane::proofs {
+namespace {
+
+const crypto::HashContext PUBLIC_DATA("pelmira multi-asset transaction public data v1");
+constexpr std::string_view SUITE_ID = "pelmira-native-d8-w24-12-v2";
+constexpr std::string_view SNAPSHOT_DOMAIN =
+    "pelmira multi-asset transaction canonical snapshot v1";
+
+// Shows `visit` the bytes behind the digests, in their order.
+template <class Transaction, class Visit>
+void visit_ciphertexts(Transaction& transaction, const Visit& visit) {
+  auto& payment = transaction.payment;
+  auto& change = transaction.change;
+  visit(std::span(payment.kem_ciphertext.bytes));
+  visit(std::span(payment.body.bytes));
+  for (auto& each : change) visit(std::span(each.body.bytes));
+  visit(std::span(payment.tag.bytes));
+  for (auto& each : change) visit(std::span(each.tag.bytes));
+  for (auto& each : change) visit(std::span(each.nonce.bytes));
+  visit(std::span(&payment.view_tag, 1));
+  for (auto& each : change) visit(std::span(&each.view_tag, 1));
+}
+
+}  // namespace
+
+std::string_view text(CodecError error) {
+  switch (error) {
+    case CodecError::Length:
+      return "Length";
+    case CodecError::NoncanonicalDigest:
+      return "NoncanonicalDigest";
+    case CodecError::DuplicateNullifier:
+      return "DuplicateNullifier";
+    case CodecError::UnsupportedVersion:
+      return "UnsupportedVersion";
+    case CodecError::WitnessMismatch:
+      return "WitnessMismatch";
+  }
+  return "";
+}
+
+FixedBytes<PUBLIC_TRANSACTION_BYTES> PublicTransaction::encode() const {
+  FixedBytes<PUBLIC_TRANSACTION_BYTES> result;
+  auto end = result.begin();
+  const auto write = [&](std::span<const std::uint8_t> field) {
+    end = std::ranges::copy(field, end).out;
+  };
+  for (const Digest& digest : nf) write(digest.to_bytes());
+  for (const Digest& digest : cm) write(digest.to_bytes());
+  visit_ciphertexts(*this, write);
+  return result;
+}
+
+std::expected<PublicTransaction, CodecError> PublicTransaction::decode(ByteView bytes) {
+  if (bytes.size() != PUBLIC_TRANSACTION_BYTES) return std::unexpected(CodecError::Length);
+
+  PublicTransaction result;
+  for (Digest* digest :
+       {&result.nf[0], &result.nf[1], &result.cm[0], &result.cm[1], &result.cm[2]}) {
+    const auto read = Digest::from_bytes(bytes.first<Digest::BYTES>());
+    if (!read) return std::unexpected(CodecError::NoncanonicalDigest);
+    *digest = *read;
+    bytes = bytes.subspan(Digest::BYTES);
+  }
+  if (result.nf[0] == result.nf[1]) return std::unexpected(CodecError::DuplicateNullifier);
+
+  visit_ciphertexts(result, [&](std::span<std::uint8_t> field) {
+    std::ranges::copy(bytes.first(field.size()), field.begin());
+    bytes = bytes.subspan(field.size());
+  });
+  return result;
+}
+
+Id PublicTransaction::ciphertext_digest(const ProofContext& context) const {
+  const auto snapshot = context.snapshot.value_or(ProofContext::Snapshot{});
+  ByteWriter header(256);
+  header.u16(SUITE_ID.size()).text(SUITE_ID);
+  header.u16(context.version).bytes(context.network);
+  header.u16(SNAPSHOT_DOMAIN.size()).text(SNAPSHOT_DOMAIN);
+  // Without the first byte, no snapshot would look like an all-zero one.
+  header.u8(context.snapshot ? 1 : 0).u64(snapshot.height).bytes(snapshot.block);
+  return PUBLIC_DATA.hash({header.view(), encode()});
+}
+
+std::expected<void, CodecError> PublicTransaction::bind_witness(AccWitness& witness,
+                                                                const ProofContext& context) const {
+  if (nf[0] == nf[1]) return std::unexpected(CodecError::DuplicateNullifier);
+  const PublicInputs inputs = witness.slot.public_inputs();
+  if (inputs.nf != nf || inputs.cm_out != cm) return std::unexpected(CodecError::WitnessMismatch);
+  witness.d_ct = ciphertext_digest(context);
+  return {};
+}
+
+TransactionStatement PublicTransaction::statement(const ProofContext& context,
+                                                  const Digest& fee_commit,
+                                                  const Digest& root) const {
+  return statement_for(nf, cm, ciphertext_digest(context), fee_commit, root,
+                       context.snapshot ? context.snapshot->height : 0);
+}
+
+}  // namespace korvane::proofs

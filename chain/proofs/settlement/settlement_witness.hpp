@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <string>
+#include <vector>
+
+#include "chain/proofs/notes/hasher.hpp"
+#include "chain/proofs/settlement/reward_plan.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane::proofs {
+
+struct FeeOpening {
+  std::uint64_t fee = 0;  // atoms
+  FeeBlind blind{};
+  bool dummy = false;     // of a transaction that moves nothing
+  bool priority = false;  // pays four times the base fee
+
+  bool operator==(const FeeOpening&) const = default;
+};
+
+// One fee position: the commitment in the transaction's statement, and what only the miner knows.
+struct SettlementSlot {
+  Digest commitment;
+  FeeOpening opening;
+};
+
+struct RewardNoteWitness {
+  AssetId asset_id;
+  Digest owner;
+  Digest rseed;
+  std::uint64_t amount = 0;
+};
+
+// Why a settlement cannot be proved.
+struct SettlementError {
+  enum class Kind {
+    EmptySettlement,
+    InvalidRewardPlan,
+    MinerAssetNotDuv,
+    DuplicateCommitment,  // with `index`, the slot's position
+    DummyFeeNonZero,      // this and the next two are left to the proofs of the transactions
+    RealFeeZero,
+    WrongFeeTier,
+    CommitmentMismatch,  // with `index`
+    FeeSumOverflow,
+    RewardOverflow,
+    MinerUnlockOverflow,  // excluded by the reward plan
+    MinerAmountMismatch,  // with `expected` and `actual`, in atoms
+  };
+
+  Kind kind;
+  std::size_t index = 0;
+  std::uint64_t expected = 0;
+  std::uint64_t actual = 0;
+
+  bool operator==(const SettlementError&) const = default;
+};
+// For example "DuplicateCommitment { index: 7 }".
+std::string text(const SettlementError& error);
+
+// What the miner of a block knows of its fees and its reward.
+struct FixedSettlementWitness {
+  RewardPlan plan;
+  Id network;
+  Id transaction_list_digest;
+  std::vector<RewardNoteWitness> rewards;  // one for each allocation of the plan
+  std::vector<SettlementSlot> slots;
+
+  std::size_t capacity() const { return slots.size(); }
+
+  // Whether it can be proved. The functions below are for witnesses that passed.
+  std::expected<void, SettlementError> check() const;
+
+  Note reward_note(std::size_t index) const;
+  std::vector<Digest> reward_commitments() const;
+  std::vector<Field> public_inputs() const;
+};
+
+}  // namespace korvane::proofs
