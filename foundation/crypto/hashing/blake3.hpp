@@ -39,6 +39,8 @@ class Hasher {
 // Hashes for one purpose: the same bytes under two contexts have unrelated hashes. Made once, as a
 // constant beside the type that it identifies:
 //   const HashContext RECEIPT_ID("… receipt identity v1");
+// Before `main` has begun, only the source file that holds the constant may hash with it: to others
+// it may not exist yet.
 //
 // BLAKE3 cuts its input into chunks of 1024 bytes and joins them in a binary tree, in which the
 // left side of each node is the largest power of two of chunks that leaves something for the right

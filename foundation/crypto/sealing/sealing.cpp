@@ -140,7 +140,8 @@ SafeResult<SecretArray<32>> stretch_with_salt(std::string_view password, ByteVie
       OSSL_PARAM_construct_end()};
   const RefusalExpected refusal;  // of a salt below 8 bytes
   SecretArray<32> key;
-  if (!context || EVP_KDF_derive(context.get(), key.data(), key.size(), parameters) != 1) {
+  openssl_must(context != nullptr);
+  if (EVP_KDF_derive(context.get(), key.data(), key.size(), parameters) != 1) {
     return refused();
   }
   return key;
