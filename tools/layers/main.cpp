@@ -32,12 +32,19 @@ struct Library {
 constexpr struct {
   std::string_view header, target;
 } FOREIGN[] = {
-    {"openssl/", "OpenSSL::Crypto"}, {"blake3", "BLAKE3::blake3"},
-    {"sodium", "PkgConfig::sodium"}, {"lmdb.h", "PkgConfig::lmdb"},
-    {"tbb/", "TBB::tbb"},            {"oneapi/", "TBB::tbb"},
-    {"randomx.h", "randomx"},        {"nlohmann/", "nlohmann_json::nlohmann_json"},
-    {"boost/", "Boost::headers"},    {"gtest/", "tests only"},
-    {"gmock/", "tests only"},        {"benchmark/", "tests only"},
+    {"openssl/", "OpenSSL::Crypto"},
+    {"blake3", "BLAKE3::blake3"},
+    {"sodium", "PkgConfig::sodium"},
+    {"lmdb.h", "PkgConfig::lmdb"},
+    {"tbb/", "TBB::tbb"},
+    {"oneapi/", "TBB::tbb"},
+    {"unicode/", "PkgConfig::icu"},
+    {"randomx.h", "randomx"},
+    {"nlohmann/", "nlohmann_json::nlohmann_json"},
+    {"boost/", "Boost::headers"},
+    {"gtest/", "tests only"},
+    {"gmock/", "tests only"},
+    {"benchmark/", "tests only"},
 };
 
 std::vector<Library> read_layers(const fs::path& file) {
