@@ -18,8 +18,8 @@ struct Digest {
 
   constexpr bool operator==(const Digest&) const = default;
 
-  // 48 bytes: each element's number below the order, little-endian. Nothing else is read, so that no
-  // digest has a second encoding.
+  // 48 bytes: each element's number below the order, little-endian. Nothing else is read, so that
+  // no digest has a second encoding.
   FixedBytes<BYTES> to_bytes() const;
   static std::optional<Digest> from_bytes(std::span<const std::uint8_t, BYTES> bytes);
 };

@@ -14,7 +14,9 @@ struct Extension {
   std::array<Field, DEGREE> coordinates{};
 
   constexpr Extension() = default;
-  constexpr Extension(Field constant) { coordinates[0] = constant; }  // NOLINT: the field is part of it
+  constexpr Extension(Field constant) {
+    coordinates[0] = constant;
+  }  // NOLINT: the field is part of it
   constexpr explicit Extension(const std::array<Field, DEGREE>& all) : coordinates(all) {}
 
   constexpr bool operator==(const Extension&) const = default;

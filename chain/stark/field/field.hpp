@@ -6,8 +6,9 @@
 
 namespace korvane::stark {
 
-// An element of the prime field of order 2^31 − 2^24 + 1. It is held as its Montgomery word, the element
-// times 2^32 modulo the order, which is always below the order; so equal elements have equal words.
+// An element of the prime field of order 2^31 − 2^24 + 1. It is held as its Montgomery word, the
+// element times 2^32 modulo the order, which is always below the order; so equal elements have
+// equal words.
 class Field {
  public:
   static constexpr std::uint32_t ORDER = 0x7f000001;
@@ -68,8 +69,8 @@ class Field {
     const auto taken = static_cast<std::uint32_t>((std::uint64_t{factor} * ORDER) >> 32);
     return high >= taken ? high - taken : high + ORDER - taken;
   }
-  static constexpr std::uint32_t SQUARE_OF_R =
-      static_cast<std::uint32_t>((std::uint64_t{1} << 32) % ORDER * ((std::uint64_t{1} << 32) % ORDER) % ORDER);
+  static constexpr std::uint32_t SQUARE_OF_R = static_cast<std::uint32_t>(
+      (std::uint64_t{1} << 32) % ORDER * ((std::uint64_t{1} << 32) % ORDER) % ORDER);
 
   std::uint32_t word_ = 0;
 };

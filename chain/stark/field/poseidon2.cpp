@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "chain/stark/field/kernel_table.hpp"
+
 namespace korvane::stark {
 namespace {
 
@@ -74,13 +76,6 @@ constexpr RoundConstants generate() {
   return constants;
 }
 
-constexpr Field cube(Field x) { return x * x * x; }
-
-void full_round(HashState& state, const HashState& constants) {
-  for (std::size_t i = 0; i < HASH_WIDTH; ++i) state[i] = cube(state[i] + constants[i]);
-  mix_groups(state);
-}
-
 Digest digest_of(const HashState& state) {
   Digest digest;
   std::copy_n(state.begin(), Digest::ELEMENTS, digest.elements.begin());
@@ -91,15 +86,16 @@ Digest digest_of(const HashState& state) {
 
 constexpr RoundConstants ROUND_CONSTANTS = generate();
 
-void permute(HashState& state) {
-  mix_groups(state);
-  for (const HashState& constants : ROUND_CONSTANTS.first) full_round(state, constants);
-  for (const Field constant : ROUND_CONSTANTS.partial) {
-    state[0] = cube(state[0] + constant);
-    mix_sum(state);
+constexpr RoundWords ROUND_WORDS = [] {
+  RoundWords words{};
+  constexpr auto less_order = [](Field constant) { return constant.word() - Field::ORDER; };
+  for (std::size_t r = 0; r < RoundConstants::FULL_ROUNDS; ++r) {
+    std::ranges::transform(ROUND_CONSTANTS.first[r], words.first[r], less_order);
+    std::ranges::transform(ROUND_CONSTANTS.last[r], words.last[r], less_order);
   }
-  for (const HashState& constants : ROUND_CONSTANTS.last) full_round(state, constants);
-}
+  std::ranges::transform(ROUND_CONSTANTS.partial, words.partial, less_order);
+  return words;
+}();
 
 Digest sponge(std::span<const Field> elements) {
   HashState state{};

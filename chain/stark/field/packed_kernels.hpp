@@ -1,0 +1,746 @@
+#pragma once
+
+// The kernels, written once over packed types. A source for one instruction set defines these types
+// and includes this inside its anonymous namespace, after kernel_table.hpp:
+//
+//   V  words of 32 bits, V::LANES of them: load, store, load_some, store_some (the first `count`
+//   lanes;
+//      the others are read as 0 and not written), all(word); + - & ^ modulo 2^32; smaller(a, b);
+//      left<k>, right<k>, rotated<k>; exchange<h>(a, b): with the lanes numbered, swaps those lanes
+//      of a that have the bit h with those of b that lack it; keep_below(a, limit, out): writes the
+//      lanes below the limit one behind the other, and perhaps more behind them up to V::LANES
+//      words, returns their number; zeros(a): a mask of the lanes that are 0
+//   W  numbers of 64 bits, W::LANES of them: W::all(number); W::each(words): W::LANES words
+//   widened;
+//      W::word(address): one word in all lower halves, the upper ones are anything; store;
+//      + - ^ modulo 2^64; rotated<k>; to_upper, to_lower: moves one half into the other and leaves
+//      0; product, signed_product: of the lower halves; with_parity(a, b, c) = a ^ b ^ c;
+//      chosen(a, b, c) = a ^ (~b & c); folded(a): for a below 2^63 + 2·ORDER^2 a congruent number
+//      below 2^63 even(v), odd(v): the even or odd lanes of a V in the lower halves, the upper ones
+//      are anything; joined(e, o): the V that has these lanes in the upper halves; wide<i>(v): the
+//      i-th part of the lanes, widened
+//
+// All lanes of a V may be one, which gives the plain version.
+
+constexpr std::uint32_t ORDER = 0x7f000001;
+constexpr std::uint32_t ORDER_INVERSE = 0x81000001;  // modulo 2^32
+constexpr std::uint32_t WORD_OF_1 = 0x01fffffe;      // 2^32 modulo ORDER
+constexpr std::uint32_t SQUARE_OF_R =
+    static_cast<std::uint32_t>(std::uint64_t{WORD_OF_1} * WORD_OF_1 % ORDER);
+constexpr std::size_t L = V::LANES;
+constexpr std::size_t WIDTH = 24, RATE = 12;
+
+std::size_t least(std::size_t a, std::size_t b) { return a < b ? a : b; }
+
+// ---- arithmetic
+
+// From between −ORDER and ORDER, and from below 2·ORDER, to below ORDER.
+inline V lifted(V a) { return smaller(a, a + V::all(ORDER)); }
+inline V lowered(V a) { return smaller(a, a - V::all(ORDER)); }
+
+inline V add(V a, V b) { return lowered(a + b); }
+inline V subtract(V a, V b) { return lifted(a - b); }
+
+// The upper halves become number / 2^32 modulo ORDER, between −ORDER and ORDER; the lower halves 0.
+// For numbers between −ORDER^2 and ORDER^2.
+inline W reduced(W number) {
+  const W factor = product(number, W::all(ORDER_INVERSE));
+  return number - signed_product(factor, W::all(ORDER));
+}
+
+// Factors may lie between −ORDER and ORDER.
+inline V multiply(V a, V b) {
+  return lifted(
+      joined(reduced(signed_product(even(a), even(b))), reduced(signed_product(odd(a), odd(b)))));
+}
+
+inline W cube_half(W a) {
+  return reduced(signed_product(to_lower(reduced(signed_product(a, a))), a));
+}
+inline V cube(V a) { return lifted(joined(cube_half(even(a)), cube_half(odd(a)))); }
+
+inline V canonical(V a) { return multiply(a, V::all(1)); }
+
+// The same for one number below 2^63; the result is below ORDER.
+std::uint32_t reduce_word(std::uint64_t number) {
+  const std::uint32_t factor = static_cast<std::uint32_t>(number) * ORDER_INVERSE;
+  const std::uint32_t high = static_cast<std::uint32_t>(number >> 32);
+  const std::uint32_t taken = static_cast<std::uint32_t>((std::uint64_t{factor} * ORDER) >> 32);
+  const std::uint32_t difference = high >= taken ? high - taken : high + ORDER - taken;
+  return difference >= ORDER ? difference - ORDER : difference;
+}
+std::uint32_t multiply_word(std::uint32_t a, std::uint32_t b) {
+  return reduce_word(std::uint64_t{a} * b);
+}
+
+// ---- rows and columns
+
+template <std::size_t H>
+inline void exchange_all(V* v) {
+  if constexpr (H > 0) {
+#pragma GCC unroll 16
+    for (std::size_t i = 0; i < L; ++i) {
+      if ((i & H) == 0) exchange<H>(v[i], v[i + H]);
+    }
+    exchange_all<H / 2>(v);
+  }
+}
+
+// L vectors of L lanes: rows become columns.
+inline void transpose(V* v) { exchange_all<L / 2>(v); }
+
+// The first `columns` of up to L rows, one vector for each column. `out` has room for a multiple of
+// L.
+inline void load_columns(const std::uint32_t* from, std::size_t stride, std::size_t rows,
+                         std::size_t columns, V* out) {
+  for (std::size_t done = 0; done < columns; done += L, out += L) {
+    for (std::size_t r = 0; r < L; ++r) {
+      out[r] =
+          r < rows ? V::load_some(from + r * stride + done, least(L, columns - done)) : V::all(0);
+    }
+    transpose(out);
+  }
+}
+
+// The reverse; it changes `in`, which has a multiple of L vectors.
+inline void store_columns(V* in, std::size_t rows, std::size_t columns, std::uint32_t* to,
+                          std::size_t stride) {
+  for (std::size_t done = 0; done < columns; done += L, in += L) {
+    transpose(in);
+    for (std::size_t r = 0; r < rows; ++r) {
+      in[r].store_some(to + r * stride + done, least(L, columns - done));
+    }
+  }
+}
+
+// ---- the field's hash, one state in each lane
+
+constexpr std::size_t STATE_VECTORS = (WIDTH + L - 1) / L * L;
+
+inline void mix_groups(V* s) {
+  V sums[4];
+#pragma GCC unroll 6
+  for (std::size_t g = 0; g < WIDTH; g += 4) {
+    const V a = s[g], b = s[g + 1], c = s[g + 2], d = s[g + 3];
+    const V ab = add(a, b), cd = add(c, d), all = add(ab, cd);
+    const V all_b = add(all, b), all_d = add(all, d);
+    s[g] = add(all_b, ab);
+    s[g + 1] = add(all_b, add(c, c));
+    s[g + 2] = add(all_d, cd);
+    s[g + 3] = add(all_d, add(a, a));
+#pragma GCC unroll 4
+    for (std::size_t i = 0; i < 4; ++i) sums[i] = g == 0 ? s[i] : add(sums[i], s[g + i]);
+  }
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDTH; ++i) s[i] = add(s[i], sums[i % 4]);
+}
+
+// sum ± a / 2^K. The division leaves the upper bits, less the lower ones times ORDER / 2^K; for
+// these, ORDER − 1 is 127 · 2^24.
+template <unsigned K>
+inline V lower_part(V a) {
+  const V low = left<32 - K>(a);
+  return right<1>(low) - right<8>(low);
+}
+template <unsigned K>
+inline V plus_part(V sum, V a) {
+  return add(subtract(sum, lower_part<K>(a)), right<K>(a));
+}
+template <unsigned K>
+inline V minus_part(V sum, V a) {
+  return subtract(add(sum, lower_part<K>(a)), right<K>(a));
+}
+
+inline void mix_sum(V* s) {
+  V part[4] = {s[1], s[2], s[3], s[4]};
+#pragma GCC unroll 24
+  for (std::size_t i = 5; i < WIDTH; ++i) part[i % 4] = add(part[i % 4], s[i]);
+  const V others = add(add(part[0], part[1]), add(part[2], part[3]));
+  const V sum = add(others, s[0]);
+  s[0] = subtract(others, s[0]);
+  s[1] = add(sum, s[1]);
+  s[2] = add(sum, add(s[2], s[2]));
+  s[3] = plus_part<1>(sum, s[3]);
+  s[4] = add(add(sum, s[4]), add(s[4], s[4]));
+  const V twice_5 = add(s[5], s[5]);
+  s[5] = add(sum, add(twice_5, twice_5));
+  s[6] = minus_part<1>(sum, s[6]);
+  s[7] = subtract(subtract(sum, s[7]), add(s[7], s[7]));
+  const V twice_8 = add(s[8], s[8]);
+  s[8] = subtract(sum, add(twice_8, twice_8));
+  s[9] = plus_part<8>(sum, s[9]);
+  s[10] = plus_part<2>(sum, s[10]);
+  s[11] = plus_part<3>(sum, s[11]);
+  s[12] = plus_part<4>(sum, s[12]);
+  s[13] = plus_part<5>(sum, s[13]);
+  s[14] = plus_part<6>(sum, s[14]);
+  s[15] = plus_part<24>(sum, s[15]);
+  s[16] = minus_part<8>(sum, s[16]);
+  s[17] = minus_part<3>(sum, s[17]);
+  s[18] = minus_part<4>(sum, s[18]);
+  s[19] = minus_part<5>(sum, s[19]);
+  s[20] = minus_part<6>(sum, s[20]);
+  s[21] = minus_part<7>(sum, s[21]);
+  s[22] = minus_part<9>(sum, s[22]);
+  s[23] = minus_part<24>(sum, s[23]);
+}
+
+inline void full_round(V* s, const std::uint32_t* constants) {
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDTH; ++i) s[i] = cube(s[i] + V::all(constants[i]));
+  mix_groups(s);
+}
+
+__attribute__((noinline)) void permute_lanes(V* state) {
+  V s[WIDTH];
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDTH; ++i) s[i] = state[i];
+  mix_groups(s);
+#pragma GCC unroll 1
+  for (std::size_t r = 0; r < 4; ++r) full_round(s, ROUND_WORDS.first[r]);
+#pragma GCC unroll 1
+  for (std::size_t r = 0; r < 23; ++r) {
+    s[0] = cube(s[0] + V::all(ROUND_WORDS.partial[r]));
+    mix_sum(s);
+  }
+#pragma GCC unroll 1
+  for (std::size_t r = 0; r < 4; ++r) full_round(s, ROUND_WORDS.last[r]);
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDTH; ++i) state[i] = s[i];
+}
+
+void permute_all(std::uint32_t* states, std::size_t count) {
+  for (std::size_t done = 0; done < count; done += L, states += L * WIDTH) {
+    const std::size_t rows = least(L, count - done);
+    V s[STATE_VECTORS];
+    load_columns(states, WIDTH, rows, WIDTH, s);
+    permute_lanes(s);
+    store_columns(s, rows, WIDTH, states, WIDTH);
+  }
+}
+
+void compress_pairs(const std::uint32_t* children, std::size_t count, std::uint32_t* parents) {
+  for (std::size_t done = 0; done < count; done += L) {
+    const std::size_t rows = least(L, count - done);
+    V s[STATE_VECTORS];
+    load_columns(children + done * WIDTH, WIDTH, rows, WIDTH, s);
+    permute_lanes(s);
+    store_columns(s, rows, RATE, parents + done * RATE, RATE);
+  }
+}
+
+void hash_rows(const std::uint32_t* rows, std::size_t stride, std::size_t elements,
+               std::size_t count, std::uint32_t* digests) {
+  for (std::size_t done = 0; done < count; done += L) {
+    const std::size_t batch = least(L, count - done);
+    V s[STATE_VECTORS];
+    for (V& v : s) v = V::all(0);
+    for (std::size_t c = 0; c < elements; c += RATE) {
+      const std::size_t taken = least(RATE, elements - c);
+      V block[(RATE + L - 1) / L * L];
+      load_columns(rows + done * stride + c, stride, batch, taken, block);
+      for (std::size_t i = 0; i < taken; ++i) s[i] = block[i];
+      permute_lanes(s);
+    }
+    store_columns(s, batch, RATE, digests + done * RATE, RATE);
+  }
+}
+
+std::uint32_t search_work(const std::uint32_t* state, std::size_t position, unsigned bits,
+                          std::uint32_t first, std::uint32_t count) {
+  std::uint32_t words[L];
+  for (std::size_t i = 0; i < L; ++i) {
+    words[i] =
+        multiply_word(static_cast<std::uint32_t>((std::uint64_t{first} + i) % ORDER), SQUARE_OF_R);
+  }
+  V candidate = V::load(words);
+  const V step = V::all(multiply_word(L, SQUARE_OF_R));
+  const V mask = V::all((std::uint32_t{1} << bits) - 1);
+  for (std::uint32_t done = 0; done < count; done += L) {
+    V s[WIDTH];
+    for (std::size_t i = 0; i < WIDTH; ++i) s[i] = V::all(state[i]);
+    s[position] = candidate;
+    permute_lanes(s);
+    if (const unsigned found = zeros(canonical(s[RATE - 1]) & mask)) {
+      const std::uint32_t index = done + static_cast<std::uint32_t>(__builtin_ctz(found));
+      return first + (index < count ? index : count);
+    }
+    if (count - done <= L) break;
+    candidate = add(candidate, step);
+  }
+  return first + count;
+}
+
+// ---- SHAKE256, one message in each lane
+
+constexpr std::uint64_t KECCAK_ROUNDS[24] = {
+    0x0000000000000001, 0x0000000000008082, 0x800000000000808a, 0x8000000080008000,
+    0x000000000000808b, 0x0000000080000001, 0x8000000080008081, 0x8000000000008009,
+    0x000000000000008a, 0x0000000000000088, 0x0000000080008009, 0x000000008000000a,
+    0x000000008000808b, 0x800000000000008b, 0x8000000000008089, 0x8000000000008003,
+    0x8000000000008002, 0x8000000000000080, 0x000000000000800a, 0x800000008000000a,
+    0x8000000080008081, 0x8000000000008080, 0x0000000080000001, 0x8000000080008008};
+
+__attribute__((noinline)) void keccak(W* state) {
+  W s[25];
+#pragma GCC unroll 25
+  for (std::size_t i = 0; i < 25; ++i) s[i] = state[i];
+#pragma GCC unroll 1
+  for (const std::uint64_t constant : KECCAK_ROUNDS) {
+    W parity[5], turned[5], moved[25];
+#pragma GCC unroll 5
+    for (std::size_t x = 0; x < 5; ++x) {
+      parity[x] = with_parity(with_parity(s[x], s[x + 5], s[x + 10]), s[x + 15], s[x + 20]);
+      turned[x] = rotated<1>(parity[x]);
+    }
+    moved[0] = rotated<0>(with_parity(s[0], parity[4], turned[1]));
+    moved[1] = rotated<44>(with_parity(s[6], parity[0], turned[2]));
+    moved[2] = rotated<43>(with_parity(s[12], parity[1], turned[3]));
+    moved[3] = rotated<21>(with_parity(s[18], parity[2], turned[4]));
+    moved[4] = rotated<14>(with_parity(s[24], parity[3], turned[0]));
+    moved[5] = rotated<28>(with_parity(s[3], parity[2], turned[4]));
+    moved[6] = rotated<20>(with_parity(s[9], parity[3], turned[0]));
+    moved[7] = rotated<3>(with_parity(s[10], parity[4], turned[1]));
+    moved[8] = rotated<45>(with_parity(s[16], parity[0], turned[2]));
+    moved[9] = rotated<61>(with_parity(s[22], parity[1], turned[3]));
+    moved[10] = rotated<1>(with_parity(s[1], parity[0], turned[2]));
+    moved[11] = rotated<6>(with_parity(s[7], parity[1], turned[3]));
+    moved[12] = rotated<25>(with_parity(s[13], parity[2], turned[4]));
+    moved[13] = rotated<8>(with_parity(s[19], parity[3], turned[0]));
+    moved[14] = rotated<18>(with_parity(s[20], parity[4], turned[1]));
+    moved[15] = rotated<27>(with_parity(s[4], parity[3], turned[0]));
+    moved[16] = rotated<36>(with_parity(s[5], parity[4], turned[1]));
+    moved[17] = rotated<10>(with_parity(s[11], parity[0], turned[2]));
+    moved[18] = rotated<15>(with_parity(s[17], parity[1], turned[3]));
+    moved[19] = rotated<56>(with_parity(s[23], parity[2], turned[4]));
+    moved[20] = rotated<62>(with_parity(s[2], parity[1], turned[3]));
+    moved[21] = rotated<55>(with_parity(s[8], parity[2], turned[4]));
+    moved[22] = rotated<39>(with_parity(s[14], parity[3], turned[0]));
+    moved[23] = rotated<41>(with_parity(s[15], parity[4], turned[1]));
+    moved[24] = rotated<2>(with_parity(s[21], parity[0], turned[2]));
+#pragma GCC unroll 5
+    for (std::size_t y = 0; y < 25; y += 5) {
+#pragma GCC unroll 5
+      for (std::size_t x = 0; x < 5; ++x) {
+        s[y + x] = chosen(moved[y + x], moved[y + (x + 1) % 5], moved[y + (x + 2) % 5]);
+      }
+    }
+    s[0] = s[0] ^ W::all(constant);
+  }
+#pragma GCC unroll 25
+  for (std::size_t i = 0; i < 25; ++i) state[i] = s[i];
+}
+
+// Messages of words of 32 bits, as many as a V has lanes. A W holds fewer, so there may be two
+// states.
+class Sponges {
+ public:
+  Sponges() {
+    for (auto& state : states_) {
+      for (W& lane : state) lane = W::all(0);
+    }
+  }
+
+  void absorb(V words) {
+    add_word(0, wide<0>(words));
+    if constexpr (STATES == 2) add_word(1, wide<1>(words));
+    if (++place_ == BLOCK) permute();
+  }
+
+  void finish() {
+    for (auto& state : states_) {
+      state[place_ / 2] = state[place_ / 2] ^ W::all(std::uint64_t{0x1f} << (place_ % 2 * 32));
+      state[16] = state[16] ^ W::all(std::uint64_t{0x80} << 56);
+    }
+    permute();
+  }
+
+  void permute() {
+    for (auto& state : states_) keccak(state);
+    place_ = 0;
+  }
+
+  // Word i of the block of message m is out[i / 2 * 2 * L + 2 * m + i % 2].
+  static constexpr std::size_t BLOCK = 34;
+  void read(std::uint32_t* out) const {
+    for (std::size_t i = 0; i < BLOCK / 2; ++i) {
+      for (std::size_t s = 0; s < STATES; ++s)
+        states_[s][i].store(out + i * 2 * L + s * 2 * W::LANES);
+    }
+  }
+
+ private:
+  static constexpr std::size_t STATES = L / W::LANES;
+
+  void add_word(std::size_t s, W word) {
+    W& lane = states_[s][place_ / 2];
+    lane = lane ^ (place_ % 2 == 0 ? word : to_upper(word));
+  }
+
+  W states_[STATES][25];
+  std::size_t place_ = 0;  // of the next word in the block
+};
+
+void hash_rows_shake(const std::uint8_t* header, std::size_t header_bytes,
+                     const std::uint32_t* rows, std::size_t stride, std::size_t elements,
+                     std::size_t count, std::uint32_t* digests) {
+  constexpr std::size_t MOST_WORDS = 64;
+  for (std::size_t done = 0; done < count; done += L) {
+    const std::size_t batch = least(L, count - done);
+    Sponges sponges;
+    for (std::size_t i = 0; i < header_bytes; i += 4) {
+      std::uint32_t word;
+      __builtin_memcpy(&word, header + i, 4);
+      sponges.absorb(V::all(word));
+    }
+    for (std::size_t c = 0; c < elements; c += L) {
+      const std::size_t taken = least(L, elements - c);
+      V block[L];
+      for (std::size_t r = 0; r < L; ++r) {
+        block[r] =
+            r < batch ? canonical(V::load_some(rows + (done + r) * stride + c, taken)) : V::all(0);
+      }
+      transpose(block);
+      for (std::size_t i = 0; i < taken; ++i) sponges.absorb(block[i]);
+    }
+    sponges.absorb(V::all(static_cast<std::uint32_t>(elements)));
+    sponges.absorb(V::all(static_cast<std::uint32_t>(std::uint64_t{elements} >> 32)));
+    sponges.finish();
+
+    std::uint32_t block[Sponges::BLOCK * L];
+    std::size_t found[L] = {};
+    for (std::size_t used = 0; used < MOST_WORDS; used += Sponges::BLOCK) {
+      if (used > 0) sponges.permute();
+      sponges.read(block);
+      std::size_t fewest = RATE;
+      for (std::size_t r = 0; r < batch; ++r) {
+        const std::size_t end = least(Sponges::BLOCK, MOST_WORDS - used);
+        std::uint32_t* digest = digests + (done + r) * RATE;
+        for (std::size_t i = 0; i < end && found[r] < RATE; ++i) {
+          const std::uint32_t number = block[i / 2 * 2 * L + 2 * r + i % 2] >> 1;
+          if (number < ORDER) digest[found[r]++] = multiply_word(number, SQUARE_OF_R);
+        }
+        fewest = least(fewest, found[r]);
+      }
+      if (fewest == RATE) break;
+    }
+    for (std::size_t r = 0; r < batch; ++r) {
+      while (found[r] < RATE) digests[(done + r) * RATE + found[r]++] = 0;
+    }
+  }
+}
+
+// ---- transforms
+
+// Where a pass reads or writes 16 columns: in the working memory, or in the caller's matrix, which
+// may have fewer of them.
+struct Panel {
+  std::uint32_t* first;
+  V load(std::size_t row, std::size_t column) const {
+    return V::load(first + row * PANEL_COLUMNS + column);
+  }
+  void store(std::size_t row, std::size_t column, V v) const {
+    v.store(first + row * PANEL_COLUMNS + column);
+  }
+};
+template <class Word>
+struct Outside {
+  Word* first;
+  std::size_t stride, columns;
+  V load(std::size_t row, std::size_t column) const {
+    if (column >= columns) return V::all(0);
+    return V::load_some(first + row * stride + column, least(L, columns - column));
+  }
+  void store(std::size_t row, std::size_t column, V v) const {
+    if (column < columns) v.store_some(first + row * stride + column, least(L, columns - column));
+  }
+};
+
+// One step towards the values: a polynomial modulo X^2m − z² becomes those modulo X^m − z and X^m +
+// z.
+inline void split(V& a, V& b, V z) {
+  const V product = multiply(b, z);
+  b = subtract(a, product);
+  a = add(a, product);
+}
+// And back, with the inverse of z, up to a factor 2.
+inline void unite(V& a, V& b, V z) {
+  const V difference = a - b;
+  a = add(a, b);
+  b = multiply(difference, z);
+}
+
+// Two steps at once over the `size` rows behind `row`, which are block `block` in the order of
+// `roots`.
+template <class From, class To>
+inline void split_twice(From from, To to, std::size_t row, std::size_t size, std::size_t block,
+                        const std::uint32_t* roots) {
+  const V z = V::all(roots[block]), low = V::all(roots[2 * block]),
+          high = V::all(roots[2 * block + 1]);
+  const std::size_t m = size / 4;
+  for (std::size_t i = row; i < row + m; ++i) {
+    for (std::size_t c = 0; c < PANEL_COLUMNS; c += L) {
+      V v[4] = {from.load(i, c), from.load(i + m, c), from.load(i + 2 * m, c),
+                from.load(i + 3 * m, c)};
+      split(v[0], v[2], z);
+      split(v[1], v[3], z);
+      split(v[0], v[1], low);
+      split(v[2], v[3], high);
+      for (std::size_t j = 0; j < 4; ++j) to.store(i + j * m, c, v[j]);
+    }
+  }
+}
+template <class From, class To>
+inline void unite_twice(From from, To to, std::size_t row, std::size_t size, std::size_t block,
+                        const std::uint32_t* roots) {
+  const V z = V::all(roots[block]), low = V::all(roots[2 * block]),
+          high = V::all(roots[2 * block + 1]);
+  const std::size_t m = size / 4;
+  for (std::size_t i = row; i < row + m; ++i) {
+    for (std::size_t c = 0; c < PANEL_COLUMNS; c += L) {
+      V v[4] = {from.load(i, c), from.load(i + m, c), from.load(i + 2 * m, c),
+                from.load(i + 3 * m, c)};
+      unite(v[0], v[1], low);
+      unite(v[2], v[3], high);
+      unite(v[0], v[2], z);
+      unite(v[1], v[3], z);
+      for (std::size_t j = 0; j < 4; ++j) to.store(i + j * m, c, v[j]);
+    }
+  }
+}
+
+// Blocks of this many rows of the working memory lie in the nearest cache.
+constexpr std::size_t NEAR_ROWS = 256;
+
+// All steps of one block, whose size is a power of 4. Large ones go part by part.
+template <class To>
+void split_block(Panel panel, To to, std::size_t row, std::size_t size, std::size_t block,
+                 const std::uint32_t* roots) {
+  if (size > NEAR_ROWS) {
+    split_twice(panel, panel, row, size, block, roots);
+    for (std::size_t i = 0; i < 4; ++i) {
+      split_block(panel, to, row + i * (size / 4), size / 4, 4 * block + i, roots);
+    }
+    return;
+  }
+  std::size_t blocks = 1;
+  for (std::size_t part = size; part > 4; part /= 4, blocks *= 4) {
+    for (std::size_t i = 0; i < blocks; ++i) {
+      split_twice(panel, panel, row + i * part, part, block * blocks + i, roots);
+    }
+  }
+  for (std::size_t i = 0; i < blocks; ++i) {
+    split_twice(panel, to, row + i * 4, 4, block * blocks + i, roots);
+  }
+}
+template <class From>
+void unite_block(From from, Panel panel, std::size_t row, std::size_t size, std::size_t block,
+                 const std::uint32_t* roots) {
+  if (size > NEAR_ROWS) {
+    for (std::size_t i = 0; i < 4; ++i) {
+      unite_block(from, panel, row + i * (size / 4), size / 4, 4 * block + i, roots);
+    }
+    unite_twice(panel, panel, row, size, block, roots);
+    return;
+  }
+  std::size_t blocks = size / 4;
+  for (std::size_t i = 0; i < blocks; ++i) {
+    unite_twice(from, panel, row + i * 4, 4, block * blocks + i, roots);
+  }
+  for (std::size_t part = 16; part <= size; part *= 4) {
+    blocks /= 4;
+    for (std::size_t i = 0; i < blocks; ++i) {
+      unite_twice(panel, panel, row + i * part, part, block * blocks + i, roots);
+    }
+  }
+}
+
+void evaluate_coset(const std::uint32_t* roots, const std::uint32_t* coefficients,
+                    std::size_t coefficients_stride, std::size_t columns, unsigned log_size,
+                    std::uint32_t* panel_words, std::uint32_t* values, std::size_t values_stride) {
+  const std::size_t size = std::size_t{1} << log_size;
+  const Panel panel{panel_words};
+  for (std::size_t c = 0; c < columns; c += PANEL_COLUMNS) {
+    const std::size_t group = least(PANEL_COLUMNS, columns - c);
+    const Outside<const std::uint32_t> from{coefficients + c, coefficients_stride, group};
+    const Outside<std::uint32_t> to{values + c, values_stride, group};
+    // The first step brings the columns into the working memory. It takes one power of 2 if the
+    // others then make a power of 4.
+    if (log_size % 2 == 0) {
+      if (size == 4) {
+        split_twice(from, to, 0, size, 1, roots);
+        continue;
+      }
+      split_twice(from, panel, 0, size, 1, roots);
+      for (std::size_t i = 0; i < 4; ++i)
+        split_block(panel, to, i * (size / 4), size / 4, 4 + i, roots);
+    } else {
+      const V z = V::all(roots[1]);
+      for (std::size_t i = 0; i < size / 2; ++i) {
+        for (std::size_t k = 0; k < PANEL_COLUMNS; k += L) {
+          V a = from.load(i, k), b = from.load(i + size / 2, k);
+          split(a, b, z);
+          if (size == 2) {
+            to.store(i, k, a);
+            to.store(i + size / 2, k, b);
+          } else {
+            panel.store(i, k, a);
+            panel.store(i + size / 2, k, b);
+          }
+        }
+      }
+      if (size == 2) continue;
+      for (std::size_t i = 0; i < 2; ++i)
+        split_block(panel, to, i * (size / 2), size / 2, 2 + i, roots);
+    }
+  }
+}
+
+void interpolate_coset(const std::uint32_t* roots, std::uint32_t scale, const std::uint32_t* values,
+                       std::size_t values_stride, std::size_t columns, unsigned log_size,
+                       std::uint32_t* panel_words, std::uint32_t* coefficients,
+                       std::size_t coefficients_stride) {
+  const std::size_t size = std::size_t{1} << log_size;
+  const Panel panel{panel_words};
+  const V factor = V::all(scale);
+  for (std::size_t c = 0; c < columns; c += PANEL_COLUMNS) {
+    const std::size_t group = least(PANEL_COLUMNS, columns - c);
+    const Outside<const std::uint32_t> from{values + c, values_stride, group};
+    const Outside<std::uint32_t> to{coefficients + c, coefficients_stride, group};
+    std::size_t parts = 0;  // that are left to unite
+    if (log_size % 2 == 0) {
+      unite_block(from, panel, 0, size, 1, roots);
+    } else {
+      parts = 2;
+      if (size > 2) {
+        for (std::size_t i = 0; i < 2; ++i)
+          unite_block(from, panel, i * (size / 2), size / 2, 2 + i, roots);
+      }
+    }
+    const V z = V::all(roots[1]);
+    const std::size_t half = size / 2;
+    for (std::size_t i = 0; i < half; ++i) {
+      for (std::size_t k = 0; k < PANEL_COLUMNS; k += L) {
+        V a = size > 2 ? panel.load(i, k) : from.load(i, k);
+        V b = size > 2 ? panel.load(i + half, k) : from.load(i + half, k);
+        if (parts == 2) unite(a, b, z);
+        to.store(i, k, multiply(a, factor));
+        to.store(i + half, k, multiply(b, factor));
+      }
+    }
+  }
+}
+
+// ---- sums
+
+constexpr std::size_t COORDINATES = 8;
+constexpr std::size_t PARTS = COORDINATES / W::LANES;
+
+// S sums at once, which share what is loaded of the weights.
+template <std::size_t S>
+void weighted_block(const std::uint32_t* elements, std::size_t term_step, std::size_t sum_step,
+                    std::size_t terms, const std::uint32_t* weights, std::uint32_t* out) {
+  W sums[S][PARTS];
+  for (auto& sum : sums) {
+    for (W& part : sum) part = W::all(0);
+  }
+  const auto add_term = [&](std::size_t t) __attribute__((always_inline)) {
+#pragma GCC unroll 8
+    for (std::size_t p = 0; p < PARTS; ++p) {
+      const W weight = W::each(weights + t * COORDINATES + p * W::LANES);
+#pragma GCC unroll 8
+      for (std::size_t s = 0; s < S; ++s) {
+        sums[s][p] = sums[s][p] + product(W::word(elements + t * term_step + s * sum_step), weight);
+      }
+    }
+  };
+  std::size_t t = 0;
+  for (; t + 2 <= terms; t += 2) {
+    add_term(t);
+    add_term(t + 1);
+#pragma GCC unroll 8
+    for (std::size_t s = 0; s < S; ++s) {
+#pragma GCC unroll 8
+      for (std::size_t p = 0; p < PARTS; ++p) sums[s][p] = folded(sums[s][p]);
+    }
+  }
+  if (t < terms) add_term(t);
+  for (std::size_t s = 0; s < S; ++s) {
+    for (std::size_t p = 0; p < PARTS; ++p) {
+      std::uint64_t numbers[W::LANES];
+      folded(sums[s][p]).store(numbers);
+      for (std::size_t i = 0; i < W::LANES; ++i) {
+        out[s * COORDINATES + p * W::LANES + i] = reduce_word(numbers[i]);
+      }
+    }
+  }
+}
+
+void weighted_sums(const std::uint32_t* elements, std::size_t term_step, std::size_t sum_step,
+                   std::size_t terms, std::size_t sums, const std::uint32_t* weights,
+                   std::uint32_t* out) {
+  std::size_t s = 0;
+  for (; s + 4 <= sums; s += 4) {
+    weighted_block<4>(elements + s * sum_step, term_step, sum_step, terms, weights,
+                      out + s * COORDINATES);
+  }
+  for (; s < sums; ++s) {
+    weighted_block<1>(elements + s * sum_step, term_step, sum_step, terms, weights,
+                      out + s * COORDINATES);
+  }
+}
+
+// ---- random elements, one block of the cipher in each lane
+
+inline void quarter_round(V& a, V& b, V& c, V& d) {
+  a = a + b, d = rotated<16>(d ^ a);
+  c = c + d, b = rotated<12>(b ^ c);
+  a = a + b, d = rotated<8>(d ^ a);
+  c = c + d, b = rotated<7>(b ^ c);
+}
+
+std::size_t random_elements(const std::uint32_t* key, std::uint64_t first_block, std::size_t blocks,
+                            std::uint32_t* out) {
+  constexpr std::size_t WORDS = 16;
+  constexpr std::uint32_t NAME[4] = {0x61707865, 0x3320646e, 0x79622d32, 0x6b206574};
+  std::uint32_t* const start = out;
+  for (std::size_t done = 0; done < blocks; done += L) {
+    std::uint32_t low[L], high[L];
+    for (std::size_t i = 0; i < L; ++i) {
+      const std::uint64_t block = first_block + done + i;
+      low[i] = static_cast<std::uint32_t>(block);
+      high[i] = static_cast<std::uint32_t>(block >> 32);
+    }
+    V x[WORDS];
+    const auto input = [&](std::size_t i) {
+      if (i < 4) return V::all(NAME[i]);
+      if (i < 12) return V::all(key[i - 4]);
+      return i == 12 ? V::load(low) : i == 13 ? V::load(high) : V::all(0);
+    };
+#pragma GCC unroll 16
+    for (std::size_t i = 0; i < WORDS; ++i) x[i] = input(i);
+#pragma GCC unroll 1
+    for (int round = 0; round < 12; round += 2) {
+#pragma GCC unroll 4
+      for (std::size_t i = 0; i < 4; ++i) quarter_round(x[i], x[4 + i], x[8 + i], x[12 + i]);
+#pragma GCC unroll 4
+      for (std::size_t i = 0; i < 4; ++i) {
+        quarter_round(x[i], x[4 + (i + 1) % 4], x[8 + (i + 2) % 4], x[12 + (i + 3) % 4]);
+      }
+    }
+#pragma GCC unroll 16
+    for (std::size_t i = 0; i < WORDS; ++i) x[i] = x[i] + input(i);
+    for (std::size_t i = 0; i < WORDS; i += L) transpose(x + i);
+    for (std::size_t b = 0; b < L; ++b) {
+      for (std::size_t i = 0; i < WORDS; i += L) out += keep_below(right<1>(x[i + b]), ORDER, out);
+    }
+  }
+  return static_cast<std::size_t>(out - start);
+}
+
+// One state at a time, as the transcript needs it.
+void permute(std::uint32_t* state) { permute_all(state, 1); }
+
+constexpr KernelTable TABLE = {permute,        permute_all,    hash_rows,      hash_rows_shake,
+                               compress_pairs, search_work,    evaluate_coset, interpolate_coset,
+                               weighted_sums,  random_elements};
