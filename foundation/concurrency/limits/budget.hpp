@@ -1,0 +1,93 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+
+namespace korvane {
+
+struct BudgetError {
+  enum class Kind : std::uint8_t {
+    exceeded,     // a limit refuses the amount
+    overflow,     // the sum does not fit 64 bits
+    unavailable,  // the account was left in the middle of a change
+  };
+
+  Kind kind = Kind::exceeded;
+  std::uint64_t maximum = 0;  // of the budget
+  std::uint64_t used = 0;     // before the refused attempt
+
+  bool operator==(const BudgetError&) const = default;
+};
+
+template <class T = void>
+using BudgetResult = std::expected<T, BudgetError>;
+
+// What may be held in memory at the same time, in bytes or other units. Whoever holds data from
+// outside reserves first and allocates then. Copies share one account. A refusal changes nothing.
+class Budget {
+ public:
+  class Reservation;
+  class HandshakeReservation;
+
+  static constexpr std::uint64_t HANDSHAKE_BYTES = 262144;
+  static constexpr std::uint64_t MOST_HANDSHAKES = 16;
+
+  explicit Budget(std::uint64_t maximum);
+
+  BudgetResult<Reservation> reserve(std::uint64_t amount) const;
+  // For a connection whose peer is not known yet. Few of these fit at a time, however much is free.
+  BudgetResult<HandshakeReservation> handshake() const;
+
+  std::uint64_t maximum() const;
+  BudgetResult<std::uint64_t> available() const;
+  BudgetResult<std::uint64_t> reservation_peak() const;  // the most that was ever reserved
+
+  // Whether both are handles of one account.
+  bool operator==(const Budget&) const = default;
+
+ private:
+  struct Account;
+  std::shared_ptr<Account> account_;
+};
+
+// Owns its amount until it is destroyed. An empty one, made by default or moved from, holds
+// nothing.
+class Budget::Reservation {
+ public:
+  Reservation() = default;
+  Reservation(Reservation&& other) noexcept;
+  Reservation& operator=(Reservation&& other) noexcept;
+  ~Reservation();
+
+  std::uint64_t amount() const { return amount_; }
+  bool belongs_to(const Budget& budget) const { return account_ == budget.account_; }
+  // Gives back what lies above `amount`. More than it holds is refused as exceeded.
+  BudgetResult<> shrink_to(std::uint64_t amount);
+
+ private:
+  friend class Budget;
+  Reservation(std::shared_ptr<Account> account, std::uint64_t amount);
+
+  std::shared_ptr<Account> account_;
+  std::uint64_t amount_ = 0;
+};
+
+// Stands for HANDSHAKE_BYTES.
+class Budget::HandshakeReservation {
+ public:
+  HandshakeReservation(HandshakeReservation&&) noexcept = default;
+  HandshakeReservation& operator=(HandshakeReservation&& other) noexcept;
+  ~HandshakeReservation();
+
+  // The peer is known: the bytes stay reserved, the place for a handshake is free again.
+  Reservation established() &&;
+
+ private:
+  friend class Budget;
+  explicit HandshakeReservation(std::shared_ptr<Account> account);
+
+  std::shared_ptr<Account> account_;
+};
+
+}  // namespace korvane

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+
+namespace korvane {
+
+// A flag that is set once. Copies share it. A child is cancelled with its parent, not the reverse.
+class Cancellation {
+ public:
+  Cancellation();
+
+  void cancel() const;
+  bool cancelled() const;
+  Cancellation child() const;
+
+  // Whether both are the same flag.
+  bool operator==(const Cancellation&) const = default;
+
+ private:
+  struct Flag;
+  explicit Cancellation(std::shared_ptr<Flag> flag);
+
+  std::shared_ptr<Flag> flag_;
+};
+
+}  // namespace korvane

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <chrono>
+
+namespace korvane {
+
+using Instant = std::chrono::steady_clock::time_point;  // of the clock that only runs forward
+
+// The time between two instants, or none if `to` is the earlier one.
+constexpr std::chrono::nanoseconds elapsed(Instant from, Instant to) {
+  return to > from ? to - from : std::chrono::nanoseconds(0);
+}
+
+// Stops at the last instant there is. `limit` may be as long as it likes.
+constexpr Instant saturating_add(Instant start, std::chrono::nanoseconds limit) {
+  return limit > Instant::max() - start ? Instant::max() : start + limit;
+}
+
+}  // namespace korvane
