@@ -1,0 +1,193 @@
+#include "foundation/values/json/json.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+namespace korvane {
+
+namespace {
+
+constexpr std::size_t MOST_DEPTH = 128;
+
+// Builds the tree from the parser's events. An event that returns false ends the parsing.
+class TreeBuilder final : public nlohmann::json_sax<nlohmann::json> {
+ public:
+  std::string error;
+  JsonValue root;
+
+  bool null() override { return add(nullptr); }
+  bool boolean(bool value) override { return add(value); }
+  bool number_unsigned(std::uint64_t value) override { return add(value); }
+  // The only negative text that gives zero is "-0", which is no integer.
+  bool number_integer(std::int64_t value) override { return value == 0 ? add(-0.0) : add(value); }
+  bool number_float(double value, const std::string& /*letters*/) override { return add(value); }
+  bool string(std::string& value) override { return add(std::move(value)); }
+  bool binary(nlohmann::json::binary_t& /*value*/) override { return false; }
+
+  bool start_object(std::size_t /*size*/) override { return begin(true); }
+  bool start_array(std::size_t /*size*/) override { return begin(false); }
+  bool key(std::string& value) override {
+    open_.back().members.push_back({std::move(value), {}});
+    return true;
+  }
+  bool end_object() override {
+    auto members = std::move(open_.back().members);
+    open_.pop_back();
+    return check_keys(members) && add(std::move(members));
+  }
+  bool end_array() override {
+    auto elements = std::move(open_.back().elements);
+    open_.pop_back();
+    return add(std::move(elements));
+  }
+
+  bool parse_error(std::size_t position, const std::string& /*token*/,
+                   const nlohmann::detail::exception& /*exception*/) override {
+    error = fmt::format("invalid JSON at byte {}", position);
+    return false;
+  }
+
+ private:
+  struct Open {
+    bool is_object;
+    JsonObject members;
+    JsonArray elements;
+  };
+
+  bool begin(bool is_object) {
+    if (open_.size() == MOST_DEPTH) {
+      error = "JSON is nested too deeply";
+      return false;
+    }
+    open_.push_back({is_object, {}, {}});
+    return true;
+  }
+
+  bool add(JsonValue value) {
+    if (open_.empty()) {
+      root = std::move(value);
+    } else if (open_.back().is_object) {
+      open_.back().members.back().value = std::move(value);
+    } else {
+      open_.back().elements.push_back(std::move(value));
+    }
+    return true;
+  }
+
+  // Sorted first: a document from outside may hold very many keys.
+  bool check_keys(const JsonObject& members) {
+    std::vector<std::string_view> keys;
+    keys.reserve(members.size());
+    for (const auto& member : members) keys.push_back(member.key);
+    std::ranges::sort(keys);
+    const auto twice = std::ranges::adjacent_find(keys);
+    if (twice == keys.end()) return true;
+    error = fmt::format("duplicate field `{}`", *twice);
+    return false;
+  }
+
+  std::vector<Open> open_;
+};
+
+// For a scalar: its letters by the rules of the standard.
+template <class T>
+std::string letters(const T& value) {
+  return nlohmann::json(value).dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
+}
+
+void append(std::string& out, std::string_view more) { out += more; }
+void append(SecretBytes& out, std::string_view more) { out.append(bytes_of(more)); }
+
+}  // namespace
+
+class JsonWriter {
+ public:
+  template <class Out>
+  static void write(Out& out, const JsonValue& value) {
+    std::visit([&](const auto& kind) { write_kind(out, kind); }, value.value_);
+  }
+
+ private:
+  template <class Out, class T>
+  static void write_kind(Out& out, const T& value) {
+    if constexpr (std::is_same_v<T, std::monostate>) {
+      append(out, "null");
+    } else {
+      auto text = letters(value);
+      append(out, text);
+      wipe({reinterpret_cast<std::uint8_t*>(text.data()), text.size()});
+    }
+  }
+
+  template <class Out>
+  static void write_kind(Out& out, const JsonArray& elements) {
+    write_list(out, "[]", elements, [&](const JsonValue& element) { write(out, element); });
+  }
+
+  template <class Out>
+  static void write_kind(Out& out, const JsonObject& members) {
+    write_list(out, "{}", members, [&](const JsonMember& member) {
+      append(out, letters(member.key));
+      append(out, ":");
+      write(out, member.value);
+    });
+  }
+
+  template <class Out, class List, class WriteOne>
+  static void write_list(Out& out, std::string_view brackets, const List& list,
+                         WriteOne write_one) {
+    append(out, brackets.substr(0, 1));
+    for (std::size_t i = 0; i < list.size(); ++i) {
+      if (i > 0) append(out, ",");
+      write_one(list[i]);
+    }
+    append(out, brackets.substr(1));
+  }
+};
+
+Result<JsonValue> parse_json(ByteView text, std::size_t most_bytes) {
+  if (text.size() > most_bytes) return fail(fmt::format("JSON of more than {} bytes", most_bytes));
+  // The parser would skip a byte order mark, and would take a zero byte for the end of the text.
+  if (text_of(text).starts_with("\xef\xbb\xbf")) return fail("invalid JSON at byte 1");
+  const auto zero = std::ranges::find(text, 0);
+  if (zero != text.end())
+    return fail(fmt::format("invalid JSON at byte {}", zero - text.begin() + 1));
+
+  TreeBuilder builder;
+  if (!nlohmann::json::sax_parse(text.begin(), text.end(), &builder))
+    return fail(std::move(builder.error));
+  return std::move(builder.root);
+}
+
+std::string to_json(const JsonValue& value) {
+  std::string out;
+  JsonWriter::write(out, value);
+  return out;
+}
+
+SecretBytes to_secret_json(const JsonValue& value) {
+  SecretBytes out;
+  JsonWriter::write(out, value);
+  return out;
+}
+
+JsonValue sort_keys(JsonValue value) {
+  if (const auto* elements = value.array()) {
+    JsonArray sorted;
+    sorted.reserve(elements->size());
+    for (const auto& element : *elements) sorted.push_back(sort_keys(element));
+    return sorted;
+  }
+  if (const auto* members = value.object()) {
+    JsonObject sorted;
+    sorted.reserve(members->size());
+    for (const auto& [key, inner] : *members) sorted.push_back({key, sort_keys(inner)});
+    std::ranges::sort(sorted, {}, &JsonMember::key);
+    return sorted;
+  }
+  return value;
+}
+
+}  // namespace korvane

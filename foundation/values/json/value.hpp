@@ -1,0 +1,76 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+namespace korvane {
+
+class JsonValue;
+struct JsonMember;
+using JsonArray = std::vector<JsonValue>;
+using JsonObject = std::vector<JsonMember>;  // keeps its order; no key stands twice
+
+// Any value of a JSON document. Integers stay exact and are told apart from fractions: 2.0 is none.
+class JsonValue {
+ public:
+  JsonValue() = default;  // null
+  JsonValue(std::nullptr_t) {}
+  template <std::same_as<bool> T>
+  JsonValue(T value) : value_(value) {}
+  template <std::unsigned_integral T>
+    requires(!std::same_as<T, bool>)
+  JsonValue(T value) : value_(std::uint64_t{value}) {}
+  template <std::signed_integral T>
+  JsonValue(T value) {
+    if (value < 0) {
+      value_ = std::int64_t{value};
+    } else {
+      value_ = static_cast<std::uint64_t>(value);
+    }
+  }
+  JsonValue(double value) : value_(value) {}
+  JsonValue(std::string value) : value_(std::move(value)) {}
+  JsonValue(std::string_view value) : value_(std::string(value)) {}
+  JsonValue(const char* value) : value_(std::string(value)) {}
+  JsonValue(JsonArray value) : value_(std::move(value)) {}
+  JsonValue(JsonObject value) : value_(std::move(value)) {}
+  template <class T>
+  JsonValue(std::optional<T> value) {
+    if (value) *this = JsonValue(*std::move(value));
+  }
+
+  bool is_null() const { return std::holds_alternative<std::monostate>(value_); }
+  // Nothing, or a null pointer, if the value is of another kind or out of range.
+  std::optional<bool> boolean() const;
+  std::optional<std::uint64_t> u64(
+      std::uint64_t most = std::numeric_limits<std::uint64_t>::max()) const;
+  std::optional<std::int64_t> i64() const;
+  std::optional<std::string_view> text() const;
+  const JsonArray* array() const { return std::get_if<JsonArray>(&value_); }
+  const JsonObject* object() const { return std::get_if<JsonObject>(&value_); }
+  // The member of an object, for readers that do not care what else it holds.
+  const JsonValue* find(std::string_view key) const;
+
+  bool operator==(const JsonValue&) const;
+
+ private:
+  friend class JsonWriter;
+  std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, JsonArray,
+               JsonObject>
+      value_;
+};
+
+struct JsonMember {
+  std::string key;
+  JsonValue value;
+
+  bool operator==(const JsonMember&) const = default;
+};
+
+}  // namespace korvane
