@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cerrno>
+#include <cstdint>
+#include <expected>
+
+namespace korvane::system {
+
+// The step that failed; callers turn it into their own sentence.
+enum class FileStep : std::uint8_t {
+  open,
+  inspect,      // its owner, kind and size could not be read
+  not_private,  // of another kind, owner or mode, or with more links than allowed
+  changed,      // the name meanwhile leads elsewhere
+  too_large,    // or, where that is asked for, too small
+  read,
+  entropy,  // no random name for the temporary file
+  create,
+  write,
+  flush,
+  publish,  // the temporary file did not get its name
+  differs,  // a file that is written once exists with other content
+  lock,
+  remove,
+  flush_directory,
+};
+
+struct FileError {
+  FileStep step{};
+  int number = 0;  // errno of the system call, or 0
+
+  bool missing() const { return number == ENOENT; }
+  bool exists() const { return number == EEXIST; }
+  bool operator==(const FileError&) const = default;
+};
+
+template <class T = void>
+using FileResult = std::expected<T, FileError>;
+
+[[nodiscard]] inline std::unexpected<FileError> file_fail(FileStep step, int number = errno) {
+  return std::unexpected(FileError{step, number});
+}
+
+}  // namespace korvane::system

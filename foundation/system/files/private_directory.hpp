@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "foundation/system/files/descriptor.hpp"
+#include "foundation/system/files/file_error.hpp"
+#include "foundation/system/files/file_facts.hpp"
+
+namespace korvane::system {
+
+// An open directory. Every name below is relative to it and names one entry: no path, and never
+// followed if it is a link. So nobody can exchange a directory above it for another one.
+class PrivateDirectory {
+ public:
+  // `rules` say what it must be; the same hold for directories opened through it.
+  static FileResult<PrivateDirectory> open(const std::string& path, const FileRules& rules = {});
+  // The same without following a link anywhere in the path. Refuses "..".
+  static FileResult<PrivateDirectory> open_without_links(const std::string& path,
+                                                         const FileRules& rules = {});
+  // Makes it with mode 0700 if it is missing; its parent must exist.
+  static FileResult<PrivateDirectory> create(const std::string& path, const FileRules& rules = {});
+
+  FileResult<PrivateDirectory> open_directory(std::string_view name) const;
+  FileResult<PrivateDirectory> create_directory(std::string_view name) const;
+
+  // Whether it still keeps to its rules.
+  FileResult<> check() const;
+  // Nothing if there is no such entry.
+  FileResult<std::optional<FileFacts>> facts(std::string_view name) const;
+  // In no order. More than `most` are refused as too large.
+  FileResult<std::vector<std::string>> names(std::size_t most) const;
+
+  // Does not flush. For files and links.
+  FileResult<> remove(std::string_view name) const;
+  // Fails with `exists()` if there is an entry `to`. Does not flush.
+  FileResult<> rename_to_new(std::string_view from, std::string_view to) const;
+  FileResult<> flush() const;
+
+  // For calls of the system with a directory of their own. Fails for what is no single name.
+  FileResult<Descriptor> open_entry(std::string_view name, int flags, unsigned mode = 0) const;
+  int descriptor() const { return descriptor_.number(); }
+
+ private:
+  PrivateDirectory(Descriptor descriptor, const FileRules& rules);
+  static FileResult<PrivateDirectory> checked(Descriptor descriptor, const FileRules& rules);
+
+  Descriptor descriptor_;
+  FileRules rules_;
+};
+
+}  // namespace korvane::system

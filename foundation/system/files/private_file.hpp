@@ -1,0 +1,97 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "foundation/system/files/descriptor.hpp"
+#include "foundation/system/files/file_facts.hpp"
+#include "foundation/system/files/private_directory.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+#include "foundation/values/bytes/secret.hpp"
+
+namespace korvane::system {
+
+// An existing file, checked on its own descriptor, so that what is read is what was checked.
+class PrivateFile {
+ public:
+  // A missing file is the error `missing()`.
+  static FileResult<PrivateFile> open(const PrivateDirectory& directory, std::string_view name,
+                                      const FileRules& rules = PRIVATE_FILE);
+  // For writing too, at the end of the file if it is a journal.
+  static FileResult<PrivateFile> open_writable(const PrivateDirectory& directory,
+                                               std::string_view name,
+                                               const FileRules& rules = PRIVATE_FILE,
+                                               bool append = false);
+
+  const FileFacts& facts() const { return facts_; }  // when it was opened
+  int descriptor() const { return descriptor_.number(); }
+
+  // The whole file, refused if it has more than `most` bytes, also if it grew meanwhile.
+  FileResult<Bytes> read_all(std::uint64_t most) const;
+  FileResult<SecretBytes> read_secret(std::uint64_t most) const;
+  // Whether the name still leads to this file. `directory` is the one it was opened in.
+  FileResult<> still_same(const PrivateDirectory& directory) const;
+
+ private:
+  PrivateFile(Descriptor descriptor, std::string name, const FileFacts& facts);
+  static FileResult<PrivateFile> open_with(const PrivateDirectory& directory, std::string_view name,
+                                           const FileRules& rules, int flags);
+
+  Descriptor descriptor_;
+  std::string name_;
+  FileFacts facts_;
+};
+
+struct Publish {
+  std::string temporary;  // name while it is written; empty: ".tmp" and six random letters
+  unsigned mode = 0600;
+};
+
+// A file that is being written under a temporary name and removed unless it gets its own. Whoever
+// reads the final name sees the old content or the whole new one, also after a crash.
+class PendingFile {
+ public:
+  static FileResult<PendingFile> create(const PrivateDirectory& directory, const Publish& how = {});
+  PendingFile(PendingFile&&) noexcept;
+  PendingFile& operator=(PendingFile&&) = delete;
+  ~PendingFile();
+
+  FileResult<> write(ByteView more);
+  FileResult<> flush();
+  // Both flush the file first and the directory afterwards. `publish_new` fails with `exists()` if
+  // the name is taken. If only the directory's flush failed, the file already has its name.
+  FileResult<> replace(std::string_view name);
+  FileResult<> publish_new(std::string_view name);
+
+  int descriptor() const { return descriptor_.number(); }
+
+ private:
+  PendingFile(const PrivateDirectory& directory, Descriptor descriptor, std::string name,
+              const FileId& id);
+  FileResult<> still_same() const;
+
+  const PrivateDirectory* directory_;  // outlives this
+  Descriptor descriptor_;
+  std::string name_;  // empty once the file has its final one
+  FileId id_;
+  bool flushed_ = false;
+};
+
+// `prefix`, 32 random hex digits, ".tmp".
+FileResult<std::string> random_temporary_name(std::string_view prefix);
+
+FileResult<> replace_file(const PrivateDirectory& directory, std::string_view name,
+                          ByteView content, const Publish& how = {});
+// For files that never change. False: it was there with the same content. Other content is the
+// error `differs`; then `exists()` says that another writer was faster just now. The content may
+// come in parts.
+FileResult<bool> write_once(const PrivateDirectory& directory, std::string_view name,
+                            std::span<const ByteView> parts, const Publish& how = {});
+inline FileResult<bool> write_once(const PrivateDirectory& directory, std::string_view name,
+                                   ByteView content, const Publish& how = {}) {
+  return write_once(directory, name, std::span(&content, 1), how);
+}
+
+}  // namespace korvane::system

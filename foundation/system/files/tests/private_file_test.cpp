@@ -1,0 +1,187 @@
+#include "foundation/system/files/private_file.hpp"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+#include <filesystem>
+
+#include "foundation/concurrency/threads/threads.hpp"
+#include "foundation/system/files/lock_file.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+
+namespace korvane::system {
+
+namespace {
+
+using namespace std::string_view_literals;
+
+std::string content(const PrivateDirectory& directory, std::string_view name) {
+  const auto file = PrivateFile::open(directory, name);
+  const auto bytes = file ? file->read_all(1000) : FileResult<Bytes>(std::unexpected(file.error()));
+  return bytes ? std::string(text_of(*bytes))
+               : "error " + std::to_string(static_cast<int>(bytes.error().step));
+}
+
+class Files : public testing::Test {
+ protected:
+  void put(std::string_view name, std::string_view text) {
+    ASSERT_TRUE(replace_file(directory, name, bytes_of(text)));
+  }
+
+  std::size_t entries() { return directory.names(100)->size(); }
+
+  TemporaryDirectory temporary;
+  PrivateDirectory directory = temporary.open();
+};
+
+}  // namespace
+
+TEST_F(Files, OpensOnlyWhatNobodyElseCanReach) {
+  for (const auto* name : {"good", "readable", "closed", "linked"}) put(name, "text");
+  chmod(temporary.path("readable").c_str(), 0640);
+  chmod(temporary.path("closed").c_str(), 0400);
+  ASSERT_EQ(link(temporary.path("linked").c_str(), temporary.path("second name").c_str()), 0);
+  ASSERT_EQ(symlink("good", temporary.path("link").c_str()), 0);
+  ASSERT_EQ(mkfifo(temporary.path("pipe").c_str(), 0600), 0);
+  ASSERT_TRUE(directory.create_directory("directory"));
+
+  const auto outcome = [&](std::string_view name, const FileRules& rules) {
+    const auto file = PrivateFile::open(directory, name, rules);
+    return file                                         ? ""
+           : file.error().step == FileStep::not_private ? "not private"
+                                                        : strerrorname_np(file.error().number);
+  };
+  const FileRules any{Access::any, false, false};
+  const struct {
+    std::string_view name, exact, closed, any;
+  } cases[] = {
+      {"good", "", "", ""},
+      {"readable", "not private", "not private", ""},
+      {"closed", "not private", "", ""},
+      {"linked", "not private", "not private", ""},
+      {"link", "ELOOP", "ELOOP", "ELOOP"},
+      {"pipe", "not private", "not private", "not private"},
+      {"directory", "not private", "not private", "not private"},
+      {"missing", "ENOENT", "ENOENT", "ENOENT"},
+      {"good\0x"sv, "EINVAL", "EINVAL", "EINVAL"},
+      {"../good", "EINVAL", "EINVAL", "EINVAL"},
+      {"..", "EINVAL", "EINVAL", "EINVAL"},
+      {"", "EINVAL", "EINVAL", "EINVAL"},
+  };
+  for (const auto& [name, exact, closed, open] : cases) {
+    EXPECT_EQ(outcome(name, PRIVATE_FILE), exact) << name;
+    EXPECT_EQ(outcome(name, {}), closed) << name;
+    EXPECT_EQ(outcome(name, any), open) << name;
+  }
+}
+
+TEST_F(Files, ReadsUpToTheBound) {
+  put("file", "12345");
+  const auto file = *PrivateFile::open(directory, "file");
+  EXPECT_EQ(text_of(*file.read_all(5)), "12345");
+  EXPECT_EQ(file.read_secret(~std::uint64_t{0})->text(), "12345");
+  EXPECT_EQ(file.read_all(4).error().step, FileStep::too_large);
+  EXPECT_TRUE(file.still_same(directory));
+  put("file", "67890");
+  EXPECT_EQ(file.still_same(directory).error().step, FileStep::changed);
+}
+
+TEST_F(Files, ReplacesWholeFilesWhileOthersRead) {
+  const std::string versions[] = {std::string(700, 'a'), std::string(900, 'b')};
+  put("file", versions[0]);
+  std::atomic<bool> done = false;
+  auto reader = *start_thread("reader", 0, [&] {
+    while (!done) {
+      const auto seen = content(directory, "file");
+      EXPECT_TRUE(seen == versions[0] || seen == versions[1]) << seen;
+    }
+  });
+  for (int i = 0; i < 50; ++i) put("file", versions[i % 2]);
+  done = true;
+  EXPECT_TRUE(reader.join());
+  EXPECT_EQ(entries(), 1U);
+}
+
+TEST_F(Files, LeavesTheOldFileWhenTheNewOneCannotBeWritten) {
+  put("file", "old");
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  const rlimit small{100, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  const auto result = replace_file(directory, "file", Bytes(101));
+  const auto once = write_once(directory, "new", Bytes(101));
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+
+  EXPECT_EQ(result.error(), (FileError{FileStep::write, EFBIG}));
+  EXPECT_EQ(once.error(), (FileError{FileStep::write, EFBIG}));
+  EXPECT_EQ(content(directory, "file"), "old");
+  EXPECT_EQ(entries(), 1U) << "no temporary file is left";
+  EXPECT_EQ(replace_file(directory, "a/b", {}).error().step, FileStep::publish);
+  EXPECT_EQ(replace_file(directory, "file", {}, {.temporary = "file"}).error(),
+            (FileError{FileStep::create, EEXIST}));
+  EXPECT_EQ(content(directory, "file"), "old");
+}
+
+TEST_F(Files, WritesOnceAndNeverAgain) {
+  const ByteView parts[] = {bytes_of("first "), bytes_of("second")};
+  EXPECT_EQ(write_once(directory, "file", parts), true);
+  EXPECT_EQ(write_once(directory, "file", bytes_of("first second")), false);
+  for (const auto* other : {"first secone", "first", "first second and third", ""}) {
+    EXPECT_EQ(write_once(directory, "file", bytes_of(other)).error(),
+              (FileError{FileStep::differs, 0}))
+        << other;
+  }
+  EXPECT_EQ(content(directory, "file"), "first second");
+
+  auto late = *PendingFile::create(directory, {.temporary = *random_temporary_name(".native-")});
+  ASSERT_TRUE(late.write(bytes_of("other")));
+  const auto refused = late.publish_new("file");
+  EXPECT_TRUE(refused.error().exists());
+  EXPECT_EQ(content(directory, "file"), "first second");
+}
+
+TEST_F(Files, LocksForOneHolder) {
+  {
+    const auto held = LockFile::try_lock(directory, "lock");
+    ASSERT_TRUE(held);
+    EXPECT_EQ(LockFile::try_lock(directory, "lock").error(),
+              (FileError{FileStep::lock, EWOULDBLOCK}));
+  }
+  EXPECT_TRUE(LockFile::try_lock(directory, "lock"));
+  chmod(temporary.path("lock").c_str(), 0666);
+  EXPECT_EQ(LockFile::try_lock(directory, "lock").error().step, FileStep::not_private);
+}
+
+TEST_F(Files, TrustsOnlyPrivateDirectories) {
+  const auto inner = temporary.path("inner");
+  EXPECT_EQ(PrivateDirectory::open(inner).error(), (FileError{FileStep::open, ENOENT}));
+  ASSERT_TRUE(PrivateDirectory::create(inner));
+  const auto again = PrivateDirectory::create(inner);
+  ASSERT_TRUE(again);
+  ASSERT_TRUE(again->create_directory("deep"));
+  chmod(inner.c_str(), 0750);
+  EXPECT_EQ(again->check().error().step, FileStep::not_private);
+  EXPECT_EQ(PrivateDirectory::open(inner).error().step, FileStep::not_private);
+  EXPECT_TRUE(PrivateDirectory::open(inner, {Access::any}));
+  chmod(inner.c_str(), 0500);
+  EXPECT_TRUE(PrivateDirectory::open(inner));
+  EXPECT_EQ(PrivateDirectory::open(inner, {Access::exact}).error().step, FileStep::not_private);
+
+  ASSERT_EQ(symlink("inner", temporary.path("link").c_str()), 0);
+  EXPECT_FALSE(PrivateDirectory::open(temporary.path("link")));
+  EXPECT_TRUE(PrivateDirectory::open(temporary.path("link/deep")))
+      << "only the last name is looked at";
+  EXPECT_FALSE(PrivateDirectory::open_without_links(temporary.path("link/deep")));
+  const auto real = std::filesystem::canonical(inner).string();
+  EXPECT_TRUE(PrivateDirectory::open_without_links(real + "//./deep/"));
+  EXPECT_FALSE(PrivateDirectory::open_without_links(real + "/deep/../deep"));
+  EXPECT_EQ(directory.names(1).error().step, FileStep::too_large);
+}
+
+}  // namespace korvane::system
