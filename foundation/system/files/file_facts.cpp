@@ -8,10 +8,11 @@
 namespace korvane::system {
 
 FileFacts FileFacts::from(const struct stat& raw) {
-  const auto kind = S_ISREG(raw.st_mode)   ? FileKind::file
-                    : S_ISDIR(raw.st_mode) ? FileKind::directory
-                    : S_ISLNK(raw.st_mode) ? FileKind::link
-                                           : FileKind::other;
+  const auto kind = S_ISREG(raw.st_mode)    ? FileKind::file
+                    : S_ISDIR(raw.st_mode)  ? FileKind::directory
+                    : S_ISLNK(raw.st_mode)  ? FileKind::link
+                    : S_ISSOCK(raw.st_mode) ? FileKind::socket
+                                            : FileKind::other;
   const auto milliseconds = raw.st_mtim.tv_sec * 1000 + raw.st_mtim.tv_nsec / 1'000'000;
   return {
       .id = {raw.st_dev, raw.st_ino},

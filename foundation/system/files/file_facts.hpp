@@ -16,7 +16,7 @@ struct FileId {
   auto operator<=>(const FileId&) const = default;
 };
 
-enum class FileKind : std::uint8_t { file, directory, link, other };
+enum class FileKind : std::uint8_t { file, directory, link, socket, other };
 
 // What the system says about a file.
 struct FileFacts {

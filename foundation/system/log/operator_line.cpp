@@ -1,0 +1,21 @@
+#include "foundation/system/log/operator_line.hpp"
+
+#include <unistd.h>
+
+#include <mutex>
+#include <string>
+
+#include "foundation/system/files/descriptor.hpp"
+
+namespace korvane::system {
+
+void operator_line(std::string_view text) {
+  static std::mutex mutex;
+  std::string line(text);
+  line += '\n';
+  const std::scoped_lock held(mutex);
+  // Nobody could be told that this failed.
+  static_cast<void>(write_all(STDERR_FILENO, bytes_of(line)));
+}
+
+}  // namespace korvane::system

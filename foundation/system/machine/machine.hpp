@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "foundation/system/sockets/address.hpp"
+
+namespace korvane::system {
+
+// Each fact is missing when the system does not tell it.
+
+struct Processor {
+  std::optional<std::string> model;
+  std::optional<std::uint64_t> physical_cores;
+  std::optional<std::uint64_t> logical_cores;
+};
+Processor processor();
+// How many threads can run side by side; 1 if the system does not say.
+unsigned available_processors();
+// Those that our libraries have code for, as /proc/cpuinfo writes them.
+std::vector<std::string_view> instruction_sets();
+
+struct Memory {
+  std::optional<std::uint64_t> total;      // bytes
+  std::optional<std::uint64_t> available;  // without taking any from running programs
+};
+Memory memory();
+
+enum class PowerSource : std::uint8_t { no_battery, external, battery, unknown };
+struct Power {
+  std::optional<bool> portable;
+  PowerSource source = PowerSource::unknown;
+};
+Power power();
+
+std::optional<IpAddress> default_ipv4_gateway();
+
+// The same from the texts and folders of the system, for tests.
+Processor processor_from(std::string_view cpuinfo);
+Memory memory_from(std::string_view meminfo);
+Power power_from(const std::string& supplies);
+std::optional<IpAddress> gateway_from(std::string_view routes);
+
+}  // namespace korvane::system

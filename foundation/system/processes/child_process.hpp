@@ -1,0 +1,77 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/concurrency/limits/deadline.hpp"
+#include "foundation/system/sockets/stream.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+#include "foundation/values/errors/io_error.hpp"
+
+namespace korvane::system {
+
+// How a program is started. It gets this environment and nothing else, and no open file of ours but
+// its three standard streams; those that are not piped lead nowhere.
+struct Command {
+  std::string program;  // a path; the search path is not asked
+  std::vector<std::string> arguments;
+  std::vector<std::string> environment;  // NAME=value
+  bool pipe_input = false;
+  bool pipe_output = false;
+  bool pipe_errors = false;
+};
+
+struct ExitStatus {
+  int code = 0;    // if it ended by itself
+  int signal = 0;  // else
+
+  bool success() const { return code == 0 && signal == 0; }
+  bool operator==(const ExitStatus&) const = default;
+};
+
+// A running program. It is killed and reaped with this object. Its streams may be used by other
+// threads, the rest by one at a time.
+class ChildProcess {
+ public:
+  static IoResult<ChildProcess> start(const Command& command);
+  ChildProcess(ChildProcess&& other) noexcept;
+  ChildProcess& operator=(ChildProcess&& other) noexcept;
+  ~ChildProcess();
+
+  // The piped streams, each to be taken once. Destroying `input` tells the program that no more
+  // comes.
+  std::optional<Stream> take_input() { return std::exchange(input_, std::nullopt); }
+  std::optional<Stream> take_output() { return std::exchange(output_, std::nullopt); }
+  std::optional<Stream> take_errors() { return std::exchange(errors_, std::nullopt); }
+
+  pid_t id() const { return id_; }
+  // Nothing while it runs.
+  IoResult<std::optional<ExitStatus>> exit_status();
+  IoResult<ExitStatus> wait(const Deadline& deadline);
+  // At once, without a chance to tidy up. It must still be waited for.
+  void kill() const;
+
+ private:
+  explicit ChildProcess(pid_t id) : id_(id) {}
+
+  pid_t id_;  // 0 after a move
+  std::optional<ExitStatus> status_;
+  std::optional<Stream> input_;
+  std::optional<Stream> output_;
+  std::optional<Stream> errors_;
+};
+
+struct ProgramResult {
+  ExitStatus status;
+  Bytes output;
+};
+
+// Runs a program to its end and returns its standard output. One that writes more than
+// `most_output` bytes or is too slow is killed, and that is an error.
+IoResult<ProgramResult> run_program(Command command, std::size_t most_output,
+                                    const Deadline& deadline);
+
+}  // namespace korvane::system

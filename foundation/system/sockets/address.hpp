@@ -1,0 +1,43 @@
+#pragma once
+
+#include <array>
+#include <compare>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace korvane::system {
+
+struct IpAddress {
+  enum class Family : std::uint8_t { v4, v6 };
+
+  Family family = Family::v4;
+  std::array<std::uint8_t, 16> bytes{};  // of IPv4 the first four
+
+  static IpAddress v4(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d) {
+    return {Family::v4, {a, b, c, d}};
+  }
+
+  // 192.0.2.1 or 2001:db8::1, with one text for each address.
+  static std::optional<IpAddress> parse(std::string_view text);
+  std::string text() const;
+
+  bool is_loopback() const;
+  bool is_private_v4() const;  // 10.0.0.0/8, 172.16.0.0/12 or 192.168.0.0/16
+
+  auto operator<=>(const IpAddress&) const = default;  // IPv4 first
+};
+
+struct SocketAddress {
+  IpAddress ip;
+  std::uint16_t port = 0;
+
+  // 192.0.2.1:80 or [2001:db8::1]:80.
+  static std::optional<SocketAddress> parse(std::string_view text);
+  std::string text() const;
+
+  auto operator<=>(const SocketAddress&) const = default;
+};
+
+}  // namespace korvane::system

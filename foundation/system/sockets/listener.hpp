@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "foundation/system/sockets/stream.hpp"
+
+namespace korvane::system {
+
+class Listener {
+ public:
+  // Port 0 lets the system choose.
+  static IoResult<Listener> bind_tcp(const SocketAddress& address);
+  // Makes the socket file, which must not exist, and leaves it behind. Its mode is for the caller
+  // to set; only a private directory keeps others out from the start.
+  static IoResult<Listener> bind_local(const std::string& path);
+
+  // Nothing if nobody waits to be accepted.
+  IoResult<std::optional<Stream>> try_accept() const;
+  IoResult<Stream> accept(const Deadline& deadline) const;
+
+  IoResult<SocketAddress> local_address() const;
+  int descriptor() const { return descriptor_.number(); }
+
+ private:
+  explicit Listener(Descriptor descriptor) : descriptor_(std::move(descriptor)) {}
+
+  Descriptor descriptor_;
+};
+
+}  // namespace korvane::system

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <sys/socket.h>
+
+#include "foundation/system/sockets/address.hpp"
+#include "foundation/values/errors/io_error.hpp"
+
+namespace korvane::system {
+
+// An address in the form of the system's calls.
+struct RawAddress {
+  sockaddr_storage storage{};
+  socklen_t length = sizeof(sockaddr_storage);
+
+  RawAddress() = default;
+  explicit RawAddress(const SocketAddress& address);
+  // Of a local socket; the path must fit.
+  explicit RawAddress(const std::string& path);
+
+  sockaddr* get() { return reinterpret_cast<sockaddr*>(&storage); }
+  const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&storage); }
+  SocketAddress address() const;
+};
+
+// What the last failed system call means.
+std::unexpected<IoError> system_fail(int number = errno);
+
+}  // namespace korvane::system

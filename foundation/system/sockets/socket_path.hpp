@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "foundation/values/errors/io_error.hpp"
+
+namespace korvane::system {
+
+// Whether a local socket can have this path: absolute, with a file name, at most 103 bytes. The
+// texts are those that operators see.
+IoResult<> validate_socket_path(const std::string& path);
+
+// Whether only `user` can reach what lies in the directory, and nobody can lead this path
+// elsewhere: it must be a real directory with mode 0700, named by its canonical path.
+IoResult<> private_directory(const std::string& directory, std::uint32_t user);
+
+}  // namespace korvane::system

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "foundation/concurrency/limits/deadline.hpp"
+#include "foundation/system/files/descriptor.hpp"
+#include "foundation/system/sockets/address.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+#include "foundation/values/errors/io_error.hpp"
+
+namespace korvane::system {
+
+enum class Ready : std::uint8_t { to_read, to_write };
+
+// Waits in slices of at most 20 ms, so that the deadline's flags are seen.
+IoResult<> wait_until(Ready ready, int descriptor, const Deadline& deadline);
+
+// A connection, or one end of a pipe. Never blocks longer than the deadline that each call is
+// given. One thread may read while another writes.
+class Stream {
+ public:
+  // Takes a descriptor and makes it non-blocking.
+  static IoResult<Stream> adopt(Descriptor descriptor);
+
+  // At least one byte, or 0 at the end of the stream. `out` must not be empty.
+  IoResult<std::size_t> read_some(std::span<std::uint8_t> out, const Deadline& deadline) const;
+  // Fails with `end_of_stream` if the stream ends before.
+  IoResult<> read_exactly(std::span<std::uint8_t> out, const Deadline& deadline) const;
+  IoResult<> write(ByteView bytes, const Deadline& deadline) const;
+  // The other side reads the end of the stream; reading goes on.
+  IoResult<> finish_writing() const;
+
+  IoResult<SocketAddress> local_address() const;
+  IoResult<SocketAddress> peer_address() const;
+  int descriptor() const { return descriptor_.number(); }
+
+ private:
+  explicit Stream(Descriptor descriptor) : descriptor_(std::move(descriptor)) {}
+
+  Descriptor descriptor_;
+};
+
+IoResult<Stream> connect_tcp(const SocketAddress& address, const Deadline& deadline);
+// `path` as `validate_socket_path` accepts it.
+IoResult<Stream> connect_local(const std::string& path, const Deadline& deadline);
+
+}  // namespace korvane::system
