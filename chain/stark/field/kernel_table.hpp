@@ -38,6 +38,8 @@ struct KernelTable {
                         std::size_t terms, std::size_t sums, const std::uint32_t* weights,
                         std::uint32_t* out);
 
+  void (*multiply_extensions)(const std::uint32_t* a, const std::uint32_t* b, std::uint32_t* out);
+
   // The elements of `blocks` blocks, a multiple of 16; returns their number. `out` has room for 16
   // of each block.
   std::size_t (*random_elements)(const std::uint32_t* key, std::uint64_t first_block,

@@ -134,6 +134,14 @@ inline W with_parity(W a, W b, W c) { return a ^ (b ^ c); }
 inline W chosen(W a, W b, W c) {
   return a ^ W { _mm256_andnot_si256(b.lanes, c.lanes) };
 }
+template <std::size_t I>
+inline W window(W a, W b) {
+  const __m256i middle = _mm256_permute2x128_si256(a.lanes, b.lanes, 0x21);
+  if constexpr (I == 0) return a;
+  if constexpr (I == 1) return {_mm256_alignr_epi8(middle, a.lanes, 8)};
+  if constexpr (I == 2) return {middle};
+  return {_mm256_alignr_epi8(b.lanes, middle, 8)};
+}
 inline W folded(W a) {  // takes ORDER · 2^32 away where the highest bit is set
   const __m256d taken = _mm256_blendv_pd(
       _mm256_setzero_pd(), _mm256_castsi256_pd(W::all(std::uint64_t{0x7f000001} << 32).lanes),

@@ -115,6 +115,11 @@ inline W with_parity(W a, W b, W c) {
 inline W chosen(W a, W b, W c) {
   return {_mm512_ternarylogic_epi64(a.lanes, b.lanes, c.lanes, 0xd2)};
 }
+template <std::size_t I>
+inline W window(W a, W b) {
+  if constexpr (I == 0) return a;
+  return {_mm512_alignr_epi64(b.lanes, a.lanes, I)};
+}
 inline W folded(W a) {
   return {_mm512_min_epu64(a.lanes, (a - W::all(std::uint64_t{0x7f000001} << 32)).lanes)};
 }

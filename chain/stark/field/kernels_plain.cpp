@@ -80,6 +80,10 @@ inline W signed_product(W a, W b) {
 }
 inline W with_parity(W a, W b, W c) { return a ^ (b ^ c); }
 inline W chosen(W a, W b, W c) { return {a.number ^ (~b.number & c.number)}; }
+template <std::size_t I>
+inline W window(W a, W) {
+  return a;
+}
 inline W folded(W a) {
   return {a.number >> 63 == 0 ? a.number : a.number - (std::uint64_t{0x7f000001} << 32)};
 }

@@ -873,6 +873,45 @@ void weighted_sums(const std::uint32_t* elements, std::size_t term_step, std::si
   }
 }
 
+// ---- the extension
+
+// X^I times a polynomial below X^8: its coordinates move up by I, and those that leave at the top
+// come back below, times 3. `both` holds them times 3 and then as they are.
+template <std::size_t I, std::size_t P>
+inline W moved_up(const W* both) {
+  constexpr std::size_t FIRST = COORDINATES - I + P * W::LANES;
+  constexpr std::size_t BLOCK = FIRST / W::LANES, LANE = FIRST % W::LANES;
+  return window<LANE>(both[BLOCK], both[LANE == 0 ? BLOCK : BLOCK + 1]);
+}
+
+template <std::size_t P>
+inline void multiply_part(const std::uint32_t* a, const W* both, std::uint32_t* out) {
+  // Four products fit into a lane, or two beside what is folded.
+  W sum = folded(product(W::word(a), moved_up<0, P>(both)) +
+                 product(W::word(a + 1), moved_up<1, P>(both)) +
+                 product(W::word(a + 2), moved_up<2, P>(both)) +
+                 product(W::word(a + 3), moved_up<3, P>(both)));
+  sum = folded(sum + product(W::word(a + 4), moved_up<4, P>(both)) +
+               product(W::word(a + 5), moved_up<5, P>(both)));
+  sum = folded(sum + product(W::word(a + 6), moved_up<6, P>(both)) +
+               product(W::word(a + 7), moved_up<7, P>(both)));
+  const W taken = product(product(sum, W::all(ORDER_INVERSE)), W::all(ORDER));
+  store_lower(even(lowered(lifted(lower_words(to_lower(sum - taken))))), out + P * W::LANES);
+  if constexpr (P + 1 < PARTS) multiply_part<P + 1>(a, both, out);
+}
+
+void multiply_extensions(const std::uint32_t* a, const std::uint32_t* b, std::uint32_t* out) {
+  W both[2 * PARTS];
+#pragma GCC unroll 8
+  for (std::size_t p = 0; p < PARTS; ++p) {
+    const W part = W::each(b + p * W::LANES);
+    const V words = lower_words(part);
+    both[p] = even(add(add(words, words), words));
+    both[PARTS + p] = part;
+  }
+  multiply_part<0>(a, both, out);
+}
+
 // ---- random elements, one block of the cipher in each lane
 
 inline void quarter_round(V& a, V& b, V& c, V& d) {
@@ -921,6 +960,7 @@ std::size_t random_elements(const std::uint32_t* key, std::uint64_t first_block,
   return static_cast<std::size_t>(out - start);
 }
 
-constexpr KernelTable TABLE = {permute,        permute_all,    hash_rows,      hash_rows_shake,
-                               compress_pairs, search_work,    evaluate_coset, interpolate_coset,
-                               weighted_sums,  random_elements};
+constexpr KernelTable TABLE = {
+    permute,        permute_all,         hash_rows,      hash_rows_shake,
+    compress_pairs, search_work,         evaluate_coset, interpolate_coset,
+    weighted_sums,  multiply_extensions, random_elements};
