@@ -2,22 +2,6 @@
 
 namespace korvane::stark {
 
-Extension operator*(const Extension& a, const Extension& b) {
-  Extension product;
-  for (std::size_t i = 0; i < Extension::DEGREE; ++i) {
-    for (std::size_t j = 0; j < Extension::DEGREE; ++j) {
-      const Field term = a.coordinates[i] * b.coordinates[j];
-      const std::size_t place = i + j;
-      if (place < Extension::DEGREE) {
-        product.coordinates[place] += term;
-      } else {
-        product.coordinates[place - Extension::DEGREE] += term + term + term;
-      }
-    }
-  }
-  return product;
-}
-
 Extension Extension::power(std::uint64_t exponent) const {
   Extension result(Field(1)), base = *this;
   for (; exponent != 0; exponent >>= 1, base *= base) {

@@ -38,6 +38,8 @@ struct KernelTable {
                         std::size_t terms, std::size_t sums, const std::uint32_t* weights,
                         std::uint32_t* out);
 
+  void (*multiply_extensions)(const std::uint32_t* a, const std::uint32_t* b, std::uint32_t* out);
+
   // The elements of `blocks` blocks, a multiple of 16; returns their number. `out` has room for 16
   // of each block.
   std::size_t (*random_elements)(const std::uint32_t* key, std::uint64_t first_block,
@@ -50,13 +52,27 @@ extern const KernelTable PLAIN_KERNELS;
 extern const KernelTable AVX2_KERNELS;
 extern const KernelTable AVX512_KERNELS;
 
-// The hash's round constants, less the field's order (modulo 2^32): added to an element they give a
-// number between the negative order and the order.
+// The hash's constants.
 struct RoundWords {
+  // Less the field's order (modulo 2^32): added to an element they give a number between the
+  // negative order and the order. Behind the constants of the partial rounds stands one more, for
+  // 0.
   std::uint32_t first[4][24];
-  std::uint32_t partial[23];
+  std::uint32_t partial[24];
   std::uint32_t last[4][24];
+
+  // For one state at a time. The constants of the full rounds, raised by RAISED_ZERO.
+  std::uint32_t first_raised[4][24];
+  std::uint32_t last_raised[4][24];
+  // How the partial rounds come out, where d_i is the factor of element i in mix_sum, s_j is the
+  // sum of all elements in round j, and the sum of all but element 0 is called the others:
+  std::uint32_t others_of_start[24][24];    // [i][r] = d_i^r: element i in the others of round r
+  std::uint32_t others_of_sum[48];          // [24 + k]: s_j in the others of round j + k, for k > 2
+  std::uint32_t others_of_sum_before_last;  // the same for k = 2; for k = 1 it is 23 times s_j
+  std::uint32_t end_of_start[24];           // [i] = d_i^23: element i in itself after all rounds
+  std::uint32_t end_of_sum[23][24];  // [j][i] = d_i^(22 − j): s_j in element i after all rounds
 };
+inline constexpr std::uint32_t RAISED_ZERO = 49 * ((1u << 24) - 1) + (1u << 30);
 extern const RoundWords ROUND_WORDS;
 
 }  // namespace korvane::stark

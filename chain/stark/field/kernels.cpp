@@ -141,6 +141,12 @@ InstructionSet instruction_set_in_use() {
   return &current == &AVX2_KERNELS ? InstructionSet::avx2 : InstructionSet::plain;
 }
 
+Extension operator*(const Extension& a, const Extension& b) {
+  Extension product;
+  table().multiply_extensions(words(&a), words(&b), words(&product));
+  return product;
+}
+
 void permute(HashState& state) { table().permute(words(state.data())); }
 
 void permute_all(std::span<HashState> states) {

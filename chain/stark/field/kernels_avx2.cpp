@@ -34,6 +34,7 @@ inline V operator+(V a, V b) { return {_mm256_add_epi32(a.lanes, b.lanes)}; }
 inline V operator-(V a, V b) { return {_mm256_sub_epi32(a.lanes, b.lanes)}; }
 inline V operator&(V a, V b) { return {_mm256_and_si256(a.lanes, b.lanes)}; }
 inline V operator^(V a, V b) { return {_mm256_xor_si256(a.lanes, b.lanes)}; }
+inline V low_product(V a, V b) { return {_mm256_mullo_epi32(a.lanes, b.lanes)}; }
 inline V smaller(V a, V b) { return {_mm256_min_epu32(a.lanes, b.lanes)}; }
 template <unsigned K>
 inline V left(V a) {
@@ -107,13 +108,39 @@ template <unsigned K>
 inline W rotated(W a) {
   return {_mm256_or_si256(_mm256_slli_epi64(a.lanes, K), _mm256_srli_epi64(a.lanes, 64 - K))};
 }
+inline W operator&(W a, W b) { return {_mm256_and_si256(a.lanes, b.lanes)}; }
+template <unsigned K>
+inline W left(W a) {
+  return {_mm256_slli_epi64(a.lanes, K)};
+}
+template <unsigned K>
+inline W right(W a) {
+  return {_mm256_srli_epi64(a.lanes, K)};
+}
+inline W next_of_four(W a) { return {_mm256_permute4x64_epi64(a.lanes, 0x39)}; }
+inline W opposite_of_four(W a) { return {_mm256_permute4x64_epi64(a.lanes, 0x4e)}; }
+inline W neighbours(W a) { return {_mm256_shuffle_epi32(a.lanes, 0x4e)}; }
+inline W sum_of_fours(W a) { return a; }
+inline void store_lower(W a, std::uint32_t* to) {
+  const __m256i words =
+      _mm256_permutevar8x32_epi32(a.lanes, _mm256_setr_epi32(0, 2, 4, 6, 0, 2, 4, 6));
+  _mm_storeu_si128(reinterpret_cast<__m128i*>(to), _mm256_castsi256_si128(words));
+}
 inline W to_upper(W a) { return {_mm256_slli_epi64(a.lanes, 32)}; }
-inline W to_lower(W a) { return {_mm256_srli_epi64(a.lanes, 32)}; }
+inline W to_lower(W a) { return {_mm256_shuffle_epi32(a.lanes, 0xf5)}; }
 inline W product(W a, W b) { return {_mm256_mul_epu32(a.lanes, b.lanes)}; }
 inline W signed_product(W a, W b) { return {_mm256_mul_epi32(a.lanes, b.lanes)}; }
 inline W with_parity(W a, W b, W c) { return a ^ (b ^ c); }
 inline W chosen(W a, W b, W c) {
   return a ^ W { _mm256_andnot_si256(b.lanes, c.lanes) };
+}
+template <std::size_t I>
+inline W window(W a, W b) {
+  const __m256i middle = _mm256_permute2x128_si256(a.lanes, b.lanes, 0x21);
+  if constexpr (I == 0) return a;
+  if constexpr (I == 1) return {_mm256_alignr_epi8(middle, a.lanes, 8)};
+  if constexpr (I == 2) return {middle};
+  return {_mm256_alignr_epi8(b.lanes, middle, 8)};
 }
 inline W folded(W a) {  // takes ORDER · 2^32 away where the highest bit is set
   const __m256d taken = _mm256_blendv_pd(
@@ -123,6 +150,7 @@ inline W folded(W a) {  // takes ORDER · 2^32 away where the highest bit is set
 }
 
 inline W even(V a) { return {a.lanes}; }
+inline V lower_words(W a) { return {a.lanes}; }
 inline W odd(V a) { return to_lower(W{a.lanes}); }
 inline V joined(W e, W o) { return {_mm256_blend_epi32(to_lower(e).lanes, o.lanes, 0xaa)}; }
 template <std::size_t I>

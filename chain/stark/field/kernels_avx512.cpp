@@ -33,6 +33,7 @@ inline V operator+(V a, V b) { return {_mm512_add_epi32(a.lanes, b.lanes)}; }
 inline V operator-(V a, V b) { return {_mm512_sub_epi32(a.lanes, b.lanes)}; }
 inline V operator&(V a, V b) { return {_mm512_and_si512(a.lanes, b.lanes)}; }
 inline V operator^(V a, V b) { return {_mm512_xor_si512(a.lanes, b.lanes)}; }
+inline V low_product(V a, V b) { return {_mm512_mullo_epi32(a.lanes, b.lanes)}; }
 inline V smaller(V a, V b) { return {_mm512_min_epu32(a.lanes, b.lanes)}; }
 template <unsigned K>
 inline V left(V a) {
@@ -88,8 +89,24 @@ template <unsigned K>
 inline W rotated(W a) {
   return {_mm512_rol_epi64(a.lanes, K)};
 }
+inline W operator&(W a, W b) { return {_mm512_and_si512(a.lanes, b.lanes)}; }
+template <unsigned K>
+inline W left(W a) {
+  return {_mm512_slli_epi64(a.lanes, K)};
+}
+template <unsigned K>
+inline W right(W a) {
+  return {_mm512_srli_epi64(a.lanes, K)};
+}
+inline W next_of_four(W a) { return {_mm512_permutex_epi64(a.lanes, 0x39)}; }
+inline W opposite_of_four(W a) { return {_mm512_permutex_epi64(a.lanes, 0x4e)}; }
+inline W neighbours(W a) { return {_mm512_shuffle_epi32(a.lanes, _MM_PERM_BADC)}; }
+inline W sum_of_fours(W a) { return a + W{_mm512_shuffle_i64x2(a.lanes, a.lanes, 0x4e)}; }
+inline void store_lower(W a, std::uint32_t* to) {
+  _mm256_storeu_si256(reinterpret_cast<__m256i*>(to), _mm512_cvtepi64_epi32(a.lanes));
+}
 inline W to_upper(W a) { return {_mm512_slli_epi64(a.lanes, 32)}; }
-inline W to_lower(W a) { return {_mm512_srli_epi64(a.lanes, 32)}; }
+inline W to_lower(W a) { return {_mm512_shuffle_epi32(a.lanes, _MM_PERM_DDBB)}; }
 inline W product(W a, W b) { return {_mm512_mul_epu32(a.lanes, b.lanes)}; }
 inline W signed_product(W a, W b) { return {_mm512_mul_epi32(a.lanes, b.lanes)}; }
 inline W with_parity(W a, W b, W c) {
@@ -98,11 +115,17 @@ inline W with_parity(W a, W b, W c) {
 inline W chosen(W a, W b, W c) {
   return {_mm512_ternarylogic_epi64(a.lanes, b.lanes, c.lanes, 0xd2)};
 }
+template <std::size_t I>
+inline W window(W a, W b) {
+  if constexpr (I == 0) return a;
+  return {_mm512_alignr_epi64(b.lanes, a.lanes, I)};
+}
 inline W folded(W a) {
   return {_mm512_min_epu64(a.lanes, (a - W::all(std::uint64_t{0x7f000001} << 32)).lanes)};
 }
 
 inline W even(V a) { return {a.lanes}; }
+inline V lower_words(W a) { return {a.lanes}; }
 inline W odd(V a) { return to_lower(W{a.lanes}); }
 inline V joined(W e, W o) {
   return {_mm512_mask_shuffle_epi32(o.lanes, 0x5555, e.lanes, _MM_PERM_DDBB)};

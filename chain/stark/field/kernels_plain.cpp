@@ -17,7 +17,11 @@ inline V operator+(V a, V b) { return {a.word + b.word}; }
 inline V operator-(V a, V b) { return {a.word - b.word}; }
 inline V operator&(V a, V b) { return {a.word & b.word}; }
 inline V operator^(V a, V b) { return {a.word ^ b.word}; }
-inline V smaller(V a, V b) { return a.word < b.word ? a : b; }
+inline V low_product(V a, V b) { return {a.word * b.word}; }
+// Which one is smaller cannot be foreseen, so a jump would be slow.
+inline V smaller(V a, V b) {
+  return __builtin_expect_with_probability(a.word < b.word, 1, 0.5) ? a : b;
+}
 template <unsigned K>
 inline V left(V a) {
   return {a.word << K};
@@ -54,6 +58,16 @@ template <unsigned K>
 inline W rotated(W a) {
   return {a.number << K | a.number >> ((64 - K) % 64)};
 }
+inline W operator&(W a, W b) { return {a.number & b.number}; }
+template <unsigned K>
+inline W left(W a) {
+  return {a.number << K};
+}
+template <unsigned K>
+inline W right(W a) {
+  return {a.number >> K};
+}
+inline void store_lower(W a, std::uint32_t* to) { *to = static_cast<std::uint32_t>(a.number); }
 inline W to_upper(W a) { return {a.number << 32}; }
 inline W to_lower(W a) { return {a.number >> 32}; }
 inline W product(W a, W b) {
@@ -66,11 +80,16 @@ inline W signed_product(W a, W b) {
 }
 inline W with_parity(W a, W b, W c) { return a ^ (b ^ c); }
 inline W chosen(W a, W b, W c) { return {a.number ^ (~b.number & c.number)}; }
+template <std::size_t I>
+inline W window(W a, W) {
+  return a;
+}
 inline W folded(W a) {
   return {a.number >> 63 == 0 ? a.number : a.number - (std::uint64_t{0x7f000001} << 32)};
 }
 
 inline W even(V a) { return {a.word}; }
+inline V lower_words(W a) { return {static_cast<std::uint32_t>(a.number)}; }
 inline W odd(V a) { return {a.word}; }  // there is only one lane
 inline V joined(W a, W) { return {static_cast<std::uint32_t>(a.number >> 32)}; }
 template <std::size_t I>

@@ -5,20 +5,21 @@
 //
 //   V  words of 32 bits, V::LANES of them: load, store, load_some, store_some (the first `count`
 //   lanes;
-//      the others are read as 0 and not written), all(word); + - & ^ modulo 2^32; smaller(a, b);
-//      left<k>, right<k>, rotated<k>; exchange<h>(a, b): with the lanes numbered, swaps those lanes
-//      of a that have the bit h with those of b that lack it; keep_below(a, limit, out): writes the
-//      lanes below the limit one behind the other, and perhaps more behind them up to V::LANES
-//      words, returns their number; zeros(a): a mask of the lanes that are 0
+//      the others are read as 0 and not written), all(word); + - & ^ and low_product modulo 2^32;
+//      smaller(a, b);//      left<k>, right<k>, rotated<k>; exchange<h>(a, b): with the lanes
+//      numbered, swaps those lanes of a that have the bit h with those of b that lack it;
+//      keep_below(a, limit, out): writes the lanes below the limit one behind the other, and
+//      perhaps more behind them up to V::LANES words, returns their number; zeros(a): a mask of the
+//      lanes that are 0
 //   W  numbers of 64 bits, W::LANES of them: W::all(number); W::each(words): W::LANES words
 //   widened;
 //      W::word(address): one word in all lower halves, the upper ones are anything; store;
-//      + - ^ modulo 2^64; rotated<k>; to_upper, to_lower: moves one half into the other and leaves
-//      0; product, signed_product: of the lower halves; with_parity(a, b, c) = a ^ b ^ c;
-//      chosen(a, b, c) = a ^ (~b & c); folded(a): for a below 2^63 + 2·ORDER^2 a congruent number
-//      below 2^63 even(v), odd(v): the even or odd lanes of a V in the lower halves, the upper ones
-//      are anything; joined(e, o): the V that has these lanes in the upper halves; wide<i>(v): the
-//      i-th part of the lanes, widened
+//      + - ^ modulo 2^64; rotated<k>; to_upper: moves the lower half up and leaves
+//      0; to_lower: moves the upper half down and leaves anything; product, signed_product: of the
+//      lower halves; with_parity(a, b, c) = a ^ b ^ c; chosen(a, b, c) = a ^ (~b & c); folded(a):
+//      for a below 2^63 + 2·ORDER^2 a congruent number below 2^63 even(v), odd(v): the even or odd
+//      lanes of a V in the lower halves, the upper ones are anything; joined(e, o): the V that has
+//      these lanes in the upper halves; wide<i>(v): the i-th part of the lanes, widened
 //
 // All lanes of a V may be one, which gives the plain version.
 
@@ -27,8 +28,9 @@ constexpr std::uint32_t ORDER_INVERSE = 0x81000001;  // modulo 2^32
 constexpr std::uint32_t WORD_OF_1 = 0x01fffffe;      // 2^32 modulo ORDER
 constexpr std::uint32_t SQUARE_OF_R =
     static_cast<std::uint32_t>(std::uint64_t{WORD_OF_1} * WORD_OF_1 % ORDER);
+constexpr std::uint64_t ORDER_RAISED = std::uint64_t{ORDER} << 32;
 constexpr std::size_t L = V::LANES;
-constexpr std::size_t WIDTH = 24, RATE = 12;
+constexpr std::size_t WIDTH = 24, RATE = 12, PARTIAL_ROUNDS = 23;
 
 std::size_t least(std::size_t a, std::size_t b) { return a < b ? a : b; }
 
@@ -59,7 +61,12 @@ inline W cube_half(W a) {
 }
 inline V cube(V a) { return lifted(joined(cube_half(even(a)), cube_half(odd(a)))); }
 
-inline V canonical(V a) { return multiply(a, V::all(1)); }
+// The product with 1, which drops a factor 2^32.
+inline V canonical(V a) {
+  const V factor = low_product(a, V::all(ORDER_INVERSE));
+  return lifted(V::all(0) - joined(signed_product(even(factor), W::all(ORDER)),
+                                   signed_product(odd(factor), W::all(ORDER))));
+}
 
 // The same for one number below 2^63; the result is below ORDER.
 std::uint32_t reduce_word(std::uint64_t number) {
@@ -117,30 +124,32 @@ inline void store_columns(V* in, std::size_t rows, std::size_t columns, std::uin
 
 constexpr std::size_t STATE_VECTORS = (WIDTH + L - 1) / L * L;
 
-inline void mix_groups(V* s) {
-  V sums[4];
+template <class T, class Add>
+inline void mix_groups_with(T* s, Add add_two) {
+  T sums[4];
 #pragma GCC unroll 6
   for (std::size_t g = 0; g < WIDTH; g += 4) {
-    const V a = s[g], b = s[g + 1], c = s[g + 2], d = s[g + 3];
-    const V ab = add(a, b), cd = add(c, d), all = add(ab, cd);
-    const V all_b = add(all, b), all_d = add(all, d);
-    s[g] = add(all_b, ab);
-    s[g + 1] = add(all_b, add(c, c));
-    s[g + 2] = add(all_d, cd);
-    s[g + 3] = add(all_d, add(a, a));
+    const T a = s[g], b = s[g + 1], c = s[g + 2], d = s[g + 3];
+    const T ab = add_two(a, b), cd = add_two(c, d), all = add_two(ab, cd);
+    const T all_b = add_two(all, b), all_d = add_two(all, d);
+    s[g] = add_two(all_b, ab);
+    s[g + 1] = add_two(all_b, add_two(c, c));
+    s[g + 2] = add_two(all_d, cd);
+    s[g + 3] = add_two(all_d, add_two(a, a));
 #pragma GCC unroll 4
-    for (std::size_t i = 0; i < 4; ++i) sums[i] = g == 0 ? s[i] : add(sums[i], s[g + i]);
+    for (std::size_t i = 0; i < 4; ++i) sums[i] = g == 0 ? s[i] : add_two(sums[i], s[g + i]);
   }
 #pragma GCC unroll 24
-  for (std::size_t i = 0; i < WIDTH; ++i) s[i] = add(s[i], sums[i % 4]);
+  for (std::size_t i = 0; i < WIDTH; ++i) s[i] = add_two(s[i], sums[i % 4]);
 }
+inline void mix_groups(V* s) { mix_groups_with(s, add); }
 
 // sum ± a / 2^K. The division leaves the upper bits, less the lower ones times ORDER / 2^K; for
 // these, ORDER − 1 is 127 · 2^24.
 template <unsigned K>
 inline V lower_part(V a) {
-  const V low = left<32 - K>(a);
-  return right<1>(low) - right<8>(low);
+  return low_product(a & V::all((std::uint32_t{1} << K) - 1),
+                     V::all(std::uint32_t{127} << (24 - K)));
 }
 template <unsigned K>
 inline V plus_part(V sum, V a) {
@@ -199,7 +208,7 @@ __attribute__((noinline)) void permute_lanes(V* state) {
 #pragma GCC unroll 1
   for (std::size_t r = 0; r < 4; ++r) full_round(s, ROUND_WORDS.first[r]);
 #pragma GCC unroll 1
-  for (std::size_t r = 0; r < 23; ++r) {
+  for (std::size_t r = 0; r < PARTIAL_ROUNDS; ++r) {
     s[0] = cube(s[0] + V::all(ROUND_WORDS.partial[r]));
     mix_sum(s);
   }
@@ -271,6 +280,172 @@ std::uint32_t search_work(const std::uint32_t* state, std::size_t position, unsi
   return first + count;
 }
 
+// ---- the field's hash, one state in all lanes
+//
+// The transcript permutes one state after the other, so here the latency counts. Elements lie in
+// lanes of 64 bits, which hold a whole linear layer without a reduction.
+
+constexpr std::size_t WIDE_STATE = WIDTH / W::LANES;
+
+// For numbers that raised constants were added to (kernel_table.hpp), and which stand for elements
+// between 0 and 2·ORDER that went through mix_wide: congruent ones, less than 0.9·ORDER from 0.
+inline W narrowed(W a) {
+  const W high = right<31>(a);
+  return (a & W::all((std::uint64_t{1} << 31) - 1)) - W::all(RAISED_ZERO) + left<24>(high) - high;
+}
+
+// Of what `narrowed` gives; the result lies between 0 and 2·ORDER.
+inline W cube_wide(W a) {
+  const W third = signed_product(to_lower(reduced(signed_product(a, a))), a);
+  const W factor = product(third, W::all(ORDER_INVERSE));
+  return right<32>(third + W::all(ORDER_RAISED) - signed_product(factor, W::all(ORDER)));
+}
+
+// mix_groups without reductions: the result is below 49 times the greatest element.
+template <class Wide>
+inline void mix_wide(Wide* s) {
+  if constexpr (Wide::LANES == 1) {
+    mix_groups_with(s, [](Wide a, Wide b) { return a + b; });
+  } else {
+    Wide sum = Wide::all(0);
+#pragma GCC unroll 6
+    for (std::size_t i = 0; i < WIDE_STATE; ++i) {
+      const Wide next = next_of_four(s[i]), pairs = s[i] + opposite_of_four(s[i]);
+      s[i] = pairs + neighbours(pairs) + (s[i] + next + next);
+      sum = sum + s[i];
+    }
+    sum = sum_of_fours(sum);
+#pragma GCC unroll 6
+    for (std::size_t i = 0; i < WIDE_STATE; ++i) s[i] = s[i] + sum;
+  }
+}
+
+inline void full_round_wide(W* s, const std::uint32_t* raised_constants) {
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDE_STATE; ++i) {
+    s[i] = cube_wide(narrowed(s[i] + W::each(raised_constants + i * W::LANES)));
+  }
+  mix_wide(s);
+}
+
+// The elements themselves, below ORDER.
+inline void store_state(const W* s, std::uint32_t* to) {
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDE_STATE; ++i) {
+    const V words = lower_words(narrowed(s[i] + W::all(RAISED_ZERO)));
+    store_lower(even(lifted(words)), to + i * W::LANES);
+  }
+}
+
+// Compilers would make a slower chain of shifts from a product with a constant of few bits.
+inline std::uint64_t order() {
+  std::uint64_t number = ORDER;
+  __asm__("" : "+r"(number));
+  return number;
+}
+
+// From between −ORDER and ORDER, and from below 2^38, to below ORDER. Compilers make jumps from a
+// choice, and the processor cannot foresee these.
+inline std::uint64_t lifted_word(std::int64_t a) {
+  return static_cast<std::uint64_t>(a + (a >> 63 & std::int64_t{ORDER}));
+}
+inline std::uint64_t lowered_word(std::uint64_t a) {
+  const std::uint64_t rest = a - (a >> 31) * order();  // below 2·ORDER
+  return lifted_word(static_cast<std::int64_t>(rest - ORDER));
+}
+
+// The argument and the result lie between −ORDER and ORDER.
+inline std::int64_t cube_word(std::int64_t a) {
+  const std::int64_t p = static_cast<std::int64_t>(order());
+  const std::int64_t square = a * a;
+  const std::int64_t square_factor = static_cast<std::uint32_t>(square) * ORDER_INVERSE;
+  const std::int64_t cube = ((square - square_factor * p) >> 32) * a;
+  const auto cube_factor =
+      static_cast<std::int32_t>(static_cast<std::uint32_t>(cube) * ORDER_INVERSE);
+  return (cube - cube_factor * p) >> 32;
+}
+
+// The partial rounds change element 0 in a way that is not linear, and the others only by the sum
+// s_r that round r adds to them all. So their sum in round r, and the elements in the end, are
+// linear in the first elements and in s_0, s_1, …: both are gathered on the side, as s_r becomes
+// known, while only the cubes of element 0 wait for each other.
+inline void partial_rounds_wide(W* s) {
+  alignas(64) std::uint32_t start[WIDTH];
+  store_state(s, start);
+  W others[WIDE_STATE], end[WIDE_STATE];
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDE_STATE; ++i) {
+    others[i] = W::all(0);
+    end[i] =
+        product(W::each(start + i * W::LANES), W::each(ROUND_WORDS.end_of_start + i * W::LANES));
+  }
+#pragma GCC unroll 1
+  for (std::size_t j = 0; j < WIDTH; j += 2) {
+    const W one = W::word(start + j), two = W::word(start + j + 1);
+#pragma GCC unroll 24
+    for (std::size_t i = 0; i < WIDE_STATE; ++i) {
+      const std::uint32_t* const powers = ROUND_WORDS.others_of_start[j] + i * W::LANES;
+      others[i] =
+          folded(others[i] + product(one, W::each(powers)) + product(two, W::each(powers + WIDTH)));
+    }
+  }
+  alignas(64) std::uint64_t others_of_round[WIDTH];
+  const auto add_sum = [&](std::size_t r, std::uint64_t sum) __attribute__((always_inline)) {
+    const W added = W::all(sum);
+#pragma GCC unroll 24
+    for (std::size_t i = 0; i < WIDE_STATE; ++i) {
+      const std::uint32_t* const later = ROUND_WORDS.others_of_sum + WIDTH - r + i * W::LANES;
+      others[i] = folded(others[i] + product(added, W::each(later)));
+      others[i].store(others_of_round + i * W::LANES);
+      end[i] = folded(end[i] + product(added, W::each(ROUND_WORDS.end_of_sum[r] + i * W::LANES)));
+    }
+  };
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDE_STATE; ++i) others[i].store(others_of_round + i * W::LANES);
+  std::int64_t first = std::int64_t{start[0]} + static_cast<std::int32_t>(ROUND_WORDS.partial[0]);
+  std::uint64_t last_sum = 0;         // below 3·ORDER
+  std::uint64_t sum_before_last = 0;  // below ORDER
+#pragma GCC unroll 1
+  for (std::size_t r = 0; r < PARTIAL_ROUNDS; ++r) {
+    // The last two sums are not yet, or still on their way, through the lanes: they are added here.
+    // To the 23 other elements the very last one is added as it is.
+    const std::uint64_t gathered =
+        others_of_round[r] + sum_before_last * ROUND_WORDS.others_of_sum_before_last;
+    const std::uint64_t factor = static_cast<std::uint32_t>(gathered) * ORDER_INVERSE;
+    const std::uint64_t now = (gathered >> 32) + ORDER - (factor * order() >> 32) + 23 * last_sum;
+    const auto next =
+        static_cast<std::int64_t>(lowered_word(now + (ROUND_WORDS.partial[r + 1] + ORDER)));
+    const std::int64_t cubed = cube_word(first);
+    const std::int64_t lower = next - ORDER - cubed, upper = next - cubed;
+    first = lower < 0 ? upper : lower;
+    sum_before_last = lowered_word(last_sum);
+    last_sum = lowered_word(now) + static_cast<std::uint64_t>(cubed + ORDER);
+    if (r > 0) add_sum(r - 1, sum_before_last);
+  }
+  add_sum(PARTIAL_ROUNDS - 1, lowered_word(last_sum));
+  constexpr std::uint32_t ONE_IN_FRONT[8] = {WORD_OF_1};
+  end[0] = end[0] + product(W::all(lifted_word(first)), W::each(ONE_IN_FRONT));
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDE_STATE; ++i) {
+    const W factor = product(end[i], W::all(ORDER_INVERSE));
+    s[i] = right<32>(end[i] + W::all(ORDER_RAISED) - product(factor, W::all(ORDER)));
+  }
+}
+
+void permute(std::uint32_t* state) {
+  if constexpr (L == 1) return permute_all(state, 1);  // nothing to gain without lanes
+  W s[WIDE_STATE];
+#pragma GCC unroll 24
+  for (std::size_t i = 0; i < WIDE_STATE; ++i) s[i] = W::each(state + i * W::LANES);
+  mix_wide(s);
+#pragma GCC unroll 1
+  for (const auto& constants : ROUND_WORDS.first_raised) full_round_wide(s, constants);
+  partial_rounds_wide(s);
+#pragma GCC unroll 1
+  for (const auto& constants : ROUND_WORDS.last_raised) full_round_wide(s, constants);
+  store_state(s, state);
+}
+
 // ---- SHAKE256, one message in each lane
 
 constexpr std::uint64_t KECCAK_ROUNDS[24] = {
@@ -281,50 +456,58 @@ constexpr std::uint64_t KECCAK_ROUNDS[24] = {
     0x8000000000008002, 0x8000000000000080, 0x000000000000800a, 0x800000008000000a,
     0x8000000080008081, 0x8000000000008080, 0x0000000080000001, 0x8000000080008008};
 
+inline void choose(const W* row, W* out) {
+#pragma GCC unroll 5
+  for (std::size_t x = 0; x < 5; ++x) out[x] = chosen(row[x], row[(x + 1) % 5], row[(x + 2) % 5]);
+}
+
 __attribute__((noinline)) void keccak(W* state) {
   W s[25];
 #pragma GCC unroll 25
   for (std::size_t i = 0; i < 25; ++i) s[i] = state[i];
 #pragma GCC unroll 1
   for (const std::uint64_t constant : KECCAK_ROUNDS) {
-    W parity[5], turned[5], moved[25];
+    W parity[5], change[5], row[5], next[25];
 #pragma GCC unroll 5
     for (std::size_t x = 0; x < 5; ++x) {
       parity[x] = with_parity(with_parity(s[x], s[x + 5], s[x + 10]), s[x + 15], s[x + 20]);
-      turned[x] = rotated<1>(parity[x]);
     }
-    moved[0] = rotated<0>(with_parity(s[0], parity[4], turned[1]));
-    moved[1] = rotated<44>(with_parity(s[6], parity[0], turned[2]));
-    moved[2] = rotated<43>(with_parity(s[12], parity[1], turned[3]));
-    moved[3] = rotated<21>(with_parity(s[18], parity[2], turned[4]));
-    moved[4] = rotated<14>(with_parity(s[24], parity[3], turned[0]));
-    moved[5] = rotated<28>(with_parity(s[3], parity[2], turned[4]));
-    moved[6] = rotated<20>(with_parity(s[9], parity[3], turned[0]));
-    moved[7] = rotated<3>(with_parity(s[10], parity[4], turned[1]));
-    moved[8] = rotated<45>(with_parity(s[16], parity[0], turned[2]));
-    moved[9] = rotated<61>(with_parity(s[22], parity[1], turned[3]));
-    moved[10] = rotated<1>(with_parity(s[1], parity[0], turned[2]));
-    moved[11] = rotated<6>(with_parity(s[7], parity[1], turned[3]));
-    moved[12] = rotated<25>(with_parity(s[13], parity[2], turned[4]));
-    moved[13] = rotated<8>(with_parity(s[19], parity[3], turned[0]));
-    moved[14] = rotated<18>(with_parity(s[20], parity[4], turned[1]));
-    moved[15] = rotated<27>(with_parity(s[4], parity[3], turned[0]));
-    moved[16] = rotated<36>(with_parity(s[5], parity[4], turned[1]));
-    moved[17] = rotated<10>(with_parity(s[11], parity[0], turned[2]));
-    moved[18] = rotated<15>(with_parity(s[17], parity[1], turned[3]));
-    moved[19] = rotated<56>(with_parity(s[23], parity[2], turned[4]));
-    moved[20] = rotated<62>(with_parity(s[2], parity[1], turned[3]));
-    moved[21] = rotated<55>(with_parity(s[8], parity[2], turned[4]));
-    moved[22] = rotated<39>(with_parity(s[14], parity[3], turned[0]));
-    moved[23] = rotated<41>(with_parity(s[15], parity[4], turned[1]));
-    moved[24] = rotated<2>(with_parity(s[21], parity[0], turned[2]));
 #pragma GCC unroll 5
-    for (std::size_t y = 0; y < 25; y += 5) {
-#pragma GCC unroll 5
-      for (std::size_t x = 0; x < 5; ++x) {
-        s[y + x] = chosen(moved[y + x], moved[y + (x + 1) % 5], moved[y + (x + 2) % 5]);
-      }
+    for (std::size_t x = 0; x < 5; ++x) {
+      change[x] = parity[(x + 4) % 5] ^ rotated<1>(parity[(x + 1) % 5]);
     }
+    row[0] = rotated<0>(s[0] ^ change[0]);
+    row[1] = rotated<44>(s[6] ^ change[1]);
+    row[2] = rotated<43>(s[12] ^ change[2]);
+    row[3] = rotated<21>(s[18] ^ change[3]);
+    row[4] = rotated<14>(s[24] ^ change[4]);
+    choose(row, next + 0);
+    row[0] = rotated<28>(s[3] ^ change[3]);
+    row[1] = rotated<20>(s[9] ^ change[4]);
+    row[2] = rotated<3>(s[10] ^ change[0]);
+    row[3] = rotated<45>(s[16] ^ change[1]);
+    row[4] = rotated<61>(s[22] ^ change[2]);
+    choose(row, next + 5);
+    row[0] = rotated<1>(s[1] ^ change[1]);
+    row[1] = rotated<6>(s[7] ^ change[2]);
+    row[2] = rotated<25>(s[13] ^ change[3]);
+    row[3] = rotated<8>(s[19] ^ change[4]);
+    row[4] = rotated<18>(s[20] ^ change[0]);
+    choose(row, next + 10);
+    row[0] = rotated<27>(s[4] ^ change[4]);
+    row[1] = rotated<36>(s[5] ^ change[0]);
+    row[2] = rotated<10>(s[11] ^ change[1]);
+    row[3] = rotated<15>(s[17] ^ change[2]);
+    row[4] = rotated<56>(s[23] ^ change[3]);
+    choose(row, next + 15);
+    row[0] = rotated<62>(s[2] ^ change[2]);
+    row[1] = rotated<55>(s[8] ^ change[3]);
+    row[2] = rotated<39>(s[14] ^ change[4]);
+    row[3] = rotated<41>(s[15] ^ change[0]);
+    row[4] = rotated<2>(s[21] ^ change[1]);
+    choose(row, next + 20);
+#pragma GCC unroll 25
+    for (std::size_t i = 0; i < 25; ++i) s[i] = next[i];
     s[0] = s[0] ^ W::all(constant);
   }
 #pragma GCC unroll 25
@@ -690,6 +873,45 @@ void weighted_sums(const std::uint32_t* elements, std::size_t term_step, std::si
   }
 }
 
+// ---- the extension
+
+// X^I times a polynomial below X^8: its coordinates move up by I, and those that leave at the top
+// come back below, times 3. `both` holds them times 3 and then as they are.
+template <std::size_t I, std::size_t P>
+inline W moved_up(const W* both) {
+  constexpr std::size_t FIRST = COORDINATES - I + P * W::LANES;
+  constexpr std::size_t BLOCK = FIRST / W::LANES, LANE = FIRST % W::LANES;
+  return window<LANE>(both[BLOCK], both[LANE == 0 ? BLOCK : BLOCK + 1]);
+}
+
+template <std::size_t P>
+inline void multiply_part(const std::uint32_t* a, const W* both, std::uint32_t* out) {
+  // Four products fit into a lane, or two beside what is folded.
+  W sum = folded(product(W::word(a), moved_up<0, P>(both)) +
+                 product(W::word(a + 1), moved_up<1, P>(both)) +
+                 product(W::word(a + 2), moved_up<2, P>(both)) +
+                 product(W::word(a + 3), moved_up<3, P>(both)));
+  sum = folded(sum + product(W::word(a + 4), moved_up<4, P>(both)) +
+               product(W::word(a + 5), moved_up<5, P>(both)));
+  sum = folded(sum + product(W::word(a + 6), moved_up<6, P>(both)) +
+               product(W::word(a + 7), moved_up<7, P>(both)));
+  const W taken = product(product(sum, W::all(ORDER_INVERSE)), W::all(ORDER));
+  store_lower(even(lowered(lifted(lower_words(to_lower(sum - taken))))), out + P * W::LANES);
+  if constexpr (P + 1 < PARTS) multiply_part<P + 1>(a, both, out);
+}
+
+void multiply_extensions(const std::uint32_t* a, const std::uint32_t* b, std::uint32_t* out) {
+  W both[2 * PARTS];
+#pragma GCC unroll 8
+  for (std::size_t p = 0; p < PARTS; ++p) {
+    const W part = W::each(b + p * W::LANES);
+    const V words = lower_words(part);
+    both[p] = even(add(add(words, words), words));
+    both[PARTS + p] = part;
+  }
+  multiply_part<0>(a, both, out);
+}
+
 // ---- random elements, one block of the cipher in each lane
 
 inline void quarter_round(V& a, V& b, V& c, V& d) {
@@ -738,9 +960,7 @@ std::size_t random_elements(const std::uint32_t* key, std::uint64_t first_block,
   return static_cast<std::size_t>(out - start);
 }
 
-// One state at a time, as the transcript needs it.
-void permute(std::uint32_t* state) { permute_all(state, 1); }
-
-constexpr KernelTable TABLE = {permute,        permute_all,    hash_rows,      hash_rows_shake,
-                               compress_pairs, search_work,    evaluate_coset, interpolate_coset,
-                               weighted_sums,  random_elements};
+constexpr KernelTable TABLE = {
+    permute,        permute_all,         hash_rows,      hash_rows_shake,
+    compress_pairs, search_work,         evaluate_coset, interpolate_coset,
+    weighted_sums,  multiply_extensions, random_elements};

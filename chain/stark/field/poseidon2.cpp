@@ -89,11 +89,29 @@ constexpr RoundConstants ROUND_CONSTANTS = generate();
 constexpr RoundWords ROUND_WORDS = [] {
   RoundWords words{};
   constexpr auto less_order = [](Field constant) { return constant.word() - Field::ORDER; };
+  constexpr auto raised = [](Field constant) { return constant.word() + RAISED_ZERO; };
   for (std::size_t r = 0; r < RoundConstants::FULL_ROUNDS; ++r) {
     std::ranges::transform(ROUND_CONSTANTS.first[r], words.first[r], less_order);
     std::ranges::transform(ROUND_CONSTANTS.last[r], words.last[r], less_order);
+    std::ranges::transform(ROUND_CONSTANTS.first[r], words.first_raised[r], raised);
+    std::ranges::transform(ROUND_CONSTANTS.last[r], words.last_raised[r], raised);
   }
   std::ranges::transform(ROUND_CONSTANTS.partial, words.partial, less_order);
+  constexpr std::size_t ROUNDS = RoundConstants::PARTIAL_ROUNDS;
+  words.partial[ROUNDS] = less_order(Field());
+
+  std::array<Field, ROUNDS> sums{};  // of the powers of all factors but the first
+  for (std::size_t i = 1; i < HASH_WIDTH; ++i) {
+    Field power(1);
+    for (std::size_t r = 0; r < ROUNDS; ++r, power *= DIAGONAL[i]) {
+      sums[r] += power;
+      words.others_of_start[i][r] = power.word();
+      words.end_of_sum[ROUNDS - 1 - r][i] = power.word();
+    }
+    words.end_of_start[i] = power.word();
+  }
+  words.others_of_sum_before_last = sums[1].word();
+  for (std::size_t k = 3; k < ROUNDS; ++k) words.others_of_sum[HASH_WIDTH + k] = sums[k - 1].word();
   return words;
 }();
 

@@ -93,6 +93,17 @@ void fold_constraints(benchmark::State& state) {
   count_items(state, CONSTRAINTS * POINTS * Extension::DEGREE);
 }
 
+void multiply_extension(benchmark::State& state) {
+  Extension a, b;
+  a.coordinates.fill(Field(5));
+  b.coordinates.fill(Field(7));
+  for (auto _ : state) {
+    for (int i = 0; i < 100; ++i) a *= b;
+  }
+  benchmark::DoNotOptimize(a);
+  count_items(state, 100);
+}
+
 void random(benchmark::State& state) {
   RandomElements stream(std::array<std::uint8_t, 32>{1});
   std::vector<Field> elements(1 << 16);
@@ -114,6 +125,7 @@ const bool REGISTERED = [] {
                     {"coset_settlement", coset_settlement},
                     {"coset_chunks", coset_chunks},
                     {"fold_constraints", fold_constraints},
+                    {"multiply_extension", multiply_extension},
                     {"random_elements", random}};
   for (const auto& [name, run] : benchmarks) {
     for (const auto& [set, set_name] :

@@ -192,6 +192,28 @@ TEST_P(Kernels, SumWithWeights) {
   }
 }
 
+TEST_P(Kernels, MultiplyExtensions) {
+  const Elements elements = some_elements(40 * Extension::DEGREE);
+  std::vector<Extension> factors(40);
+  for (std::size_t i = 0; i < elements.size(); ++i) {
+    factors[i / Extension::DEGREE].coordinates[i % Extension::DEGREE] = elements[i];
+  }
+  factors[0].coordinates.fill(Field::from_word(Field::ORDER - 1));
+  factors[1] = factors[0];
+  for (std::size_t i = 1; i < factors.size(); ++i) {
+    const Extension &a = factors[i - 1], &b = factors[i];
+    Extension expected;
+    for (std::size_t j = 0; j < Extension::DEGREE; ++j) {
+      for (std::size_t k = 0; k < Extension::DEGREE; ++k) {
+        const Field wrapped = j + k < Extension::DEGREE ? Field(1) : Field(3);
+        expected.coordinates[(j + k) % Extension::DEGREE] +=
+            a.coordinates[j] * b.coordinates[k] * wrapped;
+      }
+    }
+    EXPECT_EQ(a * b, expected) << i;
+  }
+}
+
 TEST_P(Kernels, SearchForTheSmallestWork) {
   HashState state{};
   state[3] = Field(99);
