@@ -16,6 +16,7 @@ namespace korvane::database {
 namespace {
 
 constexpr std::size_t JOURNAL_HEADER = 9;  // savepoint and table number
+constexpr std::size_t BUFFER_KEPT = 1 << 20;
 
 struct Entry {
   std::uint64_t savepoint;
@@ -59,7 +60,9 @@ DatabaseResult<> TransactionState::remember(const OpenTable& table, ByteView key
     journal_value.push_back(1);
     append(journal_value, *old);
   }
-  return put(environment->undo, journal_key, journal_value);
+  KORVANE_TRY(put(environment->undo, journal_key, journal_value));
+  if (journal_value.capacity() > BUFFER_KEPT) journal_value = {};
+  return {};
 }
 
 DatabaseResult<std::vector<std::uint64_t>> TransactionState::savepoints() const {
@@ -86,17 +89,16 @@ DatabaseResult<> TransactionState::restore(std::uint64_t savepoint) {
 
   // From the newest entry back, so that the oldest value of a row is put back last. Within one
   // savepoint the names of tables come last, after the rows of a table that was not there yet.
+  const Cursor cursor = KORVANE_TRY(open_cursor(engine, environment->undo));
   while (true) {
-    MDB_val key, value;
-    {
-      const Cursor cursor = KORVANE_TRY(open_cursor(engine, environment->undo));
-      const int code = mdb_cursor_get(cursor.get(), &key, &value, MDB_LAST);
-      if (code == MDB_NOTFOUND) break;
-      if (code != 0) return spoil(failure_of(code));
-    }
+    MDB_val engine_key, value;
+    const int code = mdb_cursor_get(cursor.get(), &engine_key, &value, MDB_LAST);
+    if (code == MDB_NOTFOUND) break;
+    if (code != 0) return spoil(failure_of(code));
     // Copies: the views end with the first change.
-    journal_key.assign(view_of(key).begin(), view_of(key).end());
-    journal_value.assign(view_of(value).begin(), view_of(value).end());
+    const ByteView key = view_of(engine_key), old = view_of(value);
+    journal_key.assign(key.begin(), key.end());
+    journal_value.assign(old.begin(), old.end());
     const auto entry = decode(journal_key);
     if (!entry || !handles[entry->table]) return spoil(Failure::damaged);
     if (entry->savepoint < savepoint) break;
@@ -105,13 +107,16 @@ DatabaseResult<> TransactionState::restore(std::uint64_t savepoint) {
     } else {
       KORVANE_TRY(put(*handles[entry->table], entry->key, ByteView(journal_value).subspan(1)));
     }
-    KORVANE_TRY(erase(environment->undo, journal_key));
+    if (const int erased = mdb_cursor_del(cursor.get(), 0); erased != 0) {
+      return spoil(failure_of(erased));
+    }
   }
   for (const std::uint64_t number : numbers) {
     if (number > savepoint) {
       KORVANE_TRY(erase(environment->savepoints, stored_key(number)));
     }
   }
+  if (journal_value.capacity() > BUFFER_KEPT) journal_value = {};
   newest_savepoint = savepoint;
   known.clear();
   return {};
@@ -124,16 +129,13 @@ DatabaseResult<> TransactionState::forget(std::uint64_t savepoint) {
   const std::uint64_t older = found == numbers.begin() ? 0 : *std::prev(found);
 
   const auto first = stored_key(savepoint);
+  const Cursor cursor = KORVANE_TRY(open_cursor(engine, environment->undo));
   while (true) {
     MDB_val key = engine_value(first), value;
-    {
-      const Cursor cursor = KORVANE_TRY(open_cursor(engine, environment->undo));
-      const int code = mdb_cursor_get(cursor.get(), &key, &value, MDB_SET_RANGE);
-      if (code == MDB_NOTFOUND) break;
-      if (code != 0) return spoil(failure_of(code));
-    }
-    Bytes moved(view_of(key).begin(), view_of(key).end());
-    const auto entry = decode(moved);
+    int code = mdb_cursor_get(cursor.get(), &key, &value, MDB_SET_RANGE);
+    if (code == MDB_NOTFOUND) break;
+    if (code != 0) return spoil(failure_of(code));
+    const auto entry = decode(view_of(key));
     if (!entry) return spoil(Failure::damaged);
     if (entry->savepoint != savepoint) break;
     if (older != 0) {
@@ -143,9 +145,12 @@ DatabaseResult<> TransactionState::forget(std::uint64_t savepoint) {
       if (!kept) {
         journal_value.assign(view_of(value).begin(), view_of(value).end());
         KORVANE_TRY(put(environment->undo, journal_key, journal_value));
+        key = engine_value(first);
+        code = mdb_cursor_get(cursor.get(), &key, &value, MDB_SET_RANGE);
+        if (code != 0) return spoil(failure_of(code));
       }
     }
-    KORVANE_TRY(erase(environment->undo, moved));
+    if (code = mdb_cursor_del(cursor.get(), 0); code != 0) return spoil(failure_of(code));
   }
   KORVANE_TRY(erase(environment->savepoints, first));
   if (newest_savepoint == savepoint) newest_savepoint = older;
