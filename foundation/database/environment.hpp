@@ -1,0 +1,75 @@
+#pragma once
+
+#include <lmdb.h>
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "foundation/database/database_file.hpp"
+#include "foundation/database/failure.hpp"
+
+namespace korvane::database {
+
+inline constexpr std::size_t TABLES_MOST = 64;
+
+using TableHandle = MDB_dbi;
+using TableHandles = std::map<std::string, TableHandle, std::less<>>;
+
+// The engine with one open file. Shared by the Database and its transactions; the last one closes
+// it.
+//
+// Beside the tables of the callers the engine keeps three, which nobody else sees:
+//   #tables      name -> number, one byte. It says which tables exist: a table that a restored
+//                savepoint did not have yet stays in the engine, empty, and only its name goes.
+//                Numbers count from 1 without a gap. They stand in the journal, where 0 is #tables.
+//   #savepoints  number -> nothing; and 0 -> the last number that was given
+//   #undo        savepoint u64, table number u8, key -> nothing if the row was absent, else a byte
+//   1
+//                and the value that it had
+// Numbers stand with the highest byte first.
+class Environment {
+ public:
+  static DatabaseResult<std::shared_ptr<Environment>> create(const std::filesystem::path& path);
+  static DatabaseResult<std::shared_ptr<Environment>> open(const std::filesystem::path& path);
+  Environment(const Environment&) = delete;
+  Environment& operator=(const Environment&) = delete;
+  ~Environment();
+
+  DatabaseResult<MDB_txn*> begin_read() const;
+  DatabaseResult<MDB_txn*> begin_write();
+  // `created` are the tables that this transaction has opened first. It is over in any case.
+  DatabaseResult<> commit(MDB_txn* transaction, TableHandles created);
+  void abort_write(MDB_txn* transaction);
+
+  std::optional<TableHandle> handle(std::string_view table) const;
+  const DatabaseFile& file() const { return *file_; }
+
+  TableHandle tables = 0, savepoints = 0, undo = 0;
+
+ private:
+  explicit Environment(std::unique_ptr<DatabaseFile> file) : file_(std::move(file)) {}
+  DatabaseResult<> start(const std::filesystem::path& path);
+  DatabaseResult<> open_own_tables(MDB_txn* transaction, unsigned flags);
+  DatabaseResult<> open_tables(MDB_txn* transaction);
+
+  std::unique_ptr<DatabaseFile> file_;
+  MDB_env* engine_ = nullptr;
+
+  // The engine takes new handles into use at the end of a commit, after the new rows have become
+  // visible. Beginning to read and looking for a handle wait for such a commit.
+  mutable std::shared_mutex handles_mutex_;
+  TableHandles handles_;
+  std::atomic<std::thread::id> writer_;
+};
+
+}  // namespace korvane::database
