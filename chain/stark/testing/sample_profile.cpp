@@ -1,0 +1,50 @@
+#include "chain/stark/testing/sample_profile.hpp"
+
+#include <numeric>
+#include <string_view>
+
+#include "foundation/values/bytes/writer.hpp"
+
+namespace korvane::stark {
+namespace {
+
+Id numbers_from_zero() {
+  Id id;
+  std::iota(id.bytes.begin(), id.bytes.end(), std::uint8_t{0});
+  return id;
+}
+
+std::shared_ptr<const LeafHash> leaf_hash() {
+  ByteWriter header;
+  header.text("PELMIRA-NATIVE-INPUT-LEAF").u8(0).u16(1).u8(1).u32(Field::ORDER);
+  header.u8(SampleProfile::SALT_ELEMENTS).u8(Digest::ELEMENTS).u8(1).bytes(numbers_from_zero());
+  return std::make_shared<ShakeLeafHash>(header.view().first<ShakeLeafHash::HEADER_BYTES>());
+}
+
+RandomElements stream(std::uint8_t seed) {
+  Id bytes;
+  bytes.bytes.fill(seed);
+  return RandomElements(bytes.bytes);
+}
+
+}  // namespace
+
+HidingScheme SampleProfile::public_scheme(WorkerPool& pool) const {
+  return HidingScheme(parameters, leaf_hash(), {stream(0), stream(1), stream(0)}, pool);
+}
+
+HidingScheme SampleProfile::private_scheme(WorkerPool& pool, std::uint8_t first_seed) const {
+  const auto seed = [&](int i) { return stream(static_cast<std::uint8_t>(first_seed + i)); };
+  return HidingScheme(parameters, leaf_hash(), {seed(0), seed(1), seed(2)}, pool);
+}
+
+Challenger SampleProfile::transcript() const {
+  constexpr std::string_view DOMAIN = "pelmira retained native proof domain v2";
+  Challenger challenger;
+  challenger.observe(Field(DOMAIN.size()));
+  for (const std::uint8_t letter : bytes_of(DOMAIN)) challenger.observe(Field(letter));
+  for (const std::uint8_t byte : numbers_from_zero()) challenger.observe(Field(byte));
+  return challenger;
+}
+
+}  // namespace korvane::stark
