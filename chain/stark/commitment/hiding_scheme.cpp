@@ -143,7 +143,7 @@ Result<Committed> HidingScheme::commit_extensions(Extensions extensions) {
   std::size_t leaf_width = 0;
   for (const Matrix& matrix : committed.extensions.matrices) {
     leaf_width += matrix.width() + salts;
-    streams_.input_salts.fill(committed.salts.emplace_back(salts << log_rows));
+    committed.salts.push_back(streams_.input_salts.take(salts << log_rows, pool_));
   }
 
   // As many rows as the polynomials have coefficients lie on one coset: they are computed, hashed
@@ -152,15 +152,16 @@ Result<Committed> HidingScheme::commit_extensions(Extensions extensions) {
   pool_.parallel_for(std::size_t{1} << parameters_.log_blowup, [&](std::size_t coset) {
     auto loan = buffers.borrow();
     Field* column = loan.elements().data();
+    RawVector<Field> salts_here(height * salts);
     const Field shift = row_point(coset * height, log_rows);
     for (std::size_t m = 0; m < committed.salts.size(); ++m) {
       const Matrix& matrix = committed.extensions.matrices[m];
       evaluate_coset(matrix.elements().data(), matrix.width(), matrix.width(), log_height, shift,
                      column, leaf_width);
       column += matrix.width();
-      const Field* salt = committed.salts[m].data() + coset * height * salts;
-      for (std::size_t row = 0; row < height; ++row, salt += salts) {
-        std::copy_n(salt, salts, column + row * leaf_width);
+      committed.salts[m].read(coset * height * salts, salts_here);
+      for (std::size_t row = 0; row < height; ++row) {
+        std::copy_n(salts_here.data() + row * salts, salts, column + row * leaf_width);
       }
       column += salts;
     }

@@ -13,9 +13,13 @@ namespace korvane::stark {
 class HidingScheme final : public CommitmentScheme {
  public:
   struct Streams {
+    using Seed = std::span<const std::uint8_t, 32>;
+    Streams(Seed mask_seed, Seed input_seed, Seed fold_seed)
+        : masks(mask_seed), input_salts(input_seed), fold_salts(fold_seed) {}
+
     RandomElements masks;
-    RandomElements input_salts;
-    RandomElements fold_salts;
+    SaltStream input_salts;
+    SaltStream fold_salts;
   };
   // The pool must outlive the scheme.
   HidingScheme(const Parameters& parameters, std::shared_ptr<const LeafHash> leaf_hash,

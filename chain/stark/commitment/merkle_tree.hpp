@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "chain/stark/commitment/raw_vector.hpp"
 #include "chain/stark/field/digest.hpp"
 
 namespace korvane {
@@ -30,8 +31,8 @@ class MerkleTree {
 
  private:
   unsigned log_leaves_ = 0;
-  unsigned cap_height_ = 0;    // never above the tree
-  std::vector<Digest> nodes_;  // level after level, leaves first
+  unsigned cap_height_ = 0;  // never above the tree
+  RawVector<Digest> nodes_;  // level after level, leaves first
 };
 
 // Whether these leaves stand at their indices under the cap of a tree with 2^log_leaves of them.

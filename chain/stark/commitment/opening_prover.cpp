@@ -156,19 +156,127 @@ std::vector<Field> half_inverses(unsigned log_size) {
   return inverses;
 }
 
+// The combination's values on all rows.
+RawVector<Extension> extend(std::span<const Extension> coefficients, unsigned log_blowup,
+                            WorkerPool& pool) {
+  constexpr std::size_t WIDTH = Extension::DEGREE;
+  const std::size_t height = coefficients.size();
+  const unsigned log_height = static_cast<unsigned>(std::countr_zero(height));
+  RawVector<Extension> values(height << log_blowup);
+  pool.parallel_for(std::size_t{1} << log_blowup, [&](std::size_t coset) {
+    evaluate_coset(coefficients.front().coordinates.data(), WIDTH, WIDTH, log_height,
+                   row_point(coset * height, log_height + log_blowup),
+                   values[coset * height].coordinates.data(), WIDTH);
+  });
+  return values;
+}
+
 struct CommittedFold {
-  std::vector<Extension> codeword;
-  std::vector<Field> salts;
+  RawVector<Extension> codeword;
+  Salts salts;
   MerkleTree tree;
 };
+
+// Calls `body` side by side for blocks of neighbours in a codeword.
+void for_pairs(std::size_t pairs, WorkerPool& pool,
+               const std::function<void(std::size_t first, std::size_t count)>& body) {
+  const std::size_t block = std::min<std::size_t>(pairs, 512);
+  pool.parallel_for(pairs / block, [&](std::size_t task) { body(task * block, block); });
+}
+
+// A leaf holds two neighbours and their salts.
+CommittedFold commit_fold(RawVector<Extension> codeword, std::size_t salts, SaltStream& stream,
+                          WorkerPool& pool) {
+  const std::size_t pairs = codeword.size() / 2;
+  CommittedFold fold{std::move(codeword), stream.take(pairs * salts, pool),
+                     MerkleTree(static_cast<unsigned>(std::countr_zero(pairs)), FOLD_CAP_HEIGHT)};
+  for_pairs(pairs, pool, [&](std::size_t first, std::size_t count) {
+    const std::size_t width = 2 * Extension::DEGREE + salts;
+    std::vector<Field> salts_here(count * salts), leaves(count * width);
+    fold.salts.read(first * salts, salts_here);
+    const Field* salt = salts_here.data();
+    auto next = leaves.begin();
+    for (std::size_t pair = first; pair < first + count; ++pair, salt += salts) {
+      next = std::ranges::copy(fold.codeword[2 * pair].coordinates, next).out;
+      next = std::ranges::copy(fold.codeword[2 * pair + 1].coordinates, next).out;
+      next = std::copy_n(salt, salts, next);
+    }
+    hash_rows(leaves.data(), width, width, count, fold.tree.leaves().data() + first);
+  });
+  fold.tree.build(pool);
+  return fold;
+}
+
+// The rows of all rounds at the queries, computed again from the coefficients.
+std::vector<OpeningProof::Round> open_rows(std::span<const OpeningRound> rounds,
+                                           std::span<const Part> parts,
+                                           std::span<const std::size_t> indices, unsigned log_rows,
+                                           std::size_t salts, WorkerPool& pool) {
+  // Eight places take the part of an extension's coordinates.
+  constexpr std::size_t TOGETHER = Extension::DEGREE;
+  const std::size_t height = parts.front().matrix.height();
+  std::vector<std::vector<Extension>> place_powers((indices.size() + TOGETHER - 1) / TOGETHER,
+                                                   std::vector<Extension>(height));
+  pool.parallel_for(indices.size(), [&](std::size_t query) {
+    const Field place = row_point(indices[query], log_rows);
+    Field power(1);
+    for (Extension& weights : place_powers[query / TOGETHER]) {
+      weights.coordinates[query % TOGETHER] = power;
+      power *= place;
+    }
+  });
+
+  std::vector<OpeningProof::Round> opened(rounds.size());
+  pool.parallel_for(rounds.size(), [&](std::size_t i) {
+    const Committed& committed = *rounds[i].committed;
+    const auto& matrices = committed.extensions.matrices;
+    opened[i].rows.resize(indices.size() * matrices.size() * matrices.front().width());
+    opened[i].salts.resize(indices.size() * matrices.size() * salts);
+    std::span<Field> next(opened[i].salts);
+    for (const std::size_t index : indices) {
+      for (const Salts& matrix_salts : committed.salts) {
+        matrix_salts.read(index * salts, next.first(salts));
+        next = next.subspan(salts);
+      }
+    }
+    opened[i].path = committed.tree.path(indices);
+  });
+  for_columns(parts, pool, [&](const Part& part, std::size_t first, std::size_t count) {
+    const std::size_t width = part.matrix.width();
+    const std::size_t matrices = rounds[part.round].committed->extensions.matrices.size();
+    std::array<Extension, COLUMNS> values;
+    for (std::size_t group = 0; group < place_powers.size(); ++group) {
+      sum_rows(part.matrix.elements().data() + first, width, count, height,
+               place_powers[group].data(), values.data());
+      const std::size_t end = std::min(indices.size(), (group + 1) * TOGETHER);
+      for (std::size_t query = group * TOGETHER; query < end; ++query) {
+        Field* const row =
+            opened[part.round].rows.data() + (query * matrices + part.number) * width + first;
+        for (std::size_t c = 0; c < count; ++c) row[c] = values[c].coordinates[query % TOGETHER];
+      }
+    }
+  });
+  return opened;
+}
+
+// `indices` are those of entries, and become those of pairs, which are the next codeword's entries.
+void open_fold(const CommittedFold& fold, std::span<std::size_t> indices, std::size_t salts,
+               OpeningProof::Fold& opened) {
+  opened.salts.resize(indices.size() * salts);
+  std::span<Field> next(opened.salts);
+  for (std::size_t& index : indices) {
+    opened.siblings.push_back(fold.codeword[index ^ 1]);
+    index >>= 1;
+    fold.salts.read(index * salts, next.first(salts));
+    next = next.subspan(salts);
+  }
+  opened.path = fold.tree.path(indices);
+}
 
 }  // namespace
 
 Result<Opening> HidingScheme::open(std::span<const OpeningRound> rounds, Challenger& challenger) {
   const std::vector<Part> parts = parts_of(rounds);
-  const std::size_t height = parts.front().matrix.height();
-  const unsigned log_height = static_cast<unsigned>(std::countr_zero(height));
-  const unsigned log_rows = log_height + parameters_.log_blowup;
   const std::size_t salts = parameters_.salt_elements;
 
   Opening opening{.values = evaluate(rounds, parts, pool_), .proof = {}};
@@ -177,48 +285,23 @@ Result<Opening> HidingScheme::open(std::span<const OpeningRound> rounds, Challen
   proof.batch_work = challenger.work(parameters_.batch_pow_bits, pool_);
   const Extension phi = challenger.sample_extension();
 
-  std::vector<Extension> codeword(height << parameters_.log_blowup);
-  {
-    const SecretVector<Extension> combined = combine(rounds, parts, phi, pool_);
-    constexpr std::size_t WIDTH = Extension::DEGREE;
-    pool_.parallel_for(std::size_t{1} << parameters_.log_blowup, [&](std::size_t coset) {
-      evaluate_coset(combined.front().coordinates.data(), WIDTH, WIDTH, log_height,
-                     row_point(coset * height, log_rows),
-                     codeword[coset * height].coordinates.data(), WIDTH);
-    });
-  }
-
+  RawVector<Extension> codeword =
+      extend(combine(rounds, parts, phi, pool_), parameters_.log_blowup, pool_);
+  const unsigned log_rows = static_cast<unsigned>(std::countr_zero(codeword.size()));
   const std::vector<Field> inverses = half_inverses(log_rows);
   std::vector<CommittedFold> folds;
-  for (unsigned log_size = log_rows; log_size > parameters_.log_blowup; --log_size) {
-    const std::size_t pairs = std::size_t{1} << (log_size - 1);
-    CommittedFold& fold_data =
-        folds.emplace_back(std::move(codeword), std::vector<Field>(pairs * salts),
-                           MerkleTree(log_size - 1, FOLD_CAP_HEIGHT));
-    const std::vector<Extension>& entries = fold_data.codeword;
-    streams_.fold_salts.fill(fold_data.salts);
-    const std::size_t block = std::min<std::size_t>(pairs, 256);
-    pool_.parallel_for(pairs / block, [&](std::size_t task) {
-      const std::size_t width = 2 * Extension::DEGREE + salts;
-      std::vector<Field> leaves(block * width);
-      auto next = leaves.begin();
-      for (std::size_t pair = task * block; pair < (task + 1) * block; ++pair) {
-        next = std::ranges::copy(entries[2 * pair].coordinates, next).out;
-        next = std::ranges::copy(entries[2 * pair + 1].coordinates, next).out;
-        next = std::copy_n(fold_data.salts.data() + pair * salts, salts, next);
-      }
-      hash_rows(leaves.data(), width, width, block, fold_data.tree.leaves().data() + task * block);
-    });
-    fold_data.tree.build(pool_);
-
+  while (codeword.size() >> parameters_.log_blowup != 1) {
+    const CommittedFold& committed =
+        folds.emplace_back(commit_fold(std::move(codeword), salts, streams_.fold_salts, pool_));
     OpeningProof::Fold& opened = proof.folds.emplace_back();
-    opened.cap.assign(fold_data.tree.cap().begin(), fold_data.tree.cap().end());
+    opened.cap.assign(committed.tree.cap().begin(), committed.tree.cap().end());
     challenger.observe(opened.cap);
     opened.work = challenger.work(parameters_.commit_pow_bits, pool_);
     const Extension beta = challenger.sample_extension();
-    codeword = std::vector<Extension>(pairs);
-    pool_.parallel_for(pairs / block, [&](std::size_t task) {
-      for (std::size_t pair = task * block; pair < (task + 1) * block; ++pair) {
+    const RawVector<Extension>& entries = committed.codeword;
+    codeword = RawVector<Extension>(entries.size() / 2);
+    for_pairs(codeword.size(), pool_, [&](std::size_t first, std::size_t count) {
+      for (std::size_t pair = first; pair < first + count; ++pair) {
         codeword[pair] = fold(entries[2 * pair], entries[2 * pair + 1], inverses[pair], beta);
       }
     });
@@ -230,57 +313,9 @@ Result<Opening> HidingScheme::open(std::span<const OpeningRound> rounds, Challen
 
   std::vector<std::size_t> indices(parameters_.num_queries);
   for (std::size_t& index : indices) index = challenger.sample_bits(log_rows);
-
-  // The opened rows are computed again. Eight places take the part of an extension's coordinates.
-  constexpr std::size_t TOGETHER = Extension::DEGREE;
-  std::vector<std::vector<Extension>> place_powers((indices.size() + TOGETHER - 1) / TOGETHER,
-                                                   std::vector<Extension>(height));
-  pool_.parallel_for(indices.size(), [&](std::size_t query) {
-    const Field place = row_point(indices[query], log_rows);
-    Field power(1);
-    for (Extension& powers_at : place_powers[query / TOGETHER]) {
-      powers_at.coordinates[query % TOGETHER] = power;
-      power *= place;
-    }
-  });
-  for (const OpeningRound& round : rounds) {
-    const auto& matrices = round.committed->extensions.matrices;
-    OpeningProof::Round& opened = proof.rounds.emplace_back();
-    opened.rows.resize(indices.size() * matrices.size() * matrices.front().width());
-    for (const std::size_t index : indices) {
-      for (const auto& matrix_salts : round.committed->salts) {
-        const auto first = matrix_salts.begin() + static_cast<std::ptrdiff_t>(index * salts);
-        opened.salts.insert(opened.salts.end(), first, first + static_cast<std::ptrdiff_t>(salts));
-      }
-    }
-    opened.path = round.committed->tree.path(indices);
-  }
-  for_columns(parts, pool_, [&](const Part& part, std::size_t first, std::size_t count) {
-    const std::size_t width = part.matrix.width();
-    const std::size_t matrices = rounds[part.round].committed->extensions.matrices.size();
-    std::array<Extension, COLUMNS> values;
-    for (std::size_t group = 0; group < place_powers.size(); ++group) {
-      sum_rows(part.matrix.elements().data() + first, width, count, height,
-               place_powers[group].data(), values.data());
-      const std::size_t end = std::min(indices.size(), (group + 1) * TOGETHER);
-      for (std::size_t query = group * TOGETHER; query < end; ++query) {
-        Field* const row =
-            proof.rounds[part.round].rows.data() + (query * matrices + part.number) * width + first;
-        for (std::size_t c = 0; c < count; ++c) row[c] = values[c].coordinates[query % TOGETHER];
-      }
-    }
-  });
-
-  for (std::size_t i = 0; i < folds.size(); ++i) {
-    for (std::size_t& index : indices) {
-      proof.folds[i].siblings.push_back(folds[i].codeword[index ^ 1]);
-      index >>= 1;
-      const auto first = folds[i].salts.begin() + static_cast<std::ptrdiff_t>(index * salts);
-      proof.folds[i].salts.insert(proof.folds[i].salts.end(), first,
-                                  first + static_cast<std::ptrdiff_t>(salts));
-    }
-    proof.folds[i].path = folds[i].tree.path(indices);
-  }
+  proof.rounds = open_rows(rounds, parts, indices, log_rows, salts, pool_);
+  for (std::size_t i = 0; i < folds.size(); ++i)
+    open_fold(folds[i], indices, salts, proof.folds[i]);
   return opening;
 }
 

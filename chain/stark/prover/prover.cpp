@@ -31,8 +31,8 @@ class Quotient {
         pool_(pool),
         size_(main.height()),
         log_size_(static_cast<unsigned>(std::countr_zero(size_))),
-        groups_((count_constraints(relation).constraints + LANES - 1) / LANES),
-        padding_(groups_ * LANES - count_constraints(relation).constraints),
+        constraints_(count_constraints(relation).constraints),
+        groups_((constraints_ + LANES - 1) / LANES),
         alpha_powers_(powers(alpha, LANES)),
         group_weights_(powers(alpha.power(LANES), groups_)) {
     std::ranges::reverse(group_weights_);
@@ -108,7 +108,7 @@ class Quotient {
                                 .is_first_row = Packed::load(is_first.data()),
                                 .is_last_row = Packed::load(is_last.data()),
                                 .is_transition = Packed::load(is_transition.data())};
-      ProverBuilder builder(place, constraints.data() + padding_ * LANES);
+      ProverBuilder builder(place, constraints.data() + (groups_ * LANES - constraints_) * LANES);
       relation_.eval(&builder);
 
       // Four constraints at four points fill a row, so that all of them are summed side by side.
@@ -134,8 +134,8 @@ class Quotient {
   WorkerPool& pool_;
   std::size_t size_;  // of the polynomials
   unsigned log_size_;
-  std::size_t groups_;   // of four constraints
-  std::size_t padding_;  // zeros before the first constraint, which fill the first group
+  std::size_t constraints_;
+  std::size_t groups_;  // of four constraints; zeros before the first one fill its group
   std::vector<Extension> alpha_powers_, group_weights_;
 };
 

@@ -21,21 +21,25 @@ std::shared_ptr<const LeafHash> leaf_hash() {
   return std::make_shared<ShakeLeafHash>(header.view().first<ShakeLeafHash::HEADER_BYTES>());
 }
 
-RandomElements stream(std::uint8_t seed) {
-  Id bytes;
-  bytes.bytes.fill(seed);
-  return RandomElements(bytes.bytes);
+Id seed_of(std::uint8_t byte) {
+  Id seed;
+  seed.bytes.fill(byte);
+  return seed;
 }
 
 }  // namespace
 
+HidingScheme SampleProfile::scheme_with(HidingScheme::Streams streams, WorkerPool& pool) const {
+  return HidingScheme(parameters, leaf_hash(), std::move(streams), pool);
+}
+
 HidingScheme SampleProfile::public_scheme(WorkerPool& pool) const {
-  return HidingScheme(parameters, leaf_hash(), {stream(0), stream(1), stream(0)}, pool);
+  return scheme_with({seed_of(0).bytes, seed_of(1).bytes, seed_of(0).bytes}, pool);
 }
 
 HidingScheme SampleProfile::private_scheme(WorkerPool& pool, std::uint8_t first_seed) const {
-  const auto seed = [&](int i) { return stream(static_cast<std::uint8_t>(first_seed + i)); };
-  return HidingScheme(parameters, leaf_hash(), {seed(0), seed(1), seed(2)}, pool);
+  const auto seed = [&](int i) { return seed_of(static_cast<std::uint8_t>(first_seed + i)); };
+  return scheme_with({seed(0).bytes, seed(1).bytes, seed(2).bytes}, pool);
 }
 
 Challenger SampleProfile::transcript() const {

@@ -19,6 +19,7 @@ struct SampleProfile {
                         .query_pow_bits = 4,
                         .salt_elements = SALT_ELEMENTS};
 
+  HidingScheme scheme_with(HidingScheme::Streams streams, WorkerPool& pool) const;
   HidingScheme public_scheme(WorkerPool& pool) const;
   // Masks and salts come from seeds of 32 equal bytes: this one and the two after it.
   HidingScheme private_scheme(WorkerPool& pool, std::uint8_t first_seed = 2) const;

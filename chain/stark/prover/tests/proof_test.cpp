@@ -8,10 +8,11 @@
 #include "chain/stark/prover/analysis.hpp"
 #include "chain/stark/prover/builders.hpp"
 #include "chain/stark/prover/prover.hpp"
+#include "chain/stark/testing/proof_parts.hpp"
 #include "chain/stark/testing/relations.hpp"
 #include "chain/stark/testing/sample_profile.hpp"
 #include "foundation/concurrency/threads/worker_pool.hpp"
-#include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/crypto/hashing/sha2.hpp"
 
 namespace korvane::stark {
 namespace {
@@ -57,68 +58,42 @@ class RepeatedQueries : public ProofTest {
 TEST_F(ProofTest, HasItsKnownBytes) {
   const Bytes bytes = proof.encode(layout);
   EXPECT_EQ(bytes.size(), 15431u);
-  EXPECT_EQ(to_hex(crypto::blake3(bytes)),
-            "c47661153b1ef8b5dcc783afb059907dbbad7296f0118fbc7bbd09e4f6d4fc7f");
+  EXPECT_EQ(to_hex(crypto::sha256(bytes)),
+            "570bfcbee6fdae5725b28ec984d575e9586dba6ab8700d3bcd8f1c61adf0a06c");
   EXPECT_TRUE(is_valid(*Proof::decode(bytes, layout)));
 }
 
 TEST_F(RepeatedQueries, HasItsKnownBytes) {
   const Bytes bytes = proof.encode(layout);
   EXPECT_EQ(bytes.size(), 48377u);
-  EXPECT_EQ(to_hex(crypto::blake3(bytes)),
-            "72943de4c0ebf2630677a0cc18695effb9313d71fd836313316c1b69fccd523d");
+  EXPECT_EQ(to_hex(crypto::sha256(bytes)),
+            "84090fc2633d07c61165cc3b71a71277441cd387d891ded0e66be897cba062cd");
   EXPECT_TRUE(is_valid(*Proof::decode(bytes, layout)));
 }
 
 TEST_F(ProofTest, IsRefusedWithAnyPartChanged) {
-  const std::pair<const char*, std::function<Field&(Proof&)>> parts[] = {
-      {"trace cap", [](Proof& p) -> Field& { return p.trace_cap[1].elements[3]; }},
-      {"quotient cap", [](Proof& p) -> Field& { return p.quotient_cap[0].elements[11]; }},
-      {"random cap", [](Proof& p) -> Field& { return p.random_cap[1].elements[0]; }},
-      {"random value", [](Proof& p) -> Field& { return p.values[0][2].coordinates[1]; }},
-      {"its codeword", [](Proof& p) -> Field& { return p.values[0][9].coordinates[1]; }},
-      {"trace value", [](Proof& p) -> Field& { return p.values[1][0].coordinates[0]; }},
-      {"its codeword", [](Proof& p) -> Field& { return p.values[1][4].coordinates[0]; }},
-      {"value on the next row", [](Proof& p) -> Field& { return p.values[1][11].coordinates[7]; }},
-      {"quotient value", [](Proof& p) -> Field& { return p.values[2][16].coordinates[0]; }},
-      {"preprocessed value", [](Proof& p) -> Field& { return p.values[3][0].coordinates[0]; }},
-      {"the same on the next row",
-       [](Proof& p) -> Field& { return p.values[3][3].coordinates[0]; }},
-      {"batch work", [](Proof& p) -> Field& { return p.opening.batch_work; }},
-      {"query work", [](Proof& p) -> Field& { return p.opening.query_work; }},
-      {"work of a fold", [](Proof& p) -> Field& { return p.opening.folds[2].work; }},
-      {"cap of a fold", [](Proof& p) -> Field& { return p.opening.folds[6].cap[3].elements[0]; }},
-      {"sibling", [](Proof& p) -> Field& { return p.opening.folds[0].siblings[1].coordinates[5]; }},
-      {"last sibling",
-       [](Proof& p) -> Field& { return p.opening.folds[6].siblings[0].coordinates[0]; }},
-      {"salt of a fold", [](Proof& p) -> Field& { return p.opening.folds[3].salts[17]; }},
-      {"path of a fold", [](Proof& p) -> Field& { return p.opening.folds[1].path[0].elements[0]; }},
-      {"final value", [](Proof& p) -> Field& { return p.opening.final_value.coordinates[0]; }},
-      {"random row", [](Proof& p) -> Field& { return p.opening.rounds[0].rows[0]; }},
-      {"trace row", [](Proof& p) -> Field& { return p.opening.rounds[1].rows[13]; }},
-      {"quotient row", [](Proof& p) -> Field& { return p.opening.rounds[2].rows[100]; }},
-      {"preprocessed row", [](Proof& p) -> Field& { return p.opening.rounds[3].rows[3]; }},
-      {"salt", [](Proof& p) -> Field& { return p.opening.rounds[2].salts[143]; }},
-      {"salt of a public row", [](Proof& p) -> Field& { return p.opening.rounds[3].salts[0]; }},
-      {"path", [](Proof& p) -> Field& { return p.opening.rounds[1].path.back().elements[11]; }},
-  };
-  ASSERT_TRUE(is_valid(proof));
-  for (const auto& [name, part] : parts) {
-    Proof changed = proof;
-    part(changed) += Field(1);
-    EXPECT_FALSE(is_valid(changed)) << name;
-  }
-  for (std::size_t round = 0; round < ROUNDS; ++round) {
-    Proof changed = proof;
-    changed.opening.rounds[round].path.emplace_back();
-    EXPECT_FALSE(is_valid(changed));
-    changed.opening.rounds[round].path.resize(proof.opening.rounds[round].path.size() - 1);
-    EXPECT_FALSE(is_valid(changed));
-  }
   Proof changed = proof;
-  changed.opening.folds[0].path.emplace_back();
+  EXPECT_TRUE(is_valid(changed));
+  for (const auto& [name, elements] : parts_of(changed)) {
+    for (Field* const element : {&elements.front(), &elements.back()}) {
+      *element += Field(1);
+      EXPECT_FALSE(is_valid(changed)) << name;
+      *element -= Field(1);
+    }
+  }
+  // A digest more or less.
+  for (std::size_t i = 0; i < ROUNDS; ++i) {
+    auto& path = changed.opening.rounds[i].path;
+    path.emplace_back();
+    EXPECT_FALSE(is_valid(changed));
+    path.resize(path.size() - 2);
+    EXPECT_FALSE(is_valid(changed));
+    path = proof.opening.rounds[i].path;
+  }
+  auto& path = changed.opening.folds[0].path;
+  path.emplace_back();
   EXPECT_FALSE(is_valid(changed));
-  changed.opening.folds[0].path.resize(proof.opening.folds[0].path.size() - 1);
+  path.resize(path.size() - 2);
   EXPECT_FALSE(is_valid(changed));
 }
 
@@ -297,13 +272,9 @@ TEST(Prover, RefusesWhatItCannotHide) {
 TEST(Prover, ProvesAHashChainWithoutSalts) {
   WorkerPool pool("proving", 4);
   const Parameters parameters{.log_blowup = 3, .num_queries = 10, .query_pow_bits = 3};
-  const auto stream = [](std::uint8_t seed) {
-    Id bytes;
-    bytes.bytes.fill(seed);
-    return RandomElements(bytes.bytes);
-  };
+  const Id seed{{1, 2, 3}};
   HidingScheme scheme(parameters, std::make_shared<SpongeLeafHash>(),
-                      {stream(1), stream(2), stream(3)}, pool);
+                      {seed.bytes, seed.bytes, seed.bytes}, pool);
   const HashChains relation({.height = 64, .extra_columns = 2, .extra_constraints = 3});
   const ProvingKey setup = *set_up(scheme, relation);
   Instance instance = relation.instance(5);

@@ -3,6 +3,7 @@
 #include "chain/stark/prover/prover.hpp"
 #include "chain/stark/testing/relations.hpp"
 #include "chain/stark/testing/sample_profile.hpp"
+#include "chain/stark/testing/timed_scheme.hpp"
 #include "foundation/concurrency/threads/worker_pool.hpp"
 
 namespace korvane::stark {
@@ -45,8 +46,14 @@ struct Example {
   }
   Proof proof() {
     HidingScheme scheme = profile.private_scheme(pool, seed++);
-    return *prove(scheme, profile.transcript(), relation, instance.trace, instance.public_values,
-                  setup, pool);
+    TimedScheme timed(scheme);
+    Proof result = *prove(timed, profile.transcript(), relation, instance.trace,
+                          instance.public_values, setup, pool);
+    for (const auto& [step, milliseconds] : timed.steps()) {
+      const auto [known, is_new] = fastest.try_emplace(step, milliseconds);
+      if (!is_new) known->second = std::min(known->second, milliseconds);
+    }
+    return result;
   }
 
   WorkerPool pool{"proving", 8};
@@ -55,11 +62,13 @@ struct Example {
   Instance instance;
   ProvingKey setup;
   std::uint8_t seed = 2;
+  std::map<std::string, double> fastest;  // milliseconds of each step
 };
 
 void BM_Prove(benchmark::State& state, const Sizes& sizes) {
   Example example(sizes);
   for (auto _ : state) benchmark::DoNotOptimize(example.proof());
+  for (const auto& [step, milliseconds] : example.fastest) state.counters[step] = milliseconds;
 }
 BENCHMARK_CAPTURE(BM_Prove, transaction, TRANSACTION)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(BM_Prove, settlement, SETTLEMENT)->Unit(benchmark::kMillisecond)->UseRealTime();
