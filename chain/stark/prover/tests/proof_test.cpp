@@ -255,6 +255,49 @@ TEST_F(ProofTest, HasOneEncoding) {
   }
 }
 
+// Bits, each the square of itself.
+class Bits : public Relation {
+ public:
+  std::size_t width() const override { return 1; }
+  std::size_t preprocessed_width() const override { return 1; }
+  Matrix preprocessed_trace() const override {
+    Matrix trace(64, 1);
+    for (Field& cell : trace.elements()) cell = Field(1);
+    return trace;
+  }
+  std::size_t num_public_values() const override { return 0; }
+  unsigned max_constraint_degree() const override { return 3; }
+  std::vector<std::size_t> main_next_row_columns() const override { return {}; }
+  std::vector<std::size_t> preprocessed_next_row_columns() const override { return {}; }
+  void eval(AnyBuilder builder) const override {
+    std::visit(
+        [](auto* any) {
+          any->when(any->preprocessed().current[0]).assert_bool(any->main().current[0]);
+        },
+        builder);
+  }
+};
+
+TEST(Prover, OpensNoNextRowThatNobodyReads) {
+  WorkerPool pool("proving", 2);
+  const SampleProfile profile;
+  const Bits relation;
+  HidingScheme scheme = profile.private_scheme(pool);
+  const ProvingKey setup = *set_up(scheme, relation);
+  Matrix trace(64, 1);
+  trace.row(5)[0] = Field(1);
+  const Proof proof = *prove(scheme, profile.transcript(), relation, trace, {}, setup, pool);
+  EXPECT_EQ(proof.values[TRACE_ROUND].size(), 1 + RANDOM_CODEWORDS);
+  EXPECT_TRUE(verify(scheme, profile.transcript(), relation, proof, {}, setup.verifying));
+  const auto layout =
+      *ProofLayout::create(profile.parameters, relation, setup.verifying.degree_bits);
+  EXPECT_TRUE(Proof::decode(proof.encode(layout), layout));
+
+  trace.row(6)[0] = Field(2);
+  const Proof wrong = *prove(scheme, profile.transcript(), relation, trace, {}, setup, pool);
+  EXPECT_FALSE(verify(scheme, profile.transcript(), relation, wrong, {}, setup.verifying));
+}
+
 TEST(Prover, RefusesWhatItCannotHide) {
   WorkerPool pool("proving", 2);
   const SampleProfile profile;

@@ -70,8 +70,14 @@ void BM_Prove(benchmark::State& state, const Sizes& sizes) {
   for (auto _ : state) benchmark::DoNotOptimize(example.proof());
   for (const auto& [step, milliseconds] : example.fastest) state.counters[step] = milliseconds;
 }
-BENCHMARK_CAPTURE(BM_Prove, transaction, TRANSACTION)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(BM_Prove, settlement, SETTLEMENT)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(BM_Prove, transaction, TRANSACTION)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
+BENCHMARK_CAPTURE(BM_Prove, settlement, SETTLEMENT)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
 
 void BM_Verify(benchmark::State& state, const Sizes& sizes) {
   Example example(sizes);
