@@ -69,8 +69,9 @@ Salts SaltStream::take(std::size_t count, WorkerPool& pool) {
         salts.starts_[known + i] = make(*key_, next_block_ + (known - 1 + i) * BLOCKS, made.data());
       }
     });
-    for (std::size_t i = known; i < salts.starts_.size(); ++i)
+    for (std::size_t i = known; i < salts.starts_.size(); ++i) {
       salts.starts_[i] += salts.starts_[i - 1];
+    }
   }
   // What the last piece holds beyond the end comes next time. Pieces may have been made in vain.
   const auto last = std::ranges::lower_bound(salts.starts_, end) - salts.starts_.begin() - 1;

@@ -48,6 +48,7 @@ class ProofReader {
     if (read_count() != expected) refuse("a length in the proof is wrong");
   }
   void present(bool expected) {
+    if (!result_) return;
     const auto tag = reader_.u8();
     if (!tag || *tag != (expected ? 1 : 0)) refuse("a part of the proof is missing or too much");
   }

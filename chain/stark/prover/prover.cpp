@@ -40,8 +40,9 @@ class Quotient {
 
   std::vector<Matrix> chunks() {
     std::vector<Matrix> chunks;
-    for (std::size_t i = 0; i < QUOTIENT_CHUNKS; ++i)
+    for (std::size_t i = 0; i < QUOTIENT_CHUNKS; ++i) {
       chunks.emplace_back(size_ / 2, Extension::DEGREE);
+    }
     constexpr std::size_t COSETS = QUOTIENT_CHUNKS / 2;
     const std::size_t width = relation_.width() + relation_.preprocessed_width();
     Matrix cells(size_, width);
