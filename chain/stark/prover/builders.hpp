@@ -96,19 +96,18 @@ class PlaceBuilder : public ConstraintBuilder<Own, Expression> {
   const Place<Expr>& place_;
 };
 
-// Stores the constraints at four points, one after the other, `stride` apart.
+// Stores the constraints at four points, one after the other.
 class ProverBuilder : public PlaceBuilder<ProverBuilder, Packed> {
  public:
-  ProverBuilder(const Place<Packed>& place, Field* constraints, std::size_t stride)
-      : PlaceBuilder(place), next_(constraints), stride_(stride) {}
+  ProverBuilder(const Place<Packed>& place, Field* constraints)
+      : PlaceBuilder(place), next_(constraints) {}
   void assert_zero(Packed x) {
     x.store(next_);
-    next_ += stride_;
+    next_ += Packed::LANES;
   }
 
  private:
   Field* next_;
-  std::size_t stride_;
 };
 
 // Combines the constraints with powers of a challenge; the last one gets the power 0.

@@ -84,6 +84,29 @@ class Packed {
 #endif
 
  public:
+  // Cells of four rows, column by column.
+  static void load_columns(const std::array<const Field*, LANES>& rows, std::size_t count,
+                           Packed* columns) {
+    std::size_t c = 0;
+#ifdef __SSE2__
+    for (; c + LANES <= count; c += LANES) {
+      const auto row = [&](std::size_t i) { return load(rows[i] + c).words_; };
+      const __m128i low01 = _mm_unpacklo_epi32(row(0), row(1));
+      const __m128i low23 = _mm_unpacklo_epi32(row(2), row(3));
+      const __m128i high01 = _mm_unpackhi_epi32(row(0), row(1));
+      const __m128i high23 = _mm_unpackhi_epi32(row(2), row(3));
+      columns[c].words_ = _mm_unpacklo_epi64(low01, low23);
+      columns[c + 1].words_ = _mm_unpackhi_epi64(low01, low23);
+      columns[c + 2].words_ = _mm_unpacklo_epi64(high01, high23);
+      columns[c + 3].words_ = _mm_unpackhi_epi64(high01, high23);
+    }
+#endif
+    for (; c < count; ++c) {
+      const std::array<Field, LANES> cells{rows[0][c], rows[1][c], rows[2][c], rows[3][c]};
+      columns[c] = load(cells.data());
+    }
+  }
+
   Packed operator-() const { return Packed() - *this; }
   Packed& operator+=(Packed other) { return *this = *this + other; }
   Packed& operator-=(Packed other) { return *this = *this - other; }

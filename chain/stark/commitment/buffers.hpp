@@ -1,0 +1,52 @@
+#pragma once
+
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "chain/stark/commitment/matrix.hpp"
+
+namespace korvane::stark {
+
+// Memory for the tasks of one parallel loop: each borrows a buffer, so that there are no more of
+// them than threads and each is wiped once.
+class Buffers {
+ public:
+  explicit Buffers(std::size_t size) : size_(size) {}
+
+  class Loan {
+   public:
+    Loan(Buffers& owner, SecretVector<Field> memory) : owner_(owner), memory_(std::move(memory)) {}
+    ~Loan() {
+      const std::scoped_lock held(owner_.mutex_);
+      owner_.free_.push_back(std::move(memory_));
+    }
+    Loan(const Loan&) = delete;
+    Loan& operator=(const Loan&) = delete;
+    std::span<Field> elements() { return memory_; }
+
+   private:
+    Buffers& owner_;
+    SecretVector<Field> memory_;
+  };
+
+  // Holds what its last user left.
+  Loan borrow() {
+    {
+      const std::scoped_lock held(mutex_);
+      if (!free_.empty()) {
+        SecretVector<Field> memory = std::move(free_.back());
+        free_.pop_back();
+        return Loan(*this, std::move(memory));
+      }
+    }
+    return Loan(*this, SecretVector<Field>(size_));
+  }
+
+ private:
+  std::size_t size_;
+  std::mutex mutex_;
+  std::vector<SecretVector<Field>> free_;
+};
+
+}  // namespace korvane::stark

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "chain/stark/field/extension.hpp"
+#include "chain/stark/field/poseidon2.hpp"
+
+namespace korvane {
+class WorkerPool;
+}
+
+namespace korvane::stark {
+
+// The transcript of a proof: a sponge that absorbs what the prover says and gives the challenges.
+// Prover and verifier must observe and sample the same things in the same order.
+class Challenger {
+ public:
+  void observe(Field element);
+  void observe(std::span<const Field> elements);
+  void observe(const Extension& element) { observe(element.coordinates); }
+  void observe(std::span<const Extension> elements);
+  void observe(std::span<const Digest> cap);
+
+  Field sample();
+  Extension sample_extension();
+  std::uint32_t sample_bits(unsigned bits);
+
+  // Searches a witness after which `bits` sampled bits are zero, and observes it. No bits need no
+  // witness: it is zero and not observed.
+  Field work(unsigned bits, WorkerPool& pool);
+  // The verifier's side.
+  bool check_work(unsigned bits, Field witness);
+
+ private:
+  void duplex();
+
+  HashState state_{};
+  std::array<Field, HASH_RATE> inputs_{};
+  std::size_t inputs_held_ = 0;
+  std::size_t outputs_left_ = 0;  // of the state's first elements; the last of them comes next
+};
+
+}  // namespace korvane::stark

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstddef>
+
+#include "chain/stark/field/extension.hpp"
+
+namespace korvane::stark {
+
+// Two neighbours of a codeword stand at y and −y; they hold the even and the odd part of a
+// polynomial. The next codeword is their combination. `half_inverse` is 1/(2·y).
+inline Extension fold(const Extension& at_y, const Extension& at_minus_y, Field half_inverse,
+                      const Extension& challenge) {
+  constexpr Field HALF = Field(2).inverse();
+  return (at_y + at_minus_y) * HALF + challenge * ((at_y - at_minus_y) * half_inverse);
+}
+
+}  // namespace korvane::stark

@@ -1,0 +1,175 @@
+#include "chain/stark/commitment/hiding_scheme.hpp"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <utility>
+
+#include "chain/stark/commitment/buffers.hpp"
+#include "chain/stark/commitment/points.hpp"
+#include "chain/stark/field/kernels.hpp"
+#include "foundation/concurrency/threads/worker_pool.hpp"
+
+namespace korvane::stark {
+namespace {
+
+unsigned log2_of(std::size_t power) { return static_cast<unsigned>(std::countr_zero(power)); }
+
+// Coefficients of the columns of a trace, into the first rows of `extension`.
+void interpolate(const Matrix& trace, Matrix& extension, WorkerPool& pool) {
+  constexpr std::size_t COLUMNS = 64;  // in one task
+  const std::size_t height = trace.height();
+  const unsigned log_height = log2_of(height);
+  Buffers buffers(height * COLUMNS);
+  pool.parallel_for((trace.width() + COLUMNS - 1) / COLUMNS, [&](std::size_t task) {
+    const std::size_t first = task * COLUMNS;
+    const std::size_t count = std::min(COLUMNS, trace.width() - first);
+    auto loan = buffers.borrow();
+    Field* const values = loan.elements().data();
+    for (std::size_t i = 0; i < height; ++i) {
+      std::ranges::copy(trace.row(i).subspan(first, count),
+                        values + reverse_bits(i, log_height) * count);
+    }
+    interpolate_coset(values, count, count, log_height, Field(1), extension.row(0).data() + first,
+                      extension.width());
+  });
+}
+
+// A multiple of X^N − shift^N is added to each column, so that its values on the coset shift·H stay
+// and all others become random. `upper` are that multiple's coefficients, which the column takes
+// from X^N on.
+void add_mask(std::span<Field> low, std::span<Field> high, std::span<const Field> upper,
+              Field shift_to_n) {
+  for (std::size_t c = 0; c < upper.size(); ++c) {
+    low[c] -= shift_to_n * upper[c];
+    high[c] = upper[c];
+  }
+}
+
+}  // namespace
+
+HidingScheme::HidingScheme(const Parameters& parameters, std::shared_ptr<const LeafHash> leaf_hash,
+                           Streams streams, WorkerPool& pool)
+    : parameters_(parameters),
+      leaf_hash_(std::move(leaf_hash)),
+      streams_(std::move(streams)),
+      pool_(pool) {}
+
+Result<Committed> HidingScheme::commit(const Matrix& trace) {
+  const std::size_t height = trace.height(), width = trace.width();
+  Extensions extensions;
+  Matrix& columns = extensions.matrices.emplace_back(2 * height, width + RANDOM_CODEWORDS);
+  interpolate(trace, columns, pool_);
+  // In each row: the codewords' low coefficients, the masks, the codewords' high coefficients.
+  Matrix random(height, width + 2 * RANDOM_CODEWORDS);
+  streams_.masks.fill(random.elements());
+  for (std::size_t i = 0; i < height; ++i) {
+    const std::span<const Field> drawn = random.row(i);
+    add_mask(columns.row(i), columns.row(height + i), drawn.subspan(RANDOM_CODEWORDS, width),
+             Field(1));
+    std::ranges::copy(drawn.first(RANDOM_CODEWORDS), columns.row(i).subspan(width).begin());
+    std::ranges::copy(drawn.last(RANDOM_CODEWORDS), columns.row(height + i).subspan(width).begin());
+  }
+  return commit_extensions(std::move(extensions));
+}
+
+Result<Committed> HidingScheme::commit_preprocessing(const Matrix& trace) {
+  const std::size_t height = trace.height();
+  Extensions extensions;
+  Matrix& columns = extensions.matrices.emplace_back(2 * height, trace.width());
+  interpolate(trace, columns, pool_);
+  // The column on H and zero between its points, so that its size is that of the private ones.
+  for (std::size_t i = 0; i < height; ++i) {
+    for (Field& coefficient : columns.row(i)) coefficient *= Field(2).inverse();
+    std::ranges::copy(columns.row(i), columns.row(height + i).begin());
+  }
+  return commit_extensions(std::move(extensions));
+}
+
+Result<Extensions> HidingScheme::extend_quotient(std::span<const Matrix> chunks) {
+  KORVANE_REQUIRE(chunks.size() == QUOTIENT_CHUNKS, "a quotient in all its chunks");
+  constexpr std::size_t WIDTH = Extension::DEGREE;
+  const std::size_t height = chunks.front().height();
+  const unsigned log_height = log2_of(height);
+  const Field step = root_of_unity(log_height + log2_of(QUOTIENT_CHUNKS));
+
+  // The masks of all chunks must cancel in the quotient, so those of the last chunk follow from the
+  // others.
+  Matrix last_masks(height, WIDTH);
+  Extensions extensions;
+  Field shift = GENERATOR;
+  Field weight(1);
+  for (std::size_t chunk = 0; chunk < QUOTIENT_CHUNKS; ++chunk, shift *= step) {
+    const bool is_last = chunk + 1 == QUOTIENT_CHUNKS;
+    const std::size_t drawn_masks = is_last ? 0 : WIDTH;
+    Matrix& columns = extensions.matrices.emplace_back(2 * height, WIDTH + RANDOM_CODEWORDS);
+    interpolate_coset(chunks[chunk].elements().data(), WIDTH, WIDTH, log_height, shift,
+                      columns.elements().data(), columns.width());
+    Matrix random(height, drawn_masks + 2 * RANDOM_CODEWORDS);
+    streams_.masks.fill(random.elements());
+    const Field shift_to_n = shift.power(height);
+    weight *= root_of_unity(log2_of(QUOTIENT_CHUNKS));
+    for (std::size_t i = 0; i < height; ++i) {
+      const std::span<const Field> drawn = random.row(i);
+      const std::span<const Field> masks =
+          is_last ? last_masks.row(i) : drawn.subspan(RANDOM_CODEWORDS, WIDTH);
+      add_mask(columns.row(i), columns.row(height + i), masks, shift_to_n);
+      std::ranges::copy(drawn.first(RANDOM_CODEWORDS), columns.row(i).subspan(WIDTH).begin());
+      std::ranges::copy(drawn.last(RANDOM_CODEWORDS),
+                        columns.row(height + i).subspan(WIDTH).begin());
+      if (is_last) continue;
+      for (std::size_t c = 0; c < WIDTH; ++c) last_masks.row(i)[c] -= weight * masks[c];
+    }
+  }
+  return extensions;
+}
+
+Result<Committed> HidingScheme::commit_randomization(std::size_t trace_height) {
+  Extensions extensions;
+  Matrix& columns =
+      extensions.matrices.emplace_back(2 * trace_height, Extension::DEGREE + RANDOM_CODEWORDS);
+  streams_.masks.fill(columns.elements());
+  return commit_extensions(std::move(extensions));
+}
+
+Result<Committed> HidingScheme::commit_extensions(Extensions extensions) {
+  const std::size_t height = extensions.matrices.front().height();
+  const unsigned log_height = log2_of(height);
+  const unsigned log_rows = log_height + parameters_.log_blowup;
+  const std::size_t salts = parameters_.salt_elements;
+  Committed committed{.extensions = std::move(extensions),
+                      .salts = {},
+                      .tree = MerkleTree(log_rows, INPUT_CAP_HEIGHT)};
+  std::size_t leaf_width = 0;
+  for (const Matrix& matrix : committed.extensions.matrices) {
+    leaf_width += matrix.width() + salts;
+    committed.salts.push_back(streams_.input_salts.take(salts << log_rows, pool_));
+  }
+
+  // As many rows as the polynomials have coefficients lie on one coset: they are computed, hashed
+  // while they are at hand, and forgotten.
+  Buffers buffers(height * leaf_width);
+  pool_.parallel_for(std::size_t{1} << parameters_.log_blowup, [&](std::size_t coset) {
+    auto loan = buffers.borrow();
+    Field* column = loan.elements().data();
+    RawVector<Field> salts_here(height * salts);
+    const Field shift = row_point(coset * height, log_rows);
+    for (std::size_t m = 0; m < committed.salts.size(); ++m) {
+      const Matrix& matrix = committed.extensions.matrices[m];
+      evaluate_coset(matrix.elements().data(), matrix.width(), matrix.width(), log_height, shift,
+                     column, leaf_width);
+      column += matrix.width();
+      committed.salts[m].read(coset * height * salts, salts_here);
+      for (std::size_t row = 0; row < height; ++row) {
+        std::copy_n(salts_here.data() + row * salts, salts, column + row * leaf_width);
+      }
+      column += salts;
+    }
+    leaf_hash_->hash(loan.elements(), leaf_width,
+                     committed.tree.leaves().subspan(coset * height, height));
+  });
+  committed.tree.build(pool_);
+  return committed;
+}
+
+}  // namespace korvane::stark

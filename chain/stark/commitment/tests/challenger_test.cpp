@@ -1,0 +1,41 @@
+#include "chain/stark/commitment/challenger.hpp"
+
+#include <gtest/gtest.h>
+
+#include "foundation/concurrency/threads/worker_pool.hpp"
+
+namespace korvane::stark {
+namespace {
+
+TEST(Challenger, GivesKnownChallenges) {
+  Challenger challenger;
+  for (std::uint64_t i = 0; i < 15; ++i) challenger.observe(Field(i));
+  const std::uint64_t sampled[] = {61218464,  992140344,  1839977891, 890116555,
+                                   576111563, 1132769049, 1821405169, 1813041318};
+  const Extension element = challenger.sample_extension();
+  for (std::size_t i = 0; i < Extension::DEGREE; ++i) {
+    EXPECT_EQ(element.coordinates[i], Field(sampled[i]));
+  }
+  EXPECT_EQ(challenger.sample_bits(16), 19609u);
+  challenger.observe(Field(99));
+  EXPECT_EQ(challenger.sample(), Field(240721490));
+}
+
+// The witness is searched in a state that is built for it, so every fill of the sponge must lead to
+// what the verifier computes.
+TEST(Challenger, FindsWorkAfterAnyNumberOfInputs) {
+  WorkerPool pool("work", 4);
+  Challenger prover, verifier;
+  for (std::uint64_t inputs = 0; inputs < 2 * HASH_RATE; ++inputs) {
+    for (std::uint64_t i = 0; i < inputs; ++i) {
+      prover.observe(Field(i));
+      verifier.observe(Field(i));
+    }
+    const Field witness = prover.work(8, pool);
+    EXPECT_TRUE(verifier.check_work(8, witness));
+    EXPECT_EQ(prover.sample(), verifier.sample());
+  }
+}
+
+}  // namespace
+}  // namespace korvane::stark
