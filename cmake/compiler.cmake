@@ -21,6 +21,8 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   add_compile_options(-Wduplicated-cond -Wlogical-op -Wno-restrict -fpch-preprocess)
 else()
   set(CMAKE_DISABLE_PRECOMPILE_HEADERS ON)
+  # The constants of the proof field's hash are computed while compiling.
+  add_compile_options(-fconstexpr-steps=100000000)
 endif()
 
 if(KORVANE_SANITIZER STREQUAL address)
