@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "chain/stark/field/kernels.hpp"
 #include "foundation/values/errors/result.hpp"
 
 namespace korvane::proofs {
@@ -12,9 +13,7 @@ AnchorTree::AnchorTree(std::vector<Digest> leaves) {
   while (levels_.back().size() > 1) {
     const std::vector<Digest>& below = levels_.back();
     std::vector<Digest> level(below.size() / 2);
-    for (std::size_t i = 0; i < level.size(); ++i) {
-      level[i] = stark::compress(below[2 * i], below[2 * i + 1]);
-    }
+    stark::compress_pairs(below.data(), level.size(), level.data());
     levels_.push_back(std::move(level));
   }
 }
