@@ -4,9 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "chain/proofs/notes/note.hpp"
+#include "chain/stark/commitment/matrix.hpp"
 
 namespace korvane::proofs {
 
@@ -62,7 +62,7 @@ struct Hasher {
 
   // The same with the state before each permutation, which proofs have as rows.
   struct SpongeTrace {
-    std::vector<stark::HashState> inputs;
+    stark::SecretVector<stark::HashState> inputs;
     Digest digest;
   };
   static SpongeTrace sponge_trace(std::uint32_t tag, std::span<const Block> blocks);

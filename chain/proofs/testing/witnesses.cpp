@@ -63,14 +63,10 @@ AccWitness payment_witness() {
       {DUV_ASSET_ID, digest_from(33), native_atoms + 3 - slot.fee, 0, digest_from(43)},
   }};
 
-  // The two notes lie side by side in the tree.
   slot.inputs = {input(11, issued_asset(), asset_atoms + 5),
                  input(21, DUV_ASSET_ID, native_atoms + 3)};
-  auto& [left, right] = slot.inputs;
-  left.unlock_height = 1000;
-  left.path[0] = {Hasher::note_cm(right.note()), false};
-  right.path[0] = {Hasher::note_cm(left.note()), true};
-  slot.anchor = Hasher::merkle_root(right.path[0].sibling, left.path);
+  slot.inputs[0].unlock_height = 1000;
+  plant_inputs(slot);
   return in_recent_roots(std::move(slot));
 }
 
@@ -84,6 +80,37 @@ AccWitness padding_witness() {
     slot.outputs[j] = {DUV_ASSET_ID, digest_from(31 + j), 0, 0, digest_from(41 + j)};
   }
   return in_recent_roots(std::move(slot));
+}
+
+void plant_inputs(SlotWitness& slot) {
+  auto& [left, right] = slot.inputs;
+  left.path[0] = {Hasher::note_cm(right.note()), false};
+  right.path[0] = {Hasher::note_cm(left.note()), true};
+  slot.anchor = Hasher::merkle_root(right.path[0].sibling, left.path);
+}
+
+FixedSettlementWitness settlement_witness(std::span<const std::uint64_t> fees, RewardMode mode) {
+  FixedSettlementWitness result;
+  result.plan = {.block_height = HEIGHT, .mode = mode, .allocations = {}};
+  result.network.bytes.fill(0xff);
+  result.transaction_list_digest.bytes[0] = 0x34;
+  result.transaction_list_digest.bytes[1] = 0x12;
+  std::uint64_t sum = 0;
+  for (const std::uint64_t fee : fees) {
+    SettlementSlot slot;
+    slot.opening.fee = fee;
+    slot.opening.blind[0] = Field(result.slots.size());
+    slot.commitment = Hasher::fee_commit(fee, slot.opening.blind);
+    result.slots.push_back(slot);
+    sum += fee;
+  }
+  for (std::uint32_t i = 0; i < note_count(mode); ++i) {
+    const std::uint64_t amount = 1000 * (i + 1);
+    result.plan.allocations.push_back({amount, HEIGHT + 52'560 * i});
+    result.rewards.push_back(
+        {DUV_ASSET_ID, digest_from(1), digest_from(2), amount + (i == 0 ? sum : 0)});
+  }
+  return result;
 }
 
 }  // namespace korvane::proofs

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "chain/proofs/notes/slot_witness.hpp"
+#include "chain/proofs/settlement/settlement_witness.hpp"
 
 namespace korvane::proofs {
 
@@ -16,5 +18,12 @@ AssetId issued_asset();
 // of the recent roots. The first pays an issued asset and a priority fee, the second moves nothing.
 AccWitness payment_witness();
 AccWitness padding_witness();
+
+// Lays the notes that it spends side by side in a note tree. Whoever changes them calls it again.
+void plant_inputs(SlotWitness& slot);
+
+// Of a block at height 70,000 with these fees. The reward notes get 1000, 2000, … atoms, the first
+// one also all fees.
+FixedSettlementWitness settlement_witness(std::span<const std::uint64_t> fees, RewardMode mode);
 
 }  // namespace korvane::proofs

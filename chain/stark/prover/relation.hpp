@@ -43,4 +43,10 @@ class Relation {
   virtual void eval(AnyBuilder builder) const = 0;
 };
 
+// A trace and the statement about it.
+struct Instance {
+  Matrix trace;
+  std::vector<Field> public_values;
+};
+
 }  // namespace korvane::stark

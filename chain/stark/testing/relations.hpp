@@ -1,17 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
 #include "chain/stark/prover/relation.hpp"
 
 namespace korvane::stark {
-
-// A trace and the statement about it.
-struct Instance {
-  Matrix trace;
-  std::vector<Field> public_values;
-};
 
 // A small relation with a constraint of each kind. Columns: a and b, neighbours in a Fibonacci
 // sequence, and their product with a preprocessed factor. Public: the first a, the last b, and the

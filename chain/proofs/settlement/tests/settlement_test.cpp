@@ -20,21 +20,9 @@ SettlementSlot slot(std::uint64_t fee, std::uint32_t blind) {
   return result;
 }
 
-// Fees of 10, 11, 12 and 13 atoms.
 FixedSettlementWitness witness(RewardMode mode) {
-  FixedSettlementWitness result;
-  result.plan = {.block_height = 70'000, .mode = mode, .allocations = {}};
-  result.network.bytes.fill(0xff);
-  result.transaction_list_digest.bytes[0] = 0x34;
-  result.transaction_list_digest.bytes[1] = 0x12;
-  for (std::uint32_t i = 0; i < 4; ++i) result.slots.push_back(slot(10 + i, i));
-  for (std::uint32_t i = 0; i < note_count(mode); ++i) {
-    const std::uint64_t amount = 1000 * (i + 1);
-    result.plan.allocations.push_back({amount, 70'000 + 52'560 * i});
-    result.rewards.push_back(
-        {DUV_ASSET_ID, digest_from(1), digest_from(2), amount + (i == 0 ? 46 : 0)});
-  }
-  return result;
+  constexpr std::uint64_t fees[] = {10, 11, 12, 13};
+  return settlement_witness(fees, mode);
 }
 
 }  // namespace

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstddef>
+
+#include "chain/proofs/notes/hasher.hpp"
+#include "chain/stark/prover/permutation.hpp"
+
+// Where the settlement relation has what. Every row begins with one permutation of the hash. Of a
+// number there are the four limbs, and elsewhere their 64 bits.
+namespace korvane::proofs::settlement {
+
+inline constexpr std::size_t ELEMENTS = Digest::ELEMENTS;
+inline constexpr std::size_t P2_OUT = stark::PERMUTATION_OUTPUT;
+inline constexpr std::size_t NUMBER_BITS = LIMBS * LIMB_BITS;
+
+// A fee position.
+inline constexpr std::size_t FEE = stark::PERMUTATION_COLUMNS;
+inline constexpr std::size_t BLIND = FEE + LIMBS;
+inline constexpr std::size_t SUM = BLIND + FEE_BLIND_LEN;            // of the fees up to this one
+inline constexpr std::size_t SUM_CARRY = SUM + LIMBS;                // of adding the next fee
+inline constexpr std::size_t REWARD_CARRY = SUM_CARRY + LIMBS - 1;   // of fees and first allocation
+inline constexpr std::size_t RANGE_BITS = REWARD_CARRY + LIMBS - 1;  // of the fee
+
+// What the first reward note holds, on every row.
+inline constexpr std::size_t IMMEDIATE_AMOUNT = RANGE_BITS + NUMBER_BITS;
+inline constexpr std::size_t IMMEDIATE_BITS = IMMEDIATE_AMOUNT + LIMBS;
+
+// A reward note, the same on all of its rows.
+inline constexpr std::size_t NOTE_AMOUNT = IMMEDIATE_BITS + NUMBER_BITS;
+inline constexpr std::size_t NOTE_BITS = NOTE_AMOUNT + LIMBS;
+inline constexpr std::size_t OWNER = NOTE_BITS + NUMBER_BITS;
+inline constexpr std::size_t RSEED = OWNER + ELEMENTS;
+inline constexpr std::size_t RHO = RSEED + ELEMENTS;
+inline constexpr std::size_t UNLOCK = RHO + ELEMENTS;
+inline constexpr std::size_t UNLOCK_BITS = UNLOCK + LIMBS;
+inline constexpr std::size_t ASSET = UNLOCK_BITS + NUMBER_BITS;
+
+inline constexpr std::size_t MAIN_WIDTH = ASSET + ASSET_LIMBS;
+static_assert(MAIN_WIDTH == 581);
+
+// A reward note takes one row for its rho and five for its commitment.
+inline constexpr std::size_t REWARD_ROWS = 6;
+
+// Preprocessed columns: 1 on fee rows; on the first; on the last; then one column for each reward
+// row and one for each fee row.
+inline constexpr std::size_t PRE_ACTIVE = 0;
+inline constexpr std::size_t PRE_FIRST = 1;
+inline constexpr std::size_t PRE_LAST = 2;
+inline constexpr std::size_t PRE_REWARD = 3;
+inline constexpr std::size_t PRE_SLOTS = PRE_REWARD + MAX_REWARD_NOTES * REWARD_ROWS;
+
+}  // namespace korvane::proofs::settlement

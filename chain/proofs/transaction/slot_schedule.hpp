@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <initializer_list>
+#include <optional>
+#include <vector>
+
+#include "chain/proofs/notes/asset_id.hpp"
+
+namespace korvane::proofs {
+
+// Where a row's constraints find 12 elements.
+struct Src {
+  enum class Place {
+    Reg,   // in the registers, from this column on
+    Stmt,  // in the statement, from this element on
+    Zero,
+  };
+  Place place = Place::Zero;
+  std::size_t offset = 0;
+
+  bool operator==(const Src&) const = default;
+};
+
+// What a row hashes.
+struct RowSpec {
+  enum class Kind {
+    First,   // the first block of a sponge
+    Cont,    // a later one
+    Merkle,  // one step of an input's path through the note tree
+  };
+  Kind kind;
+  std::uint32_t tag = 0;           // First: the sponge's tag and number of blocks
+  std::size_t len = 0;             //
+  std::size_t absorb = 0;          // First, Cont: the block, as an index into `absorb`
+  std::size_t input = 0;           // Merkle
+  std::size_t level = 0;           //
+  std::optional<std::size_t> out;  // what the digest must equal, as an index into `outs`
+};
+
+// Which row of the slot relation does what. It is the same for every transaction, so that a proof
+// tells nothing about its inputs. Rows behind the schedule are idle: they permute zeros.
+struct SlotSchedule {
+  std::vector<RowSpec> rows;
+  std::vector<Src> absorb;         // every block that is hashed, in the order of its first use
+  std::vector<Src> outs;           // the same for what digests must equal
+  std::vector<std::size_t> range;  // row k checks that this register has 16 bits
+
+  SlotSchedule();
+
+  // Preprocessed columns: tag and number of blocks on a first row, the kind of a row, the last row
+  // of each input's path; then one column for each entry of the lists above and for each limb of
+  // the snapshot's height, which is 1 on the rows that it concerns.
+  static constexpr std::size_t PRE_TAG = 0;
+  static constexpr std::size_t PRE_FIRST = 1;
+  static constexpr std::size_t PRE_CONT = 2;
+  static constexpr std::size_t PRE_MERKLE = 3;
+  static constexpr std::size_t PRE_ROOT = 4;
+  static constexpr std::size_t PRE_LEN = 6;
+  static constexpr std::size_t PRE_ABSORB = 7;
+  std::size_t pre_out() const { return PRE_ABSORB + absorb.size(); }
+  std::size_t pre_range() const { return pre_out() + outs.size(); }
+  std::size_t pre_snapshot_range() const { return pre_range() + range.size(); }
+  std::size_t pre_width() const { return pre_snapshot_range() + LIMBS; }
+
+ private:
+  void add_sponge(std::uint32_t tag, std::initializer_list<Src> blocks, std::optional<Src> out);
+};
+
+}  // namespace korvane::proofs

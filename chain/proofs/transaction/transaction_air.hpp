@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "chain/proofs/transaction/slot_air.hpp"
+
+namespace korvane::proofs {
+
+// What a transaction proves: the rules of SlotAir, for an anchor that one of the recent blocks had.
+// The root of the recent roots is public; which block it was is not.
+class TransactionAir : public stark::Relation {
+ public:
+  // `min_height` is a power of two.
+  explicit TransactionAir(std::size_t min_height = 1) : slot_(min_height) {}
+
+  std::size_t height() const { return slot_.height(); }
+
+  std::size_t width() const override;
+  std::size_t preprocessed_width() const override;
+  stark::Matrix preprocessed_trace() const override;
+  std::size_t num_public_values() const override { return STATEMENT_LEN; }
+  unsigned max_constraint_degree() const override { return 3; }
+  void eval(stark::AnyBuilder builder) const override;
+
+  // The trace, and the public values of TransactionStatement. The witness is not checked: if it is
+  // wrong, the trace breaks constraints.
+  stark::Instance generate_at_snapshot(const AccWitness& witness,
+                                       std::uint64_t snapshot_height) const;
+
+ private:
+  template <class Builder>
+  void constrain(Builder& builder) const;
+
+  SlotAir slot_;
+};
+
+}  // namespace korvane::proofs
