@@ -1,11 +1,9 @@
 #include "chain/ledger/proof_of_work/randomx.hpp"
 
 #include <randomx.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <vector>
 
 #include "foundation/concurrency/threads/threads.hpp"
@@ -17,16 +15,6 @@ namespace {
 
 // Items that a worker fills before it looks whether it shall end: a tenth of a second.
 constexpr std::size_t ITEMS_AT_ONCE = 1 << 15;
-
-// Asks for pages of 2 MiB. Hashes read all over this memory, and with pages of 4 KiB most of their
-// time goes into finding them. Must come before the memory is written. The system may decline.
-void ask_for_large_pages(void* memory, std::size_t size) {
-  constexpr std::uintptr_t page = 4096;
-  const auto start = reinterpret_cast<std::uintptr_t>(memory);
-  const std::uintptr_t first = (start + page - 1) / page * page;
-  const std::uintptr_t end = (start + size) / page * page;
-  if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
-}
 
 }  // namespace
 
@@ -80,7 +68,6 @@ Result<Dataset> Dataset::create(const Cache& cache, std::size_t workers,
   if (randomx_dataset_item_count() != ITEMS) {
     return fail("RandomX dataset length differs from pinned parameters");
   }
-  ask_for_large_pages(randomx_get_dataset_memory(dataset), ITEMS * ITEM_BYTES);
 
   std::vector<Thread> threads;
   threads.reserve(workers);

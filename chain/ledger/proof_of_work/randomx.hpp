@@ -63,7 +63,6 @@ class Cache {
 class Dataset {
  public:
   static constexpr std::size_t ITEMS = 34078719;
-  static constexpr std::size_t ITEM_BYTES = 64;
 
   Dataset() = default;  // holds nothing
   // Ends soon and fails once it is cancelled.

@@ -31,12 +31,12 @@ TEST(VerifiedHeaders, AcceptsTheKnownChain) {
   EXPECT_EQ(to_hex(*run->id(12)),
             "1723769595b43e93967b77d526bffc610d170e09054e29023c23d9135cfce13f");
   EXPECT_EQ(to_hex(*run->id(16)),
-            "70d0ab7a047e6fa57be2c9ed09d0f17482c7c0702a44de1fdfd841745c687ea5");
+            DEVELOPMENT_TIP);
   EXPECT_EQ(to_hex(run->headers()[12].target),
             "127c1ffffffffffffffffffffffffffffffffffffffffffffffffffffffffffe");
   EXPECT_EQ(to_hex(run->headers()[13].target),
             "0f787fffffffffffffffffffffffffffffffffffffffffffffffffffffffffff");
-  EXPECT_EQ(run->work(), U512(246));
+  EXPECT_EQ(run->work(), U512(DEVELOPMENT_WORK));
   EXPECT_EQ(run->tail_work(), U512(246));
 
   EXPECT_EQ(run->id(0), development_rules().genesis_id);
