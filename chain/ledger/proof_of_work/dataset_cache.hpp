@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <variant>
+#include <vector>
+
+#include "chain/ledger/proof_of_work/mining_keys.hpp"
+#include "chain/ledger/proof_of_work/randomx.hpp"
+#include "foundation/concurrency/time/instant.hpp"
+
+namespace korvane::ledger::fast {
+
+using SharedDataset = std::shared_ptr<const randomx::Dataset>;
+
+// The RandomX data sets of the keys that miners ask for: at most two, of 2 GiB each. What is
+// missing is built in the background. Not synchronised.
+class DatasetCache {
+ public:
+  // One build of a key. Compared by identity: the same key may be built twice.
+  using BuildToken = std::shared_ptr<const Id>;
+  // Starts a build on a thread of its own, which ends with a call of `complete`.
+  using Spawn = std::function<Result<>(const BuildToken& build, std::size_t workers)>;
+
+  explicit DatasetCache(Spawn spawn) : spawn_(std::move(spawn)) {}
+
+  struct Answer {
+    SharedDataset dataset;             // of the current key; null until it is there
+    std::optional<Error> not_started;  // why a build could not begin
+  };
+  // `threads` is how many threads the caller has for mining.
+  Answer get(const MiningKeys& keys, std::size_t threads, Instant now);
+
+  void complete(const BuildToken& build, Result<randomx::Dataset> result, Instant now);
+
+ private:
+  struct Building {
+    BuildToken build;
+    bool abandoned = false;  // nobody names the key any more
+  };
+  struct Failed {
+    Instant time;
+  };
+  struct Entry {
+    Id key;
+    std::variant<Building, SharedDataset, Failed> state;
+  };
+
+  void prune(const MiningKeys& keys, Instant now);
+  std::optional<Error> build(const Id& key, std::size_t workers, Instant now);
+
+  Spawn spawn_;
+  std::vector<Entry> entries_;  // in the order in which they were asked for
+};
+
+// The data set for mining on a template, from the cache of this process, or null while it is being
+// built. A failed build is reported to the operator and tried again after 30 seconds.
+Result<SharedDataset> get(const MiningKeys& keys, std::size_t threads);
+
+}  // namespace korvane::ledger::fast

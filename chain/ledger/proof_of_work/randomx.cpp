@@ -1,0 +1,104 @@
+#include "chain/ledger/proof_of_work/randomx.hpp"
+
+#include <randomx.h>
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "foundation/concurrency/threads/threads.hpp"
+#include "foundation/values/bytes/endian.hpp"
+
+namespace korvane::ledger::randomx {
+
+namespace {
+
+// Items that a worker fills before it looks whether it shall end: a tenth of a second.
+constexpr std::size_t ITEMS_AT_ONCE = 1 << 15;
+
+}  // namespace
+
+Result<Vm> Vm::create(int flags, randomx_cache* cache, randomx_dataset* dataset) {
+  // Memory that holds compiled programs is never writable and executable at once.
+  if ((flags & RANDOMX_FLAG_JIT) != 0) flags |= RANDOMX_FLAG_SECURE;
+  Vm result;
+  result.vm_.reset(randomx_create_vm(static_cast<randomx_flags>(flags), cache, dataset));
+  if (!result.vm_) return fail("RandomX virtual machine unavailable");
+  return result;
+}
+
+void Vm::Destroy::operator()(randomx_vm* vm) const { randomx_destroy_vm(vm); }
+
+Id Vm::hash(ByteView message) {
+  Id result;
+  static_assert(RANDOMX_HASH_SIZE == Id::size());
+  randomx_calculate_hash(vm_.get(), message.data(), message.size(), result.data());
+  return result;
+}
+
+Id Vm::hash_header(const Id& seed, std::uint64_t nonce) {
+  std::array<std::uint8_t, MESSAGE_START.size() + 40> message;
+  std::ranges::copy(MESSAGE_START, message.begin());
+  std::ranges::copy(seed, message.begin() + MESSAGE_START.size());
+  store_le(message.data() + MESSAGE_START.size() + 32, nonce);
+  return hash(message);
+}
+
+Result<Cache> Cache::create(const Id& key, Mode mode) {
+  Cache result;
+  result.flags_ = mode == Mode::Recommended ? randomx_get_flags() : RANDOMX_FLAG_DEFAULT;
+  result.cache_.reset(randomx_alloc_cache(static_cast<randomx_flags>(result.flags_)));
+  if (!result.cache_) return fail("RandomX cache allocation failed");
+  randomx_init_cache(result.cache_.get(), key.data(), key.size());
+  return result;
+}
+
+void Cache::Release::operator()(randomx_cache* cache) const { randomx_release_cache(cache); }
+
+Result<Vm> Cache::vm() const { return Vm::create(flags_, cache_.get(), nullptr); }
+
+Result<Dataset> Dataset::create(const Cache& cache, std::size_t workers,
+                                const Cancellation& cancellation) {
+  if (workers < 1 || workers > 256) return fail("RandomX dataset worker count invalid");
+  Dataset result;
+  result.flags_ = cache.flags_;
+  result.dataset_.reset(randomx_alloc_dataset(RANDOMX_FLAG_DEFAULT));
+  randomx_dataset* const dataset = result.dataset_.get();
+  if (dataset == nullptr) return fail("RandomX dataset allocation failed");
+  if (randomx_dataset_item_count() != ITEMS) {
+    return fail("RandomX dataset length differs from pinned parameters");
+  }
+
+  std::vector<Thread> threads;
+  threads.reserve(workers);
+  bool all_started = true;
+  for (std::size_t i = 0; i < workers && all_started; ++i) {
+    auto fill = [=, &cache] {
+      const std::size_t end = (i + 1) * ITEMS / workers;
+      for (std::size_t at = i * ITEMS / workers; at < end && !cancellation.cancelled();) {
+        const std::size_t count = std::min(ITEMS_AT_ONCE, end - at);
+        randomx_init_dataset(dataset, cache.cache_.get(), at, count);
+        at += count;
+      }
+    };
+    auto thread = start_thread("randomx-dataset", 0, std::move(fill));
+    all_started = thread.has_value();
+    if (thread) threads.push_back(*std::move(thread));
+  }
+  bool all_ended_well = true;
+  for (Thread& thread : threads) all_ended_well &= thread.join().has_value();
+  if (!all_started) return fail("RandomX dataset worker unavailable");
+  if (!all_ended_well) return fail("RandomX dataset builder panicked");
+  if (cancellation.cancelled()) return fail("RandomX dataset build cancelled");
+  return result;
+}
+
+void Dataset::Release::operator()(randomx_dataset* dataset) const {
+  randomx_release_dataset(dataset);
+}
+
+Result<Vm> Dataset::vm() const {
+  return Vm::create(flags_ | RANDOMX_FLAG_FULL_MEM, nullptr, dataset_.get());
+}
+
+}  // namespace korvane::ledger::randomx
