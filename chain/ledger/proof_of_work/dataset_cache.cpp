@@ -121,7 +121,7 @@ class Builders {
   }
 
   static void report(const Error& error) {
-    operator_line("randomx_dataset_build_failed: " + error.text);
+    system::operator_line("randomx_dataset_build_failed: " + error.text);
   }
 
   Cancellation stop_;
