@@ -97,10 +97,12 @@ inline W wide(V a) {
   return {a.word};
 }
 
-#include "chain/stark/field/packed_kernels.hpp"
+#include "chain/stark/field/packed/kernels.hpp"
+
+void permute(std::uint32_t* state) { permute_all(state, 1); }
 
 }  // namespace
 
-const KernelTable PLAIN_KERNELS = TABLE;
+const KernelTable PLAIN_KERNELS = table_with(permute);
 
 }  // namespace korvane::stark
