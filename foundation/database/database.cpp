@@ -38,6 +38,6 @@ DatabaseResult<WriteTransaction> Database::write() {
   return WriteTransaction(std::move(state));
 }
 
-FileIdentity Database::identity() const { return environment_->file().identity(); }
+system::FileId Database::file_id() const { return environment_->file().id(); }
 
 }  // namespace korvane::database

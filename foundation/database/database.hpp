@@ -1,23 +1,15 @@
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <memory>
 
 #include "foundation/database/failure.hpp"
 #include "foundation/database/transaction.hpp"
+#include "foundation/system/files/file_facts.hpp"
 
 namespace korvane::database {
 
 class Environment;
-
-// Which file it is, whatever its name.
-struct FileIdentity {
-  std::uint64_t device = 0;
-  std::uint64_t inode = 0;
-
-  auto operator<=>(const FileIdentity&) const = default;
-};
 
 // One file with ordered tables, one writer and any number of readers beside it. Threads may share
 // it. The file stays open until the last transaction has gone as well.
@@ -44,7 +36,8 @@ class Database {
   // none, has taken the place of this one.
   DatabaseResult<WriteTransaction> write();
 
-  FileIdentity identity() const;
+  // Of the open file, whatever its name.
+  system::FileId file_id() const;
 
  private:
   explicit Database(std::shared_ptr<Environment> environment);

@@ -7,35 +7,21 @@
 
 #include "foundation/database/database.hpp"
 #include "foundation/database/failure.hpp"
+#include "foundation/system/files/descriptor.hpp"
+#include "foundation/system/files/file_facts.hpp"
+#include "foundation/system/files/private_directory.hpp"
 
 namespace korvane::database {
-
-class Descriptor {
- public:
-  explicit Descriptor(int number = -1) : number_(number) {}
-  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
-  Descriptor& operator=(Descriptor&& other) noexcept {
-    std::swap(number_, other.number_);
-    return *this;
-  }
-  ~Descriptor();
-
-  int get() const { return number_; }
-  explicit operator bool() const { return number_ >= 0; }
-
- private:
-  int number_;
-};
 
 // A name in an open directory: it stays right when a folder above is renamed.
 struct Place {
   static DatabaseResult<Place> find(const std::filesystem::path& path);
 
-  DatabaseResult<FileIdentity> identity() const;  // of a regular file; links are not followed
+  std::string lock_name() const { return name + "-lock"; }
+  DatabaseResult<system::FileId> file_id() const;  // of a regular file; links are not followed
   DatabaseResult<> remove() const;  // the file and its lock file, as far as they exist
-  DatabaseResult<> flush() const;   // the directory
 
-  Descriptor directory;
+  system::PrivateDirectory directory;
   std::string name;
 };
 
@@ -49,8 +35,8 @@ class DatabaseFile {
   DatabaseFile& operator=(const DatabaseFile&) = delete;
   ~DatabaseFile();
 
-  int descriptor() const { return file_.get(); }
-  FileIdentity identity() const { return identity_; }
+  int descriptor() const { return file_.number(); }
+  system::FileId id() const { return id_; }
   // Whether its name still leads to this file.
   bool in_place() const;
   // Whether there is no room for this file to grow.
@@ -61,13 +47,13 @@ class DatabaseFile {
  private:
   friend DatabaseResult<> rename_database(const std::filesystem::path&,
                                           const std::filesystem::path&);
-  DatabaseFile(Place place, Descriptor file, FileIdentity identity)
-      : place_(std::move(place)), file_(std::move(file)), identity_(identity) {}
-  static DatabaseResult<std::unique_ptr<DatabaseFile>> take(Place place, Descriptor file);
+  DatabaseFile(Place place, system::Descriptor file, system::FileId id)
+      : place_(std::make_shared<const Place>(std::move(place))), file_(std::move(file)), id_(id) {}
+  static DatabaseResult<std::unique_ptr<DatabaseFile>> take(Place place, int flags);
 
-  Place place_;  // guarded by the list of open files
-  Descriptor file_;
-  FileIdentity identity_;
+  std::shared_ptr<const Place> place_;  // guarded by the list of open files
+  system::Descriptor file_;
+  system::FileId id_;
 };
 
 }  // namespace korvane::database

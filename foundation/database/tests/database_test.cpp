@@ -14,6 +14,8 @@
 #include <iterator>
 #include <thread>
 
+#include "foundation/system/testing/temporary_directory.hpp"
+
 namespace korvane::database {
 namespace {
 
@@ -22,13 +24,6 @@ constexpr Table<std::string_view> NAMES{"names"};
 
 class DatabaseTest : public testing::Test {
  protected:
-  DatabaseTest() {
-    std::string name = testing::TempDir() + "database-XXXXXX";
-    folder = mkdtemp(name.data());
-    path = folder / "chain.kvdb";
-  }
-  ~DatabaseTest() override { std::filesystem::remove_all(folder); }
-
   // A database whose table HEIGHTS has the rows 0 to `rows` - 1.
   Database filled(std::uint64_t rows) const {
     auto database = Database::create(path).value();
@@ -39,7 +34,8 @@ class DatabaseTest : public testing::Test {
     return database;
   }
 
-  std::filesystem::path folder, path;
+  const system::TemporaryDirectory directory;
+  const std::filesystem::path folder = directory.path(), path = folder / "chain.kvdb";
 };
 
 Bytes content(const std::filesystem::path& path) {
@@ -196,7 +192,7 @@ TEST_F(DatabaseTest, RefusesFilesThatAreNotItsOwn) {
   EXPECT_EQ(outcome(remove_database(path)), text(Failure::refused));
   struct stat status;
   ASSERT_EQ(stat(path.c_str(), &status), 0);
-  EXPECT_EQ(database.identity(), (FileIdentity{status.st_dev, status.st_ino}));
+  EXPECT_EQ(database.file_id(), (system::FileId{status.st_dev, status.st_ino}));
 }
 
 TEST_F(DatabaseTest, StopsWritingWhenAnotherFileTakesItsPlace) {

@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -7,6 +6,7 @@
 #include <random>
 
 #include "foundation/database/database.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::database {
 namespace {
@@ -36,9 +36,8 @@ Tables content(const ReadTransaction& transaction) {
 // Random changes, savepoints and restores, kept beside a plain model in memory. Every opening
 // checks the structure of the file, so this also shows that the check raises no false alarm.
 TEST(Savepoints, GiveBackEachRememberedStateThroughCommitsAndReopening) {
-  std::string folder = testing::TempDir() + "savepoints-XXXXXX";
-  ASSERT_NE(mkdtemp(folder.data()), nullptr);
-  const auto path = std::filesystem::path(folder) / "rows.kvdb";
+  const system::TemporaryDirectory folder;
+  const std::filesystem::path path = folder.path("rows.kvdb");
   const char* seed = std::getenv("KORVANE_TEST_SEED");
   std::mt19937_64 random(seed != nullptr ? std::strtoull(seed, nullptr, 10) : 1);
   const auto below = [&](std::uint64_t end) { return random() % end; };
@@ -127,7 +126,6 @@ TEST(Savepoints, GiveBackEachRememberedStateThroughCommitsAndReopening) {
     ASSERT_TRUE(write.commit());
     committed.savepoints.erase(number);
   }
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace
