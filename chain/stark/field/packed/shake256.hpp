@@ -147,6 +147,7 @@ void hash_rows_shake(const std::uint8_t* header, std::size_t header_bytes,
     const auto load = [&](std::size_t column, std::size_t taken, V* block) {
       for (std::size_t r = 0; r < L; ++r) {
         const std::uint32_t* const row = rows + (done + r) * stride + column;
+        __builtin_prefetch(row + 4 * L);
         block[r] = r < batch ? canonical(V::load_some(row, taken)) : V::all(0);
       }
     };

@@ -17,10 +17,13 @@ struct Outside {
   std::size_t stride, columns;
   V load(std::size_t row, std::size_t column) const {
     if (column >= columns) return V::all(0);
+    __builtin_prefetch(first + row * stride + column + PANEL_COLUMNS);
     return V::load_some(first + row * stride + column, least(L, columns - column));
   }
   void store(std::size_t row, std::size_t column, V v) const {
-    if (column < columns) v.store_some(first + row * stride + column, least(L, columns - column));
+    if (column >= columns) return;
+    __builtin_prefetch(first + row * stride + column + PANEL_COLUMNS, 1);
+    v.store_some(first + row * stride + column, least(L, columns - column));
   }
 };
 
