@@ -105,7 +105,12 @@ class Inspection {
     const std::uint8_t* head = heads[newest].data() + PAGE_HEADER;
     commit_ = commits[newest];
     last_page_ = u64(head + 120);
-    if (last_page_ < 1 || last_page_ >= PAGES_MOST) return failed(Failure::damaged);
+    // No commit gives pages back to the disk. A damaged count can make the newer head look like the
+    // older one; this tells them apart, unless the last commit found room in free pages.
+    const std::uint64_t last_page_before = u64(heads[1 - newest].data() + PAGE_HEADER + 120);
+    if (last_page_ < std::max<std::uint64_t>(last_page_before, 1) || last_page_ >= PAGES_MOST) {
+      return failed(Failure::damaged);
+    }
     reached_.resize(last_page_ / 64 + 1);
     reached_[0] = 3;
 

@@ -9,8 +9,11 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <iostream>
 #include <iterator>
 #include <thread>
 
@@ -229,19 +232,43 @@ TEST_F(DatabaseTest, IsRenamedWhileOpenAndRemovedWithItsLockFile) {
   EXPECT_EQ(outcome(remove_database(target)), text(Failure::missing));
 }
 
+// Runs this in a process of its own and gives what waitpid() says of its end.
+int in_child(const std::function<int()>& work) {
+  const pid_t child = fork();
+  if (child == 0) {
+    int status = 1;
+    try {
+      status = work();
+    } catch (const std::exception& fault) {
+      std::cout << fault.what() << "\n";
+    }
+    std::cout.flush();
+    std::fflush(stdout);
+    _exit(status);
+  }
+  int status = 0;
+  waitpid(child, &status, 0);
+  return status;
+}
+
 // Gives this process a disk of 4 MB that no other process sees. False where that is forbidden.
 bool mount_small_disk(const std::filesystem::path& folder) {
   const uid_t user = getuid();
+  const gid_t group = getgid();
   if (unshare(user == 0 ? CLONE_NEWNS : CLONE_NEWNS | CLONE_NEWUSER) != 0) return false;
-  if (user != 0) std::ofstream("/proc/self/uid_map") << user << " " << user << " 1";
+  if (user != 0) {
+    std::ofstream("/proc/self/setgroups") << "deny";
+    std::ofstream("/proc/self/uid_map") << user << " " << user << " 1";
+    std::ofstream("/proc/self/gid_map") << group << " " << group << " 1";
+  }
   return mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
          mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=4m") == 0;
 }
 
 TEST_F(DatabaseTest, ReportsAFullDiskAndKeepsWhatWasCommitted) {
-  const pid_t child = fork();
-  if (child == 0) {
-    if (!mount_small_disk(folder)) _exit(77);
+  constexpr int FORBIDDEN = 77;
+  const int status = in_child([&] {
+    if (!mount_small_disk(folder)) return FORBIDDEN;
     auto database = filled(1000);
     for (const std::size_t size : {8U << 20, 100U}) {
       // One large value ends a write in the middle; small rows find no room at all.
@@ -261,11 +288,9 @@ TEST_F(DatabaseTest, ReportsAFullDiskAndKeepsWhatWasCommitted) {
       const Database closed = std::move(database);
     }
     EXPECT_EQ(Database::open(path).value().read().value().length(HEIGHTS).value(), 1001);
-    _exit(HasFailure() ? 1 : 0);
-  }
-  int status = 0;
-  ASSERT_EQ(waitpid(child, &status, 0), child);
-  if (WIFEXITED(status) && WEXITSTATUS(status) == 77) GTEST_SKIP() << "no right to mount a disk";
+    return HasFailure() ? 1 : 0;
+  });
+  if (WEXITSTATUS(status) == FORBIDDEN) GTEST_SKIP() << "no right to mount a disk";
   EXPECT_EQ(status, 0);
 }
 
@@ -273,15 +298,12 @@ TEST_F(DatabaseTest, OpensAfterItsProcessWasKilledWhileWriting) {
   {
     const auto database = filled(10);
   }
-  const pid_t child = fork();
-  if (child == 0) {
+  const int status = in_child([&] {
     auto database = Database::open(path).value();
     auto write = database.write().value();
     for (std::uint64_t i = 10; i < 5000; ++i) write.put(HEIGHTS, i, Bytes(1000)).value();
-    raise(SIGKILL);
-  }
-  int status = 0;
-  ASSERT_EQ(waitpid(child, &status, 0), child);
+    return raise(SIGKILL);
+  });
   ASSERT_EQ(WTERMSIG(status), SIGKILL);
   auto database = Database::open(path).value();
   auto write = database.write().value();
