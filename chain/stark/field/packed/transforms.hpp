@@ -42,22 +42,33 @@ inline void unite(V& a, V& b, V z) {
 }
 
 // Two steps at once over the `size` rows behind `row`, which are block `block` in the order of
-// `roots`.
+// `roots`. A polynomial a + bX + cX² + dX³ in X^m takes the values a + cz ± (by + dy³) where y² =
+// z, and a − cz ± (by + dy³) where y² = −z.
+struct Roots {
+  const std::uint32_t* roots;
+  const std::uint32_t* cubes;  // negative
+};
+inline V odd_part(V b, V d, std::size_t i, Roots roots) {
+  const W root = W::word(roots.roots + i), cube = W::word(roots.cubes + i);
+  return lifted(joined(reduced(signed_product(even(b), root) - signed_product(even(d), cube)),
+                       reduced(signed_product(odd(b), root) - signed_product(odd(d), cube))));
+}
 template <class From, class To>
 inline void split_twice(From from, To to, std::size_t row, std::size_t size, std::size_t block,
-                        const std::uint32_t* roots) {
-  const V z = V::all(roots[block]), low = V::all(roots[2 * block]),
-          high = V::all(roots[2 * block + 1]);
+                        Roots roots) {
+  const V z = V::all(roots.roots[block]);
   const std::size_t m = size / 4;
   for (std::size_t i = row; i < row + m; ++i) {
-    for (std::size_t c = 0; c < PANEL_COLUMNS; c += L) {
-      V v[4] = {from.load(i, c), from.load(i + m, c), from.load(i + 2 * m, c),
-                from.load(i + 3 * m, c)};
-      split(v[0], v[2], z);
-      split(v[1], v[3], z);
-      split(v[0], v[1], low);
-      split(v[2], v[3], high);
-      for (std::size_t j = 0; j < 4; ++j) to.store(i + j * m, c, v[j]);
+    for (std::size_t k = 0; k < PANEL_COLUMNS; k += L) {
+      V a = from.load(i, k), c = from.load(i + 2 * m, k);
+      const V b = from.load(i + m, k), d = from.load(i + 3 * m, k);
+      split(a, c, z);
+      const V odd_a = odd_part(b, d, 2 * block, roots),
+              odd_c = odd_part(b, d, 2 * block + 1, roots);
+      to.store(i, k, add(a, odd_a));
+      to.store(i + m, k, subtract(a, odd_a));
+      to.store(i + 2 * m, k, add(c, odd_c));
+      to.store(i + 3 * m, k, subtract(c, odd_c));
     }
   }
 }
@@ -86,7 +97,7 @@ constexpr std::size_t NEAR_ROWS = 256;
 // All steps of one block, whose size is a power of 4. Large ones go part by part.
 template <class To>
 void split_block(Panel panel, To to, std::size_t row, std::size_t size, std::size_t block,
-                 const std::uint32_t* roots) {
+                 Roots roots) {
   if (size > NEAR_ROWS) {
     split_twice(panel, panel, row, size, block, roots);
     for (std::size_t i = 0; i < 4; ++i) {
@@ -126,11 +137,12 @@ void unite_block(From from, Panel panel, std::size_t row, std::size_t size, std:
   }
 }
 
-void evaluate_coset(const std::uint32_t* roots, const std::uint32_t* coefficients,
+void evaluate_coset(const std::uint32_t* root_words, const std::uint32_t* coefficients,
                     std::size_t coefficients_stride, std::size_t columns, unsigned log_size,
                     std::uint32_t* panel_words, std::uint32_t* values, std::size_t values_stride) {
   const std::size_t size = std::size_t{1} << log_size;
   const Panel panel{panel_words};
+  const Roots roots{root_words, root_words + size};
   for (std::size_t c = 0; c < columns; c += PANEL_COLUMNS) {
     const std::size_t group = least(PANEL_COLUMNS, columns - c);
     const Outside<const std::uint32_t> from{coefficients + c, coefficients_stride, group};
@@ -146,7 +158,7 @@ void evaluate_coset(const std::uint32_t* roots, const std::uint32_t* coefficient
       for (std::size_t i = 0; i < 4; ++i)
         split_block(panel, to, i * (size / 4), size / 4, 4 + i, roots);
     } else {
-      const V z = V::all(roots[1]);
+      const V z = V::all(roots.roots[1]);
       for (std::size_t i = 0; i < size / 2; ++i) {
         for (std::size_t k = 0; k < PANEL_COLUMNS; k += L) {
           V a = from.load(i, k), b = from.load(i + size / 2, k);
