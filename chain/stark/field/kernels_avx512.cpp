@@ -1,6 +1,8 @@
+#ifndef __clang__
 // g++ 12 takes the undefined lanes in its own header for a fault of the caller.
 #pragma GCC diagnostic ignored "-Wuninitialized"
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#endif
 
 #include <immintrin.h>
 

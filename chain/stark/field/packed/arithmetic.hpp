@@ -16,7 +16,7 @@
 //   zeros(a)                 a mask of the lanes that are 0
 //
 // W: numbers of 64 bits, W::LANES of them, which is V::LANES or half of it.
-//   all(number), store, + - & ^, left<k>, right<k>, rotated<k>
+//   all(number), store, + - ^, rotated<k>
 //   each(words)              W::LANES words, widened
 //   word(address)            one word in all lower halves; the upper ones are anything
 //   product, signed_product  of the lower halves

@@ -30,7 +30,7 @@ __attribute__((noinline)) void keccak(W* state) {
     for (std::size_t x = 0; x < 5; ++x) {
       change[x] = parity[(x + 4) % 5] ^ rotated<1>(parity[(x + 1) % 5]);
     }
-    row[0] = rotated<0>(s[0] ^ change[0]);
+    row[0] = s[0] ^ change[0];
     row[1] = rotated<44>(s[6] ^ change[1]);
     row[2] = rotated<43>(s[12] ^ change[2]);
     row[3] = rotated<21>(s[18] ^ change[3]);

@@ -4,9 +4,10 @@
 // here the latency counts. Elements lie in lanes of 64 bits, which hold a whole linear layer
 // without a reduction.
 //
-// For this W has at least four lanes, and functions on its groups of four: next_of_four and
-// opposite_of_four turn them by one and two lanes, neighbours exchanges the lanes of each pair,
-// sum_of_fours gives the sum of all groups, in each of them.
+// This needs a W of at least four lanes with more functions: &, left<k>, right<k>, and on its
+// groups of four lanes next_of_four and opposite_of_four, which turn them by one and two lanes,
+// neighbours, which exchanges the lanes of each pair, and sum_of_fours, the sum of all groups in
+// each of them.
 
 constexpr std::size_t WIDE_STATE = WIDTH / W::LANES;
 
