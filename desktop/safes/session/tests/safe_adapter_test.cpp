@@ -9,6 +9,7 @@
 #include "desktop/safes/session/labels.hpp"
 #include "desktop/safes/session/uuid.hpp"
 #include "desktop/safes/standard/safe.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 
@@ -71,6 +72,18 @@ TEST_F(Session, IsTheOneSafeThatWasOpenedLast) {
   EXPECT_EQ(to_json(again->to_json()),
             R"({"id":")" + again->id + R"(","name":"My files","sessionId":")" + again->session_id +
                 R"(","readOnly":true,"fixed":false,"canManageDecoy":false})");
+}
+
+TEST_F(Session, DoesNotHoldASafeWhoseCreationFailed) {
+  // 0 when the creation succeeds, 1 when it fails and the safe can be opened.
+  const auto create_and_open = [&] {
+    if (adapter.create_standard(folder, "x", PASSWORD)) return 0;
+    return adapter.open(folder, PASSWORD, false) ? 1 : 2;
+  };
+  const auto steps = system::run_disturbed(create_and_open).changes;
+  std::filesystem::remove_all(folder);
+  // The last step flushes the folder around the safe.
+  EXPECT_EQ(system::run_disturbed(create_and_open, {{steps - 1, EIO}}).exit_status, 1);
 }
 
 TEST_F(Session, RefusesOtherKindsOfSafes) {

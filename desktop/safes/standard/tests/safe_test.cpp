@@ -182,6 +182,22 @@ TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
   }
 }
 
+TEST_F(SafeFolder, IsGoneWhenItCouldNotBeCreated) {
+  const auto salt = all<16>(1);
+  const auto wrap = *wrap_key(all<32>(2).bytes, salt, PASSWORD, all<16>(3).bytes, all<24>(4));
+  const auto create = [&] {
+    const SecretArray<32> key(all<32>(2).bytes);
+    return Safe::create_payload(folder, salt, key.clone(), wrap, SafeKind::standard) ? 0 : 1;
+  };
+  const auto steps = system::run_disturbed(create).changes;
+  for (system::Disturbance how{0, ENOSPC}; how.at < steps; ++how.at) {
+    std::filesystem::remove_all(folder);
+    EXPECT_EQ(system::run_disturbed(create, how).exit_status, 1) << how.at;
+    // With the last two steps the first record gets its name, and may be in force.
+    EXPECT_EQ(std::filesystem::exists(folder), how.at + 2 >= steps) << how.at;
+  }
+}
+
 TEST_F(SafeFolder, KeepsSixteenIndexesAndNeverDropsTheNewest) {
   auto safe = Safe::create(folder, PASSWORD);
   ASSERT_TRUE(safe);
