@@ -211,11 +211,13 @@ Result<Pending> read_pending(ByteReader& reader) {
     proposal.address = KORVANE_TRY(reader.fixed<1232>());
     pending.kind = proposal;
   } else if (kind == 1) {
-    pending.kind = OwnerRotation{KORVANE_TRY(read_owner_keys(reader))};
+    const OwnerKeys keys = KORVANE_TRY(read_owner_keys(reader));
+    pending.kind = OwnerRotation{keys};
   } else if (kind == 2) {
     pending.kind = KORVANE_TRY(ActiveRoster::decode(reader));
   } else if (kind == 3) {
-    pending.kind = IssuanceFeeProposal{KORVANE_TRY(reader.u64())};
+    const std::uint64_t amount = KORVANE_TRY(reader.u64());
+    pending.kind = IssuanceFeeProposal{amount};
   } else {
     return fail("unknown pending governance type");
   }
@@ -295,7 +297,8 @@ Result<std::vector<InclusionRecord>> GovernanceState::apply(std::uint64_t height
       }
     }
     const Id action_id = KORVANE_TRY(entry.id());
-    records.push_back(KORVANE_TRY(next.include_authenticated(height, action, action_id)));
+    const auto record = KORVANE_TRY(next.include_authenticated(height, action, action_id));
+    records.push_back(record);
   }
   next.height_ = height;
   KORVANE_TRY(next.validate());
@@ -439,7 +442,8 @@ Result<GovernanceState> GovernanceState::decode_component(ByteView bytes,
 
   // These fields can only be too short, so the address behind them may be read first.
   const ByteView fields = KORVANE_TRY(reader.take(2 * 8 + 2 * 1952 + 2 * 8 + ActiveRoster::BYTES));
-  GovernanceState state(KORVANE_TRY(read_address(reader)));
+  const proofs::PaymentAddress fee_destination = KORVANE_TRY(read_address(reader));
+  GovernanceState state(fee_destination);
   ByteReader front(fields, TRUNCATED);
   state.network_id_ = network_id;
   state.height_ = KORVANE_TRY(front.u64());
