@@ -15,6 +15,7 @@ find_package(OpenSSL 3.5 REQUIRED)
 find_package(blake3 1.8 REQUIRED)
 find_library(RANDOMX_LIBRARY librandomx.a REQUIRED)
 file(STRINGS ${CMAKE_SOURCE_DIR}/cmake/randomx_salt.txt randomx_salt)  # built into the library
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS cmake/randomx_salt.txt)
 add_library(randomx STATIC IMPORTED GLOBAL)
 set_target_properties(randomx PROPERTIES
   IMPORTED_LOCATION ${RANDOMX_LIBRARY}

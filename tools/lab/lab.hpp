@@ -58,7 +58,7 @@ class Call {
       : options_(std::move(options)), arguments_(std::move(arguments)) {}
 
   bool has(const std::string& option) const { return options_.contains(option); }
-  std::string text(const std::string& option, std::string otherwise) const;
+  std::string text(const std::string& option, const std::string& otherwise) const;
   std::uint64_t number(const std::string& option, std::uint64_t otherwise) const;  // decimal
   const std::vector<std::string>& arguments() const { return arguments_; }  // without options
 

@@ -6,6 +6,7 @@
 #include <sodium.h>
 
 #include "chain/stark/field/kernels.hpp"
+#include "foundation/system/machine/machine.hpp"
 #include "tools/lab/lab.hpp"
 
 namespace korvane::lab {
@@ -14,7 +15,7 @@ namespace {
 std::string_view name_of(stark::InstructionSet set) {
   switch (set) {
     case stark::InstructionSet::plain:
-      return "plain x86-64";
+      return "plain x86-64 instructions";
     case stark::InstructionSet::avx2:
       return "AVX2";
     case stark::InstructionSet::avx512:
@@ -23,12 +24,25 @@ std::string_view name_of(stark::InstructionSet set) {
   return "";
 }
 
+template <class T>
+std::string or_unknown(const std::optional<T>& fact) {
+  return fact ? fmt::format("{}", *fact) : "unknown";
+}
+
+std::string in_mib(const std::optional<std::uint64_t>& bytes) {
+  return bytes ? fmt::format("{} MiB", *bytes >> 20) : "unknown";
+}
+
 Result<> machine(const Call&) {
-  using stark::InstructionSet;
+  const system::Processor processor = system::processor();
+  say("processor: {}", or_unknown(processor.model));
+  say("  cores         {}, of them physical {}", or_unknown(processor.logical_cores),
+      or_unknown(processor.physical_cores));
+  say("  threads       {} can run side by side", system::available_processors());
+  say("  instructions  {}", fmt::join(system::instruction_sets(), " "));
+  const system::Memory memory = system::memory();
+  say("memory: {}, available {}", in_mib(memory.total), in_mib(memory.available));
   say("proofs use {}", name_of(stark::instruction_set_in_use()));
-  for (const auto set : {InstructionSet::plain, InstructionSet::avx2, InstructionSet::avx512}) {
-    say("  {:<13} {}", name_of(set), stark::is_available(set) ? "available" : "missing");
-  }
   const randomx_flags flags = randomx_get_flags();
   say("proof of work: compiled code {}, AES instructions {}",
       (flags & RANDOMX_FLAG_JIT) != 0 ? "yes" : "no",

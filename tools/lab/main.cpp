@@ -102,9 +102,9 @@ Subcommand::Subcommand(std::string its_name, std::string its_summary,
   subcommands()[name] = this;
 }
 
-std::string Call::text(const std::string& option, std::string otherwise) const {
+std::string Call::text(const std::string& option, const std::string& otherwise) const {
   const auto found = options_.find(option);
-  return found == options_.end() ? std::move(otherwise) : found->second;
+  return found == options_.end() ? otherwise : found->second;
 }
 
 std::uint64_t Call::number(const std::string& option, std::uint64_t otherwise) const {

@@ -13,8 +13,8 @@ namespace {
 
 // One key at a time, and the portable mode: a wallet checks few headers, on any processor.
 Result<Id> wallet_hash(const Id& key, const Id& seed, std::uint64_t nonce) {
-  static Guarded<LightCaches> LIGHT(1u, randomx::Mode::Portable);
-  auto caches = KORVANE_TRY(LIGHT.lock("zer2 wallet RandomX cache poisoned"));
+  static Guarded<LightCaches> light(1u, randomx::Mode::Portable);
+  auto caches = KORVANE_TRY(light.lock("zer2 wallet RandomX cache poisoned"));
   return caches->hash(key, seed, nonce);
 }
 

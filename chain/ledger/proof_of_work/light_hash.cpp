@@ -22,13 +22,14 @@ Result<Id> LightCaches::hash(const Id& key, const Id& seed, std::uint64_t nonce)
 
 std::vector<Id> LightCaches::keys() const {
   std::vector<Id> keys;
+  keys.reserve(entries_.size());
   for (const Entry& entry : entries_) keys.push_back(entry.key);
   return keys;
 }
 
 Result<Id> light_hash(const Id& key, const Id& seed, std::uint64_t nonce) {
-  static Guarded<LightCaches> LIGHT(2u, randomx::Mode::Recommended);
-  auto caches = KORVANE_TRY(LIGHT.lock("RandomX light cache poisoned"));
+  static Guarded<LightCaches> light(2u, randomx::Mode::Recommended);
+  auto caches = KORVANE_TRY(light.lock("RandomX light cache poisoned"));
   return caches->hash(key, seed, nonce);
 }
 

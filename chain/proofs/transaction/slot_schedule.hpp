@@ -31,11 +31,11 @@ struct RowSpec {
     Merkle,  // one step of an input's path through the note tree
   };
   Kind kind;
-  std::uint32_t tag = 0;           // First: the sponge's tag and number of blocks
-  std::size_t len = 0;             //
+  std::uint32_t tag = 0;           // First: of the sponge
+  std::size_t len = 0;             // First: the sponge's number of blocks
   std::size_t absorb = 0;          // First, Cont: the block, as an index into `absorb`
-  std::size_t input = 0;           // Merkle
-  std::size_t level = 0;           //
+  std::size_t input = 0;           // Merkle: whose path
+  std::size_t level = 0;           // Merkle: which step of it
   std::optional<std::size_t> out;  // what the digest must equal, as an index into `outs`
 };
 

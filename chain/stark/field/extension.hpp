@@ -34,7 +34,7 @@ struct Extension {
     for (Field& coordinate : a.coordinates) coordinate *= b;
     return a;
   }
-  friend Extension operator*(const Extension& a, const Extension& b);
+  friend Extension operator*(const Extension& a, const Extension& b);  // in kernels.cpp
   constexpr Extension operator-() const { return Extension() - *this; }
   constexpr Extension& operator+=(const Extension& other) { return *this = *this + other; }
   constexpr Extension& operator-=(const Extension& other) { return *this = *this - other; }

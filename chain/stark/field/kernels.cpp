@@ -68,26 +68,26 @@ constexpr RootsOfUnity powers_of(Field root) {
 }
 constexpr RootsOfUnity ROOTS = powers_of(root_of_unity(Field::TWO_ADICITY));
 constexpr RootsOfUnity INVERSE_ROOTS = powers_of(root_of_unity(Field::TWO_ADICITY).inverse());
+constexpr RootsOfUnity CUBES = powers_of(root_of_unity(Field::TWO_ADICITY).power(3));
 
 // Evaluating on shift·H divides the polynomial modulo X^n − shift^n by X^(n/2) − z and X^(n/2) + z,
-// and so on down to single points. `roots` holds the z of each division: that of the first at 1,
-// those of the parts of i at 2i and 2i + 1. The inverses of all z come from the inverses of `shift`
-// and of the roots of unity.
-std::vector<std::uint32_t> roots_of_divisions(unsigned log_size, Field shift,
-                                              const RootsOfUnity& roots_of_unity) {
-  std::vector<std::uint32_t> roots(std::size_t{1} << log_size);
+// and so on down to single points. This writes the z of each division, times `factor`: that of the
+// first at 1, those of the parts of i at 2i and 2i + 1. With the inverses or cubes of `shift` and
+// of the roots of unity it writes those of all z.
+void write_divisions(unsigned log_size, Field shift, const RootsOfUnity& roots_of_unity,
+                     Field factor, std::uint32_t* to) {
   Field first = shift;  // of the last step, then of the one before it
   for (unsigned step = log_size; step-- > 0; first *= first) {
-    std::uint32_t* const row = roots.data() + (std::size_t{1} << step);
-    row[0] = first.word();
+    std::uint32_t* const row = to + (std::size_t{1} << step);
+    row[0] = (first * factor).word();
     for (unsigned bit = 0; bit < step; ++bit) {
       const std::size_t half = std::size_t{1} << bit;
       const Field root = roots_of_unity[bit + 2];
-      for (std::size_t i = 0; i < half; ++i)
+      for (std::size_t i = 0; i < half; ++i) {
         row[half + i] = (Field::from_word(row[i]) * root).word();
+      }
     }
   }
-  return roots;
 }
 
 // Room for 16 columns of a transform, aligned to the lines of the cache. What passed through it may
@@ -182,9 +182,12 @@ void evaluate_coset(const Field* coefficients, std::size_t coefficients_stride, 
   KORVANE_REQUIRE(log_size <= Field::TWO_ADICITY, "no group of this order");
   if (log_size == 0) return copy_row(coefficients, columns, values);
   WorkingMemory memory(log_size);
-  table().evaluate_coset(roots_of_divisions(log_size, shift, ROOTS).data(), words(coefficients),
-                         coefficients_stride, columns, log_size, memory.panel(), words(values),
-                         values_stride);
+  const std::size_t size = std::size_t{1} << log_size;
+  std::vector<std::uint32_t> roots(2 * size);  // the second half: their cubes, negative
+  write_divisions(log_size, shift, ROOTS, Field(1), roots.data());
+  write_divisions(log_size, shift.power(3), CUBES, -Field(1), roots.data() + size);
+  table().evaluate_coset(roots.data(), words(coefficients), coefficients_stride, columns, log_size,
+                         memory.panel(), words(values), values_stride);
 }
 
 void interpolate_coset(const Field* values, std::size_t values_stride, std::size_t columns,
@@ -193,10 +196,11 @@ void interpolate_coset(const Field* values, std::size_t values_stride, std::size
   KORVANE_REQUIRE(log_size <= Field::TWO_ADICITY, "no group of this order");
   if (log_size == 0) return copy_row(values, columns, coefficients);
   WorkingMemory memory(log_size);
-  table().interpolate_coset(roots_of_divisions(log_size, shift.inverse(), INVERSE_ROOTS).data(),
-                            Field(std::uint64_t{1} << log_size).inverse().word(), words(values),
-                            values_stride, columns, log_size, memory.panel(), words(coefficients),
-                            coefficients_stride);
+  std::vector<std::uint32_t> roots(std::size_t{1} << log_size);
+  write_divisions(log_size, shift.inverse(), INVERSE_ROOTS, Field(1), roots.data());
+  table().interpolate_coset(roots.data(), Field(std::uint64_t{1} << log_size).inverse().word(),
+                            words(values), values_stride, columns, log_size, memory.panel(),
+                            words(coefficients), coefficients_stride);
 }
 
 std::size_t make_random_elements(std::span<const std::uint32_t, 8> key, std::uint64_t first_block,

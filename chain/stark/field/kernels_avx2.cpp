@@ -158,10 +158,11 @@ inline W wide(V a) {
   return {_mm256_cvtepu32_epi64(_mm256_extracti128_si256(a.lanes, I))};
 }
 
-#include "chain/stark/field/packed_kernels.hpp"
+#include "chain/stark/field/packed/kernels.hpp"
+#include "chain/stark/field/packed/single_hash.hpp"
 
 }  // namespace
 
-const KernelTable AVX2_KERNELS = TABLE;
+const KernelTable AVX2_KERNELS = table_with(permute);
 
 }  // namespace korvane::stark

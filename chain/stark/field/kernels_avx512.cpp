@@ -1,6 +1,8 @@
+#ifndef __clang__
 // g++ 12 takes the undefined lanes in its own header for a fault of the caller.
 #pragma GCC diagnostic ignored "-Wuninitialized"
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#endif
 
 #include <immintrin.h>
 
@@ -135,10 +137,11 @@ inline W wide(V a) {
   return {_mm512_cvtepu32_epi64(_mm512_extracti64x4_epi64(a.lanes, I))};
 }
 
-#include "chain/stark/field/packed_kernels.hpp"
+#include "chain/stark/field/packed/kernels.hpp"
+#include "chain/stark/field/packed/single_hash.hpp"
 
 }  // namespace
 
-const KernelTable AVX512_KERNELS = TABLE;
+const KernelTable AVX512_KERNELS = table_with(permute);
 
 }  // namespace korvane::stark

@@ -56,16 +56,7 @@ inline W operator-(W a, W b) { return {a.number - b.number}; }
 inline W operator^(W a, W b) { return {a.number ^ b.number}; }
 template <unsigned K>
 inline W rotated(W a) {
-  return {a.number << K | a.number >> ((64 - K) % 64)};
-}
-inline W operator&(W a, W b) { return {a.number & b.number}; }
-template <unsigned K>
-inline W left(W a) {
-  return {a.number << K};
-}
-template <unsigned K>
-inline W right(W a) {
-  return {a.number >> K};
+  return {a.number << K | a.number >> (64 - K)};
 }
 inline void store_lower(W a, std::uint32_t* to) { *to = static_cast<std::uint32_t>(a.number); }
 inline W to_upper(W a) { return {a.number << 32}; }
@@ -97,10 +88,12 @@ inline W wide(V a) {
   return {a.word};
 }
 
-#include "chain/stark/field/packed_kernels.hpp"
+#include "chain/stark/field/packed/kernels.hpp"
+
+void permute(std::uint32_t* state) { permute_all(state, 1); }
 
 }  // namespace
 
-const KernelTable PLAIN_KERNELS = TABLE;
+const KernelTable PLAIN_KERNELS = table_with(permute);
 
 }  // namespace korvane::stark

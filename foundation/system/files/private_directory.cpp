@@ -18,6 +18,12 @@ namespace {
 
 constexpr int OPEN_DIRECTORY = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
 
+FileResult<> flush_entries(int directory) {
+  const auto flushed = system::flush(directory);
+  if (!flushed) return file_fail(FileStep::flush_directory, flushed.error().number);
+  return {};
+}
+
 }  // namespace
 
 FileResult<std::string> entry_name(std::string_view name, FileStep step) {
@@ -63,8 +69,15 @@ FileResult<PrivateDirectory> PrivateDirectory::open_without_links(const std::str
 FileResult<PrivateDirectory> PrivateDirectory::create(const std::string& path,
                                                       const FileRules& rules) {
   if (path.find('\0') != std::string::npos) return file_fail(FileStep::create, EINVAL);
-  if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return file_fail(FileStep::create);
-  return open(path, rules);
+  const bool made = mkdir(path.c_str(), 0700) == 0;
+  if (!made && errno != EEXIST) return file_fail(FileStep::create);
+  auto directory = KORVANE_TRY(open(path, rules));
+  if (made) {
+    const Descriptor parent(openat(directory.descriptor(), "..", OPEN_DIRECTORY));
+    if (!parent) return file_fail(FileStep::flush_directory);
+    KORVANE_TRY(flush_entries(parent.number()));
+  }
+  return directory;
 }
 
 FileResult<PrivateDirectory> PrivateDirectory::open_directory(std::string_view name) const {
@@ -130,11 +143,7 @@ FileResult<> PrivateDirectory::rename_to_new(std::string_view from, std::string_
   return {};
 }
 
-FileResult<> PrivateDirectory::flush() const {
-  const auto flushed = system::flush(descriptor());
-  if (!flushed) return file_fail(FileStep::flush_directory, flushed.error().number);
-  return {};
-}
+FileResult<> PrivateDirectory::flush() const { return flush_entries(descriptor()); }
 
 FileResult<Descriptor> PrivateDirectory::open_entry(std::string_view name, int flags,
                                                     unsigned mode) const {

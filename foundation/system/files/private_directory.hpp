@@ -21,7 +21,7 @@ class PrivateDirectory {
   // The same without following a link anywhere in the path. Refuses "..".
   static FileResult<PrivateDirectory> open_without_links(const std::string& path,
                                                          const FileRules& rules = {});
-  // Makes it with mode 0700 if it is missing; its parent must exist.
+  // Makes it with mode 0700 if it is missing, and lasting; its parent must exist.
   static FileResult<PrivateDirectory> create(const std::string& path, const FileRules& rules = {});
 
   FileResult<PrivateDirectory> open_directory(std::string_view name) const;

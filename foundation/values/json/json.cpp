@@ -127,8 +127,8 @@ class JsonWriter {
   }
 
   template <class Out>
-  static void write_kind(Out& out, const JsonObject& members) {
-    write_list(out, "{}", members, [&](const JsonMember& member) {
+  static void write_kind(Out& out, const JsonValue::Members& members) {
+    write_list(out, "{}", members.list, [&](const JsonMember& member) {
       append(out, letters(member.key));
       append(out, ":");
       write(out, member.value);

@@ -19,8 +19,8 @@ using JsonObject = std::vector<JsonMember>;  // keeps its order; no key stands t
 // Any value of a JSON document. Integers stay exact and are told apart from fractions: 2.0 is none.
 class JsonValue {
  public:
-  JsonValue() = default;  // null
-  JsonValue(std::nullptr_t) {}
+  JsonValue();  // null
+  JsonValue(std::nullptr_t);
   template <std::same_as<bool> T>
   JsonValue(T value) : value_(value) {}
   template <std::unsigned_integral T>
@@ -34,26 +34,26 @@ class JsonValue {
       value_ = static_cast<std::uint64_t>(value);
     }
   }
-  JsonValue(double value) : value_(value) {}
-  JsonValue(std::string value) : value_(std::move(value)) {}
-  JsonValue(std::string_view value) : value_(std::string(value)) {}
-  JsonValue(const char* value) : value_(std::string(value)) {}
-  JsonValue(JsonArray value) : value_(std::move(value)) {}
-  JsonValue(JsonObject value) : value_(std::move(value)) {}
+  JsonValue(double value);
+  JsonValue(std::string value);
+  JsonValue(std::string_view value);
+  JsonValue(const char* value);
+  JsonValue(JsonArray value);
+  JsonValue(JsonObject value);
   template <class T>
   JsonValue(std::optional<T> value) {
     if (value) *this = JsonValue(*std::move(value));
   }
 
-  bool is_null() const { return std::holds_alternative<std::monostate>(value_); }
+  bool is_null() const;
   // Nothing, or a null pointer, if the value is of another kind or out of range.
   std::optional<bool> boolean() const;
   std::optional<std::uint64_t> u64(
       std::uint64_t most = std::numeric_limits<std::uint64_t>::max()) const;
   std::optional<std::int64_t> i64() const;
   std::optional<std::string_view> text() const;
-  const JsonArray* array() const { return std::get_if<JsonArray>(&value_); }
-  const JsonObject* object() const { return std::get_if<JsonObject>(&value_); }
+  const JsonArray* array() const;
+  const JsonObject* object() const;
   // The member of an object, for readers that do not care what else it holds.
   const JsonValue* find(std::string_view key) const;
 
@@ -61,8 +61,21 @@ class JsonValue {
 
  private:
   friend class JsonWriter;
+
+  // Its functions are defined where the type of a member is whole.
+  struct Members {
+    explicit Members(JsonObject members);
+    Members(const Members&);
+    Members(Members&&) noexcept;
+    Members& operator=(const Members&);
+    Members& operator=(Members&&) noexcept;
+    ~Members();
+    bool operator==(const Members&) const;
+
+    JsonObject list;
+  };
   std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, JsonArray,
-               JsonObject>
+               Members>
       value_;
 };
 

@@ -30,8 +30,7 @@ TEST(VerifiedHeaders, AcceptsTheKnownChain) {
             "e8ae31855828da0b0284e1f021aa4ecb5774ff1c8c04c2f8ee90bd591882c0d0");
   EXPECT_EQ(to_hex(*run->id(12)),
             "1723769595b43e93967b77d526bffc610d170e09054e29023c23d9135cfce13f");
-  EXPECT_EQ(to_hex(*run->id(16)),
-            DEVELOPMENT_TIP);
+  EXPECT_EQ(to_hex(*run->id(16)), DEVELOPMENT_TIP);
   EXPECT_EQ(to_hex(run->headers()[12].target),
             "127c1ffffffffffffffffffffffffffffffffffffffffffffffffffffffffffe");
   EXPECT_EQ(to_hex(run->headers()[13].target),

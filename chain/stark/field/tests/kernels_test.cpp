@@ -71,9 +71,9 @@ TEST_P(Kernels, PermuteAsConstraintsDo) {
   states[1].fill(Field());
   std::vector<HashState> expected = states;
   for (HashState& state : expected) permute_step_by_step(state);
-  HashState one = states[2];
-  permute(one);
-  EXPECT_EQ(one, expected[2]);
+  std::vector<HashState> alone = states;
+  for (HashState& state : alone) permute(state);
+  EXPECT_EQ(alone, expected);
   permute_all(states);
   EXPECT_EQ(states, expected);
 }
