@@ -6,14 +6,12 @@
 #include <functional>
 #include <span>
 
-#include "chain/proofs/notes/note.hpp"
-#include "foundation/concurrency/threads/worker_pool.hpp"
+#include "chain/ledger/state/digest_lists.hpp"
 #include "foundation/values/errors/result.hpp"
 
 namespace korvane::ledger {
 
 using proofs::Digest;
-using EncodedDigest = FixedBytes<Digest::BYTES>;
 
 // The Merkle tree over all note commitments of the chain, in their order, with zeros behind the
 // last one. Payments prove that their notes are in it. It keeps only what further leaves need, so

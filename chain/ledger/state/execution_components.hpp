@@ -44,13 +44,6 @@ struct VersionedLedgers {
                                                   const StateLimits& limits = {}) const;
 };
 
-// The state that the commitment covers: that of the chain, or one that a block leads to.
-struct ExecutionView {
-  const Config& rules;
-  const ChainHead& head;
-  std::uint64_t notes;  // in the list of all notes
-};
-
 // Component 1, numbers little-endian:
 //   0 version, u16, 1   2 network   34 genesis id   66 rules digest   98 height, u64   106 parent
 //   138 work, the lowest word first   202 number of timestamps, u64   210 timestamps, u64

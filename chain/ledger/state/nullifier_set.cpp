@@ -7,8 +7,8 @@
 #include <mutex>
 #include <utility>
 
+#include "chain/ledger/state/digest_lists.hpp"
 #include "chain/ledger/state/lift_kernels.hpp"
-#include "chain/ledger/state/sorting.hpp"
 #include "chain/ledger/state/stable_array.hpp"
 #include "chain/stark/field/kernels.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
@@ -435,14 +435,20 @@ Result<NullifierSet> NullifierSet::with_sorted(std::span<const Nullifier> more,
   return result;
 }
 
-Result<NullifierSet> NullifierSet::rebuild(std::vector<Nullifier> nullifiers, WorkerPool& pool) {
-  sort_digests(nullifiers, pool);
+Result<NullifierSet> NullifierSet::rebuild(std::span<const Nullifier> nullifiers,
+                                           WorkerPool& pool) {
+  std::vector<Nullifier> sorted;
+  if (!std::ranges::is_sorted(nullifiers)) {
+    sorted.assign(nullifiers.begin(), nullifiers.end());
+    sort_digests(sorted, pool);
+    nullifiers = sorted;
+  }
   // In parts, so that the plan takes little memory.
   constexpr std::size_t PART = 1 << 18;
   NullifierSet set;
   for (std::size_t done = 0; done < nullifiers.size(); done += PART) {
     const std::size_t count = std::min(PART, nullifiers.size() - done);
-    set = KORVANE_TRY(set.with_sorted(std::span(nullifiers).subspan(done, count), pool));
+    set = KORVANE_TRY(set.with_sorted(nullifiers.subspan(done, count), pool));
   }
   return set;
 }

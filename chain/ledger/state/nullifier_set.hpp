@@ -3,16 +3,14 @@
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <vector>
 
-#include "chain/proofs/notes/note.hpp"
-#include "foundation/concurrency/threads/worker_pool.hpp"
+#include "chain/ledger/state/digest_lists.hpp"
 #include "foundation/values/errors/result.hpp"
 
 namespace korvane::ledger {
 
 // What spends a note, as digest. It shows that the note is spent, and not which note that was.
-using Nullifier = FixedBytes<proofs::Digest::BYTES>;
+using Nullifier = EncodedDigest;
 
 // All notes that are spent, with one hash over them. The hash is the root of a binary tree of depth
 // 384, in which a nullifier's bits, the highest of the first byte first, lead to its leaf. All
@@ -35,7 +33,7 @@ class NullifierSet {
 
   // In any order; each must be a digest, and new.
   Result<NullifierSet> with(std::span<const Nullifier> more, WorkerPool& pool) const;
-  static Result<NullifierSet> rebuild(std::vector<Nullifier> nullifiers, WorkerPool& pool);
+  static Result<NullifierSet> rebuild(std::span<const Nullifier> nullifiers, WorkerPool& pool);
 
   // All of them, in the order of their bytes. `out` has as many places.
   void write_sorted(std::span<Nullifier> out) const;

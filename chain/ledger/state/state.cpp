@@ -8,6 +8,7 @@
 namespace korvane::ledger {
 
 Result<State> State::create(Config rules, const Id& genesis_id) {
+  if (genesis_id == Id()) return fail("invalid pinned engineering genesis");
   KORVANE_TRY(rules.validate());
   const auto in_words = [](auto result) {
     return result ? Result<EconomicsLedger>(*std::move(result))

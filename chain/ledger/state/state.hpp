@@ -23,6 +23,14 @@ struct ChainHead {
   AssetRegistry assets;
 };
 
+// What the commitment to the chain's state covers: that of the chain, or one that a block leads to.
+// The caller keeps what it refers to.
+struct ExecutionView {
+  const Config& rules;
+  const ChainHead& head;
+  std::uint64_t notes;  // in the list of all notes
+};
+
 // The chain's state at its tip, without what governance and money keep for themselves. One thread
 // at a time may use it.
 class State : public TemplateState {
@@ -37,6 +45,7 @@ class State : public TemplateState {
   const EconomicsLedger& economics() const { return economics_; }
   const ChainHead& head() const { return head_; }
   const CommitmentSet& notes() const { return notes_; }
+  ExecutionView view() const { return {rules_, head_, notes_.size()}; }
 
   std::uint64_t height() const { return head_.tip.height; }
   const Id& tip_id() const { return head_.tip.id; }
