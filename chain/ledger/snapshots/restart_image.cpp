@@ -59,7 +59,8 @@ Result<ChainHead> decode_chain(ByteView bytes, std::size_t notes, std::size_t nu
   const std::uint64_t height = KORVANE_TRY(reader.u64());
   const Id id = KORVANE_TRY(reader.fixed<32>());
   const auto work = KORVANE_TRY(reader.fixed<64>());
-  std::vector<std::uint64_t> timestamps(KORVANE_TRY(reader.count(MEDIAN_WINDOW)));
+  const std::uint64_t timestamp_count = KORVANE_TRY(reader.count(MEDIAN_WINDOW));
+  std::vector<std::uint64_t> timestamps(timestamp_count);
   for (std::uint64_t& timestamp : timestamps) timestamp = KORVANE_TRY(reader.u64());
 
   const std::uint64_t note_count = KORVANE_TRY(reader.count(limits.leaves));
@@ -68,12 +69,14 @@ Result<ChainHead> decode_chain(ByteView bytes, std::size_t notes, std::size_t nu
     return fail("local restart permanent counts differ");
   }
   const EncodedDigest root = KORVANE_TRY(reader.fixed<48>());
-  std::vector<EncodedDigest> frontier(KORVANE_TRY(reader.count(CommitmentTree::DEPTH)));
+  const std::uint64_t levels = KORVANE_TRY(reader.count(CommitmentTree::DEPTH));
+  std::vector<EncodedDigest> frontier(levels);
   for (EncodedDigest& node : frontier) node = KORVANE_TRY(reader.fixed<48>());
   const CommitmentTree tree =
       KORVANE_TRY(CommitmentTree::from_local_cache(note_count, frontier, root));
 
-  std::vector<CanonicalSnapshot> snapshots(KORVANE_TRY(reader.count(SnapshotWindow::MOST)));
+  const std::uint64_t snapshot_count = KORVANE_TRY(reader.count(SnapshotWindow::MOST));
+  std::vector<CanonicalSnapshot> snapshots(snapshot_count);
   for (CanonicalSnapshot& snapshot : snapshots) {
     snapshot.height = KORVANE_TRY(reader.u64());
     snapshot.block_id = KORVANE_TRY(reader.fixed<32>());

@@ -60,12 +60,14 @@ bool has_ledgers(const SnapshotState& state, const SnapshotComponents& component
 
 Result<SnapshotState> SnapshotState::initial(const Genesis& genesis) {
   const Config& rules = genesis.rules();
-  SnapshotState state{
-      .chain = KORVANE_TRY(State::create(rules, genesis.genesis_id())),
-      .governance = genesis.governance(),
-      .fund = KORVANE_TRY(FundLedger::create(rules.network_id, *rules.fund_allocation)),
-      .economics = KORVANE_TRY(EconomicState::create(rules.network_id)),
-      .fee_mode = genesis.fee_mode()};
+  State chain = KORVANE_TRY(State::create(rules, genesis.genesis_id()));
+  FundLedger fund = KORVANE_TRY(FundLedger::create(rules.network_id, *rules.fund_allocation));
+  EconomicState economics = KORVANE_TRY(EconomicState::create(rules.network_id));
+  SnapshotState state{.chain = std::move(chain),
+                      .governance = genesis.governance(),
+                      .fund = std::move(fund),
+                      .economics = std::move(economics),
+                      .fee_mode = genesis.fee_mode()};
   KORVANE_TRY(state.check_context());
   return state;
 }

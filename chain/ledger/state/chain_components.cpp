@@ -68,9 +68,8 @@ Result<Context> read_context(ByteView bytes, const Config& rules, const ChainBin
   context.work = U512::from_le(work);
   const std::uint64_t count = KORVANE_TRY(reader.count(MEDIAN_WINDOW));
   KORVANE_TRY(reader.exact_remaining(count, 8));
-  for (std::uint64_t i = 0; i < count; ++i) {
-    context.timestamps.push_back(KORVANE_TRY(reader.u64()));
-  }
+  context.timestamps.resize(count);
+  for (std::uint64_t& timestamp : context.timestamps) timestamp = KORVANE_TRY(reader.u64());
   return context;
 }
 
