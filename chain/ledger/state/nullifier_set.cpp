@@ -393,6 +393,7 @@ Result<NullifierSet> NullifierSet::with_sorted(std::span<const Nullifier> more,
             .leaves_at = std::move(leaves_at),
             .branches = {},
             .lifts = {}};
+  plan.branches.reserve(more.size());
   const auto size = static_cast<std::uint32_t>(more.size());
   const Plan::Side top = nodes_ ? plan.insert(top_, 0, size) : plan.build(0, size);
   plan.lift_leaves(pool);
