@@ -18,8 +18,8 @@ TEST(Hex, ReadsOneFormOnly) {
 
 TEST(Reader, ReadsWhatTheWriterWrote) {
   const Bytes bytes =
-      std::move(ByteWriter().u8(1).u16(0x0203).u32(0x04050607).u64(8).u16_be(0x0203).u32_be(4).u64_be(5).text("end")).take();
-  EXPECT_EQ(to_hex(bytes), "01" "0302" "07060504" "0800000000000000" "0203" "00000004" "0000000000000005" "656e64");
+      std::move(ByteWriter().u8(1).u16(0x0203).u32(0x04050607).u64(8).u16_be(0x0203).u32_be(4).u64_be(5).u128(U128{7} << 64 | 6).text("end")).take();
+  EXPECT_EQ(to_hex(bytes), "01" "0302" "07060504" "0800000000000000" "0203" "00000004" "0000000000000005" "06000000000000000700000000000000" "656e64");
   ByteReader reader(bytes, "cut short");
   EXPECT_EQ(reader.u8(), 1);
   EXPECT_EQ(reader.u16(), 0x0203);
@@ -28,6 +28,7 @@ TEST(Reader, ReadsWhatTheWriterWrote) {
   EXPECT_EQ(reader.u16_be(), 0x0203);
   EXPECT_EQ(reader.u32_be(), 4u);
   EXPECT_EQ(reader.u64_be(), 5u);
+  EXPECT_TRUE(reader.u128() == (U128{7} << 64 | 6));
   EXPECT_EQ(reader.finish("too long").error().text, "too long");
   EXPECT_EQ(reader.u32().error().text, "cut short");
   EXPECT_EQ(reader.take(4).error().text, "cut short");
