@@ -418,8 +418,9 @@ Granted<Authorization> Registry::authorize(const Scope& scope, const Key& key, I
     ++entry.pins;
     return Outcome::granted;
   }();
-  records.decide(key, "authorize", decided, now);
-  if (decided != Outcome::granted) return std::unexpected(decided);
+  if (records.decide(key, "authorize", decided, now) != Outcome::granted) {
+    return std::unexpected(decided);
+  }
   return Authorization(std::move(pin));
 }
 
@@ -428,7 +429,9 @@ Granted<Lease> Registry::claim(const Authorization& authorization, const Id& sou
   const Pin& pin = *authorization.pin_;
   const auto locked = KORVANE_TRY(state_->lock());
   Records& records = *locked;
-  std::optional<Lease> lease;
+  Cancellation cancel;
+  std::uint64_t number = 0;
+  Instant deadline;
 
   const auto decided = [&]() -> Outcome {
     if (pin.registry != *this || pin.scope->is_closed()) return Outcome::unavailable;
@@ -490,15 +493,18 @@ Granted<Lease> Registry::claim(const Authorization& authorization, const Id& sou
     record.source = source;
     record.ordinal = static_cast<std::size_t>(free - entry->sources.begin()) + 1;
     record.pieces = pieces;
-    lease = Lease(authorization, record.cancel, entry->deadline, *generation);
+    record.cancel = cancel;
+    number = *generation;
+    deadline = entry->deadline;
     entry->lease = std::move(record);
     entry->claimed = true;
     ++records.active_leases;
     return Outcome::granted;
   }();
-  records.decide(pin.key, "claim", decided, now);
-  if (decided != Outcome::granted) return std::unexpected(decided);
-  return *std::move(lease);
+  if (records.decide(pin.key, "claim", decided, now) != Outcome::granted) {
+    return std::unexpected(decided);
+  }
+  return Lease(authorization, cancel, deadline, number);
 }
 
 std::expected<bool, Outcome> Registry::accepted(const Key& key) const {

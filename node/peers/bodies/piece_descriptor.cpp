@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/errors/result.hpp"
 
 namespace korvane::peers::propagation {
 

@@ -192,8 +192,9 @@ Transferred<Transfer> Transfer::create(Authenticated descriptor, const VerifiedP
   }
   std::vector<Budget::Reservation> memory;
   for (const std::uint64_t bytes : {static_cast<std::uint64_t>(books), 2 * length}) {
-    memory.push_back(KORVANE_TRY(or_error(budget.reserve(bytes),
-                                          TransferFailure(TransferError::Capacity))));
+    auto reserved = budget.reserve(bytes);
+    if (!reserved) return refuse(TransferError::Capacity);
+    memory.push_back(*std::move(reserved));
   }
 
   Transfer transfer(std::move(descriptor), ledger);
@@ -629,7 +630,8 @@ Transferred<std::optional<Bytes>> Transfer::forwarding_piece(std::uint64_t index
 
 Transferred<Bytes> Transfer::forwarding_descriptor(Instant now) const {
   KORVANE_TRY(check_forwarding(now));
-  return KORVANE_TRY(descriptor_.descriptor().encode(length()));
+  auto encoded = KORVANE_TRY(descriptor_.descriptor().encode(length()));
+  return encoded;
 }
 
 Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header,
@@ -647,8 +649,11 @@ Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header
   handed_over_ = true;
   Bytes bytes = buffer_.use_count() == 1 ? buffer_->take()
                                          : Bytes(buffer_->bytes().begin(), buffer_->bytes().end());
-  auto body = decode_body(codec, header, std::move(bytes));
-  if (!body) {
+  auto body = codec(header, std::move(bytes));
+  auto frame = body ? ledger::FrameIdentity::after_authenticated_decode(origin_, header,
+                                                                        body->bytes(), length())
+                    : std::nullopt;
+  if (!frame) {
     TransferFailure failure(TransferError::InvalidBody);
     failure.source = origin_;
     return refuse(failure);
@@ -656,10 +661,9 @@ Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header
   if (!claim.check_active(now)) return refuse(TransferError::Expired);
   closed_.cancel();
   if (forwarding_) forwarding_->marks().fetch_or(ForwardingCandidate::CLOSED);
-  RetainedBody result{*std::move(body), {}, block_id(), height(), origin_, bounds_.start,
+  return RetainedBody{*std::move(body), *std::move(frame),          block_id(),
+                      height(),         origin_,                    bounds_.start,
                       completed_at_.value_or(now)};
-  result.frame = ledger::FrameIdentity::after_authenticated_decode(origin_, header, result.body.bytes());
-  return result;
 }
 
 Reply<Guarded<Transfer>::Lock> lock(const SharedTransfer& transfer) {
