@@ -13,6 +13,11 @@ const crypto::HashContext ORDERED_TRANSACTIONS("pelmira native settlement ordere
 
 }  // namespace
 
+Result<> validate_slots(std::size_t count, bool reduced_minimum) {
+  if (slots_allowed(count, reduced_minimum)) return {};
+  return fail("block slot count must be 64 through 576 in groups of 16");
+}
+
 Result<> StatementOrder::check(const Id& next) {
   if (last_ && next <= *last_) {
     return fail("transaction statement IDs must be strictly ascending");

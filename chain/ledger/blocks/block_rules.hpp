@@ -21,6 +21,8 @@ constexpr bool slots_allowed(std::size_t count, bool reduced_minimum) {
   return count % 16 == 0 && count >= least_slots(reduced_minimum) && count <= MOST_SLOTS;
 }
 
+Result<> validate_slots(std::size_t count, bool reduced_minimum);
+
 inline constexpr std::size_t MOST_FUND_PAYOUTS = 8;
 inline constexpr std::size_t MOST_GOVERNANCE_ACTIONS = 32;
 inline constexpr std::size_t MOST_ISSUANCES = 4;

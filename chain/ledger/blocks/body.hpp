@@ -8,7 +8,7 @@
 #include "chain/ledger/blocks/block_rules.hpp"
 #include "chain/ledger/blocks/transaction.hpp"
 #include "chain/ledger/economics/fund_claim.hpp"
-#include "chain/ledger/governance/signed_action.hpp"
+#include "chain/ledger/governance/action.hpp"
 
 namespace korvane::ledger {
 
