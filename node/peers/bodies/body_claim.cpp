@@ -32,7 +32,7 @@ body_ownership::Granted<BodyClaim> BodyClaim::create(
 BodyClaim::BodyClaim(body_ownership::Lease lease, Instant now, Budget::Reservation book,
                      Budget::Reservation wire_book)
     : lease_(std::move(lease)),
-      wire_(lease_),
+      wire_(std::make_shared<body_ownership::WireAccount>(lease_)),
       start_(now),
       deadline_(bounds().cap(Deadline(now, LONGEST_CLAIM, {}))),
       book_(std::move(book)),
@@ -73,8 +73,9 @@ Reply<> BodyClaim::decoded(Instant now) const {
 
 Reply<> BodyClaim::account_received_offer(std::uint64_t bytes, Instant now) const {
   KORVANE_TRY(reply(deadline_.check_at(now)));
-  auto ticket = wire_.reserve(bytes, now);
-  if (!ticket || ticket->finish(bytes) != Outcome::granted) return std::unexpected(Code::capacity);
+  if (!wire_->reserve(bytes, now) || !wire_->finish(bytes, bytes)) {
+    return std::unexpected(Code::capacity);
+  }
   return {};
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <span>
 
 #include "node/peers/bodies/body_ownership.hpp"
@@ -20,7 +21,8 @@ class BodyClaim {
   const body_ownership::Key& key() const { return lease_.key(); }
   const body_ownership::Lease& lease() const { return lease_; }
   body_ownership::Lease& lease() { return lease_; }
-  const body_ownership::WireAccount& wire() const { return wire_; }
+  // For the session over which the body comes.
+  const std::shared_ptr<body_ownership::WireAccount>& wire() const { return wire_; }
   const Deadline& deadline() const { return deadline_; }
 
   // When the claim ends, for who outlives it or has deadlines of its own.
@@ -49,7 +51,7 @@ class BodyClaim {
             Budget::Reservation wire_book);
 
   body_ownership::Lease lease_;
-  body_ownership::WireAccount wire_;
+  std::shared_ptr<body_ownership::WireAccount> wire_;
   Instant start_;
   Deadline deadline_;
   Budget::Reservation book_;

@@ -4,7 +4,6 @@
 #include <array>
 #include <atomic>
 #include <map>
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -776,7 +775,7 @@ Outcome check_wire(Records& records, const Key& key, std::uint64_t account,
 
 }  // namespace
 
-Outcome WireAccount::check(std::uint64_t bytes, Instant now) const {
+Outcome WireAccount::outcome(std::uint64_t bytes, Instant now) const {
   const Pin& pin = *authorization_.pin_;
   const auto records = pin.registry.state_->lock();
   if (!records) return records.error();
@@ -784,35 +783,30 @@ Outcome WireAccount::check(std::uint64_t bytes, Instant now) const {
                     cancel_.cancelled() || pin.scope->is_closed(), bytes, now);
 }
 
-Granted<WireAccount::Ticket> WireAccount::reserve(std::uint64_t bytes, Instant now) const {
+bool WireAccount::reserve(std::uint64_t bytes, Instant now) {
   const Pin& pin = *authorization_.pin_;
-  const auto records = KORVANE_TRY(pin.registry.state_->lock());
-  const Outcome outcome = check_wire(*records, pin.key, pin.account, generation_,
-                                     cancel_.cancelled() || pin.scope->is_closed(), bytes, now);
-  if (outcome != Outcome::granted) return std::unexpected(outcome);
-  Wire& wire = records->wire_in_force();
+  const auto locked = pin.registry.state_->lock();
+  if (!locked) return false;
+  Records& records = **locked;
+  if (check_wire(records, pin.key, pin.account, generation_,
+                 cancel_.cancelled() || pin.scope->is_closed(), bytes, now) != Outcome::granted) {
+    return false;
+  }
+  Wire& wire = records.wire_in_force();
   wire.charged += bytes;
   wire.reserved += bytes;
-  return Ticket(authorization_, bytes);
+  return true;
 }
 
-WireAccount::Ticket::Ticket(Ticket&& other) noexcept
-    : authorization_(std::move(other.authorization_)), bytes_(std::exchange(other.bytes_, 0)) {}
-
-WireAccount::Ticket::~Ticket() {
-  if (bytes_ > 0) std::ignore = finish(0);
-}
-
-Outcome WireAccount::Ticket::finish(std::uint64_t used) {
-  const std::uint64_t bytes = std::exchange(bytes_, 0);
+bool WireAccount::finish(std::uint64_t reserved, std::uint64_t used) {
   // More than was reserved is a fault of the caller; what was reserved stays charged then.
-  const std::uint64_t unused = saturating_sub(bytes, used);
+  const std::uint64_t unused = saturating_sub(reserved, used);
   const auto records = authorization_.pin_->registry.state_->records.lock_always();
   Wire& wire = records->wire_in_force();
-  const bool fits = used <= bytes && wire.reserved >= bytes && wire.charged >= unused;
-  wire.reserved = saturating_sub(wire.reserved, bytes);
+  const bool fits = used <= reserved && wire.reserved >= reserved && wire.charged >= unused;
+  wire.reserved = saturating_sub(wire.reserved, reserved);
   wire.charged = saturating_sub(wire.charged, unused);
-  return fits ? Outcome::granted : Outcome::unavailable;
+  return fits;
 }
 
 }  // namespace korvane::peers::body_ownership

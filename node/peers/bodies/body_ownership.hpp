@@ -12,6 +12,7 @@
 #include "foundation/concurrency/limits/deadline.hpp"
 #include "foundation/values/json/value.hpp"
 #include "node/identity/peer_binding.hpp"
+#include "node/peers/channel/wire_watch.hpp"
 
 // Who may download which block body, from whom and how often. A body is first authorised, then
 // claimed for one source at a time; the holder of the claim asks that source and others for it.
@@ -188,39 +189,21 @@ class Lease {
 };
 
 // Counts what a download moves over the wire against the limit for all downloads.
-class WireAccount {
+class WireAccount final : public peers::WireAccount {
  public:
-  class Ticket;
-
   explicit WireAccount(const Lease& lease);
 
-  Outcome check(std::uint64_t bytes, Instant now) const;
-  // Before a read or write of at most that many bytes.
-  Granted<Ticket> reserve(std::uint64_t bytes, Instant now) const;
+  Outcome outcome(std::uint64_t bytes, Instant now) const;
+  bool check(std::uint64_t bytes, Instant now) const override {
+    return outcome(bytes, now) == Outcome::granted;
+  }
+  bool reserve(std::uint64_t bytes, Instant now) override;
+  bool finish(std::uint64_t reserved, std::uint64_t used) override;
 
  private:
   Authorization authorization_;
   Cancellation cancel_;
   std::uint64_t generation_;
-};
-
-// An unfinished one gives everything back when it is destroyed.
-class WireAccount::Ticket {
- public:
-  Ticket(Ticket&& other) noexcept;
-  Ticket& operator=(Ticket&&) = delete;
-  ~Ticket();
-
-  // So many bytes have really passed.
-  Outcome finish(std::uint64_t used);
-
- private:
-  friend class WireAccount;
-  Ticket(Authorization authorization, std::uint64_t bytes)
-      : authorization_(std::move(authorization)), bytes_(bytes) {}
-
-  Authorization authorization_;
-  std::uint64_t bytes_;
 };
 
 }  // namespace korvane::peers::body_ownership

@@ -3,8 +3,7 @@
 #include <cstdint>
 #include <expected>
 
-#include "foundation/concurrency/limits/budget.hpp"
-#include "foundation/values/errors/io_error.hpp"
+#include "node/peers/channel/channel_error.hpp"
 
 namespace korvane::peers {
 
@@ -22,13 +21,18 @@ enum class Code : std::uint8_t {
 template <class T = void>
 using Reply = std::expected<T, Code>;
 
-constexpr Code code_of(const BudgetError& error) {
-  return error.kind == BudgetError::Kind::unavailable ? Code::interrupted : Code::capacity;
+constexpr Code code_of(ChannelError error) {
+  switch (error) {
+    case ChannelError::Rejected: return Code::rejected;
+    case ChannelError::Exhausted: return Code::capacity;
+    case ChannelError::Negotiation:
+    case ChannelError::Exchange:
+    case ChannelError::Io: break;
+  }
+  return Code::interrupted;
 }
-
-inline Code code_of(const IoError& error) {
-  return error.kind == IoError::Kind::invalid_data ? Code::rejected : Code::interrupted;
-}
+inline Code code_of(const BudgetError& error) { return code_of(budget_error(error)); }
+inline Code code_of(const IoError& error) { return code_of(io_error(error)); }
 
 // The result with its error as a code.
 template <class T, class E>

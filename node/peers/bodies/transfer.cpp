@@ -314,10 +314,10 @@ Transferred<std::vector<Request>> Transfer::next_batch(const Id& id,
     for (std::uint64_t index = pieces_.size(); index > 0 && choose(index - 1); --index) {
     }
   } else {
-    if (preferred && *preferred >= pieces_.size()) preferred.reset();
-    if (!preferred || choose(*preferred)) {
+    const std::uint64_t first = preferred.value_or(pieces_.size());
+    if (first >= pieces_.size() || choose(first)) {
       for (std::uint64_t index = 0; index < pieces_.size(); ++index) {
-        if (index != preferred && !choose(index)) break;
+        if (index != first && !choose(index)) break;
       }
     }
   }
