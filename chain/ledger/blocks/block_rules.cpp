@@ -1,7 +1,9 @@
 #include "chain/ledger/blocks/block_rules.hpp"
 
 #include <algorithm>
+#include <functional>
 
+#include "chain/ledger/economics/fund_allocation.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/values/bytes/endian.hpp"
 #include "foundation/values/numbers/arithmetic.hpp"
@@ -30,8 +32,11 @@ Result<> validate_rewards(proofs::RewardMode mode, std::span<const RewardRecord>
   if (rewards.size() != proofs::note_count(mode)) return fail("reward count does not match mode");
   for (std::size_t i = 0; i < rewards.size(); ++i) {
     const FixedBytes<48>& commitment = rewards[i].commitment;
-    if (!proofs::Digest::from_bytes(commitment.bytes)) return fail("noncanonical reward commitment");
-    if (std::ranges::contains(rewards.first(i), commitment, &RewardRecord::commitment)) {
+    if (!proofs::Digest::from_bytes(commitment.bytes))
+      return fail("noncanonical reward commitment");
+    if (std::ranges::any_of(rewards.first(i), [&](const RewardRecord& earlier) {
+          return earlier.commitment == commitment;
+        })) {
       return fail("duplicate reward commitment");
     }
   }
@@ -39,9 +44,8 @@ Result<> validate_rewards(proofs::RewardMode mode, std::span<const RewardRecord>
 }
 
 Result<> validate_fund_spends(std::span<const FundSpend> payouts) {
-  const bool ascending =
-      std::ranges::adjacent_find(payouts, std::ranges::greater_equal(), &FundSpend::account) ==
-      payouts.end();
+  const bool ascending = std::ranges::adjacent_find(payouts, std::ranges::greater_equal(),
+                                                    &FundSpend::account) == payouts.end();
   if (payouts.size() > MOST_FUND_PAYOUTS || !ascending ||
       (!payouts.empty() && payouts.back().account >= FundAllocation::MOST_MEMBERS)) {
     return fail("noncanonical fund expenditure list");

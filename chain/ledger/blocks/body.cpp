@@ -64,7 +64,8 @@ Result<std::uint64_t> measure_issuances(const BodyParts& parts) {
     if (issuance.declaration.network != parts.network_id || (last && binding <= *last)) {
       return fail("noncanonical issuance order or context");
     }
-    bytes += LENGTH_BYTES + KORVANE_TRY(issuance.encoded_len());
+    bytes += LENGTH_BYTES;
+    bytes += KORVANE_TRY(issuance.encoded_len());
     last = binding;
   }
   return bytes;
@@ -131,8 +132,7 @@ class BodyReader : public ByteReader {
   }
 };
 
-template <class T>
-void write_blob(ByteWriter& writer, const T& bytes) {
+void write_blob(ByteWriter& writer, ByteView bytes) {
   writer.u32(narrow<std::uint32_t>(bytes.size())).bytes(bytes);
 }
 
@@ -166,25 +166,31 @@ Result<BodyParts> decode_parts(ByteView bytes, const Id& expected_network_id,
   }
 
   for (std::size_t i = 0; i < rewards; ++i) {
-    parts.rewards.push_back(KORVANE_TRY(reader.reward()));
+    const RewardRecord reward = KORVANE_TRY(reader.reward());
+    parts.rewards.push_back(reward);
   }
   parts.fee_output = KORVANE_TRY(reader.reward());
   for (std::size_t i = 0; i < claims; ++i) {
-    const ByteView claim = KORVANE_TRY(reader.take(PublicFundClaim::BYTES));
-    parts.fund_claims.push_back(KORVANE_TRY(PublicFundClaim::decode(claim)));
+    const ByteView encoding = KORVANE_TRY(reader.take(PublicFundClaim::BYTES));
+    const PublicFundClaim claim = KORVANE_TRY(PublicFundClaim::decode(encoding));
+    parts.fund_claims.push_back(claim);
   }
   for (std::size_t i = 0; i < actions; ++i) {
-    const ByteView action = KORVANE_TRY(reader.blob(SignedAction::MOST_BYTES));
-    parts.governance_actions.push_back(KORVANE_TRY(SignedAction::decode(action)));
+    const ByteView encoding = KORVANE_TRY(reader.blob(SignedAction::MOST_BYTES));
+    SignedAction action = KORVANE_TRY(SignedAction::decode(encoding));
+    parts.governance_actions.push_back(std::move(action));
   }
   for (std::size_t i = 0; i < issuances; ++i) {
-    const ByteView issuance = KORVANE_TRY(reader.blob(IssuanceRecord::MOST_BYTES));
-    parts.issuances.push_back(KORVANE_TRY(IssuanceRecord::decode(issuance)));
+    const ByteView encoding = KORVANE_TRY(reader.blob(IssuanceRecord::MOST_BYTES));
+    IssuanceRecord issuance = KORVANE_TRY(IssuanceRecord::decode(encoding));
+    parts.issuances.push_back(std::move(issuance));
   }
   parts.transactions.reserve(slots);
   for (std::size_t i = 0; i < slots; ++i) {
     const ByteView envelope = KORVANE_TRY(reader.blob(BorrowedTransaction::LONGEST_ENVELOPE));
-    parts.transactions.push_back(KORVANE_TRY(borrowed_envelope(envelope, parts.network_id)));
+    const BorrowedTransaction transaction =
+        KORVANE_TRY(borrowed_envelope(envelope, parts.network_id));
+    parts.transactions.push_back(transaction);
   }
   parts.settlement_proof = KORVANE_TRY(reader.blob(policy.maximum_settlement_proof_bytes));
   KORVANE_TRY(reader.finish("trailing versioned body bytes"));
@@ -235,10 +241,12 @@ Result<Body> Body::encode(BodyParts parts, const BodyPolicy& policy) {
   writer.bytes(parts.fee_output.encode());
   for (const PublicFundClaim& claim : parts.fund_claims) writer.bytes(claim.encode());
   for (const SignedAction& action : parts.governance_actions) {
-    write_blob(writer, KORVANE_TRY(action.encode()));
+    const Bytes encoding = KORVANE_TRY(action.encode());
+    write_blob(writer, encoding);
   }
   for (const IssuanceRecord& issuance : parts.issuances) {
-    write_blob(writer, KORVANE_TRY(issuance.encode()));
+    const Bytes encoding = KORVANE_TRY(issuance.encode());
+    write_blob(writer, encoding);
   }
   // From here on the views of the parts point into the buffer, which does not grow.
   const auto write_proof = [&writer](ByteView& proof) {

@@ -29,16 +29,16 @@ struct BodyParts {
   proofs::RewardMode reward_mode = proofs::RewardMode::Voyager;
   std::vector<RewardRecord> rewards;
   RewardRecord fee_output;
-  std::vector<PublicFundClaim> fund_claims;            // by rising account
-  std::vector<SignedAction> governance_actions;        // by rising sequence
-  std::vector<IssuanceRecord> issuances;               // by rising binding of the declaration
-  std::vector<BorrowedTransaction> transactions;       // by rising statement id
+  std::vector<PublicFundClaim> fund_claims;       // by rising account
+  std::vector<SignedAction> governance_actions;   // by rising sequence
+  std::vector<IssuanceRecord> issuances;          // by rising binding of the declaration
+  std::vector<BorrowedTransaction> transactions;  // by rising statement id
   ByteView settlement_proof;
 };
 
-// Everything of a block but its header: the bytes that nodes store, exchange and commit to, and what
-// is in them. It is valid, has one form only and never changes; threads may share it. It may have
-// hundreds of megabytes, so it moves and is never copied.
+// Everything of a block but its header: the bytes that nodes store, exchange and commit to, and
+// what is in them. It is valid, has one form only and never changes; threads may share it. It may
+// have hundreds of megabytes, so it moves and is never copied.
 //
 // Numbers little-endian:
 //   0 "PM2B"   4 version, u16, 1   6 network id   38 height   46 proving profile

@@ -16,8 +16,8 @@ std::unexpected<Error> refused() {
 
 Result<JsonValue> parse_canonical(ByteView document) {
   if (document.empty() || document.size() > PendingOperations::MOST_BYTES) return refused();
-  JsonValue value = KORVANE_TRY(
-      or_text(parse_json(document, PendingOperations::MOST_BYTES), "invalid public operation JSON"));
+  JsonValue value = KORVANE_TRY(or_text(parse_json(document, PendingOperations::MOST_BYTES),
+                                        "invalid public operation JSON"));
   value = sort_keys(std::move(value));
   if (to_json(value) != text_of(document)) return refused();
   return value;
@@ -56,7 +56,8 @@ Result<std::vector<Record>> public_records(const JsonArray& list, std::size_t mo
   std::vector<Record> records;
   for (const JsonValue& element : list) {
     const Bytes bytes = KORVANE_TRY(public_bytes(element, most_bytes));
-    records.push_back(KORVANE_TRY(Record::decode(bytes)));
+    Record record = KORVANE_TRY(Record::decode(bytes));
+    records.push_back(std::move(record));
   }
   return records;
 }

@@ -11,6 +11,10 @@
 
 namespace korvane::ledger {
 
+// What transactions pay and who gets it, as genesis ids are bound to it.
+inline constexpr std::string_view FEE_RULE =
+    "ordinary-fee:v2;standard:floor(v1-base/10);priority:4x-standard;recipient:miner-note-zero";
+
 // How a genesis lets fees be paid. It may choose the first only.
 enum class FeeMode : std::uint8_t {
   Native = 0,

@@ -101,7 +101,8 @@ Result<Genesis> Genesis::decode(ByteView bytes) {
     return fail(std::string(UNSUPPORTED));
   }
   ByteReader reader(bytes, UNSUPPORTED);
-  const std::string_view magic = text_of(KORVANE_TRY(reader.take(PLAIN.size())));
+  const ByteView magic_bytes = KORVANE_TRY(reader.take(PLAIN.size()));
+  const std::string_view magic = text_of(magic_bytes);
   const std::uint8_t fee_mode = KORVANE_TRY(reader.u8());
   const Id profile = KORVANE_TRY(reader.fixed<32>());
   if (fee_mode != 0 || profile != proofs::protocol_profile_fingerprint()) {

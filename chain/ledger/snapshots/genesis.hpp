@@ -33,8 +33,8 @@ class Genesis {
   bool reduced_minimum() const { return reduced_minimum_; }
   bool operator==(const Genesis&) const = default;
 
-  // Whether nodes stay on the branch of a certified checkpoint and choose the one with the most work
-  // only behind it. Every RandomX network does.
+  // Whether nodes stay on the branch of a certified checkpoint and choose the one with the most
+  // work only behind it. Every RandomX network does.
   bool checkpoint_fork_choice() const { return reduced_minimum_ && rules_.short_half_life; }
 
   Bytes encode() const;

@@ -60,8 +60,8 @@ TEST(Sparse, HoldsNothingThatItsRangesDoNotNeed) {
     std::string text;
   } cases[] = {
       {{{8'999'999, 1}, {0, 1}, {1023, 1026}, {70'000, 0}}, ""},  // any order, overlapping, empty
-      {{{0, 3072}}, extra},                                      // the last chunk is too much
-      {{{0, 3073}, {8'999'999, 1}}, extra},                      // and here one is missing
+      {{{0, 3072}}, extra},                                       // the last chunk is too much
+      {{{0, 3073}, {8'999'999, 1}}, extra},                       // and here one is missing
       {{{0, GREATEST}}, extra},
       {{{GREATEST, 1}}, extra},
       {{}, extra},
