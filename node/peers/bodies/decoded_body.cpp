@@ -1,11 +1,16 @@
 #include "node/peers/bodies/decoded_body.hpp"
 
+#include "chain/ledger/blocks/framing.hpp"
+
 namespace korvane::peers {
 
-BodyCodec block_bodies(const ledger::BodyPolicy& policy) {
-  return [policy](const ledger::Header& header, Bytes bytes) -> Result<DecodedBody> {
-    return DecodedBody(KORVANE_TRY(
-        ledger::Body::decode(std::move(bytes), header.chain_id, header.height, policy)));
+BodyCodec BodyCodec::for_blocks(const ledger::BodyPolicy& policy) {
+  return {
+      [policy](const ledger::Header& header, Bytes bytes) -> Result<DecodedBody> {
+        return DecodedBody(KORVANE_TRY(
+            ledger::Body::decode(std::move(bytes), header.chain_id, header.height, policy)));
+      },
+      [policy](ByteView body) { return ledger::index_pieces(body, policy); },
   };
 }
 

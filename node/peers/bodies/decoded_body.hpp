@@ -3,6 +3,7 @@
 #include <functional>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "chain/ledger/blocks/body.hpp"
 #include "chain/ledger/execution/fetch_timing.hpp"
@@ -26,10 +27,15 @@ class DecodedBody {
   Bytes bytes_;
 };
 
-// Reads the body of the block with this header, or says why it is none.
-using BodyCodec = std::function<Result<DecodedBody>(const ledger::Header&, Bytes)>;
+// What peers must know of the inside of bodies. Several threads may call it.
+struct BodyCodec {
+  // Reads the body of the block with this header, or says why it is none.
+  std::function<Result<DecodedBody>(const ledger::Header&, Bytes)> decode;
+  // The pieces that a receiver needs first, in ascending order, beginning with 0.
+  std::function<std::optional<std::vector<std::uint64_t>>(ByteView body)> index_pieces;
 
-// For real blocks.
-BodyCodec block_bodies(const ledger::BodyPolicy& policy);
+  // For real blocks.
+  static BodyCodec for_blocks(const ledger::BodyPolicy& policy);
+};
 
 }  // namespace korvane::peers

@@ -649,7 +649,7 @@ Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header
   handed_over_ = true;
   Bytes bytes = buffer_.use_count() == 1 ? buffer_->take()
                                          : Bytes(buffer_->bytes().begin(), buffer_->bytes().end());
-  auto body = codec(header, std::move(bytes));
+  auto body = codec.decode(header, std::move(bytes));
   auto frame = body ? ledger::FrameIdentity::after_authenticated_decode(origin_, header,
                                                                         body->bytes(), length())
                     : std::nullopt;

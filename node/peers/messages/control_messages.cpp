@@ -9,10 +9,10 @@ namespace korvane::peers {
 
 namespace {
 
-std::uint8_t number(Tag tag) { return static_cast<std::uint8_t>(tag); }
+std::uint8_t code(Tag tag) { return static_cast<std::uint8_t>(tag); }
 
 bool begins(ByteView bytes, Tag tag, std::size_t size) {
-  return bytes.size() == size && bytes[0] == number(tag);
+  return bytes.size() == size && bytes[0] == code(tag);
 }
 
 // A tag with its version.
@@ -40,7 +40,7 @@ std::optional<ByteView> part(ByteView data, std::uint64_t offset, std::uint64_t 
 
 Bytes encode_position(Tag tag, const BlockPosition& position) {
   ByteWriter writer(41);
-  writer.u8(number(tag)).u64(position.height).bytes(position.block_id);
+  writer.u8(code(tag)).u64(position.height).bytes(position.block_id);
   return std::move(writer).take();
 }
 
@@ -51,7 +51,7 @@ std::optional<BlockPosition> decode_position(Tag tag, ByteView bytes) {
 
 Bytes encode_height(Tag tag, std::uint64_t height) {
   ByteWriter writer(9);
-  writer.u8(number(tag)).u64(height);
+  writer.u8(code(tag)).u64(height);
   return std::move(writer).take();
 }
 
@@ -69,7 +69,7 @@ std::optional<ledger::Header> decode_block_header(ByteView bytes, const Id& chai
 std::optional<Bytes> encode_headers(std::span<const ledger::Header> headers, const Id& chain_id) {
   if (headers.size() > MOST_HEADERS) return std::nullopt;
   ByteWriter writer(3 + headers.size() * ledger::Header::BYTES);
-  writer.u8(number(Tag::headers)).u8(1).u8(static_cast<std::uint8_t>(headers.size()));
+  writer.u8(code(Tag::headers)).u8(1).u8(static_cast<std::uint8_t>(headers.size()));
   for (const ledger::Header& header : headers) {
     const auto encoding = header.encode();
     if (!encoding || header.chain_id != chain_id || header.height == 0) return std::nullopt;
@@ -79,7 +79,7 @@ std::optional<Bytes> encode_headers(std::span<const ledger::Header> headers, con
 }
 
 std::optional<std::vector<ledger::Header>> decode_headers(ByteView bytes, const Id& chain_id) {
-  if (bytes.size() < 3 || bytes[0] != number(Tag::headers) || bytes[1] != 1 ||
+  if (bytes.size() < 3 || bytes[0] != code(Tag::headers) || bytes[1] != 1 ||
       bytes[2] > MOST_HEADERS || bytes.size() != 3 + bytes[2] * ledger::Header::BYTES) {
     return std::nullopt;
   }
@@ -97,7 +97,7 @@ std::optional<Bytes> Announcement::encode_many(std::span<const Announcement> ann
                                                const Id& chain_id) {
   if (announcements.empty() || announcements.size() > MOST) return std::nullopt;
   ByteWriter writer(2 + announcements.size() * BYTES);
-  writer.u8(number(Tag::announcements)).u8(static_cast<std::uint8_t>(announcements.size()));
+  writer.u8(code(Tag::announcements)).u8(static_cast<std::uint8_t>(announcements.size()));
   for (const Announcement& each : announcements) {
     const auto encoding = each.header.encode();
     if (!encoding || each.header.chain_id != chain_id || each.header.height == 0 ||
@@ -111,7 +111,7 @@ std::optional<Bytes> Announcement::encode_many(std::span<const Announcement> ann
 
 std::optional<std::vector<Announcement>> Announcement::decode_many(ByteView bytes,
                                                                    const Id& chain_id) {
-  if (bytes.size() < 2 || bytes[0] != number(Tag::announcements) || bytes[1] == 0 ||
+  if (bytes.size() < 2 || bytes[0] != code(Tag::announcements) || bytes[1] == 0 ||
       bytes[1] > MOST || bytes.size() != 2 + bytes[1] * BYTES) {
     return std::nullopt;
   }
@@ -128,7 +128,7 @@ std::optional<std::vector<Announcement>> Announcement::decode_many(ByteView byte
 Bytes Busy::encode() const {
   const auto delay = std::clamp(retry, SHORTEST, LONGEST);
   ByteWriter writer(7);
-  writer.u8(number(Tag::busy)).u8(kind).u8(reason).u32(static_cast<std::uint32_t>(delay.count()));
+  writer.u8(code(Tag::busy)).u8(kind).u8(reason).u32(static_cast<std::uint32_t>(delay.count()));
   return std::move(writer).take();
 }
 
@@ -150,7 +150,7 @@ bool features_known(std::uint32_t mask) { return (mask & ~std::uint32_t{ALL_FEAT
 
 Bytes FeatureOffer::encode() const {
   ByteWriter writer(10);
-  writer.u8(number(Tag::features_offered)).u8(1).u32(offered).u32(selected);
+  writer.u8(code(Tag::features_offered)).u8(1).u32(offered).u32(selected);
   return std::move(writer).take();
 }
 
@@ -165,7 +165,7 @@ std::optional<FeatureOffer> FeatureOffer::decode(ByteView bytes) {
 
 Bytes encode_features(Tag tag, std::uint32_t mask) {
   ByteWriter writer(6);
-  writer.u8(number(tag)).u8(1).u32(mask);
+  writer.u8(code(tag)).u8(1).u32(mask);
   return std::move(writer).take();
 }
 
@@ -187,7 +187,7 @@ std::optional<std::uint32_t> block_only::selection(ByteView offer, std::uint32_t
 
 Bytes BodyHead::encode() const {
   ByteWriter writer(49);
-  writer.u8(number(Tag::body_head)).u64(block.height).bytes(block.block_id).u64(length);
+  writer.u8(code(Tag::body_head)).u64(block.height).bytes(block.block_id).u64(length);
   return std::move(writer).take();
 }
 
@@ -198,7 +198,7 @@ std::optional<BodyHead> BodyHead::decode(ByteView bytes) {
 
 FixedBytes<CHUNK_HEAD> encode_chunk_head(std::uint64_t offset) {
   FixedBytes<CHUNK_HEAD> head;
-  head.bytes[0] = number(Tag::body_chunk);
+  head.bytes[0] = code(Tag::body_chunk);
   store_le(head.data() + 1, offset);
   return head;
 }
@@ -214,7 +214,7 @@ std::optional<Bytes> OfferMessage::encode(std::uint8_t version) const {
   const auto encoding = header.encode();
   if (!encoding) return std::nullopt;
   ByteWriter writer(BYTES);
-  writer.u8(number(Tag::offer)).u8(version).u64(length).bytes(*encoding);
+  writer.u8(code(Tag::offer)).u8(version).u64(length).bytes(*encoding);
   return std::move(writer).take();
 }
 
@@ -229,7 +229,7 @@ std::optional<OfferMessage> OfferMessage::decode(ByteView bytes, std::uint8_t ve
 
 Bytes CreditMessage::encode(std::uint8_t version) const {
   ByteWriter writer(BYTES);
-  writer.u8(number(Tag::credit)).u8(version).u8(bytes == 0 ? 0 : 1);
+  writer.u8(code(Tag::credit)).u8(version).u8(bytes == 0 ? 0 : 1);
   writer.bytes(block.block_id).u64(block.height).u64(bytes);
   return std::move(writer).take();
 }
@@ -244,7 +244,7 @@ std::optional<CreditMessage> CreditMessage::decode(ByteView bytes, std::uint8_t 
 
 Bytes MetadataHead::encode() const {
   ByteWriter writer(BYTES);
-  writer.u8(number(Tag::metadata_head)).u8(1).u64(length).u32(descriptor_length).u32(pieces);
+  writer.u8(code(Tag::metadata_head)).u8(1).u64(length).u32(descriptor_length).u32(pieces);
   return std::move(writer).take();
 }
 
@@ -256,7 +256,7 @@ std::optional<MetadataHead> MetadataHead::decode(ByteView bytes) {
 
 FixedBytes<DESCRIPTOR_CHUNK_HEAD> encode_descriptor_chunk_head(std::uint32_t offset) {
   FixedBytes<DESCRIPTOR_CHUNK_HEAD> head;
-  head.bytes[0] = number(Tag::descriptor_chunk);
+  head.bytes[0] = code(Tag::descriptor_chunk);
   head.bytes[1] = 1;
   store_le(head.data() + 2, offset);
   return head;
@@ -264,7 +264,7 @@ FixedBytes<DESCRIPTOR_CHUNK_HEAD> encode_descriptor_chunk_head(std::uint32_t off
 
 std::optional<ByteView> decode_descriptor_chunk(ByteView bytes, std::uint64_t offset,
                                                 std::uint64_t length) {
-  if (bytes.size() <= DESCRIPTOR_CHUNK_HEAD || bytes[0] != number(Tag::descriptor_chunk) ||
+  if (bytes.size() <= DESCRIPTOR_CHUNK_HEAD || bytes[0] != code(Tag::descriptor_chunk) ||
       bytes[1] != 1 || at<std::uint32_t>(bytes, 2) != offset) {
     return std::nullopt;
   }
@@ -273,7 +273,7 @@ std::optional<ByteView> decode_descriptor_chunk(ByteView bytes, std::uint64_t of
 
 Bytes encode_metadata_request(const BlockPosition& block) {
   ByteWriter writer(42);
-  writer.u8(number(Tag::metadata_request)).u8(1).u64(block.height).bytes(block.block_id);
+  writer.u8(code(Tag::metadata_request)).u8(1).u64(block.height).bytes(block.block_id);
   return std::move(writer).take();
 }
 
