@@ -322,6 +322,7 @@ Transferred<std::vector<Request>> Transfer::next_batch(const Id& id,
     }
   }
   if (chosen.empty()) return {};
+  std::ranges::sort(chosen);  // they will come back in this order
   if (source.busy) return refuse(TransferError::UnknownSource);
   if (batches_left() == 0) return refuse(TransferError::Refused);
 
