@@ -32,7 +32,7 @@ class NativeTlsChannel {
     bool checkpoint = false;  // both sides can exchange checkpoints
   };
 
-  explicit NativeTlsChannel(std::unique_ptr<TlsConnection> connection);
+  NativeTlsChannel(std::unique_ptr<TlsConnection> connection, Negotiated negotiated);
   NativeTlsChannel(NativeTlsChannel&&) noexcept;
   NativeTlsChannel& operator=(NativeTlsChannel&&) noexcept;
   ~NativeTlsChannel();
@@ -50,12 +50,13 @@ class NativeTlsChannel {
   // Both sides have shown that they mean it: the bytes on the wire are counted no longer.
   void lift_wire_budget();
 
-  const Negotiated& negotiated() const;
+  const Negotiated& negotiated() const { return negotiated_; }
   Traffic received() const;
   Traffic sent() const;
 
  private:
   std::unique_ptr<TlsConnection> connection_;
+  Negotiated negotiated_;
   Instant established_;
 };
 
