@@ -23,11 +23,19 @@ AccWitness SamplePayment::witness() const {
   return witness;
 }
 
-FixedSettlementWitness sample_settlement(std::span<const std::uint64_t> fees) {
-  std::vector<std::uint64_t> all(fees.begin(), fees.end());
-  all.resize(SETTLEMENT_CAPACITY);
-  FixedSettlementWitness witness = settlement_witness(all, RewardMode::Holder);
+FixedSettlementWitness sample_settlement(std::span<const SamplePayment> payments) {
+  std::vector<std::uint64_t> fees(SETTLEMENT_CAPACITY);
+  std::vector<SlotWitness> slots;
+  for (const SamplePayment& payment : payments) {
+    slots.push_back(payment.witness().slot);
+    fees[slots.size() - 1] = slots.back().fee;
+  }
+  FixedSettlementWitness witness = settlement_witness(fees, RewardMode::Holder);
   witness.network = SAMPLE_GENESIS.network;
+  for (std::size_t i = 0; i < slots.size(); ++i) {
+    witness.slots[i].opening.blind = slots[i].fee_blind;
+    witness.slots[i].commitment = payments[i].fee;
+  }
   return witness;
 }
 

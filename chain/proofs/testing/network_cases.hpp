@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "chain/proofs/proving/hiding.hpp"
@@ -24,8 +25,8 @@ struct SamplePayment {
   Digest fee, root;
 };
 
-// Of a block with these fees; the positions behind them are filled with fees of 0 atoms.
-FixedSettlementWitness sample_settlement(std::span<const std::uint64_t> fees = {});
+// Of a block with these payments; the positions behind them are filled with fees of 0 atoms.
+FixedSettlementWitness sample_settlement(std::span<const SamplePayment> payments = {});
 
 // A new asset with three initial notes.
 struct SampleIssuance {
