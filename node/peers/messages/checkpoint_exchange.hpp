@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "chain/ledger/checkpoints/incoming.hpp"
+#include "chain/ledger/checkpoints/packet.hpp"
 #include "node/peers/messages/peer.hpp"
 
 // Two nodes hand each other at most three packets about checkpoints.

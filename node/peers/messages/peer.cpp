@@ -28,9 +28,9 @@ ChannelResult<Peer> Peer::establish(system::Stream socket,
                                     const AdmissionContext& admission, std::uint8_t kind,
                                     const Budget& budget, const PeerChain& chain) {
   if (authenticator.identity().binding() != chain.binding) return refuse(ChannelError::Rejected);
-  return over(
-      KORVANE_TRY(establish_socket(std::move(socket), authenticator, admission, kind, budget)),
-      chain);
+  auto session =
+      KORVANE_TRY(establish_socket(std::move(socket), authenticator, admission, kind, budget));
+  return over(std::move(session), chain);
 }
 
 ChannelResult<Peer> Peer::over(Session session, const PeerChain& chain) {

@@ -38,7 +38,10 @@ Reply<Answer<BootstrapManifest>> Peer::fetch_bootstrap_manifest_before(
   KORVANE_TRY(send_before(id, request.encode(), deadline));
   auto message = KORVANE_TRY(receive_reply(id, deadline, MOST_MANIFEST_BYTES + 1));
   if (equal(message.payload, NOTHING)) return NotAvailable{};
-  if (is_busy(message.payload)) return KORVANE_TRY(decode_busy(message.payload, MANIFEST_KIND));
+  if (is_busy(message.payload)) {
+    const Busy busy = KORVANE_TRY(decode_busy(message.payload, MANIFEST_KIND));
+    return busy;
+  }
   if (message.payload.size() < 2 ||
       message.payload[0] != static_cast<std::uint8_t>(Tag::manifest)) {
     return std::unexpected(Code::rejected);
@@ -55,7 +58,10 @@ Reply<Answer<BootstrapChunk>> Peer::receive_chunk(
   KORVANE_TRY(send_before(id, question, deadline));
   auto message = KORVANE_TRY(receive_reply(id, deadline, most));
   if (equal(message.payload, NOTHING)) return NotAvailable{};
-  if (is_busy(message.payload)) return KORVANE_TRY(decode_busy(message.payload, CHUNK_KIND));
+  if (is_busy(message.payload)) {
+    const Busy busy = KORVANE_TRY(decode_busy(message.payload, CHUNK_KIND));
+    return busy;
+  }
   const auto chunk = decode(message.payload);
   if (!chunk) return std::unexpected(Code::rejected);
   return BootstrapChunk{std::move(message.payload), chunk->chunk_digest, chunk->total,

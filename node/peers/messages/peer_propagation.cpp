@@ -243,8 +243,8 @@ Reply<Metadata> Peer::receive_metadata(std::uint64_t id, const ledger::Header& h
   std::optional<propagation::Authenticated> authenticated;
   std::uint64_t received = 0;
   for (std::uint32_t i = 0; i < head->pieces; ++i) {
-    messages.push_back(
-        KORVANE_TRY(receive_reply(id, deadline, propagation::LONGEST_PIECE_MESSAGE)).payload);
+    auto next = KORVANE_TRY(receive_reply(id, deadline, propagation::LONGEST_PIECE_MESSAGE));
+    messages.push_back(std::move(next.payload));
     const auto message = propagation::decode_piece(messages.back());
     if (!message || message->block_id != block_id) return rejected;
     if (i == 0) {
@@ -400,8 +400,11 @@ Reply<> Peer::fetch_propagation_batch(std::uint64_t id,
     ~Detach() { std::ignore = session.set_body_accounting(nullptr); }
     Session& session;
   } const detach{session_};
-  const auto io = KORVANE_TRY(
-      or_capacity((*KORVANE_TRY(propagation::lock(transfer))).prepare_io(batch, claim, now())));
+  const auto prepared = [&]() -> Reply<propagation::Transfer::BatchIo> {
+    const auto held = KORVANE_TRY(propagation::lock(transfer));
+    return or_capacity(held->prepare_io(batch, claim, now()));
+  }();
+  const auto io = KORVANE_TRY(prepared);
 
   std::uint64_t uncounted = 0;  // received bytes that the transfer has not heard of
   const auto result = receive_pieces(id, batch, transfer, claim, io, report, probe, uncounted);
@@ -411,8 +414,8 @@ Reply<> Peer::fetch_propagation_batch(std::uint64_t id,
   } else if (result.error() == Code::not_available || (probe != nullptr && probe->busy)) {
     end = BatchEnd::declined;
   }
-  const auto ended =
-      (*KORVANE_TRY(propagation::lock(transfer))).end_batch(fingerprint(), uncounted, end, now());
+  const auto held = KORVANE_TRY(propagation::lock(transfer));
+  const auto ended = held->end_batch(fingerprint(), uncounted, end, now());
   KORVANE_TRY(result);
   return or_capacity(ended);
 }
@@ -538,8 +541,8 @@ Reply<> Peer::receive_stream(std::uint64_t id, const propagation::SharedTransfer
     }
     return {};
   }();
-  const auto ended =
-      (*KORVANE_TRY(propagation::lock(transfer))).end_stream(fingerprint(), result.has_value(), 0);
+  const auto held = KORVANE_TRY(propagation::lock(transfer));
+  const auto ended = held->end_stream(fingerprint(), result.has_value(), 0);
   KORVANE_TRY(result);
   return or_capacity(ended);
 }

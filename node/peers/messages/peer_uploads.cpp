@@ -39,8 +39,7 @@ Reply<std::optional<Uploads::Permit>> Peer::mesh_upload_slot(std::uint64_t id,
 std::expected<Peer::UploadCharge, std::chrono::nanoseconds> Peer::reserve_upload(
     UploadClass kind, std::uint64_t bytes) const {
   if (!uploads_) return std::nullopt;
-  return KORVANE_TRY(
-      uploads_->reserve(fingerprint(), kind, bytes, std::chrono::steady_clock::now()));
+  return uploads_->reserve(fingerprint(), kind, bytes, std::chrono::steady_clock::now());
 }
 
 Reply<> Peer::body_upload_refused(std::uint64_t id, std::uint64_t height, std::uint8_t kind,
