@@ -105,9 +105,13 @@ ChannelResult<Descriptor> IdentityExchange::receive_hello(std::uint8_t tag) {
   if (nonce == Id{} || nonce == nonce_ || !equal(bytes.subspan<41, 32>(), own_.fingerprint())) {
     return refuse(ChannelError::Rejected);
   }
-  const auto peer = Descriptor::decode(bytes.subspan<73>(), admission_.binding());
+  const auto& expected = admission_.expected().descriptor();
+  const ByteView sent = bytes.subspan<73>();
+  // The expected one has been checked before.
+  const auto peer = equal(sent, expected.encoded()) ? identity::IdentityResult<Descriptor>(expected)
+                                                    : Descriptor::decode(sent, admission_.binding());
   // The fingerprint covers both public keys.
-  if (!peer || peer->fingerprint() != admission_.expected().fingerprint()) {
+  if (!peer || peer->fingerprint() != expected.fingerprint()) {
     return refuse(ChannelError::Rejected);
   }
   remember(tag, hello);

@@ -209,7 +209,7 @@ std::size_t TlsConnection::give(std::span<std::uint8_t> out) {
       break;
     }
     const ByteView bytes(in_.get() + in_begin_, *allowed);
-    std::ranges::copy(bytes, out.begin() + static_cast<std::ptrdiff_t>(given));
+    std::memcpy(out.data() + given, bytes.data(), bytes.size());
     meter_.passed(meter_.received, bytes);
     in_begin_ += *allowed;
     given += *allowed;
@@ -220,7 +220,7 @@ std::size_t TlsConnection::give(std::span<std::uint8_t> out) {
 // From TLS, what the socket is to send.
 std::size_t TlsConnection::take(ByteView bytes) {
   if (out_begin_ > 0 && OUT_SIZE - out_end_ < bytes.size()) {
-    std::copy(out_.get() + out_begin_, out_.get() + out_end_, out_.get());
+    std::memmove(out_.get(), out_.get() + out_begin_, out_end_ - out_begin_);
     out_end_ -= std::exchange(out_begin_, 0);
   }
   std::size_t taken = 0;
@@ -231,7 +231,7 @@ std::size_t TlsConnection::take(ByteView bytes) {
       break;
     }
     const ByteView part = bytes.subspan(taken, *allowed);
-    std::ranges::copy(part, out_.get() + out_end_);
+    std::memcpy(out_.get() + out_end_, part.data(), part.size());
     meter_.passed(meter_.sent, part);
     out_end_ += *allowed;
     taken += *allowed;

@@ -65,6 +65,15 @@ class PlainTls {
     settings.server ? SSL_set_accept_state(ssl) : SSL_set_connect_state(ssl);
   }
 
+  // Some certificates are too odd for OpenSSL itself.
+  static bool can_send(const Bytes& certificate) {
+    const unsigned char* at = certificate.data();
+    X509* const parsed = d2i_X509(nullptr, &at, static_cast<long>(certificate.size()));
+    X509_free(parsed);
+    ERR_clear_error();
+    return parsed != nullptr;
+  }
+
   bool handshake() {
     ERR_clear_error();
     return SSL_do_handshake(ssl_.get()) == 1;
