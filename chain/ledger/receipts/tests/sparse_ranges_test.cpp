@@ -12,7 +12,7 @@ struct Disclosure {
   Disclosure() {
     for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<std::uint8_t>(i / 7);
     sparse.total_length = 9'000'000;
-    for (const std::uint64_t index : {0, 1, 2}) {
+    for (const std::uint64_t index : {0u, 1u, 2u}) {
       sparse.chunks.push_back({index, ByteView(bytes).subspan(index * 1024, 1024)});
     }
     sparse.chunks.push_back({8789, ByteView(bytes).first(64)});
