@@ -304,6 +304,8 @@ bool Peer::has(Feature feature) const {
   return speaks_features() && (features_.value_or(0) & feature) != 0;
 }
 
+void Peer::adopt_features(std::optional<std::uint32_t> mask) { features_ = mask; }
+
 Reply<std::optional<std::uint32_t>> Peer::probe_mesh_features(std::uint64_t id,
                                                               std::uint32_t wanted) {
   const auto message =

@@ -188,7 +188,7 @@ class Peer {
   bool has(Feature feature) const;
   bool block_only() const { return block_only_; }
   // For a session that takes over what another one has agreed on.
-  void adopt_features(std::optional<std::uint32_t> mask) { features_ = mask; }
+  void adopt_features(std::optional<std::uint32_t> mask);
   // Selects what `wanted` and the peer's offer have in common; nothing if it knows no features.
   Reply<std::optional<std::uint32_t>> probe_mesh_features(std::uint64_t id, std::uint32_t wanted);
   Reply<> send_mesh_feature_capabilities(std::uint64_t id, std::uint32_t offered,

@@ -194,7 +194,7 @@ Reply<Metadata> Peer::exchange_metadata(std::uint64_t id, const ledger::Header& 
   const auto completed =
       ledger.completed(attempt, session_.application_bytes() - before - sent + offered,
                        metadata.has_value(), now());
-  KORVANE_TRY(metadata);
+  if (!metadata) return metadata;
   KORVANE_TRY(or_capacity(counted));
   KORVANE_TRY(or_capacity(completed));
   metadata->reservation = std::move(reservation);
