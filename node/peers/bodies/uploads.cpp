@@ -14,8 +14,6 @@ namespace korvane::peers {
 namespace {
 
 constexpr std::uint64_t MEBIBYTE = std::uint64_t{1} << 20;
-// For one peer, of blocks that everybody wants now. A peer may always have this much in a window.
-constexpr std::uint64_t RECENT_PER_PEER = 56 * MEBIBYTE;
 constexpr std::chrono::milliseconds SLICE{250};  // after which a waiting caller looks at its flags
 
 struct Used {
@@ -37,9 +35,9 @@ struct Used {
 struct Uploads::State {
   State(const UploadLimits& given, Instant now)
       : limits(given),
-        by_kind{64 * MEBIBYTE, given.bootstrap, 8 * MEBIBYTE},
-        by_kind_and_peer{RECENT_PER_PEER, given.per_peer, 2 * MEBIBYTE},
-        by_peer(std::max(given.per_peer, RECENT_PER_PEER)),
+        by_kind{given.recent, given.bootstrap, 8 * MEBIBYTE},
+        by_kind_and_peer{given.recent_per_peer, given.per_peer, 2 * MEBIBYTE},
+        by_peer(std::max(given.per_peer, given.recent_per_peer)),
         window_start(now) {}
 
   bool free_place() const { return active < parallelism; }

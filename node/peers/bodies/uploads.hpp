@@ -16,11 +16,14 @@ namespace korvane::peers {
 
 enum class UploadClass : std::uint8_t { recent_block = 0, bootstrap = 1, other = 2 };
 
-// Bytes in one window of 60 seconds. The first two hold for bootstrap data, the last for everything.
+// Bytes in one window of 60 seconds.
 struct UploadLimits {
-  std::uint64_t per_peer = std::uint64_t{8} << 20;
+  std::uint64_t per_peer = std::uint64_t{8} << 20;  // of bootstrap data
   std::uint64_t bootstrap = std::uint64_t{32} << 20;
-  std::uint64_t total = std::uint64_t{64} << 20;
+  std::uint64_t total = std::uint64_t{64} << 20;  // of everything
+  // Blocks that everybody wants now.
+  std::uint64_t recent_per_peer = std::uint64_t{56} << 20;
+  std::uint64_t recent = std::uint64_t{64} << 20;
 };
 
 struct UploadSnapshot {

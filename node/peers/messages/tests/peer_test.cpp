@@ -1,4 +1,4 @@
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/messages/checkpoint_exchange.hpp"
 
 #include <gtest/gtest.h>
 
@@ -412,6 +412,45 @@ TEST_F(Peers, HandOutACheckpoint) {
     return 0;
   });
   EXPECT_EQ(uploads.snapshot({}).served[1], 138'649u / 4 + 1000 + 1'048'416);
+}
+
+TEST_F(Peers, HandEachOtherCheckpoints) {
+  ledger::CheckpointVote vote;
+  vote.statement.chain_id = asks.chain().chain_id;
+  vote.vote.signer_slot = 2;
+  const ledger::Incoming packet{vote};
+  const Bytes bytes = packet.encode(ledger::Incoming::MOST_GOVERNANCE_BYTES).value();
+  const Id chain = asks.chain().chain_id;
+  const auto answer = [&] {
+    const Deadline deadline(60s);
+    const auto nothing = checkpoint_exchange::receive_batch(answers, chain, deadline);
+    EXPECT_TRUE(nothing && nothing->empty());
+    EXPECT_TRUE(checkpoint_exchange::send_batch(answers, std::array{bytes, bytes}, deadline));
+  };
+  const auto packets =
+      talk(answer, [&] { return checkpoint_exchange::initiate(asks, chain); }).value();
+  ASSERT_EQ(packets.size(), 2u);
+  EXPECT_EQ(packets[1].packet, packet);
+  EXPECT_EQ(checkpoint_exchange::initiate(asks, Id{}).error(), Code::rejected);
+
+  const struct {
+    std::vector<std::string_view> messages;
+    Code code;
+  } cases[] = {
+      {{"20010004"}, Code::rejected},                  // more than three
+      {{"20020001"}, Code::rejected},
+      {{"20010001", "210101000000ff"}, Code::rejected},  // out of order
+      {{"20010001", "210002000000ff"}, Code::rejected},  // another length
+      {{"20010001", "210000000000"}, Code::capacity},
+      {{"20010001", "210001000000ff"}, Code::rejected},  // no packet
+  };
+  for (const auto& [messages, code] : cases) {
+    for (const auto& message : messages) {
+      ASSERT_TRUE(answers.send(0, bytes_from_hex(message).value()));
+    }
+    EXPECT_EQ(checkpoint_exchange::receive_batch(asks, chain, Deadline(60s)).error(), code)
+        << messages.back();
+  }
 }
 
 TEST(ReceiptWait, FollowsThePace) {
