@@ -105,8 +105,7 @@ Result<> prove_issuance(const Call& call) {
   Laboratory laboratory;
   const SampleIssuance issuance;
   const auto bound = need(hiding::Verifier::create(SAMPLE_GENESIS, laboratory.pool));
-  const Bytes proof =
-      prove_twice(call, [&] { return issuance.prove(bound, laboratory.pool); });
+  const Bytes proof = prove_twice(call, [&] { return issuance.prove(bound, laboratory.pool); });
   return timed("verified", [&] {
     return as_result(laboratory.verifier.verify_issuance(issuance.declaration, proof));
   });
@@ -152,8 +151,8 @@ Result<> prove_block(const Call& call) {
   timed(fmt::format("proved {} transactions", slots), [&] {
     for (std::uint32_t i = 0; i < slots; ++i) {
       const SamplePayment& payment = block.payments.emplace_back(i);
-      block.frames.push_back(need(laboratory.prover.transaction(
-          payment.witness(), payment.transaction, payment.context)));
+      block.frames.push_back(need(
+          laboratory.prover.transaction(payment.witness(), payment.transaction, payment.context)));
     }
   });
   const FixedSettlementWitness witness = sample_settlement(block.payments);
@@ -167,8 +166,7 @@ Result<> prove_block(const Call& call) {
     return transactions ? watched.settlement(commitments.of(witness, settlement)) : transactions;
   });
   KORVANE_TRY(as_result(verified));
-  say("{} verifications, at most {} at once", watched.verified.load(),
-      watched.most_at_once.load());
+  say("{} verifications, at most {} at once", watched.verified.load(), watched.most_at_once.load());
   if (watched.most_at_once > 4) return fail("more than four proofs were verified at once");
 
   KORVANE_TRY(spoil_two(block, laboratory.verifier, laboratory.pool));

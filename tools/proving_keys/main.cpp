@@ -49,7 +49,8 @@ std::string describe(const RelationInForce& relation, const ConstraintSystem& sy
                      const stark::VerifyingKey& verifying, const Key& key) {
   const FriParams& params = relation.params;
   const stark::ConstraintCount count = stark::count_constraints(*system.relation);
-  return fmt::format(R"(    {{
+  return fmt::format(
+      R"(    {{
       "kind": "{}",
       "capacity": {},
       "network_activation": false,
@@ -82,14 +83,12 @@ std::string describe(const RelationInForce& relation, const ConstraintSystem& sy
         "committed_rows": {}
       }}
     }})",
-                     name_of(relation.relation), relation.capacity, params.log_blowup,
-                     params.num_queries, params.query_pow_bits, params.commit_pow_bits,
-                     params.batch_pow_bits, params.max_log_arity, verifying.degree_bits, key.hex,
-                     key.sha256, verifying.preprocessed_width, system.height,
-                     system.relation->width(), system.relation->num_public_values(),
-                     count.constraints, count.degree,
-                     params.num_queries * params.log_blowup / 2 + params.query_pow_bits,
-                     std::size_t{1} << (verifying.degree_bits + params.log_blowup));
+      name_of(relation.relation), relation.capacity, params.log_blowup, params.num_queries,
+      params.query_pow_bits, params.commit_pow_bits, params.batch_pow_bits, params.max_log_arity,
+      verifying.degree_bits, key.hex, key.sha256, verifying.preprocessed_width, system.height,
+      system.relation->width(), system.relation->num_public_values(), count.constraints,
+      count.degree, params.num_queries * params.log_blowup / 2 + params.query_pow_bits,
+      std::size_t{1} << (verifying.degree_bits + params.log_blowup));
 }
 
 std::string source_file(WorkerPool& pool) {

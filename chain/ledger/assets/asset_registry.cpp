@@ -136,9 +136,11 @@ Result<AssetRegistry> AssetRegistry::decode_canonical_state(ByteView bytes, std:
     asset.binding = KORVANE_TRY(reader.fixed<32>());
   }
   const auto& assets = tables.assets;
-  if (std::ranges::any_of(assets, [height](const PublicAsset& asset) {
-        return asset.height == 0 || asset.height > height;
-      }) || repeats(assets, &PublicAsset::asset_id)) {
+  if (std::ranges::any_of(assets,
+                          [height](const PublicAsset& asset) {
+                            return asset.height == 0 || asset.height > height;
+                          }) ||
+      repeats(assets, &PublicAsset::asset_id)) {
     return fail("Local asset cache entry differs.");
   }
   tables.issuer_sequences.resize(count);
@@ -151,7 +153,8 @@ Result<AssetRegistry> AssetRegistry::decode_canonical_state(ByteView bytes, std:
   tables.fee_commitments.resize(count);
   for (auto& commitment : tables.fee_commitments) {
     commitment = KORVANE_TRY(reader.fixed<FEE_BYTES>());
-    if (!proofs::Digest::from_bytes(commitment.bytes)) return fail("Invalid cached issuance field.");
+    if (!proofs::Digest::from_bytes(commitment.bytes))
+      return fail("Invalid cached issuance field.");
   }
   if (repeats(tables.fee_commitments)) return fail("Local issuance fee reused.");
   if (!std::ranges::is_sorted(assets, {}, &PublicAsset::asset_id) ||

@@ -58,7 +58,7 @@ struct IssuanceRecord {
   static Result<IssuanceRecord> decode(ByteView bytes);
 
   // The note that must be among the block's outputs. Everybody can compute it.
-  Result<proofs::Note> fee_note(const FixedBytes<48>& fee_owner) const;          // of the fixed fee
+  Result<proofs::Note> fee_note(const FixedBytes<48>& fee_owner) const;  // of the fixed fee
   Result<proofs::Note> public_fee_note(const ActiveIssuancePolicy& policy) const;  // of a governed
 
   // Everything but the proof. `config` is what the rules of the chain say about assets, if they

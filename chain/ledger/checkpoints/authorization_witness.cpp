@@ -23,8 +23,7 @@ const Component& governance_of(const std::array<Component, COMPONENTS>& componen
 }  // namespace
 
 Certified<> AuthorizationWitness::check_shape(std::uint64_t bound) const {
-  if (governance.size() > bound ||
-      governance.size() > std::numeric_limits<std::uint32_t>::max()) {
+  if (governance.size() > bound || governance.size() > std::numeric_limits<std::uint32_t>::max()) {
     return std::unexpected(Bound);
   }
   for (std::size_t i = 0; i < components.size(); ++i) {
@@ -78,8 +77,7 @@ Certified<WitnessBinding> AuthorizationWitness::verify_binding(const Statement& 
   if (header.chain_id != statement.chain_id) return std::unexpected(ChainMismatch);
   if (headers.id(height) != statement.authorization_block_id) return std::unexpected(Witness);
 
-  const auto component =
-      Component::from_local_encoding(ComponentId::Governance, governance, bound);
+  const auto component = Component::from_local_encoding(ComponentId::Governance, governance, bound);
   if (component != governance_of(components)) return std::unexpected(Witness);
   if (aggregate_descriptors(header.chain_id, header.height, header.parent_id, components) !=
       header.execution_commitment) {

@@ -56,8 +56,7 @@ Result<> write(ByteWriter& writer, const CheckpointProposal& proposal, std::uint
 
 Result<> write(ByteWriter& writer, const CheckpointVote& vote, std::uint64_t) {
   if (vote.vote.signer_slot >= ActiveRoster::SLOTS) return fail(std::string(VOTE_SLOT));
-  const auto statement =
-      KORVANE_TRY(or_text(vote.statement.encode(), std::string(VOTE_STATEMENT)));
+  const auto statement = KORVANE_TRY(or_text(vote.statement.encode(), std::string(VOTE_STATEMENT)));
   writer.u8(VOTE).bytes(statement).u8(vote.vote.signer_slot).bytes(vote.vote.signature);
   return {};
 }

@@ -15,7 +15,7 @@ constexpr std::size_t HEAD_BYTES = 46;
 constexpr std::size_t POOL_BYTES = HEAD_BYTES + 16;
 constexpr std::size_t ISSUED_BYTES = HEAD_BYTES + 4 * 16;
 constexpr std::size_t LOCKED_BYTES = HEAD_BYTES + 16 + 4;  // without entries
-constexpr std::size_t ENTRY_BYTES = 24;
+constexpr std::size_t ENTRY_BYTES = UnlockSchedule::ENTRY_BYTES;
 constexpr std::uint64_t MOST_ENTRIES = EconomicState::LONGEST_LOCK;
 
 ByteWriter begin(std::string_view magic, const Id& network, std::uint64_t height,
@@ -36,31 +36,19 @@ Result<> increase(U128& total, U128 more, std::string_view overflow) {
 
 Result<EconomicState> EconomicState::create(const Id& network) {
   EconomicState state(network, 0);
-  KORVANE_TRY(state.validate());
+  KORVANE_TRY(state.validate_totals());
   return state;
 }
 
-Result<> EconomicState::validate() const {
+Result<> EconomicState::validate_totals() const {
   U128 sum = totals_.fund_credit_atoms;
   for (const U128 part :
        {totals_.subsidy_credit_atoms, totals_.holder_pool_atoms, totals_.burned_atoms}) {
     KORVANE_TRY(increase(sum, part, "supply counter overflow"));
   }
   if (network_ == Id{} || totals_.issued_atoms != sum ||
-      totals_.locked_reward_atoms > totals_.subsidy_credit_atoms ||
-      schedule_.size() > MOST_ENTRIES) {
+      totals_.locked_reward_atoms > totals_.subsidy_credit_atoms) {
     return fail("invalid subsidy conservation or schedule bounds");
-  }
-  U128 locked = 0;
-  for (const Unlock& unlock : schedule_) {
-    if (unlock.height <= height_ || unlock.height - height_ > LONGEST_LOCK || unlock.atoms == 0) {
-      return fail("invalid future unlock schedule");
-    }
-    KORVANE_TRY(increase(locked, unlock.atoms, "unlock schedule sum overflow"));
-  }
-  if (locked != totals_.locked_reward_atoms ||
-      (height_ == 0 && (totals_.issued_atoms != 0 || locked != 0))) {
-    return fail("locked subsidy or genesis state differs");
   }
   return {};
 }
@@ -86,32 +74,16 @@ Result<EconomicState::Prepared> EconomicState::prepare(std::uint64_t next_height
   KORVANE_TRY(increase(next.totals_.fund_credit_atoms, fund, "fund credit overflow"));
   next.totals_.holder_pool_atoms = rewards->next_pool;
 
-  // What unlocks with this block leaves the schedule before its notes enter. Notes unlock in
-  // their order, so one pass merges them.
-  auto from = schedule_.begin();
-  if (from != schedule_.end() && from->height == next_height) {
-    next.totals_.locked_reward_atoms -= from->atoms;
-    ++from;
-  }
+  // What unlocks with this block leaves the schedule before its notes enter.
+  next.schedule_ = schedule_;
+  next.totals_.locked_reward_atoms -= next.schedule_.advance();
   KORVANE_TRY(increase(next.totals_.locked_reward_atoms, notes, "locked subsidy overflow"));
-  next.schedule_.reserve(schedule_.size() + rewards->notes.size());
   for (const RewardNote& note : rewards->notes) {
-    if (note.amount == 0) continue;
-    const auto to = std::lower_bound(
-        from, schedule_.end(), note.unlock_height,
-        [](const Unlock& unlock, std::uint64_t height) { return unlock.height < height; });
-    next.schedule_.insert(next.schedule_.end(), from, to);
-    from = to;
-    Unlock unlock{note.unlock_height, note.amount};
-    if (from != schedule_.end() && from->height == note.unlock_height) {
-      KORVANE_TRY(increase(unlock.atoms, from->atoms, "unlock schedule overflow"));
-      ++from;
+    if (!next.schedule_.add(note.unlock_height, note.amount)) {
+      return fail("unlock schedule overflow");
     }
-    next.schedule_.push_back(unlock);
   }
-  next.schedule_.insert(next.schedule_.end(), from, schedule_.end());
-
-  KORVANE_TRY(next.validate());
+  KORVANE_TRY(next.validate_totals());
   return Prepared{std::move(next), *std::move(rewards)};
 }
 
@@ -128,11 +100,13 @@ EconomicState::Parts EconomicState::component_bytes() const {
   ByteWriter issued = begin(MAGICS[1], network_, height_, ISSUED_BYTES);
   issued.u128(totals_.issued_atoms).u128(totals_.burned_atoms);
   issued.u128(totals_.subsidy_credit_atoms).u128(totals_.fund_credit_atoms);
-  ByteWriter locked =
-      begin(MAGICS[2], network_, height_, LOCKED_BYTES + ENTRY_BYTES * schedule_.size());
-  locked.u128(totals_.locked_reward_atoms).u32(narrow<std::uint32_t>(schedule_.size()));
-  for (const Unlock& unlock : schedule_) locked.u64(unlock.height).u128(unlock.atoms);
-  return {std::move(pool).take(), std::move(issued).take(), std::move(locked).take()};
+  const std::size_t entries = schedule_.size();
+  ByteWriter locked = begin(MAGICS[2], network_, height_, LOCKED_BYTES + ENTRY_BYTES * entries);
+  locked.u128(totals_.locked_reward_atoms).u32(narrow<std::uint32_t>(entries));
+  Bytes locked_bytes = std::move(locked).take();
+  locked_bytes.resize(LOCKED_BYTES + ENTRY_BYTES * entries);
+  schedule_.encode_to(locked_bytes.data() + LOCKED_BYTES);
+  return {std::move(pool).take(), std::move(issued).take(), std::move(locked_bytes)};
 }
 
 Result<EconomicState> EconomicState::from_components(const Id& expected_network,
@@ -166,15 +140,28 @@ Result<EconomicState> EconomicState::from_components(const Id& expected_network,
   if (locked.remaining() != ENTRY_BYTES * std::uint64_t{count}) {
     return fail("invalid bounded unlock schedule count");
   }
-  state.schedule_.resize(count);
+  std::vector<Unlock> entries(count);
   std::uint64_t previous = 0;
-  for (Unlock& unlock : state.schedule_) {
+  for (Unlock& unlock : entries) {
     unlock.height = KORVANE_TRY(locked.u64());
     unlock.atoms = KORVANE_TRY(locked.u128());
     if (unlock.height <= previous) return fail("noncanonical unlock schedule ordering");
     previous = unlock.height;
   }
-  KORVANE_TRY(state.validate());
+  KORVANE_TRY(state.validate_totals());
+  U128 sum = 0;
+  for (const Unlock& unlock : entries) {
+    if (unlock.height <= expected_height || unlock.height - expected_height > LONGEST_LOCK ||
+        unlock.atoms == 0) {
+      return fail("invalid future unlock schedule");
+    }
+    KORVANE_TRY(increase(sum, unlock.atoms, "unlock schedule sum overflow"));
+  }
+  if (sum != state.totals_.locked_reward_atoms ||
+      (expected_height == 0 && (state.totals_.issued_atoms != 0 || sum != 0))) {
+    return fail("locked subsidy or genesis state differs");
+  }
+  state.schedule_ = UnlockSchedule(expected_height, entries);
   return state;
 }
 

@@ -2,9 +2,9 @@
 
 #include <array>
 #include <cstdint>
-#include <vector>
 
 #include "chain/ledger/economics/reward_allocation.hpp"
+#include "chain/ledger/economics/unlock_schedule.hpp"
 
 namespace korvane::ledger {
 
@@ -28,20 +28,13 @@ class EconomicState {
   // Reward notes unlock at most so many blocks after their own.
   static constexpr std::uint64_t LONGEST_LOCK = 210240;
 
-  struct Unlock {
-    std::uint64_t height = 0;
-    U128 atoms = 0;  // never 0
-
-    bool operator==(const Unlock&) const = default;
-  };
-
   // The genesis state. A network id of zeros is refused.
   static Result<EconomicState> create(const Id& network);
 
   const Id& network() const { return network_; }
   std::uint64_t height() const { return height_; }
   const EconomicTotals& totals() const { return totals_; }
-  const std::vector<Unlock>& unlock_schedule() const { return schedule_; }  // by rising height
+  const UnlockSchedule& unlock_schedule() const { return schedule_; }
   bool operator==(const EconomicState&) const = default;
 
   // The state after the next block, and what that block pays. This state stays as it is.
@@ -64,14 +57,15 @@ class EconomicState {
                                                const std::array<ByteView, 3>& parts);
 
  private:
-  EconomicState(const Id& network, std::uint64_t height) : network_(network), height_(height) {}
+  EconomicState(const Id& network, std::uint64_t height)
+      : network_(network), height_(height), schedule_(height) {}
 
-  Result<> validate() const;
+  Result<> validate_totals() const;
 
   Id network_;
   std::uint64_t height_;
   EconomicTotals totals_;
-  std::vector<Unlock> schedule_;
+  UnlockSchedule schedule_;
 };
 
 struct EconomicState::Prepared {

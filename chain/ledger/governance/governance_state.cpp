@@ -23,9 +23,8 @@ using Waiting = std::span<const Pending>;
 
 template <class Kind>
 bool any(Waiting waiting) {
-  return std::ranges::any_of(waiting, [](const Pending& pending) {
-    return std::holds_alternative<Kind>(pending.kind);
-  });
+  return std::ranges::any_of(
+      waiting, [](const Pending& pending) { return std::holds_alternative<Kind>(pending.kind); });
 }
 
 bool any_for(Waiting waiting, const DestinationTarget& target) {
@@ -375,9 +374,9 @@ Result<> GovernanceState::validate() const {
       return fail("pending governance context invalid");
     }
     const Waiting earlier = Waiting(pending_).first(i);
-    KORVANE_TRY(std::visit(
-        [&](const auto& payload) { return check(*this, pending, payload, earlier); },
-        pending.kind));
+    KORVANE_TRY(
+        std::visit([&](const auto& payload) { return check(*this, pending, payload, earlier); },
+                   pending.kind));
     if (checked_add(pending.included_height, delay(pending.kind)) != pending.effective_height) {
       return fail("pending governance delay mismatch");
     }

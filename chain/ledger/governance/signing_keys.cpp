@@ -43,7 +43,8 @@ Result<ActiveRoster> ActiveRoster::decode(ByteReader& reader) {
 }
 
 Result<> owner_keys(const OwnerKeys& keys) {
-  if (!nonzero_and_distinct(keys)) return fail("governance owner keys must be nonzero and distinct");
+  if (!nonzero_and_distinct(keys))
+    return fail("governance owner keys must be nonzero and distinct");
   return {};
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "chain/ledger/testing/issuer.hpp"
 #include "chain/proofs/testing/witnesses.hpp"
 #include "foundation/values/bytes/writer.hpp"
 
@@ -13,24 +14,6 @@ RewardRecord sample_reward(std::uint32_t number) {
   reward.commitment = proofs::digest_from(500 + number).to_bytes();
   reward.payment.view_tag = 9;
   return reward;
-}
-
-IssuanceRecord sample_issuance(const Id& network_id, std::uint64_t sequence) {
-  IssuanceRecord record;
-  record.declaration.network = network_id;
-  record.declaration.version = 1;
-  record.declaration.issuer_key.bytes.fill(5);
-  record.declaration.sequence = sequence;
-  record.declaration.asset_id =
-      proofs::derive_asset_id(network_id, record.declaration.issuer_key, sequence);
-  record.declaration.public_supply = 1000;
-  record.declaration.metadata.name = "sample";
-  for (std::uint32_t i = 0; i < IssuanceRecord::NOTES; ++i) {
-    record.declaration.note_commitments.push_back(proofs::digest_from(700 + i));
-    record.declaration.note_ciphertext_digests.push_back(crypto::blake3(record.ciphertexts[i]));
-  }
-  record.proof = Bytes(50, 6);
-  return record;
 }
 
 Id binding_of(const IssuanceRecord& record) { return record.declaration.binding(); }
@@ -74,7 +57,10 @@ SampleBlock::SampleBlock(const FixtureNetwork& network, std::uint64_t height, Si
     fund_claims.push_back(network.fund.claim(member, 0, 1000, height));
     block.fund_payouts.push_back(fund_claims.back().spend);
   }
-  block.issuances = {sample_issuance(network_id, 1), sample_issuance(network_id, 2)};
+  const Issuer issuer;
+  for (const std::uint64_t sequence : {1u, 2u}) {
+    block.issuances.push_back(issuer.issue(network_id, sequence, proofs::digest_from(1)).record);
+  }
   std::ranges::sort(block.issuances, {}, binding_of);
   block.settlement_proof = Bytes(60, 7);
   block.network_id = network_id;

@@ -26,8 +26,8 @@ struct FriParams {
   // The fewest rows of a trace that stays hidden.
   std::size_t hiding_min_height() const { return with_salts(0).smallest_height(2); }
 
-  // Proofs without salts, bound to no network. Each proof needs its own, since the masks of two must
-  // differ; verifications may share one.
+  // Proofs without salts, bound to no network. Each proof needs its own, since the masks of two
+  // must differ; verifications may share one.
   BuiltinFriConfig config(WorkerPool& pool) const;
 };
 

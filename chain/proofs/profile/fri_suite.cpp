@@ -338,13 +338,13 @@ experimental_koala_bear_d8_poseidon2_w24_random_codeword(const FriConfigV1& desc
   constexpr std::array<std::uint8_t, 32> UNUSED{};
   stark::HidingScheme::Streams streams(UNUSED, UNUSED, UNUSED);
   streams.masks = std::move(generator);
-  return BuiltinFriConfig{.verifier_params = for_verifier,
-                          .scheme = stark::HidingScheme(parameters,
-                                                        std::make_shared<stark::SpongeLeafHash>(),
-                                                        std::move(streams), pool),
-                          .challenger = {},
-                          .descriptor = descriptor,
-                          .native = native};
+  return BuiltinFriConfig{
+      .verifier_params = for_verifier,
+      .scheme = stark::HidingScheme(parameters, std::make_shared<stark::SpongeLeafHash>(),
+                                    std::move(streams), pool),
+      .challenger = {},
+      .descriptor = descriptor,
+      .native = native};
 }
 
 }  // namespace korvane::proofs

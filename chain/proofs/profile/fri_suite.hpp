@@ -9,8 +9,8 @@
 
 #include "chain/stark/commitment/hiding_scheme.hpp"
 
-// The proof systems that can be described, and the one that is built. A descriptor is checked against
-// its suite before anything is made from it.
+// The proof systems that can be described, and the one that is built. A descriptor is checked
+// against its suite before anything is made from it.
 namespace korvane::proofs {
 
 enum class SuiteIdV1 : std::uint16_t {
@@ -124,7 +124,8 @@ struct ArithmeticOverflow {
 using BuiltinConfigError =
     std::variant<DescriptorFamilyMismatch, WrongFactorySuite, InvalidParameter, LimitExceeded,
                  ArithmeticOverflow, FriInputError, FriVerifierParamsError>;
-// For example `InvalidParameter { component: "salt_elements", value: 1 }`, `NativeFri(ZeroQueries)`.
+// For example `InvalidParameter { component: "salt_elements", value: 1 }`,
+// `NativeFri(ZeroQueries)`.
 std::string text(const BuiltinConfigError& error);
 
 // What the proving library itself needs, within the bounds of its field.
@@ -137,8 +138,8 @@ struct NativeFriParams {
   std::size_t commit_pow_bits;
   std::size_t query_pow_bits;
 
-  static std::expected<NativeFriParams, FriInputError> try_from_native(SuiteField field,
-                                                                       const NativeFriParams& given);
+  static std::expected<NativeFriParams, FriInputError> try_from_native(
+      SuiteField field, const NativeFriParams& given);
 };
 
 // What a verifier inside a proof would need.
@@ -176,8 +177,8 @@ struct FriConfigV1 {
   std::expected<void, BuiltinConfigError> validate(const VerifierLimits& limits = {}) const;
 };
 
-// All that a prover or verifier of the one suite that is built needs. Its scheme serves one proof, or
-// any number of verifications. The pool must outlive it.
+// All that a prover or verifier of the one suite that is built needs. Its scheme serves one proof,
+// or any number of verifications. The pool must outlive it.
 struct BuiltinFriConfig {
   FriVerifierParams verifier_params;
   stark::HidingScheme scheme;

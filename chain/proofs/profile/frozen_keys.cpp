@@ -24,8 +24,7 @@ Result<bool> has_hash(ByteView bytes, std::string_view expected_sha256) {
 }
 
 Result<Bytes> frozen_key_bytes(Relation relation, const BuiltInKeys& keys) {
-  const bool is_built_one =
-      KORVANE_TRY(has_hash(bytes_of(keys.manifest), keys.manifest_sha256));
+  const bool is_built_one = KORVANE_TRY(has_hash(bytes_of(keys.manifest), keys.manifest_sha256));
   if (!is_built_one) return fail("frozen native relation manifest authentication failed");
   return decode_hex(key_of(relation, keys.frozen).hex);
 }

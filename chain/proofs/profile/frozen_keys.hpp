@@ -7,8 +7,8 @@
 #include "chain/stark/prover/verifier.hpp"
 #include "foundation/values/errors/result.hpp"
 
-// The verifying keys, which are made once and built into the programs. Nobody derives one from what a
-// peer says. `korvane-proving-keys` makes them; a test makes them again.
+// The verifying keys, which are made once and built into the programs. Nobody derives one from what
+// a peer says. `korvane-proving-keys` makes them; a test makes them again.
 namespace korvane::proofs {
 
 struct BuiltInKey {

@@ -38,8 +38,8 @@ std::optional<std::size_t> maximum_pruned_hashes(std::size_t height, std::size_t
   if (cap > height || height >= 64 || queries > MAX_QUERIES) return std::nullopt;
   const std::size_t depth = height - cap;
   if (depth == 0) return 0;
-  // Different leaves need the most. On each level every one of their nodes needs its sibling, unless
-  // there are as many as the level has nodes.
+  // Different leaves need the most. On each level every one of their nodes needs its sibling,
+  // unless there are as many as the level has nodes.
   std::size_t most = 0;
   for (std::size_t leaves = 0; leaves <= std::min(queries, std::size_t{1} << height); ++leaves) {
     std::size_t hashes = 2 * std::min(leaves, std::size_t{1} << cap);

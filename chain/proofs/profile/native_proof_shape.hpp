@@ -39,8 +39,8 @@ class NativeProofShape {
   std::size_t frame_limit_;
 };
 
-// The most digests that authenticate up to `queries` leaves together, when every digest is given once.
-// Nothing for trees or numbers of queries that no proof has.
+// The most digests that authenticate up to `queries` leaves together, when every digest is given
+// once. Nothing for trees or numbers of queries that no proof has.
 std::optional<std::size_t> maximum_pruned_hashes(std::size_t height, std::size_t cap,
                                                  std::size_t queries);
 

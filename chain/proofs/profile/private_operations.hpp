@@ -8,9 +8,9 @@
 #include <utility>
 #include <variant>
 
-// A gate around the random streams of one proof. Its owner enters once, and only meanwhile may handles
-// of it do what draws from the streams. A copy of a configuration that outlives its proof can therefore
-// never commit to, or open, anything with masks that are already spent.
+// A gate around the random streams of one proof. Its owner enters once, and only meanwhile may
+// handles of it do what draws from the streams. A copy of a configuration that outlives its proof
+// can therefore never commit to, or open, anything with masks that are already spent.
 namespace korvane::proofs {
 
 enum class OwnerError : std::uint8_t {

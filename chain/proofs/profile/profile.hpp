@@ -28,8 +28,8 @@ struct Profile {
   Id id() const;
 };
 
-// Rows of committed columns are hashed with SHAKE256 behind this header, and not with the field's own
-// hash as everything else is.
+// Rows of committed columns are hashed with SHAKE256 behind this header, and not with the field's
+// own hash as everything else is.
 std::array<std::uint8_t, stark::ShakeLeafHash::HEADER_BYTES> input_leaf_header(const Id& profile);
 
 }  // namespace korvane::proofs

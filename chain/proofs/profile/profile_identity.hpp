@@ -7,8 +7,8 @@
 
 #include "foundation/values/bytes/bytes.hpp"
 
-// What names the way in which a network proves. It stands in every genesis, so that two programs whose
-// proving code differs in one letter never share a network.
+// What names the way in which a network proves. It stands in every genesis, so that two programs
+// whose proving code differs in one letter never share a network.
 namespace korvane::proofs {
 
 // Of a relation, known without making a trace or a key.

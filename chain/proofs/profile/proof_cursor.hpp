@@ -13,11 +13,11 @@ inline constexpr std::size_t EXTENSION_DEGREE = 8;
 inline constexpr std::size_t DIGEST_ELEMENTS = 12;
 
 // Walks over the bytes of a proof, which come from anybody, and compares every length with the one
-// that is expected. Nothing is allocated or kept. Each vector is charged with the memory that it would
-// take when decoded, so that what has been walked over can be decoded safely.
+// that is expected. Nothing is allocated or kept. Each vector is charged with the memory that it
+// would take when decoded, so that what has been walked over can be decoded safely.
 //
-// An element is a Montgomery word of 4 bytes and must be below the field's order; a vector is a count
-// and its elements.
+// An element is a Montgomery word of 4 bytes and must be below the field's order; a vector is a
+// count and its elements.
 class Cursor {
  public:
   static constexpr std::size_t ALLOCATION_BUDGET = 4'194'304;

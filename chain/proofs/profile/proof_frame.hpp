@@ -17,8 +17,8 @@
 //   12   32 bytes that say what the proof is bound to
 //   44   length of the body, 4 bytes little-endian, at least 1
 //   48   the body
-// The header proves nothing. A verifier compares it with the identity that it has derived itself, so
-// that a proof for something else is refused before anybody reads its body.
+// The header proves nothing. A verifier compares it with the identity that it has derived itself,
+// so that a proof for something else is refused before anybody reads its body.
 namespace korvane::proofs {
 
 inline constexpr std::size_t MAX_TRANSACTION_PROOF_BYTES = 655'360;

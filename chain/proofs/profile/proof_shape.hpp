@@ -21,8 +21,8 @@ struct FoldShape {
   bool operator==(const FoldShape&) const = default;
 };
 
-// The length of every vector in a proof. It follows from what this node knows of a relation and never
-// from a proof, so nobody can make it allocate for, or decode, anything else.
+// The length of every vector in a proof. It follows from what this node knows of a relation and
+// never from a proof, so nobody can make it allocate for, or decode, anything else.
 struct ProofShape {
   std::size_t body_limit = 0;     // bytes
   std::size_t salt_elements = 0;  // of each opened leaf

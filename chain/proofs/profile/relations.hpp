@@ -21,18 +21,18 @@ enum class Relation : std::uint8_t {
 // The relations of the network, at the sizes that it uses.
 struct RelationInForce {
   Relation relation;
-  std::uint32_t capacity;   // fee positions, notes of an issuance, or 0
+  std::uint32_t capacity;  // fee positions, notes of an issuance, or 0
   FriParams params;
   std::size_t proof_limit;  // bytes of a proof, with its frame if it has one
 };
 inline constexpr std::uint32_t SETTLEMENT_CAPACITY = 576;
 inline constexpr std::uint32_t ISSUANCE_NOTES = 3;
-inline constexpr RelationInForce TRANSACTION_IN_FORCE{Relation::Transaction, 0,
-                                                      {7, 41, 20, 0, 20, 1}, 655'360};
-inline constexpr RelationInForce SETTLEMENT_IN_FORCE{Relation::Settlement, SETTLEMENT_CAPACITY,
-                                                     {8, 36, 20, 0, 20, 1}, 655'360};
-inline constexpr RelationInForce ISSUANCE_IN_FORCE{Relation::Issuance, ISSUANCE_NOTES,
-                                                   {8, 36, 20, 0, 20, 1}, 524'288};
+inline constexpr RelationInForce TRANSACTION_IN_FORCE{
+    Relation::Transaction, 0, {7, 41, 20, 0, 20, 1}, 655'360};
+inline constexpr RelationInForce SETTLEMENT_IN_FORCE{
+    Relation::Settlement, SETTLEMENT_CAPACITY, {8, 36, 20, 0, 20, 1}, 655'360};
+inline constexpr RelationInForce ISSUANCE_IN_FORCE{
+    Relation::Issuance, ISSUANCE_NOTES, {8, 36, 20, 0, 20, 1}, 524'288};
 inline constexpr std::array RELATIONS_IN_FORCE{TRANSACTION_IN_FORCE, SETTLEMENT_IN_FORCE,
                                                ISSUANCE_IN_FORCE};
 

@@ -48,8 +48,8 @@ struct Config {
   stark::Challenger challenger;
 };
 
-// The side of a profile that holds no secret: it commits to preprocessed columns and verifies. Its gate
-// never opens. Threads may share it.
+// The side of a profile that holds no secret: it commits to preprocessed columns and verifies. Its
+// gate never opens. Threads may share it.
 class PublicPreprocessing {
  public:
   PublicPreprocessing(const Profile& profile, WorkerPool& pool);

@@ -22,8 +22,8 @@ Result<TranscriptContext> TranscriptContext::create(const Id& network,
   for (const Id& id : {network, genesis, rules, air, identity.profile}) valid &= id != Id{};
   if (!valid) return fail("invalid retained proof transcript context");
   const auto relation = static_cast<std::uint8_t>(identity.relation);
-  return TranscriptContext(CONTEXT_ID.hash(
-      {ByteView(&relation, 1), network, genesis, rules, air, identity.profile}));
+  return TranscriptContext(
+      CONTEXT_ID.hash({ByteView(&relation, 1), network, genesis, rules, air, identity.profile}));
 }
 
 stark::Challenger TranscriptContext::challenger() const {

@@ -31,8 +31,7 @@ Verification BlockVerifier::transactions(std::span<const TransactionProof> proof
     std::array<Verification, CHUNK> results;
     {
       // Given back after each chunk, so that others can verify in between.
-      const auto permit =
-          verification_executor().acquire_many(static_cast<unsigned>(chunk.size()));
+      const auto permit = verification_executor().acquire_many(static_cast<unsigned>(chunk.size()));
       pool_.parallel_for(chunk.size(),
                          [&](std::size_t i) { results[i] = verify_transaction(chunk[i]); });
     }

@@ -22,8 +22,8 @@ struct ProofGenesis {
   bool operator==(const ProofGenesis&) const = default;
 };
 
-// A transaction's proof and what it is checked against. All of the latter comes from the block and from
-// what this node has accepted.
+// A transaction's proof and what it is checked against. All of the latter comes from the block and
+// from what this node has accepted.
 struct TransactionProof {
   PublicTransaction transaction;
   ProofContext context;
@@ -77,7 +77,8 @@ class BlockProver {
  public:
   virtual ~BlockProver() = default;
 
-  virtual Result<Bytes> transaction(AccWitness witness, const PublicTransaction& transaction,
+  // Changes the witness in place and keeps no copy of it; the caller wipes it.
+  virtual Result<Bytes> transaction(AccWitness&& witness, const PublicTransaction& transaction,
                                     const ProofContext& context) const = 0;
   virtual Result<Bytes> settlement(const FixedSettlementWitness& witness) const = 0;
 };

@@ -45,8 +45,8 @@ Result<stark::ProvingKey> FrozenRelation::set_up(WorkerPool& pool) const {
   return setup;
 }
 
-Result<Bytes> FrozenRelation::prove(const stark::Instance& instance,
-                                    const stark::ProvingKey& setup, WorkerPool& pool) const {
+Result<Bytes> FrozenRelation::prove(const stark::Instance& instance, const stark::ProvingKey& setup,
+                                    WorkerPool& pool) const {
   BuiltinFriConfig config = relation_.params.config(pool);  // with masks for this proof alone
   const stark::Proof proof =
       KORVANE_TRY(stark::prove(config.scheme, config.challenger, *system_.relation, instance.trace,

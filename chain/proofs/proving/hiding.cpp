@@ -29,8 +29,8 @@ std::string_view wrong_context(const Id& network, const ProofContext& context) {
 
 Result<Context> Context::from_genesis(const ProofGenesis& genesis) {
   const Context context{genesis.network, {genesis.genesis, genesis.rules, air_identity()}};
-  for (const Id& id : {context.network, context.binding.genesis, context.binding.rules,
-                       context.binding.air}) {
+  for (const Id& id :
+       {context.network, context.binding.genesis, context.binding.rules, context.binding.air}) {
     if (id == Id{}) return fail("salted native proof binding must be nonzero");
   }
   return context;
@@ -71,18 +71,18 @@ std::expected<std::vector<Field>, NativeVerificationFailure> issuance_statement(
   return declaration.public_inputs();
 }
 
-Result<BoundWitness> bind_witness(const Id& network, AccWitness witness,
-                                  const PublicTransaction& transaction,
-                                  const ProofContext& context) {
+Result<BoundStatement> bind_witness(const Id& network, AccWitness& witness,
+                                    const PublicTransaction& transaction,
+                                    const ProofContext& context) {
   const std::string_view wrong = wrong_context(network, context);
   if (!wrong.empty()) return fail(std::string(wrong));
-  KORVANE_TRY(or_text(transaction.bind_witness(witness, context),
-                      "transaction witness binding rejected"));
+  KORVANE_TRY(
+      or_text(transaction.bind_witness(witness, context), "transaction witness binding rejected"));
   const Digest root = witness.anchors_root();
   const std::uint64_t height = context.snapshot->height;
   KORVANE_TRY(witness.check_with_height(root, height));
   const Digest fee = Hasher::fee_commit(witness.slot.fee, witness.slot.fee_blind);
-  return BoundWitness{std::move(witness), fee, root, height};
+  return BoundStatement{fee, root, height};
 }
 
 SettlementCommitments::SettlementCommitments(const FixedSettlementWitness& witness)
@@ -92,8 +92,7 @@ SettlementCommitments::SettlementCommitments(const FixedSettlementWitness& witne
 
 SettlementProof SettlementCommitments::of(const FixedSettlementWitness& witness,
                                           ByteView frame) const {
-  return {fees,  witness.plan, witness.network, witness.transaction_list_digest, rewards,
-          frame};
+  return {fees, witness.plan, witness.network, witness.transaction_list_digest, rewards, frame};
 }
 
 Result<> check_binding(const Id& network, const FixedSettlementWitness& witness) {
@@ -162,13 +161,13 @@ Result<Prover> Prover::create(const ProofGenesis& genesis, WorkerPool& pool) {
   return Prover(KORVANE_TRY(Verifier::create(genesis, pool)), pool);
 }
 
-Result<Bytes> Prover::transaction(AccWitness witness, const PublicTransaction& transaction,
+Result<Bytes> Prover::transaction(AccWitness&& witness, const PublicTransaction& transaction,
                                   const ProofContext& context) const {
-  const BoundWitness bound = KORVANE_TRY(
-      bind_witness(verifier_.context().network, std::move(witness), transaction, context));
+  const BoundStatement bound =
+      KORVANE_TRY(bind_witness(verifier_.context().network, witness, transaction, context));
   const Verifier::Bound& relation = verifier_.bound(Relation::Transaction);
-  const ProvenStatement proven = KORVANE_TRY(
-      prove_transaction(relation.transcript, bound.witness, bound.snapshot_height, pool_));
+  const ProvenStatement proven =
+      KORVANE_TRY(prove_transaction(relation.transcript, witness, bound.snapshot_height, pool_));
   if (!std::ranges::equal(proven.public_values,
                           transaction.statement(context, bound.fee, bound.root))) {
     return fail("salted transaction statement reconstruction mismatch");
@@ -184,8 +183,7 @@ Result<Bytes> Prover::transaction(AccWitness witness, const PublicTransaction& t
 Result<Bytes> Prover::settlement(const FixedSettlementWitness& witness) const {
   KORVANE_TRY(check_binding(verifier_.context().network, witness));
   const Verifier::Bound& relation = verifier_.bound(Relation::Settlement);
-  const ProvenStatement proven =
-      KORVANE_TRY(prove_settlement(relation.transcript, witness, pool_));
+  const ProvenStatement proven = KORVANE_TRY(prove_settlement(relation.transcript, witness, pool_));
   const SettlementCommitments commitments(witness);
   const std::vector<Field> statement =
       KORVANE_TRY(settlement_public(commitments.fees, witness.plan, witness.network,

@@ -9,8 +9,8 @@
 #include "chain/proofs/proving/block_verifier.hpp"
 #include "chain/proofs/proving/salted_relations.hpp"
 
-// The proofs of one network. Keys, relations, parameters and bindings are all chosen here; nothing in a
-// frame can choose them.
+// The proofs of one network. Keys, relations, parameters and bindings are all chosen here; nothing
+// in a frame can choose them.
 namespace korvane::proofs::hiding {
 
 // What every proof of a network is bound to.
@@ -23,8 +23,8 @@ struct Context {
   static Result<Context> from_genesis(const ProofGenesis& genesis);
 };
 
-// What proofs are checked against, from what this node has accepted. They also refuse what belongs to
-// another network.
+// What proofs are checked against, from what this node has accepted. They also refuse what belongs
+// to another network.
 std::expected<TransactionStatement, NativeVerificationFailure> transaction_statement(
     const Id& network, const TransactionProof& proof);
 std::expected<std::vector<Field>, NativeVerificationFailure> settlement_statement(
@@ -35,16 +35,15 @@ std::expected<std::vector<Field>, NativeVerificationFailure> issuance_statement(
 // The answer to any frame that cannot be read.
 NativeVerificationFailure frame_rejected();
 
-// A witness that can be proved for this transaction, and what its proof is checked against.
-struct BoundWitness {
-  AccWitness witness;
+// Binds a witness to its transaction. It can be proved then, for this statement.
+struct BoundStatement {
   Digest fee;
   Digest root;
   std::uint64_t snapshot_height;
 };
-Result<BoundWitness> bind_witness(const Id& network, AccWitness witness,
-                                  const PublicTransaction& transaction,
-                                  const ProofContext& context);
+Result<BoundStatement> bind_witness(const Id& network, AccWitness& witness,
+                                    const PublicTransaction& transaction,
+                                    const ProofContext& context);
 
 // What the proof of a settlement is checked against, from a witness that passed its check.
 struct SettlementCommitments {
@@ -93,7 +92,7 @@ class Prover {
   const Verifier& verifier() const { return verifier_; }
 
   // Frames that this network's verifier accepts.
-  Result<Bytes> transaction(AccWitness witness, const PublicTransaction& transaction,
+  Result<Bytes> transaction(AccWitness&& witness, const PublicTransaction& transaction,
                             const ProofContext& context) const;
   Result<Bytes> settlement(const FixedSettlementWitness& witness) const;
 

@@ -23,7 +23,7 @@ Result<NativeProver> NativeProver::for_genesis(const ProofGenesis& genesis, Work
   return prover;
 }
 
-Result<Bytes> NativeProver::transaction(AccWitness witness, const PublicTransaction& transaction,
+Result<Bytes> NativeProver::transaction(AccWitness&& witness, const PublicTransaction& transaction,
                                         const ProofContext& context) const {
   if (hiding_) return hiding_->transaction(std::move(witness), transaction, context);
   if (context.version != FORMAT_VERSION || !context.snapshot) {
@@ -59,8 +59,8 @@ Result<Bytes> NativeProver::settlement(const FixedSettlementWitness& witness) co
   const stark::Instance instance = air.generate_trace(witness);
   KORVANE_TRY(validate_settlement_public(SETTLEMENT_CAPACITY, instance.public_values));
   Bytes proof = KORVANE_TRY(verifier_.settlement_.prove(instance, frozen_->settlement, pool_));
-  const Verification verified = verifier_.verify_settlement(
-      hiding::SettlementCommitments(witness).of(witness, proof));
+  const Verification verified =
+      verifier_.verify_settlement(hiding::SettlementCommitments(witness).of(witness, proof));
   if (!verified) return fail(text(verified.error()));
   return proof;
 }

@@ -14,7 +14,7 @@ class NativeProver final : public BlockProver {
   // What the first proof of each kind needs is made then, and shared by the whole process.
   static Result<NativeProver> for_genesis(const ProofGenesis& genesis, WorkerPool& pool);
 
-  Result<Bytes> transaction(AccWitness witness, const PublicTransaction& transaction,
+  Result<Bytes> transaction(AccWitness&& witness, const PublicTransaction& transaction,
                             const ProofContext& context) const override;
   Result<Bytes> settlement(const FixedSettlementWitness& witness) const override;
 

@@ -5,8 +5,7 @@
 namespace korvane::proofs {
 namespace {
 
-std::unexpected<NativeVerificationFailure> unprepared(std::string message,
-                                                      NativePreparation kind) {
+std::unexpected<NativeVerificationFailure> unprepared(std::string message, NativePreparation kind) {
   return std::unexpected<NativeVerificationFailure>(Preparation{std::move(message), kind});
 }
 

@@ -17,8 +17,7 @@ namespace {
 Result<stark::ProvingKey> set_up_in_force(const RelationInForce& relation, WorkerPool& pool) {
   const stark::VerifyingKey built_in = KORVANE_TRY(load_salted_key(relation));
   const ConstraintSystem system = ConstraintSystem::of(relation);
-  stark::ProvingKey setup =
-      KORVANE_TRY(set_up(Profile{relation.params}, *system.relation, pool));
+  stark::ProvingKey setup = KORVANE_TRY(set_up(Profile{relation.params}, *system.relation, pool));
   if (setup.verifying != built_in) return fail("native hiding V2 public preprocessing failed");
   return setup;
 }

@@ -18,8 +18,8 @@ namespace korvane::proofs {
 Result<stark::ProvingKey> set_up(const Profile& profile, const stark::Relation& relation,
                                  WorkerPool& pool);
 
-// The same for a relation in force, made when it is first needed and kept until the process ends. Fails
-// if the verifying key is not the built-in one.
+// The same for a relation in force, made when it is first needed and kept until the process ends.
+// Fails if the verifying key is not the built-in one.
 Result<stark::ProvingKey> shared_setup(const RelationInForce& relation, WorkerPool& pool);
 
 struct ProvenStatement {

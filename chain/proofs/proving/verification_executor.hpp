@@ -7,8 +7,8 @@
 
 namespace korvane::proofs {
 
-// Bounds how many proofs are verified at once. Whoever verifies holds a permit meanwhile. Nobody may
-// wait for one inside a job of a worker pool, since the holders of permits need the pool.
+// Bounds how many proofs are verified at once. Whoever verifies holds a permit meanwhile. Nobody
+// may wait for one inside a job of a worker pool, since the holders of permits need the pool.
 class VerificationExecutor {
  public:
   static constexpr unsigned MAXIMUM = 4;

@@ -40,7 +40,7 @@ struct Failure {
   enum class Class : std::uint8_t { not_checked = 0, proof_rejected = 1, engine = 2 };
 
   std::string message;
-  bool withheld = false;  // not reported
+  bool withheld = false;               // not reported
   std::uint8_t proof_kind = NO_PROOF;  // 0 transaction, 1 settlement, 2 issuance
   Detail detail = Detail::context;
   Class category = Class::engine;

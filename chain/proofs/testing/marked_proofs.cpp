@@ -56,10 +56,10 @@ Verification MarkedVerifier::verify_issuance(const IssuanceDeclaration& declarat
   return check(Relation::Issuance, genesis_, statement, proof);
 }
 
-Result<Bytes> MarkedProver::transaction(AccWitness witness, const PublicTransaction& transaction,
+Result<Bytes> MarkedProver::transaction(AccWitness&& witness, const PublicTransaction& transaction,
                                         const ProofContext& context) const {
-  const auto bound = KORVANE_TRY(
-      hiding::bind_witness(genesis_.network, std::move(witness), transaction, context));
+  const auto bound =
+      KORVANE_TRY(hiding::bind_witness(genesis_.network, witness, transaction, context));
   return frame_of(Relation::Transaction, genesis_,
                   transaction.statement(context, bound.fee, bound.root));
 }

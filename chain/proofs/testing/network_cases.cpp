@@ -45,7 +45,8 @@ SampleIssuance::SampleIssuance() {
   declaration.asset_id = issued_asset();
   declaration.metadata.name = "sample";
   for (std::uint32_t i = 0; i < ISSUANCE_NOTES; ++i) {
-    notes.push_back({issued_asset(), digest_from(1), 1000 + i, 0, digest_from(2 + i), digest_from(9)});
+    notes.push_back(
+        {issued_asset(), digest_from(1), 1000 + i, 0, digest_from(2 + i), digest_from(9)});
     declaration.public_supply += notes.back().value;
     declaration.note_commitments.push_back(Hasher::note_cm(notes.back()));
   }
@@ -55,9 +56,10 @@ Result<Bytes> SampleIssuance::prove(const hiding::Verifier& verifier, WorkerPool
   const auto& relation = verifier.bound(Relation::Issuance);
   const IssuanceAir air(ISSUANCE_NOTES, relation.verifier.profile().minimum_height());
   const stark::ProvingKey setup = KORVANE_TRY(shared_setup(ISSUANCE_IN_FORCE, pool));
-  const ProvenStatement proven = KORVANE_TRY(prove_with_context(
-      relation.transcript, relation.verifier.profile(), air,
-      issuance_instance(air, notes, declaration.binding()), setup, pool, "issuance proving failed"));
+  const ProvenStatement proven =
+      KORVANE_TRY(prove_with_context(relation.transcript, relation.verifier.profile(), air,
+                                     issuance_instance(air, notes, declaration.binding()), setup,
+                                     pool, "issuance proving failed"));
   return or_text(relation.shape.encode(proven.proof), "issuance encoding failed");
 }
 

@@ -32,18 +32,22 @@ TEST(EconomicState, HasTheKnownComponentsAndReadsThemBack) {
     EXPECT_EQ(to_hex(crypto::blake3(parts[i])), KNOWN_ECONOMY[i].hash) << KNOWN_ECONOMY[i].name;
   }
   EXPECT_EQ(decode(parts, economy.state.network(), KNOWN_ECONOMY_HEIGHT), economy.state);
+
+  // Long enough for unlocked rewards to be dropped in bulk.
+  constexpr std::uint64_t LATER = 55000;
+  ASSERT_TRUE(economy.advance_to(LATER));
+  EXPECT_EQ(decode(economy.state.component_bytes(), economy.state.network(), LATER), economy.state);
 }
 
 TEST(EconomicState, UnlocksRewardsAtTheirHeight) {
   Economy economy = Economy::genesis();
   ASSERT_TRUE(economy.advance_to(1));
-  EXPECT_EQ(economy.state.unlock_schedule(),
-            (std::vector<EconomicState::Unlock>{{25, 2214927248}}));
+  EXPECT_EQ(economy.state.unlock_schedule().entries(), (std::vector<Unlock>{{25, 2214927248}}));
   ASSERT_TRUE(economy.advance_to(24));
   const U128 locked = economy.state.totals().locked_reward_atoms;
   const auto [next, rewards] =
       economy.state.prepare(25, RewardMode::Voyager, economy.fund.allocation()).value();
-  EXPECT_EQ(next.unlock_schedule().front().height, 26u);
+  EXPECT_EQ(next.unlock_schedule().entries().front().height, 26u);
   EXPECT_TRUE(next.totals().locked_reward_atoms == locked - 2214927248 + rewards.notes[0].amount);
 
   for (const std::uint64_t height : {24u, 26u}) {

@@ -100,7 +100,9 @@ TEST(FundClaim, IsRefusedForItsFirstFault) {
       {"member without address", "unknown governance fund member",
        [](auto&, auto&, auto& context) { context.fund_destinations = {}; }},
       {"another address", "public fund claim payment relation failed",
-       [&](auto&, auto&, auto& context) { context.fund_destinations = strangers.destinations(); }},
+       [&](auto&, auto&, auto& context) {
+         context.fund_destinations = std::span(strangers.destinations()).subspan(1);
+       }},
       {"signed wrong opening", "public fund claim payment relation failed",
        [](auto& claim, auto&, auto&) {
          claim.opening.bytes[0] ^= 1;

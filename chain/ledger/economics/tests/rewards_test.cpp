@@ -143,7 +143,7 @@ TEST(EconomicsLedger, EncodesTheGenesisOfTheEconomy) {
             "b505000000000000");
   auto ledger = EconomicsLedger::create(params).value();
   const std::string start =
-      to_hex(params.canonical_bytes()) + "0000000000000000" + "63a354ca00000000";
+      to_hex(params.canonical_bytes()) + "0000000000000000" + "635554ca00000000";
   EXPECT_EQ(to_hex(ledger.encode()), "0300" + start + "00" + std::string(2 * (80 + 2 + 16), '0'));
 
   auto with_fund = std::move(ledger).with_fund_allocation(HALVES.with_revised_split()).value();

@@ -102,7 +102,7 @@ TEST(ProvingProfile, CoversTheProvingSources) {
   EXPECT_TRUE(contains("void TransactionAir::constrain(Builder& builder) const {"));
   EXPECT_TRUE(contains("Result<> verify(const CommitmentScheme& scheme"));
   EXPECT_TRUE(contains("oneTBB "));
-  EXPECT_FALSE(contains(std::string("#include <gtest/") + "gtest.h>"));
+  EXPECT_FALSE(contains("gtest/gtest.h"));
 
   const auto identity = [](std::vector<std::string_view> all) {
     std::vector<ByteView> views;

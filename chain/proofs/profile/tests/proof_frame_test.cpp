@@ -102,10 +102,9 @@ TEST_F(KnownBindings, IdentityCoversShapeAndBinding) {
 }
 
 TEST_F(KnownBindings, LargestFramesFitTheirLimits) {
-  const std::pair<const RelationInForce&, std::size_t> largest[] = {
-      {TRANSACTION_IN_FORCE, 631'383},
-      {SETTLEMENT_IN_FORCE, 563'791},
-      {ISSUANCE_IN_FORCE, 319'354}};
+  const std::pair<const RelationInForce&, std::size_t> largest[] = {{TRANSACTION_IN_FORCE, 631'383},
+                                                                    {SETTLEMENT_IN_FORCE, 563'791},
+                                                                    {ISSUANCE_IN_FORCE, 319'354}};
   for (const auto& [relation, bytes] : largest) {
     EXPECT_EQ(maximum_frame_bytes(shape(relation, bytes).value().schema()), bytes);
     EXPECT_EQ(shape(relation, bytes - 1).error().kind, ProofDecodeError::Kind::BodyTooLarge);
@@ -139,9 +138,10 @@ TEST_F(KnownBindings, LeavesAreHashedForTheProfile) {
             "f29b7484bf3bf10814faa85d1c6420ab0775812071eb5916f9025d7a67cdc2a8");
   stark::Digest empty;
   stark::ShakeLeafHash(input_leaf_header(Profile::transaction().id())).hash({}, 0, {&empty, 1});
-  EXPECT_EQ(to_hex(empty.to_bytes()),
-            "9b8e8c08475fd222d7a1dc53aeafea31d41d4810c7e6004b419a0672a6bb7b6e4b9a2b4d97da522754a44e0"
-            "d849e667e");
+  EXPECT_EQ(
+      to_hex(empty.to_bytes()),
+      "9b8e8c08475fd222d7a1dc53aeafea31d41d4810c7e6004b419a0672a6bb7b6e4b9a2b4d97da522754a44e0"
+      "d849e667e");
 }
 
 }  // namespace

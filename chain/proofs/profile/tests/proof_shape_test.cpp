@@ -35,8 +35,7 @@ struct ProofShapeTest : testing::Test {
   stark::FibonacciProducts relation{64};
   BuiltinFriConfig config = params.config(pool);
   stark::ProvingKey setup = stark::set_up(config.scheme, relation).value();
-  ProofShape shape =
-      ProofShape::from_trusted(relation, setup.verifying, config, LIMIT).value();
+  ProofShape shape = ProofShape::from_trusted(relation, setup.verifying, config, LIMIT).value();
   stark::Instance instance = relation.instance();
   stark::Proof proof = stark::prove(config.scheme, config.challenger, relation, instance.trace,
                                     instance.public_values, setup, pool)

@@ -64,8 +64,12 @@ struct NativeProofs : testing::TestWithParam<const char*> {
     const auto verifier_of = [](const ProofGenesis& genesis) {
       return std::make_unique<NativeVerifier>(NativeVerifier::for_genesis(genesis, pool()).value());
     };
-    Proofs made{verifier_of(SAMPLE_GENESIS), verifier_of(other_genesis()),
-                std::make_unique<NativeProver>(std::move(prover)), {}, {}, {}};
+    Proofs made{verifier_of(SAMPLE_GENESIS),
+                verifier_of(other_genesis()),
+                std::make_unique<NativeProver>(std::move(prover)),
+                {},
+                {},
+                {}};
     prove(made);
     const auto bound = hiding::Verifier::create(SAMPLE_GENESIS, pool()).value();
     made.issuance = samples().issuance.prove(bound, pool()).value();
@@ -73,9 +77,13 @@ struct NativeProofs : testing::TestWithParam<const char*> {
   }
   static Proofs make_marked() {
     auto prover = std::make_unique<MarkedProver>(SAMPLE_GENESIS);
-    Bytes issuance = prover->issuance(samples().issuance.declaration, samples().issuance.notes).value();
+    Bytes issuance =
+        prover->issuance(samples().issuance.declaration, samples().issuance.notes).value();
     Proofs made{std::make_unique<MarkedVerifier>(SAMPLE_GENESIS, pool()),
-                std::make_unique<MarkedVerifier>(other_genesis(), pool()), std::move(prover), {}, {},
+                std::make_unique<MarkedVerifier>(other_genesis(), pool()),
+                std::move(prover),
+                {},
+                {},
                 std::move(issuance)};
     prove(made);
     return made;
@@ -117,7 +125,8 @@ TEST_P(NativeProofs, HoldForOneTransaction) {
   for (const auto& [change, expected] : cases) {
     TransactionProof proof = payment.with(proofs().transaction);
     change(proof);
-    EXPECT_EQ(outcome(proofs().verifier->transaction(proof)), expected) << &change - &cases[0].change;
+    EXPECT_EQ(outcome(proofs().verifier->transaction(proof)), expected)
+        << &change - &cases[0].change;
   }
 }
 
@@ -127,8 +136,7 @@ TEST_P(NativeProofs, HoldForOneSettlement) {
     hiding::SettlementCommitments commitments = made;
     FixedSettlementWitness witness = settlement;
     change(commitments, witness);
-    return outcome(
-        proofs().verifier->settlement(commitments.of(witness, proofs().settlement)));
+    return outcome(proofs().verifier->settlement(commitments.of(witness, proofs().settlement)));
   };
   EXPECT_EQ(verify([](auto&, auto&) {}), "accepted");
   EXPECT_EQ(verify([](auto& c, auto&) { std::swap(c.fees[1], c.fees[2]); }), SETTLEMENT_REJECTED);
@@ -241,8 +249,7 @@ TEST(NativeProofsWithoutSalts, HoldForTheirStatement) {
   hiding::SettlementCommitments commitments(witness);
   EXPECT_EQ(outcome(verifier.settlement(commitments.of(witness, settlement))), "accepted");
   std::swap(commitments.fees[1], commitments.fees[2]);
-  EXPECT_EQ(outcome(verifier.settlement(commitments.of(witness, settlement))),
-            SETTLEMENT_REJECTED);
+  EXPECT_EQ(outcome(verifier.settlement(commitments.of(witness, settlement))), SETTLEMENT_REJECTED);
   EXPECT_FALSE(verifier.authenticates(SAMPLE_GENESIS));
 
   EXPECT_EQ(outcome(verifier.issuance(SampleIssuance().declaration, Bytes(64, 1))),
