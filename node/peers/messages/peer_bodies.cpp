@@ -18,10 +18,13 @@ std::uint8_t transport_error(Code code) {
   switch (code) {
     case Code::rejected:
     case Code::invalid_body:
-    case Code::other_peer: return 1;
+    case Code::other_peer:
+      return 1;
     case Code::not_available:
-    case Code::interrupted: return 2;
-    case Code::capacity: return 3;
+    case Code::interrupted:
+      return 2;
+    case Code::capacity:
+      return 3;
   }
   return 1;
 }
@@ -139,8 +142,8 @@ Reply<> Peer::send_body(std::uint64_t id, const ledger::Header& header, ByteView
     offset += data.size();
   }
   if (notes.receipt_ceiling) {
-    notes.receipt_wait = receipt_wait(
-        body.size(), elapsed(start, std::chrono::steady_clock::now()), *notes.receipt_ceiling);
+    notes.receipt_wait = receipt_wait(body.size(), elapsed(start, std::chrono::steady_clock::now()),
+                                      *notes.receipt_ceiling);
   }
   return {};
 }
