@@ -166,7 +166,7 @@ struct Books {
             .authorize(scope, {peer.session().binding(), header.height, header.id().value()}, now,
                        now + 180s)
             .value();
-    return BodyClaim::create(authorization, registry, peer.fingerprint(), true, now).value();
+    return peer.claim_body_authorized(header, authorization, registry, true).value();
   }
 };
 

@@ -610,10 +610,6 @@ void Scope::close() const {
 
 const Key& Authorization::key() const { return pin_->key; }
 
-bool Authorization::belongs_to(const Registry& registry) const {
-  return pin_->registry == registry;
-}
-
 bool Authorization::query_budget_exhausted() const {
   const auto records = pin_->registry.state_->lock();
   if (!records) return false;

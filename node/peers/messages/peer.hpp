@@ -201,7 +201,7 @@ class Peer {
   // Uploads are limited on sessions of the mesh only. Without a limiter everything is granted.
   void bind_mesh_uploads(const Uploads& uploads, const Cancellation& cancelled);
   bool uploads_bound() const { return uploads_.has_value(); }
-  // A place among the uploads; nothing if none is free in time.
+  // A place among the uploads; nothing if none is free in time, or if no limiter is bound.
   Reply<std::optional<Uploads::Permit>> mesh_upload_slot(std::uint64_t id,
                                                          const Deadline& deadline);
   using UploadCharge = std::optional<Uploads::BodyReservation>;  // nothing without a limiter
@@ -214,6 +214,11 @@ class Peer {
   // "Busy" if the peer understands it, otherwise "not available".
   Reply<> body_upload_refused(std::uint64_t id, std::uint64_t height, std::uint8_t kind,
                               std::uint8_t reason, std::chrono::nanoseconds retry);
+
+  // The right to download the block's body from this peer, whole or in `pieces`.
+  body_ownership::Granted<BodyClaim> claim_body_authorized(
+      const ledger::Header& header, const body_ownership::Authorization& authorization,
+      const body_ownership::Registry& registry, bool pieces) const;
 
   // Whole bodies.
   Reply<Budget::Reservation> reserve_body(std::uint64_t bytes) const;

@@ -31,6 +31,18 @@ std::uint8_t transport_error(Code code) {
 
 }  // namespace
 
+body_ownership::Granted<BodyClaim> Peer::claim_body_authorized(
+    const ledger::Header& header, const body_ownership::Authorization& authorization,
+    const body_ownership::Registry& registry, bool pieces) const {
+  const auto block_id = header.id();
+  if (!block_id ||
+      authorization.key() != body_ownership::Key{chain_.binding, header.height, *block_id}) {
+    return std::unexpected(body_ownership::Outcome::unavailable);
+  }
+  return BodyClaim::create(authorization, registry, fingerprint(), pieces,
+                           std::chrono::steady_clock::now());
+}
+
 Reply<Budget::Reservation> Peer::reserve_body(std::uint64_t bytes) const {
   if (bytes == 0 || bytes > chain_.maximum_body_bytes) return std::unexpected(Code::capacity);
   return reserve_bootstrap(bytes);

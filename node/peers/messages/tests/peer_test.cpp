@@ -56,9 +56,7 @@ class Peers : public testing::Test {
         .value();
   }
   BodyClaim claim(const ledger::Header& header) const {
-    return BodyClaim::create(authorize(header), registry, asks.fingerprint(), true,
-                             std::chrono::steady_clock::now())
-        .value();
+    return asks.claim_body_authorized(header, authorize(header), registry, true).value();
   }
   propagation::DescriptorLedger ledger(const ledger::Header& header) const {
     const std::uint64_t most = maximum_wire(test_chain().maximum_body_bytes).value();
@@ -255,7 +253,7 @@ TEST_F(Peers, TellABusyPeerToWait) {
   const Bytes body = test_body(10'000);
   const ledger::Header header = header_of(body);
   Uploads uploads;
-  ASSERT_TRUE(uploads.configure(1, 1s));
+  ASSERT_TRUE(uploads.configure(1, 1ms));
   const auto fetch = [&](std::uint64_t id) {
     return asks.fetch_body(id, header, Deadline(60s), nullptr);
   };
@@ -272,21 +270,26 @@ TEST_F(Peers, TellABusyPeerToWait) {
   EXPECT_EQ(talk(serve_one, [&] { return fetch(2); }).error(), Code::interrupted);
   EXPECT_GE(asks.body_busy_remaining(header.id().value(), now).value_or(0s), 1s);
 
-  // It is held until there is a place.
-  const auto held = talk(
-      [&] {
-        std::thread other([&] {
-          while (uploads.try_acquire()) {
-          }
-          std::this_thread::sleep_for(50ms);
-          taken.reset();
-        });
-        serve_one();
-        other.join();
-      },
-      [&] { return fetch(3); });
-  EXPECT_TRUE(held);
+  // The request is held until there is a place.
+  ASSERT_TRUE(uploads.configure(1, 60s));
+  const BlockPosition block{1, header.id().value()};
+  talk(serve_one, [&] {
+    EXPECT_TRUE(asks.send(3, encode_position(Tag::body_request, block)));
+    EXPECT_EQ(asks.receive()->payload, Bytes{static_cast<std::uint8_t>(Tag::hold)});
+    taken.reset();
+    EXPECT_TRUE(BodyHead::decode(asks.receive()->payload));
+    return asks.receive()->payload.size();
+  });
   EXPECT_EQ(uploads.snapshot(now).served[0], body.size());
+  const auto hold = [&] {
+    const auto request = answers.receive_request();
+    ASSERT_TRUE(request);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_TRUE(answers.send(request->id, Bytes{static_cast<std::uint8_t>(Tag::hold)}));
+    }
+    EXPECT_TRUE(answers.send_body(request->id, header, body));
+  };
+  EXPECT_TRUE(talk(hold, [&] { return fetch(4); }));
 }
 
 TEST_F(Peers, SendABodyInPieces) {
