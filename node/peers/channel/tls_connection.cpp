@@ -79,8 +79,7 @@ struct TlsConnection::Callbacks {
   static void message(int sent, int, int type, const void* bytes, std::size_t size, SSL*,
                       void* connection) {
     const auto* const begin = static_cast<const std::uint8_t*>(bytes);
-    if (sent != 0 || type != SSL3_RT_HANDSHAKE || size == 0 || *begin != SSL3_MT_CERTIFICATE)
-      return;
+    if (sent != 0 || type != SSL3_RT_HANDSHAKE || size == 0 || *begin != SSL3_MT_CERTIFICATE) return;
     TlsConnection& self = *static_cast<TlsConnection*>(connection);
     self.certificate_message_size_ = size <= self.certificate_message_.size() ? size : 0;
     std::copy_n(begin, self.certificate_message_size_, self.certificate_message_.begin());
@@ -204,8 +203,7 @@ bool TlsConnection::peer_certificate_is_sound() const {
 std::size_t TlsConnection::give(std::span<std::uint8_t> out) {
   std::size_t given = 0;
   while (given < out.size() && in_begin_ < in_end_) {
-    const auto allowed =
-        meter_.allow(meter_.received, std::min(out.size() - given, in_end_ - in_begin_));
+    const auto allowed = meter_.allow(meter_.received, std::min(out.size() - given, in_end_ - in_begin_));
     if (!allowed) {
       if (given == 0) failure_ = allowed.error();
       break;
@@ -227,8 +225,7 @@ std::size_t TlsConnection::take(ByteView bytes) {
   }
   std::size_t taken = 0;
   while (taken < bytes.size() && out_end_ < OUT_SIZE) {
-    const auto allowed =
-        meter_.allow(meter_.sent, std::min(bytes.size() - taken, OUT_SIZE - out_end_));
+    const auto allowed = meter_.allow(meter_.sent, std::min(bytes.size() - taken, OUT_SIZE - out_end_));
     if (!allowed) {
       if (taken == 0) failure_ = allowed.error();
       break;
@@ -256,8 +253,8 @@ IoResult<bool> TlsConnection::receive() {
 
 IoResult<> TlsConnection::send() {
   while (out_begin_ < out_end_) {
-    const auto count =
-        ::send(socket_.descriptor(), out_.get() + out_begin_, out_end_ - out_begin_, MSG_NOSIGNAL);
+    const auto count = ::send(socket_.descriptor(), out_.get() + out_begin_, out_end_ - out_begin_,
+                              MSG_NOSIGNAL);
     if (count < 0) {
       if (errno == EAGAIN || errno == EINTR) return {};
       return system::system_fail();
