@@ -45,6 +45,14 @@ SafeResult<const char*> system_path(const Path& path) {
   return path.c_str();
 }
 
+std::string last_name(const Path& path) {
+  std::string last;
+  for (const Path& part : path.relative_path()) {
+    if (!part.empty() && part != ".") last = part.native();
+  }
+  return last == ".." ? "" : last;
+}
+
 SafeResult<Directory> Directory::open(const Path& path) {
   const char* const name = KORVANE_TRY(system_path(path));
   struct stat raw{};
@@ -68,8 +76,7 @@ system::FileResult<system::Descriptor> Directory::open_entry(const std::string& 
   const int flags = use == FileUse::read    ? O_RDONLY
                     : use == FileUse::write ? O_RDWR
                                             : O_WRONLY | O_CREAT | O_EXCL;
-  system::Descriptor file(
-      openat(descriptor(), name.c_str(), flags | NEVER_WAIT_OR_FOLLOW, 0600));
+  system::Descriptor file(openat(descriptor(), name.c_str(), flags | NEVER_WAIT_OR_FOLLOW, 0600));
   if (!file) return system::file_fail(system::FileStep::open);
   return file;
 }
@@ -126,23 +133,28 @@ SafeResult<> Directory::write(std::string_view name, ByteView bytes) const {
 }
 
 SafeResult<> Directory::publish_generation(std::string_view name, ByteView bytes) const {
-  const auto final_name = KORVANE_TRY(single_name(name));
-  const auto random = KORVANE_TRY(random_item_id());
-  const std::string temporary = ".pending-" + to_hex(random);
-  KORVANE_TRY(write(temporary, bytes));
-  KORVANE_TRY(rename_to_new(temporary, final_name));
-  return sync();
+  const auto staged = KORVANE_TRY(stage(bytes));
+  return publish_staged(staged, name);
 }
 
-SafeResult<> Directory::rename_to_new(const std::string& from, const std::string& to) const {
-  if (renameat2(descriptor(), from.c_str(), descriptor(), to.c_str(), RENAME_NOREPLACE) == 0) {
-    return {};
+SafeResult<std::string> Directory::stage(ByteView bytes) const {
+  const auto random = KORVANE_TRY(random_item_id());
+  const std::string name = ".pending-" + to_hex(random);
+  const auto written = write(name, bytes);
+  if (written) return name;
+  remove(name);
+  return std::unexpected(written.error());
+}
+
+SafeResult<> Directory::publish_staged(const std::string& staged, std::string_view name) const {
+  const auto to = KORVANE_TRY(single_name(name));
+  if (renameat2(descriptor(), staged.c_str(), descriptor(), to.c_str(), RENAME_NOREPLACE) != 0) {
+    // Some network shares cannot rename without replacing. A second name is as exclusive.
+    if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return io();
+    if (linkat(descriptor(), staged.c_str(), descriptor(), to.c_str(), 0) != 0) return io();
+    remove(staged);
   }
-  // Some network shares cannot rename without replacing. A second name is as exclusive.
-  if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return io();
-  if (linkat(descriptor(), from.c_str(), descriptor(), to.c_str(), 0) != 0) return io();
-  remove(from);
-  return {};
+  return sync();
 }
 
 void Directory::remove(std::string_view name) const {

@@ -17,6 +17,8 @@ using Path = std::filesystem::path;
 
 // The path for a system call. A zero byte would cut it short, so it is refused.
 SafeResult<const char*> system_path(const Path& path);
+// What the path leads to is called so. Empty where it does not say: "/", ".", "a/..".
+std::string last_name(const Path& path);
 
 enum class FileUse {
   read,
@@ -24,9 +26,9 @@ enum class FileUse {
   create,  // writes a new file, which must not exist
 };
 
-// The open folder of a safe. It may have come on a stick from another system, so nothing is asked of
-// owners and modes. Every name below is a single one in this folder, links are never followed, and
-// only regular files are opened.
+// The open folder of a safe. It may have come on a stick from another system, so nothing is asked
+// of owners and modes. Every name below is a single one in this folder, links are never followed,
+// and only regular files are opened.
 class Directory {
  public:
   static SafeResult<Directory> open(const Path& path);
@@ -46,6 +48,10 @@ class Directory {
   // A new file that has either all its bytes or no name, after a crash too. Never replaces one. On
   // the disk when this returns.
   SafeResult<> publish_generation(std::string_view name, ByteView bytes) const;
+  // The same in two steps: a file under a name that nobody reads, then its name. When the first
+  // fails nothing is left of it; when the second fails the name may have been given all the same.
+  SafeResult<std::string> stage(ByteView bytes) const;
+  SafeResult<> publish_staged(const std::string& staged, std::string_view name) const;
   // Best effort: for what nobody needs any more.
   void remove(std::string_view name) const;
   // Until the names are on the disk.
@@ -59,7 +65,6 @@ class Directory {
   Directory(Path path, system::Descriptor handle)
       : path_(std::move(path)), handle_(std::move(handle)) {}
   system::FileResult<system::Descriptor> open_entry(const std::string& name, FileUse use) const;
-  SafeResult<> rename_to_new(const std::string& from, const std::string& to) const;
 
   Path path_;
   system::Descriptor handle_;
