@@ -153,6 +153,22 @@ TEST(FixedSafe, OutlivesDamageToThePreviousIndex) {
   EXPECT_EQ(safe.files(false).error(), SafeError::authentication);
 }
 
+// If the root in force cannot be read, the one before it counts, and no unfinished write has
+// touched its files.
+TEST(FixedSafe, FallsBackToThePreviousRoot) {
+  Safe safe;
+  const Bytes before = content(1, 19 * PLAIN_UNIT_BYTES), after = content(2, before.size());
+  ASSERT_TRUE(safe.put(false, "a", before));
+  ASSERT_TRUE(safe.put(false, "a", after));
+  safe.media.end_at(2);
+  ASSERT_FALSE(safe.put(false, "b", Bytes(2 * PLAIN_UNIT_BYTES)));
+  const Slot slot{safe.owner.wrap.id, safe.media.units(), safe.owner.slot};
+  const auto seed = slot.metadata_seed(safe.owner.wrap.key.view());
+  const auto position = read_chain(safe.media, slot, seed.view()).value().position;
+  safe.media.unit(slot.slot)[root_offset(position) + 100] ^= 1;
+  EXPECT_EQ(safe.files(false).value(), (Files{{"a", before}}));
+}
+
 // Killed at every step, and each write since the last barrier lost, kept or torn: both views hold
 // what was last reported, or the file that was on its way as a whole.
 TEST(FixedSafe, OutlivesEveryCrash) {
