@@ -18,6 +18,7 @@ constexpr std::string_view PIECE_LABEL = "KRST0001/piece";
 constexpr std::size_t SEALED_CHUNK = crypto::CHUNK_PLAINTEXT + crypto::SEAL_TAG;
 constexpr std::size_t PREFIX = crypto::StreamPrefix::size();
 constexpr std::size_t CHUNKS_AT_ONCE = 16;  // 1 MiB for each call of the system
+constexpr std::uint64_t WRITTEN_EARLY = std::uint64_t{8} << 20;
 
 std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
 std::unexpected<SafeError> invalid_format() { return std::unexpected(SafeError::invalid_format); }
@@ -85,6 +86,9 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
       written += out.size();
     }
     if (!system::write_all(piece, ByteView(sealed).first(written))) return io();
+    // The disk works while the next part is sealed, so that little is left to flush at the end. Only
+    // a hint: what goes wrong here shows at the flush.
+    if (done % WRITTEN_EARLY == 0) sync_file_range(piece, 0, 0, SYNC_FILE_RANGE_WRITE);
   }
   if (!system::flush(piece)) return io();
   return {};
