@@ -65,12 +65,11 @@ std::unexpected<Failure> TransactionState::spoil(Failure failure) {
   return failed(*spoiled);
 }
 
-DatabaseResult<> TransactionState::put(TableHandle table, ByteView key, ByteView value,
-                                       unsigned flags) {
+DatabaseResult<> TransactionState::put(TableHandle table, ByteView key, ByteView value) {
   if (spoiled) return failed(*spoiled);
   close_cursors();
   MDB_val engine_key = engine_value(key), engine_data = engine_value(value);
-  if (const int code = mdb_put(engine, table, &engine_key, &engine_data, flags); code != 0) {
+  if (const int code = mdb_put(engine, table, &engine_key, &engine_data, 0); code != 0) {
     return spoil(failure_of(code));
   }
   return {};

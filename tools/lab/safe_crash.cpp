@@ -51,9 +51,9 @@ class Crashes {
     safe_.emplace(need(created()));
   }
 
-  // Kills before the change of the disk with this number. False when there was no such change.
-  bool kill_at(std::uint64_t change) {
-    const auto end = system::run_disturbed([&] { return store_next() ? 0 : 1; }, {{change}});
+  // False when there was no such change of the disk.
+  bool stop_at(const system::Disturbance& how) {
+    const auto end = system::run_disturbed([&] { return store_next() ? 0 : 1; }, how);
     look();
     return !end.exit_status;
   }
@@ -143,9 +143,12 @@ Result<> crash_safe(const Call& call) {
   if (call.has("--fixed")) return crash_fixed_safe(call);
   const std::uint64_t rounds = call.number("--rounds", 200);
   Crashes crashes;
-  std::uint64_t steps = 0;
-  while (crashes.kill_at(steps)) ++steps;
-  say("killed at each of {} steps of an import", steps);
+  system::Disturbance how;
+  while (crashes.stop_at(how)) ++how.at;
+  say("killed at each of {} steps of an import", how.at);
+  how = {.power_cut = true};
+  while (crashes.stop_at(how)) ++how.at;
+  say("lost what was not flushed at each of {} steps", how.at);
   const std::uint64_t several = 10 * crashes.microseconds_each();
   std::mt19937_64 random(std::random_device{}());
   for (std::uint64_t round = 0; round < rounds; ++round) {

@@ -10,7 +10,6 @@ namespace korvane::proofs {
 namespace {
 
 const crypto::HashContext PUBLIC_DATA("pelmira multi-asset transaction public data v1");
-constexpr std::string_view SUITE_ID = "pelmira-native-d8-w24-12-v2";
 constexpr std::string_view SNAPSHOT_DOMAIN =
     "pelmira multi-asset transaction canonical snapshot v1";
 

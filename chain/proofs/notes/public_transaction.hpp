@@ -15,6 +15,7 @@
 namespace korvane::proofs {
 
 inline constexpr std::size_t PUBLIC_TRANSACTION_BYTES = 2027;
+inline constexpr std::string_view SUITE_ID = "pelmira-native-d8-w24-12-v2";
 
 // What a proof is bound to. The verifier chooses it; a proof says nothing about it.
 struct ProofContext {

@@ -1,8 +1,73 @@
 #include <cstdlib>
 
 #include "chain/proofs/notes/public_transaction.hpp"
+#include "chain/proofs/profile/native_proof_shape.hpp"
+#include "chain/proofs/profile/salted_scheme.hpp"
+#include "chain/stark/prover/prover.hpp"
+#include "chain/stark/testing/relations.hpp"
+#include "foundation/concurrency/threads/worker_pool.hpp"
+#include "foundation/values/bytes/endian.hpp"
 
 using namespace korvane;
+
+namespace {
+
+// The frame of a small proof. From random bytes alone no fuzzer would ever come that far.
+struct SmallProof {
+  WorkerPool pool{"fuzz", 1};
+  stark::FibonacciProducts relation{64};
+  stark::Instance instance = relation.instance();
+  proofs::Profile profile{{.log_blowup = 2, .num_queries = 3, .max_log_arity = 1}};
+  proofs::ProtocolBinding binding{{{1}}, {{2}}, {{3}}};
+  proofs::PublicPreprocessing preprocessing{profile, pool};
+  stark::ProvingKey setup = [this] {
+    proofs::PrivatePcs scheme = preprocessing.scheme();
+    return stark::set_up(scheme, relation).value();
+  }();
+  proofs::NativeProofShape shape =
+      proofs::NativeProofShape::from_trusted(relation, setup.verifying, profile,
+                                             proofs::Relation::Transaction, binding,
+                                             proofs::MAX_PROOF_BYTES)
+          .value();
+  proofs::TranscriptContext context =
+      proofs::TranscriptContext::create({{4}}, binding, shape.identity()).value();
+  Bytes frame = [this] {
+    auto attempt = proofs::PrivateAttempt::from_os_with_context(profile, context, pool).value();
+    const auto proof = attempt.run([&](proofs::Config& config) {
+      return stark::prove(config.scheme, config.challenger, relation, instance.trace,
+                          instance.public_values, setup, pool);
+    });
+    return shape.encode(proof->value()).value();
+  }();
+
+  bool accepts(ByteView bytes) const {
+    const auto proof = shape.decode(bytes);
+    if (!proof) return false;
+    if (shape.encode(*proof) != Bytes(bytes.begin(), bytes.end())) std::abort();
+    const proofs::Config config = preprocessing.config_with_context(context);
+    return stark::verify(config.scheme, config.challenger, relation, *proof, instance.public_values,
+                         setup.verifying)
+        .has_value();
+  }
+};
+
+// Changes the proof as the input says: place and value, four bytes each, or another length.
+void damage_proof(ByteView changes) {
+  static const SmallProof small;
+  Bytes frame = small.frame;
+  for (; changes.size() >= 8; changes = changes.subspan(8)) {
+    const auto place = load_le<std::uint32_t>(changes.data());
+    if (place % 16 == 15) {
+      frame.resize(place / 16 % (2 * small.frame.size()));
+    } else if (frame.size() >= 4) {
+      std::ranges::copy(changes.subspan(4, 4),
+                        frame.begin() + static_cast<std::ptrdiff_t>(place % (frame.size() - 3)));
+    }
+  }
+  if (small.accepts(frame) != (frame == small.frame)) std::abort();
+}
+
+}  // namespace
 
 // The first byte chooses the decoder. What is decoded must encode to the same bytes again.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
@@ -19,6 +84,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         const proofs::NotePlaintext plaintext(bytes.first<proofs::NOTE_PLAINTEXT_BYTES>());
         if (proofs::decode_note({}, {}, plaintext)) std::abort();  // nothing commits to zeros
       }
+      break;
+    case 2:
+      damage_proof(bytes);
       break;
     default:
       break;

@@ -45,7 +45,7 @@ Path plain(const Path& path) {
 
 std::string default_name(const Path& folder) {
   const std::string stem = Path(last_name(folder)).stem();
-  return stem.empty() || !is_utf8(stem) ? "Standard safe" : stem;
+  return stem.empty() || !is_utf8(bytes_of(stem)) ? "Standard safe" : stem;
 }
 
 // The folder that holds the safe knows its name from then on, whatever happens to the machine.

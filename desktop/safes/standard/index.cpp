@@ -47,9 +47,10 @@ SafeResult<Entry> take_entry(ByteView& left, const ItemId& before,
   left = left.subspan(ENTRY_HEAD - 32);
 
   if (name_size == 0 || name_size > 255 || left.size() < name_size) return invalid_format();
-  entry.name = text_of(left.first(name_size));
+  const ByteView name = left.first(name_size);
   left = left.subspan(name_size);
-  if (!is_utf8(entry.name)) return invalid_format();
+  if (!is_utf8(name)) return invalid_format();
+  entry.name = text_of(name);
   KORVANE_TRY(validate_name(entry.name));
 
   if (entry.is_dir) {

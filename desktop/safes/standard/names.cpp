@@ -14,7 +14,7 @@ SafeResult<ItemId> random_item_id() {
 SafeResult<> validate_name(std::string_view name) {
   constexpr std::string_view refused("\0/\\", 3);
   if (name.empty() || name.size() > 255 || name == "." || name == ".." ||
-      name.find_first_of(refused) != std::string_view::npos || !is_utf8(name)) {
+      name.find_first_of(refused) != std::string_view::npos || !is_utf8(bytes_of(name))) {
     return std::unexpected(SafeError::invalid_name);
   }
   return {};

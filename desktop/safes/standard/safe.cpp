@@ -47,7 +47,7 @@ SafeResult<std::uint64_t> generation_of(std::string_view name) {
 SafeResult<std::uint64_t> newest_generation(const Directory& directory) {
   std::uint64_t newest = 0;
   for (const std::string& name : KORVANE_TRY(directory.names())) {
-    if (!is_utf8(name)) return refuse(SafeError::invalid_format);
+    if (!is_utf8(bytes_of(name))) return refuse(SafeError::invalid_format);
     if (!name.starts_with("g-")) continue;
     newest = std::max(newest, KORVANE_TRY(generation_of(name)));
   }

@@ -64,9 +64,9 @@ class Chain {
   std::uint64_t height = 0;
 };
 
-// The same bytes to a plain file.
+// The same bytes behind the end of a plain file.
 void write_plainly(const std::filesystem::path& path, ByteView bytes) {
-  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
   while (!bytes.empty()) {
     const ssize_t written = write(file, bytes.data(), bytes.size());
     KORVANE_REQUIRE(written > 0, "plain write failed");
@@ -89,7 +89,6 @@ void append_block(benchmark::State& state) {
   std::vector<double> plain, ours;
   for (auto _ : state) {
     plain.push_back(seconds([&] { write_plainly(chain.folder / "plain", all); }));
-    std::filesystem::remove(chain.folder / "plain");
     ours.push_back(seconds([&] { chain.append(body, image, with_savepoints); }));
     state.SetIterationTime(ours.back());
   }

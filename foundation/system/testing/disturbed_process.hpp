@@ -11,7 +11,9 @@ namespace korvane::system {
 struct Disturbance {
   std::uint64_t at = 0;  // counted from 0
   int error = 0;         // the call fails with it; 0 kills the process before the call
-  bool lasting = false;  // so do all later ones, but those that remove something
+  // The machine loses its power at that moment: besides, what was not flushed is gone, the new
+  // names as well as what was appended to files. Changes inside of a file and removals stay.
+  bool power_cut = false;
 };
 
 struct DisturbedEnd {

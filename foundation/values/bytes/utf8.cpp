@@ -29,7 +29,8 @@ std::optional<char32_t> take_character(std::string_view& text) {
   return character;
 }
 
-bool is_utf8(std::string_view text) {
+bool is_utf8(ByteView bytes) {
+  std::string_view text = text_of(bytes);
   while (take_character(text)) {
   }
   return text.empty();

@@ -7,6 +7,7 @@
 #include "foundation/values/bytes/bytes.hpp"
 #include "foundation/values/bytes/endian.hpp"
 #include "foundation/values/bytes/secret.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 
 namespace korvane {
 
@@ -23,6 +24,9 @@ class BasicWriter {
   BasicWriter& u16(std::uint16_t value) { return number(value); }
   BasicWriter& u32(std::uint32_t value) { return number(value); }
   BasicWriter& u64(std::uint64_t value) { return number(value); }
+  BasicWriter& u128(U128 value) {
+    return u64(static_cast<std::uint64_t>(value)).u64(static_cast<std::uint64_t>(value >> 64));
+  }
   BasicWriter& u16_be(std::uint16_t value) { return number(std::byteswap(value)); }
   BasicWriter& u32_be(std::uint32_t value) { return number(std::byteswap(value)); }
   BasicWriter& u64_be(std::uint64_t value) { return number(std::byteswap(value)); }

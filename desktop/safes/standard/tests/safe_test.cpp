@@ -1,5 +1,6 @@
 #include "desktop/safes/standard/safe.hpp"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -142,45 +143,91 @@ TEST_F(SafeFolder, LetsOneWriterInOrManyReaders) {
   EXPECT_EQ(refusal(), SafeError::busy);
 }
 
-// At each step of an import the process is killed, the disk is full from then on, or fails once.
+// At each step of an import the process is killed, the disk refuses, or the power fails.
 TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
-  const std::map<std::string, std::string> before{{"old", "old content"}};
-  std::map<std::string, std::string> after = before;
-  after["new"] = std::string(70000, 'n');
-  ASSERT_TRUE(Safe::create(folder, PASSWORD)->import(file("old", before.at("old")), std::nullopt));
-  const Path source = file("new", after.at("new"));
-  const Path good = temporary.path("good");
-  std::filesystem::copy(folder, good);
-  const auto names_before = names();
-
-  for (const int error : {0, ENOSPC, EIO}) {
+  auto safe = Safe::create(folder, PASSWORD);
+  ASSERT_TRUE(safe);
+  std::map<std::string, std::string> expected;
+  for (system::Disturbance how : {system::Disturbance{}, {0, ENOSPC}, {0, 0, true}}) {
     bool finished = false;
-    for (std::uint64_t at = 0; !finished; ++at) {
-      SCOPED_TRACE(testing::Message() << "error " << error << " at step " << at);
-      ASSERT_LT(at, 100u);
-      std::filesystem::remove_all(folder);
-      std::filesystem::copy(good, folder);
-      auto safe = Safe::open(folder, PASSWORD, false);
-      ASSERT_TRUE(safe);
+    for (how.at = 0; !finished; ++how.at) {
+      const std::string name =
+          fmt::format("error {}, power {}, step {}", how.error, how.power_cut, how.at);
+      SCOPED_TRACE(name);
+      ASSERT_LT(how.at, 100u);
+      const Path source = file(name, std::string(70000, 'n') + name);
+      const auto names_before = names();
       const auto end =
-          system::run_disturbed([&] { return safe->import(source, std::nullopt) ? 0 : 1; },
-                                {{at, error, error == ENOSPC}});
-      finished = end.changes <= at;
+          system::run_disturbed([&] { return safe->import(source, std::nullopt) ? 0 : 1; }, how);
+      finished = end.changes <= how.at;
 
       safe = std::unexpected(SafeError::busy);  // releases the lock
       safe = Safe::open(folder, PASSWORD, false);
       ASSERT_TRUE(safe);
+      auto with_it = expected;
+      with_it[name] = std::string(70000, 'n') + name;
       const auto now = contents(*safe);
-      EXPECT_TRUE(now == after || (now == before && end.exit_status != 0));
+      const bool stored = now == with_it;
+      EXPECT_TRUE(stored || (now == expected && end.exit_status != 0));
       // What failed leaves nothing on the disk, unless its record may be in force.
       const auto names_now = names();
-      const bool in_doubt = std::ranges::any_of(
-          names_now, [](const std::string& name) { return name.starts_with(".pending-"); });
-      if (end.exit_status && now == before && !in_doubt) {
+      const bool in_doubt = std::ranges::any_of(names_now, [&](const std::string& one) {
+        return one.starts_with(".pending-") && !names_before.contains(one);
+      });
+      if (end.exit_status && !stored && !in_doubt) {
         EXPECT_EQ(names_now, names_before);
       }
+      expected = now;
     }
   }
+}
+
+TEST_F(SafeFolder, IsGoneWhenItCouldNotBeCreated) {
+  const auto salt = all<16>(1);
+  const auto wrap = *wrap_key(all<32>(2).bytes, salt, PASSWORD, all<16>(3).bytes, all<24>(4));
+  const auto create = [&] {
+    const SecretArray<32> key(all<32>(2).bytes);
+    return Safe::create_payload(folder, salt, key.clone(), wrap, SafeKind::standard) ? 0 : 1;
+  };
+  const auto steps = system::run_disturbed(create).changes;
+  for (system::Disturbance how{0, ENOSPC}; how.at < steps; ++how.at) {
+    std::filesystem::remove_all(folder);
+    EXPECT_EQ(system::run_disturbed(create, how).exit_status, 1) << how.at;
+    // With the last two steps the first record gets its name, and may be in force.
+    EXPECT_EQ(std::filesystem::exists(folder), how.at + 2 >= steps) << how.at;
+  }
+}
+
+TEST_F(SafeFolder, KeepsSixteenIndexesAndNeverDropsTheNewest) {
+  auto safe = Safe::create(folder, PASSWORD);
+  ASSERT_TRUE(safe);
+  const auto add_folders = [&](int from, int to) {
+    for (int i = from; i < to; ++i) {
+      ASSERT_TRUE(safe->create_directory(std::to_string(i), std::nullopt));
+    }
+  };
+  const auto indexes = [&] {
+    const auto all = names();
+    return std::ranges::count_if(all, [](const auto& name) { return name.starts_with("i-"); });
+  };
+  add_folders(0, 20);
+  EXPECT_EQ(indexes(), 16);
+
+  // Somebody else makes the record that goes next name the index of the one before the last.
+  const auto record = [&](std::uint64_t generation) {
+    return folder / generation_name(generation);
+  };
+  const Path forged = record(safe->generation() - 15);
+  const Bytes kept = *safe->directory().bytes(generation_name(safe->generation()), 224);
+  std::fstream file(forged, std::ios::in | std::ios::out | std::ios::binary);
+  file.seekp(40);
+  file.write(reinterpret_cast<const char*>(kept.data()) + 40, 16);
+  file.close();
+  add_folders(20, 21);
+  EXPECT_EQ(indexes(), 17) << "a forged record decided what is removed";
+  safe = std::unexpected(SafeError::busy);
+  std::filesystem::remove(record(22));
+  EXPECT_EQ(Safe::open(folder, PASSWORD, false)->entries().size(), 20u);
 }
 
 }  // namespace

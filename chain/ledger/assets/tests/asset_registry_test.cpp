@@ -1,0 +1,102 @@
+#include "chain/ledger/assets/asset_registry.hpp"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "chain/ledger/testing/issuer.hpp"
+#include "foundation/values/bytes/endian.hpp"
+
+namespace korvane::ledger {
+namespace {
+
+const Id NETWORK{{1, 2, 3}};
+
+std::string failure(const auto& result) { return result ? "" : result.error().text; }
+
+}  // namespace
+
+TEST(AssetRegistry, TakesAssetSequenceAndFeeOnce) {
+  const Issuer issuer;
+  AssetRegistry registry;
+  EXPECT_EQ(registry.encode_canonical_state(), Bytes(8));
+  EXPECT_EQ(AssetRegistry::decode_canonical_state(Bytes(8), 0), registry);
+
+  // Numbers whose bytes are in another order than their values.
+  const IssuanceRecord first = issuer.issue(NETWORK, 256, {}).record;
+  const IssuanceRecord second = issuer.issue(NETWORK, 3, {}).record;
+  ASSERT_EQ(failure(registry.apply(first, 5)), "");
+  const AssetRegistry before = registry;
+  ASSERT_EQ(failure(registry.apply(second, 6)), "");
+  EXPECT_EQ(before.size(), 1u);
+  EXPECT_EQ(registry.find(second.declaration.asset_id)->height, 6u);
+  EXPECT_EQ(registry.find({}), nullptr);
+
+  IssuanceRecord other_fee = issuer.issue(NETWORK, 7, {}).record;
+  other_fee.fee_commitment = first.fee_commitment;
+  IssuanceRecord other_asset = issuer.issue(NETWORK, 8, {}).record;
+  other_asset.declaration.sequence = 256;
+  IssuanceRecord other_sequence = issuer.issue(NETWORK, 9, {}).record;
+  other_sequence.declaration.asset_id = first.declaration.asset_id;
+  const AssetRegistry both = registry;
+  for (const IssuanceRecord& reused : {other_fee, other_asset, other_sequence}) {
+    EXPECT_EQ(failure(registry.apply(reused, 7)), "issuance asset, sequence or fee output reused");
+  }
+  EXPECT_EQ(registry, both);
+
+  const Bytes bytes = registry.encode_canonical_state();
+  EXPECT_EQ(bytes.size(), 8u + 2 * 2088);
+  EXPECT_EQ(registry.encoded_len(), bytes.size());
+  EXPECT_EQ(load_le<std::uint64_t>(bytes.data() + 8 + 160 + 1952), 3u);
+  EXPECT_EQ(AssetRegistry::decode_canonical_state(bytes, 6), registry);
+
+  constexpr std::size_t ISSUERS = 8 + 2 * 80, FEES = ISSUERS + 2 * 1960;
+  const struct {
+    std::string error;
+    std::function<void(Bytes&)> apply;
+  } cases[] = {
+      {"truncated issuance", [](Bytes& b) { b.resize(7); }},
+      {"Local asset cache size differs.", [](Bytes& b) { b.pop_back(); }},
+      {"Local asset cache size differs.", [](Bytes& b) { b[0] = 1; }},
+      {"Local asset cache size differs.",  // 2088 times this is 0 in 64 bits
+       [](Bytes& b) { b.resize(8), store_le(b.data(), std::uint64_t{1} << 61); }},
+      {"Local asset cache entry differs.", [](Bytes& b) { b[8 + 32] = 0; }},
+      {"Local asset cache entry differs.", [](Bytes& b) { b[8 + 32] = 7; }},
+      {"Local asset cache entry differs.",
+       [](Bytes& b) { std::copy_n(b.begin() + 8, 32, b.begin() + 88); }},
+      {"Local asset cache is not canonical.",
+       [](Bytes& b) { std::swap_ranges(b.begin() + 8, b.begin() + 88, b.begin() + 88); }},
+      {"Local issuer sequence reused.",
+       [](Bytes& b) { std::copy_n(b.begin() + ISSUERS, 1960, b.begin() + ISSUERS + 1960); }},
+      {"Invalid cached issuance field.",
+       [](Bytes& b) { std::fill_n(b.begin() + FEES, 4, std::uint8_t{0xff}); }},
+      {"Local issuance fee reused.",
+       [](Bytes& b) { std::copy_n(b.begin() + FEES, 48, b.begin() + FEES + 48); }},
+  };
+  for (const auto& [error, apply] : cases) {
+    Bytes damaged = bytes;
+    apply(damaged);
+    EXPECT_EQ(failure(AssetRegistry::decode_canonical_state(damaged, 6)), error);
+  }
+}
+
+// A chain may issue more assets than anybody expects; its nodes must still be able to start.
+TEST(AssetRegistry, ReadsBackMoreThanTenThousandAssets) {
+  constexpr std::uint64_t COUNT = 10001;
+  Bytes bytes(8 + 2088 * COUNT);
+  store_le(bytes.data(), COUNT);
+  for (std::uint32_t i = 0; i < COUNT; ++i) {
+    const std::uint32_t rising = std::byteswap(i);
+    std::uint8_t* const asset = bytes.data() + 8 + 80 * i;
+    store_le(asset, rising);
+    asset[32] = 1;
+    store_le<std::uint64_t>(bytes.data() + 8 + 80 * COUNT + 1960 * i + 1952, i);
+    // The fields' elements are below 2^31 − 2^24 + 1, so the number begins in the second byte.
+    store_le(bytes.data() + 8 + 2040 * COUNT + 48 * i, std::byteswap(i << 8) & 0x00ffffffu);
+  }
+  const auto registry = AssetRegistry::decode_canonical_state(bytes, 1);
+  ASSERT_EQ(failure(registry), "");
+  EXPECT_EQ(registry->encode_canonical_state(), bytes);
+}
+
+}  // namespace korvane::ledger

@@ -1,0 +1,123 @@
+#include "chain/ledger/checkpoints/certificate.hpp"
+
+#include "chain/ledger/checkpoints/authorization_witness.hpp"
+#include "chain/ledger/governance/governance_state.hpp"
+#include "foundation/values/bytes/endian.hpp"
+
+namespace korvane::ledger {
+namespace {
+
+using enum CheckpointCertificateError;
+
+constexpr std::string_view MAGIC = "PM2C";
+constexpr std::uint16_t VERSION = 1;
+
+bool two_signers(const std::array<Vote, 2>& votes) {
+  return votes[0].signer_slot < votes[1].signer_slot && votes[1].signer_slot < ActiveRoster::SLOTS;
+}
+
+}  // namespace
+
+Certified<FixedBytes<Statement::BYTES>> Statement::encode() const {
+  if (chain_id == Id{}) return std::unexpected(ChainMismatch);
+  if (authorization_height < anchor_height) return std::unexpected(HeightOrder);
+  ByteWriter writer(BYTES);
+  writer.text(MAGIC).u16(VERSION).bytes(chain_id);
+  writer.u64(anchor_height).bytes(anchor_block_id);
+  writer.u64(authorization_height).bytes(authorization_block_id);
+  writer.u64(roster_sequence).bytes(roster_digest);
+  return fixed_bytes<BYTES>(writer.view().first<BYTES>());
+}
+
+Certified<Statement> Statement::decode(ByteView bytes, const Id& expected_chain_id) {
+  if (bytes.size() != BYTES || text_of(bytes.first(MAGIC.size())) != MAGIC ||
+      load_le<std::uint16_t>(bytes.data() + 4) != VERSION) {
+    return std::unexpected(Malformed);
+  }
+  Statement statement;
+  statement.chain_id = fixed_bytes<32>(bytes.subspan<6, 32>());
+  statement.anchor_height = load_le<std::uint64_t>(bytes.data() + 38);
+  statement.anchor_block_id = fixed_bytes<32>(bytes.subspan<46, 32>());
+  statement.authorization_height = load_le<std::uint64_t>(bytes.data() + 78);
+  statement.authorization_block_id = fixed_bytes<32>(bytes.subspan<86, 32>());
+  statement.roster_sequence = load_le<std::uint64_t>(bytes.data() + 118);
+  statement.roster_digest = fixed_bytes<32>(bytes.subspan<126, 32>());
+  if (expected_chain_id == Id{} || statement.chain_id != expected_chain_id) {
+    return std::unexpected(ChainMismatch);
+  }
+  if (statement.authorization_height < statement.anchor_height) return std::unexpected(HeightOrder);
+  return statement;
+}
+
+Certified<> Vote::verify(const Statement& statement, const ActiveRoster& roster) const {
+  if (signer_slot >= ActiveRoster::SLOTS) return std::unexpected(SignerSlots);
+  const auto message = KORVANE_TRY(statement.encode());
+  if (!crypto::ml_dsa_verify(roster.keys[signer_slot], SIGNATURE_CONTEXT, message, signature)) {
+    return std::unexpected(Signature);
+  }
+  return {};
+}
+
+Certified<Bytes> Certificate::encode() const {
+  if (!two_signers(votes)) return std::unexpected(SignerSlots);
+  const auto head = KORVANE_TRY(statement.encode());
+  ByteWriter writer(BYTES);
+  writer.bytes(head);
+  for (const Vote& vote : votes) writer.u8(vote.signer_slot).bytes(vote.signature);
+  return std::move(writer).take();
+}
+
+Certified<Certificate> Certificate::decode(ByteView bytes, const Id& expected_chain_id) {
+  if (bytes.size() != BYTES) return std::unexpected(Malformed);
+  Certificate certificate;
+  certificate.statement =
+      KORVANE_TRY(Statement::decode(bytes.first(Statement::BYTES), expected_chain_id));
+  for (std::size_t i = 0; i < certificate.votes.size(); ++i) {
+    const ByteView vote = bytes.subspan(Statement::BYTES + i * Vote::BYTES, Vote::BYTES);
+    certificate.votes[i] = {vote[0], fixed_bytes<3309>(vote.last<3309>())};
+  }
+  if (!two_signers(certificate.votes)) return std::unexpected(SignerSlots);
+  return certificate;
+}
+
+Certified<> Certificate::check_signatures(const ActiveRoster& roster) const {
+  if (!two_signers(votes)) return std::unexpected(SignerSlots);
+  if (!roster_keys(roster)) return std::unexpected(RosterKeys);
+  for (const Vote& vote : votes) KORVANE_TRY(vote.verify(statement, roster));
+  return {};
+}
+
+Certified<CertificateEvaluation> Certificate::evaluate_current(
+    const AuthorizationWitness& witness, const VerifiedHeaders& headers,
+    const ChainPosition& position, const GovernanceState& current,
+    std::uint64_t governance_bound) const {
+  if (current.network_id() != position.chain_id || current.height() != position.height ||
+      statement.chain_id != current.network_id()) {
+    return std::unexpected(Witness);
+  }
+  const WitnessBinding binding =
+      KORVANE_TRY(witness.verify_binding(statement, headers, governance_bound));
+  const GovernanceState authorizing = KORVANE_TRY(
+      or_error(GovernanceState::decode_component(binding.governance, binding.chain_id), Witness));
+  const ActiveRoster& roster = authorizing.roster();
+  const Id roster_digest = roster.digest(statement.chain_id);
+  if (authorizing.height() != binding.height || binding.height < roster.activation_height ||
+      roster.sequence != statement.roster_sequence || roster_digest != statement.roster_digest) {
+    return std::unexpected(Witness);
+  }
+  KORVANE_TRY(check_signatures(roster));
+
+  const ActiveRoster& now = current.roster();
+  if (statement.roster_sequence < now.sequence) return OlderRosterCertificate{};
+  if (statement.roster_sequence > now.sequence ||
+      now.digest(current.network_id()) != roster_digest) {
+    return std::unexpected(Witness);
+  }
+  const Id local = KORVANE_TRY(or_error(headers.id(statement.anchor_height), Witness));
+  if (local != statement.anchor_block_id) {
+    return ConflictingCertificate{statement.anchor_height, local, statement.anchor_block_id};
+  }
+  return CurrentCertificate{statement.anchor_height, local};
+}
+
+}  // namespace korvane::ledger

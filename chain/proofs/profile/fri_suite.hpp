@@ -1,0 +1,195 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "chain/stark/commitment/hiding_scheme.hpp"
+
+// The proof systems that can be described, and the one that is built. A descriptor is checked
+// against its suite before anything is made from it.
+namespace korvane::proofs {
+
+enum class SuiteIdV1 : std::uint16_t {
+  BabyBearD4Poseidon2BinaryFri = 257,
+  BabyBearD4Poseidon1BinaryFri = 258,
+  KoalaBearD4Poseidon2BinaryFri = 259,
+  KoalaBearD4Poseidon1BinaryFri = 260,
+  GoldilocksD2Poseidon2BinaryFri = 261,
+  GoldilocksD2Poseidon1BinaryFri = 262,
+  KoalaBearD5Poseidon2BinaryFri = 263,
+  KoalaBearD5Poseidon1BinaryFri = 264,
+  BabyBearD4Poseidon2QuaternaryFri = 513,
+  KoalaBearD4Poseidon2QuaternaryFri = 514,
+  GoldilocksD2Poseidon2QuaternaryFri = 515,
+  KoalaBearD5Poseidon2QuaternaryFri = 516,
+  BabyBearD4Poseidon2RandomCodewordFri = 769,
+  BabyBearD4Poseidon1RandomCodewordFri = 770,
+  KoalaBearD4Poseidon2RandomCodewordFri = 771,
+  KoalaBearD4Poseidon1RandomCodewordFri = 772,
+  GoldilocksD2Poseidon2RandomCodewordFri = 773,
+  GoldilocksD2Poseidon1RandomCodewordFri = 774,
+  KoalaBearD4Poseidon2SaltedFri = 1025,
+  BabyBearD4Poseidon2Whir = 1281,
+  KoalaBearD4Poseidon2Whir = 1282,
+  ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri = 0xF824,
+};
+std::string_view text(SuiteIdV1 suite);  // its name
+
+enum class SuiteFamily : std::uint8_t { Fri, RandomCodewordFri, SaltedFri, Whir };
+enum class SuiteField : std::uint8_t { BabyBear, KoalaBear, Goldilocks };
+
+struct SuiteSpecV1 {
+  unsigned version = 1;
+  unsigned extension_degree;
+  unsigned hash_width;
+  unsigned hash_rate;
+  unsigned compress_width;    // what one compression takes in: a digest of each child
+  unsigned sibling_elements;  // of all siblings at one level of a tree
+  unsigned digest_elements;
+  unsigned arity;
+  unsigned salt_elements;  // of each opened leaf
+  SuiteFamily family;
+  SuiteField field;
+  bool odd_extension;
+  bool poseidon2;  // else the older permutation
+
+  bool operator==(const SuiteSpecV1&) const = default;
+};
+SuiteSpecV1 spec(SuiteIdV1 suite);
+
+// The permutation as a verifier inside a proof would need it.
+struct PermConfig {
+  bool poseidon2;
+  unsigned extension_degree;
+  unsigned width;
+  unsigned sbox_degree;
+  unsigned sbox_registers;
+  unsigned half_full_rounds;
+  unsigned partial_rounds;
+  SuiteField field;
+
+  bool operator==(const PermConfig&) const = default;
+};
+PermConfig permutation_of(SuiteIdV1 suite);
+
+struct VerifierLimits {
+  std::uint32_t max_queries_per_round = 4096;
+  std::uint32_t max_random_codewords = 1 << 20;
+  std::uint32_t max_cap_roots = 1 << 16;
+};
+
+// `name` is the field that is wrong, where several can be.
+struct FriInputError {
+  enum class Kind {
+    ZeroQueries,
+    ZeroMaxLogArity,
+    ZeroBlowup,
+    LogNotRepresentable,
+    HeightExceedsWord,
+    HeightExceedsTwoAdicity,
+    MaxArityExceedsTwoAdicity,
+    PowBitsOutOfRange,
+  };
+  Kind kind;
+  std::string_view name = {};
+};
+struct FriVerifierParamsError {
+  enum class Kind { ZeroQueries, ZeroMaxLogArity, LogNotRepresentable, HeightOverflow };
+  Kind kind;
+  std::string_view name = {};
+};
+
+struct DescriptorFamilyMismatch {
+  SuiteIdV1 suite;
+  std::string_view expected;
+};
+struct WrongFactorySuite {
+  SuiteIdV1 expected, actual;
+};
+struct InvalidParameter {
+  std::string_view component;
+  std::uint32_t value;
+};
+struct LimitExceeded {
+  std::string_view component;
+  std::uint64_t actual, limit;
+};
+struct ArithmeticOverflow {
+  std::string_view component;
+};
+using BuiltinConfigError =
+    std::variant<DescriptorFamilyMismatch, WrongFactorySuite, InvalidParameter, LimitExceeded,
+                 ArithmeticOverflow, FriInputError, FriVerifierParamsError>;
+// For example `InvalidParameter { component: "salt_elements", value: 1 }`,
+// `NativeFri(ZeroQueries)`.
+std::string text(const BuiltinConfigError& error);
+
+// What the proving library itself needs, within the bounds of its field.
+struct NativeFriParams {
+  std::size_t log_blowup;
+  std::size_t log_final_poly_len;
+  std::size_t max_log_arity;
+  std::size_t num_queries;
+  std::size_t batch_pow_bits;
+  std::size_t commit_pow_bits;
+  std::size_t query_pow_bits;
+
+  static std::expected<NativeFriParams, FriInputError> try_from_native(
+      SuiteField field, const NativeFriParams& given);
+};
+
+// What a verifier inside a proof would need.
+struct FriVerifierParams {
+  PermConfig permutation;
+  std::size_t log_blowup;
+  std::size_t log_final_poly_len;
+  std::size_t max_log_arity;
+  std::size_t batch_pow_bits;
+  std::size_t commit_pow_bits;
+  std::size_t query_pow_bits;
+  std::size_t num_queries;
+
+  static std::expected<FriVerifierParams, FriVerifierParamsError> try_with_mmcs_and_batch(
+      const FriVerifierParams& given);
+};
+
+// A descriptor.
+struct FriConfigV1 {
+  std::uint32_t log_blowup = 0;
+  std::uint32_t log_final_poly_len = 0;
+  std::uint32_t max_log_arity = 0;
+  std::uint32_t num_queries = 0;
+  std::uint32_t batch_pow_bits = 0;
+  std::uint32_t commit_pow_bits = 0;
+  std::uint32_t query_pow_bits = 0;
+  std::uint32_t input_cap_height = 0;
+  std::uint32_t commit_cap_height = 0;
+  std::uint32_t num_random_codewords = 0;
+  std::uint32_t salt_elements = 0;
+  SuiteIdV1 suite{};
+
+  bool operator==(const FriConfigV1&) const = default;
+
+  std::expected<void, BuiltinConfigError> validate(const VerifierLimits& limits = {}) const;
+};
+
+// All that a prover or verifier of the one suite that is built needs. Its scheme serves one proof,
+// or any number of verifications. The pool must outlive it.
+struct BuiltinFriConfig {
+  FriVerifierParams verifier_params;
+  stark::HidingScheme scheme;
+  stark::Challenger challenger;
+  FriConfigV1 descriptor;
+  NativeFriParams native;
+};
+std::expected<BuiltinFriConfig, BuiltinConfigError>
+experimental_koala_bear_d8_poseidon2_w24_random_codeword(const FriConfigV1& descriptor,
+                                                         const VerifierLimits& limits,
+                                                         stark::RandomElements generator,
+                                                         WorkerPool& pool);
+
+}  // namespace korvane::proofs

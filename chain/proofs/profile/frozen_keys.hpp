@@ -1,0 +1,42 @@
+#pragma once
+
+#include <array>
+#include <string_view>
+
+#include "chain/proofs/profile/relations.hpp"
+#include "chain/stark/prover/verifier.hpp"
+#include "foundation/values/errors/result.hpp"
+
+// The verifying keys, which are made once and built into the programs. Nobody derives one from what
+// a peer says. `korvane-proving-keys` makes them; a test makes them again.
+namespace korvane::proofs {
+
+struct BuiltInKey {
+  std::string_view hex;     // a KeyRecord
+  std::string_view sha256;  // of its bytes, in hex
+};
+
+// Of all relations in force, in their order.
+struct BuiltInKeys {
+  std::string_view manifest;  // describes the frozen keys, in JSON
+  std::string_view manifest_sha256;
+  std::array<BuiltInKey, 3> frozen;  // for proofs without salts
+  std::array<BuiltInKey, 3> salted;  // for the proofs of a network
+};
+extern const BuiltInKeys BUILT_IN_KEYS;
+
+Result<Bytes> decode_hex(std::string_view text);
+Result<bool> has_hash(ByteView bytes, std::string_view expected_sha256);
+
+// The record of a frozen key, if the manifest is the built one.
+Result<Bytes> frozen_key_bytes(Relation relation, const BuiltInKeys& keys = BUILT_IN_KEYS);
+
+Result<stark::VerifyingKey> load_key(const RelationInForce& relation, ByteView record,
+                                     std::string_view expected_sha256);
+
+Result<stark::VerifyingKey> load_frozen_key(const RelationInForce& relation,
+                                            const BuiltInKeys& keys = BUILT_IN_KEYS);
+Result<stark::VerifyingKey> load_salted_key(const RelationInForce& relation,
+                                            const BuiltInKeys& keys = BUILT_IN_KEYS);
+
+}  // namespace korvane::proofs

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <span>
+
+#include "chain/stark/commitment/hiding_scheme.hpp"
+#include "foundation/system/machine/entropy.hpp"
+
+namespace korvane::proofs {
+
+enum class EntropyError : std::uint8_t { Unavailable };
+
+using EntropySource = bool (*)(std::span<std::uint8_t> out);
+
+// The random streams of one proof, from one request to the operating system. Nothing takes the
+// place of a source that fails.
+std::expected<stark::HidingScheme::Streams, EntropyError> streams_from_os(
+    EntropySource source = system::fill_random);
+
+}  // namespace korvane::proofs

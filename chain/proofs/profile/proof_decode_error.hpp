@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <string>
+#include <string_view>
+
+namespace korvane::proofs {
+
+// Why the bytes of a proof are refused before anything is made from them.
+struct ProofDecodeError {
+  enum class Kind : std::uint8_t {
+    InvalidTrustedShape,  // of our own making: there is no shape to compare with
+    BodyTooLarge,
+    Truncated,
+    NonCanonical,
+    NonCanonicalField,
+    Shape,  // with the name of the field
+    AllocationBudget,
+    TrailingBytes,
+    DependencyCodec,
+  };
+  Kind kind;
+  std::string_view field = {};
+
+  bool operator==(const ProofDecodeError&) const = default;
+};
+// For example `TrailingBytes`, `Shape("trace_next")`.
+std::string text(const ProofDecodeError& error);
+
+template <class T = void>
+using DecodeResult = std::expected<T, ProofDecodeError>;
+
+}  // namespace korvane::proofs

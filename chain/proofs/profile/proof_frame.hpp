@@ -1,0 +1,82 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <span>
+
+#include "chain/proofs/profile/relations.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+
+// How a proof with salts travels:
+//    0   "PELZKP2" and a zero byte
+//    8   version, 2 bytes little-endian
+//   10   relation
+//   11   zero
+//   12   32 bytes that say what the proof is bound to
+//   44   length of the body, 4 bytes little-endian, at least 1
+//   48   the body
+// The header proves nothing. A verifier compares it with the identity that it has derived itself,
+// so that a proof for something else is refused before anybody reads its body.
+namespace korvane::proofs {
+
+inline constexpr std::size_t MAX_TRANSACTION_PROOF_BYTES = 655'360;
+inline constexpr std::size_t MAX_PROOF_BYTES = MAX_TRANSACTION_PROOF_BYTES;
+inline constexpr std::size_t MAX_FEE_PROOF_BYTES = 5'242'880;
+inline constexpr std::size_t MAX_ISSUANCE_PROOF_BYTES = 524'288;
+inline constexpr std::size_t FRAME_BYTES = 48;  // of the header
+inline constexpr std::size_t MAX_BODY_BYTES = MAX_TRANSACTION_PROOF_BYTES - FRAME_BYTES;
+
+std::size_t maximum_frame_bytes(Relation relation);
+
+// "PELZKP2" and a zero byte.
+inline constexpr std::array<std::uint8_t, 8> FRAME_MAGIC{'P', 'E', 'L', 'Z', 'K', 'P', '2', 0};
+
+struct Identity {
+  Relation relation;
+  Id profile;  // of backend, relation, constraints, key, codec and network
+
+  bool operator==(const Identity&) const = default;
+};
+
+// What this node binds its proofs to. It never comes from a frame.
+struct ProtocolBinding {
+  Id genesis;
+  Id rules;
+  Id air;  // the proving code
+
+  bool operator==(const ProtocolBinding&) const = default;
+};
+
+// The limits that every identity covers:
+//    0   "PM2PLM01"
+//    8   1, 2 bytes
+//   10   the limits of transaction, fee and issuance proofs, 4 bytes each
+//   22   fee proofs in a block
+//   23   zero
+struct ConsensusProofLimits {
+  static constexpr std::size_t BYTES = 24;
+  static constexpr std::uint8_t FEE_PROOFS_PER_BLOCK = 1;
+
+  static FixedBytes<BYTES> encode();
+};
+
+enum class FrameError : std::uint8_t { InvalidLimit, Size, Header, Identity };
+
+// `limit` counts the whole frame and must be one that the relation can have.
+std::expected<Bytes, FrameError> encode_frame(const Identity& identity, ByteView body,
+                                              std::size_t limit);
+// The body, as a view.
+std::expected<ByteView, FrameError> parse_frame(ByteView frame, const Identity& expected,
+                                                std::size_t limit);
+
+// For readers that have not yet received the frame, or only its header.
+std::expected<void, FrameError> admit_declared_size(Relation relation, std::size_t declared,
+                                                    std::size_t limit);
+// The length of the body.
+std::expected<std::size_t, FrameError> preflight_header(
+    std::span<const std::uint8_t, FRAME_BYTES> header, const Identity& expected,
+    std::size_t declared, std::size_t limit);
+
+}  // namespace korvane::proofs

@@ -1,0 +1,30 @@
+# Puts the proving sources into the program, whose identity of the proving code is their hash: all
+# sources of stark and proofs but for tests and fakes, ordered by their path, and a text that names the
+# compiler and the libraries that they compute with.
+set(texts ${CMAKE_BINARY_DIR}/proving_tools.txt)
+file(CONFIGURE OUTPUT ${texts} CONTENT "${CMAKE_CXX_COMPILER_ID} ${CMAKE_CXX_COMPILER_VERSION}
+BLAKE3 ${blake3_VERSION}
+oneTBB ${TBB_VERSION}
+")
+file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR}
+  stark/*.hpp stark/*.cpp proofs/*.hpp proofs/*.cpp)
+list(FILTER sources EXCLUDE REGEX "/(tests|testing)/")
+list(SORT sources)
+list(TRANSFORM sources PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+list(PREPEND sources ${texts})
+
+set(assembler "")
+foreach(source IN LISTS sources)
+  string(APPEND assembler ".quad 2f-1f\n1: .incbin \"${source}\"\n2:\n")
+endforeach()
+set(embedded ${CMAKE_BINARY_DIR}/proving_texts.cpp)
+file(CONFIGURE OUTPUT ${embedded} CONTENT "asm(R\"(.pushsection .rodata
+.globl korvane_proving_texts, korvane_proving_texts_end
+korvane_proving_texts:
+${assembler}korvane_proving_texts_end:
+.popsection
+)\");
+")
+set_source_files_properties(${embedded} PROPERTIES
+  OBJECT_DEPENDS "${sources}" SKIP_PRECOMPILE_HEADERS ON)
+target_sources(korvane_proofs PRIVATE ${embedded})

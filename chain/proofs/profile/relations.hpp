@@ -1,0 +1,47 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "chain/proofs/profile/fri_params.hpp"
+#include "chain/stark/prover/relation.hpp"
+
+namespace korvane::proofs {
+
+// What a proof is about. The values stand in frames and identities.
+enum class Relation : std::uint8_t {
+  Transaction = 1,
+  Settlement = 2,
+  Issuance = 3,
+  CompleteFee = 4,  // the frame knows it, nothing proves it
+};
+
+// The relations of the network, at the sizes that it uses.
+struct RelationInForce {
+  Relation relation;
+  std::uint32_t capacity;  // fee positions, notes of an issuance, or 0
+  FriParams params;
+  std::size_t proof_limit;  // bytes of a proof, with its frame if it has one
+};
+inline constexpr std::uint32_t SETTLEMENT_CAPACITY = 576;
+inline constexpr std::uint32_t ISSUANCE_NOTES = 3;
+inline constexpr RelationInForce TRANSACTION_IN_FORCE{
+    Relation::Transaction, 0, {7, 41, 20, 0, 20, 1}, 655'360};
+inline constexpr RelationInForce SETTLEMENT_IN_FORCE{
+    Relation::Settlement, SETTLEMENT_CAPACITY, {8, 36, 20, 0, 20, 1}, 655'360};
+inline constexpr RelationInForce ISSUANCE_IN_FORCE{
+    Relation::Issuance, ISSUANCE_NOTES, {8, 36, 20, 0, 20, 1}, 524'288};
+inline constexpr std::array RELATIONS_IN_FORCE{TRANSACTION_IN_FORCE, SETTLEMENT_IN_FORCE,
+                                               ISSUANCE_IN_FORCE};
+
+// Its constraints, for a trace with enough rows to stay hidden.
+struct ConstraintSystem {
+  std::shared_ptr<const stark::Relation> relation;
+  std::size_t height;  // rows of the trace
+
+  static ConstraintSystem of(const RelationInForce& relation);
+};
+
+}  // namespace korvane::proofs

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <span>
+
+#include "chain/proofs/notes/issuance_declaration.hpp"
+#include "chain/proofs/notes/public_transaction.hpp"
+#include "chain/proofs/proving/verification_failure.hpp"
+#include "chain/proofs/settlement/settlement_witness.hpp"
+
+namespace korvane {
+class WorkerPool;
+}
+
+namespace korvane::proofs {
+
+// What proofs are bound to, of the genesis of a chain.
+struct ProofGenesis {
+  Id network;
+  Id genesis;
+  Id rules;
+
+  bool operator==(const ProofGenesis&) const = default;
+};
+
+// A transaction's proof and what it is checked against. All of the latter comes from the block and
+// from what this node has accepted.
+struct TransactionProof {
+  PublicTransaction transaction;
+  ProofContext context;
+  Digest fee;      // commitment
+  Digest root;     // of the recent roots
+  ByteView proof;  // the caller keeps it
+};
+
+// The same for a block's settlement. The caller keeps what it refers to.
+struct SettlementProof {
+  std::span<const Digest> fees;  // commitments, one for each position
+  const RewardPlan& plan;
+  Id network;
+  Id transaction_list_digest;
+  std::span<const Digest> rewards;  // commitments
+  ByteView proof;
+};
+
+// Checks the proofs of blocks. Threads may share it.
+class BlockVerifier {
+ public:
+  virtual ~BlockVerifier() = default;
+
+  // Whether its proofs are those of this chain.
+  virtual bool authenticates(const ProofGenesis& genesis) const = 0;
+
+  // These three hold no permit; their callers do.
+  virtual Verification verify_transaction(const TransactionProof& proof) const = 0;
+  virtual Verification verify_settlement(const SettlementProof& proof) const = 0;
+  virtual Verification verify_issuance(const IssuanceDeclaration& declaration,
+                                       ByteView proof) const = 0;
+
+  // These take permits, and wait for them: never call them in a job of a worker pool.
+  Verification transaction(const TransactionProof& proof) const;
+  Verification settlement(const SettlementProof& proof) const;
+  Verification issuance(const IssuanceDeclaration& declaration, ByteView proof) const;
+  // Side by side, as many at once as there are permits. Gives the first failure in the order of the
+  // list; what follows it by more than that is not checked.
+  Verification transactions(std::span<const TransactionProof> proofs) const;
+
+ protected:
+  explicit BlockVerifier(WorkerPool& pool) : pool_(pool) {}
+  BlockVerifier(const BlockVerifier&) = default;
+
+ private:
+  WorkerPool& pool_;
+};
+
+// Proves what a block needs. Only proofs that verify are given out.
+class BlockProver {
+ public:
+  virtual ~BlockProver() = default;
+
+  // Changes the witness in place and keeps no copy of it; the caller wipes it.
+  virtual Result<Bytes> transaction(AccWitness&& witness, const PublicTransaction& transaction,
+                                    const ProofContext& context) const = 0;
+  virtual Result<Bytes> settlement(const FixedSettlementWitness& witness) const = 0;
+};
+
+}  // namespace korvane::proofs

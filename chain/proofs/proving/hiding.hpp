@@ -1,0 +1,106 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "chain/proofs/profile/native_proof_shape.hpp"
+#include "chain/proofs/profile/transcript_context.hpp"
+#include "chain/proofs/proving/block_verifier.hpp"
+#include "chain/proofs/proving/salted_relations.hpp"
+
+// The proofs of one network. Keys, relations, parameters and bindings are all chosen here; nothing
+// in a frame can choose them.
+namespace korvane::proofs::hiding {
+
+// What every proof of a network is bound to.
+struct Context {
+  Id network;
+  ProtocolBinding binding;
+
+  bool operator==(const Context&) const = default;
+
+  static Result<Context> from_genesis(const ProofGenesis& genesis);
+};
+
+// What proofs are checked against, from what this node has accepted. They also refuse what belongs
+// to another network.
+std::expected<TransactionStatement, NativeVerificationFailure> transaction_statement(
+    const Id& network, const TransactionProof& proof);
+std::expected<std::vector<Field>, NativeVerificationFailure> settlement_statement(
+    const Id& network, const SettlementProof& proof);
+std::expected<std::vector<Field>, NativeVerificationFailure> issuance_statement(
+    const Id& network, const IssuanceDeclaration& declaration);
+
+// The answer to any frame that cannot be read.
+NativeVerificationFailure frame_rejected();
+
+// Binds a witness to its transaction. It can be proved then, for this statement.
+struct BoundStatement {
+  Digest fee;
+  Digest root;
+  std::uint64_t snapshot_height;
+};
+Result<BoundStatement> bind_witness(const Id& network, AccWitness& witness,
+                                    const PublicTransaction& transaction,
+                                    const ProofContext& context);
+
+// What the proof of a settlement is checked against, from a witness that passed its check.
+struct SettlementCommitments {
+  explicit SettlementCommitments(const FixedSettlementWitness& witness);
+  SettlementProof of(const FixedSettlementWitness& witness, ByteView frame) const;
+
+  std::vector<Digest> fees, rewards;
+};
+Result<> check_binding(const Id& network, const FixedSettlementWitness& witness);
+
+class Verifier {
+ public:
+  static Result<Verifier> create(const ProofGenesis& genesis, WorkerPool& pool);
+
+  const Context& context() const { return context_; }
+  bool authenticates(const ProofGenesis& genesis) const;
+
+  Verification transaction(const TransactionProof& proof) const;
+  Verification settlement(const SettlementProof& proof) const;
+  // The caller has checked the record in which these came.
+  Verification issuance(const IssuanceDeclaration& declaration, ByteView frame) const;
+
+  // A relation in force, bound to this network.
+  struct Bound {
+    RelationVerifier verifier;
+    NativeProofShape shape;
+    TranscriptContext transcript;
+  };
+  const Bound& bound(Relation relation) const {
+    return bound_.at(static_cast<std::size_t>(relation) - 1);
+  }
+
+ private:
+  Verifier(const Context& context, std::vector<Bound> bound)
+      : context_(context), bound_(std::move(bound)) {}
+  Verification verify(Relation relation, ByteView frame, std::span<const Field> statement) const;
+
+  Context context_;
+  std::vector<Bound> bound_;
+};
+
+class Prover {
+ public:
+  static Result<Prover> create(const ProofGenesis& genesis, WorkerPool& pool);
+
+  const Verifier& verifier() const { return verifier_; }
+
+  // Frames that this network's verifier accepts.
+  Result<Bytes> transaction(AccWitness&& witness, const PublicTransaction& transaction,
+                            const ProofContext& context) const;
+  Result<Bytes> settlement(const FixedSettlementWitness& witness) const;
+
+ private:
+  Prover(Verifier verifier, WorkerPool& pool) : verifier_(std::move(verifier)), pool_(pool) {}
+
+  Verifier verifier_;
+  WorkerPool& pool_;
+};
+
+}  // namespace korvane::proofs::hiding

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "chain/proofs/notes/issuance_declaration.hpp"
+#include "chain/proofs/profile/frozen_keys.hpp"
+#include "chain/proofs/proving/frozen_relation.hpp"
+
+namespace korvane::proofs {
+
+// Checks issuance proofs without salts. Its key has checks and texts of its own.
+class IssuanceVerifier {
+ public:
+  static Result<IssuanceVerifier> create(WorkerPool& pool, const BuiltInKeys& keys = BUILT_IN_KEYS);
+
+  // The caller has checked the record in which these came.
+  Verification verify_typed(const IssuanceDeclaration& declaration, ByteView proof) const {
+    return relation_.verify(proof, declaration.public_inputs());
+  }
+
+ private:
+  explicit IssuanceVerifier(FrozenRelation relation) : relation_(std::move(relation)) {}
+
+  FrozenRelation relation_;
+};
+
+}  // namespace korvane::proofs

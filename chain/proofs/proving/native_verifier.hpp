@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+
+#include "chain/proofs/proving/block_verifier.hpp"
+#include "chain/proofs/proving/frozen_relation.hpp"
+#include "chain/proofs/proving/hiding.hpp"
+#include "chain/proofs/proving/issuance_verifier.hpp"
+
+namespace korvane::proofs {
+
+// The verifier of this program. The pool must outlive it.
+class NativeVerifier final : public BlockVerifier {
+ public:
+  // Of proofs without salts, which belong to no network. It authenticates no genesis.
+  static Result<NativeVerifier> create(WorkerPool& pool);
+  // Of the proofs of one network, and of no others.
+  static Result<NativeVerifier> for_genesis(const ProofGenesis& genesis, WorkerPool& pool);
+
+  bool authenticates(const ProofGenesis& genesis) const override;
+  Verification verify_transaction(const TransactionProof& proof) const override;
+  Verification verify_settlement(const SettlementProof& proof) const override;
+  Verification verify_issuance(const IssuanceDeclaration& declaration,
+                               ByteView proof) const override;
+
+ private:
+  friend class NativeProver;
+  NativeVerifier(FrozenRelation transaction, FrozenRelation settlement, IssuanceVerifier issuance,
+                 WorkerPool& pool)
+      : BlockVerifier(pool),
+        transaction_(std::move(transaction)),
+        settlement_(std::move(settlement)),
+        issuance_(std::move(issuance)) {}
+
+  std::optional<hiding::Verifier> hiding_;  // takes every call if it is there
+  FrozenRelation transaction_, settlement_;
+  IssuanceVerifier issuance_;
+};
+
+}  // namespace korvane::proofs

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "chain/proofs/notes/slot_witness.hpp"
+#include "chain/proofs/profile/salted_scheme.hpp"
+#include "chain/proofs/settlement/settlement_witness.hpp"
+#include "chain/stark/prover/prover.hpp"
+
+// The relations in force over the salted commitment scheme. Nothing here decides which key, which
+// network or which statement is right: see hiding.hpp.
+namespace korvane::proofs {
+
+// Commits to the preprocessed columns. Everybody comes to the same key.
+Result<stark::ProvingKey> set_up(const Profile& profile, const stark::Relation& relation,
+                                 WorkerPool& pool);
+
+// The same for a relation in force, made when it is first needed and kept until the process ends.
+// Fails if the verifying key is not the built-in one.
+Result<stark::ProvingKey> shared_setup(const RelationInForce& relation, WorkerPool& pool);
+
+struct ProvenStatement {
+  stark::Proof proof;
+  std::vector<Field> public_values;
+};
+
+// With random streams of its own, which end with it. `failed` is the error of the proving itself.
+Result<ProvenStatement> prove_with_context(const TranscriptContext& context, const Profile& profile,
+                                           const stark::Relation& relation,
+                                           stark::Instance instance, const stark::ProvingKey& setup,
+                                           WorkerPool& pool, std::string_view failed);
+
+// Of a witness that can be proved at this height of the snapshot.
+Result<ProvenStatement> prove_transaction(const TranscriptContext& context,
+                                          const AccWitness& witness, std::uint64_t snapshot_height,
+                                          WorkerPool& pool);
+Result<ProvenStatement> prove_settlement(const TranscriptContext& context,
+                                         const FixedSettlementWitness& witness, WorkerPool& pool);
+
+// Threads may share it.
+class RelationVerifier {
+ public:
+  // The key is trusted.
+  RelationVerifier(const RelationInForce& relation, stark::VerifyingKey key, WorkerPool& pool);
+
+  const stark::Relation& constraints() const { return *constraints_; }
+  const stark::VerifyingKey& verification_key() const { return key_; }
+  const Profile& profile() const { return public_.profile(); }
+
+  Result<> verify_with_context(const TranscriptContext& context, const stark::Proof& proof,
+                               std::span<const Field> public_values) const;
+
+ private:
+  RelationInForce relation_;
+  std::shared_ptr<const stark::Relation> constraints_;
+  PublicPreprocessing public_;
+  stark::VerifyingKey key_;
+};
+
+}  // namespace korvane::proofs

@@ -1,0 +1,47 @@
+#include "chain/proofs/proving/verification_failure.hpp"
+
+#include <string_view>
+
+namespace korvane::proofs {
+namespace {
+
+std::string_view rejection(Relation relation) {
+  switch (relation) {
+    case Relation::Transaction:
+      return "native transaction proof verification failed";
+    case Relation::Settlement:
+      return "native settlement proof verification failed";
+    case Relation::Issuance:
+      return "native issuance proof verification failed";
+    case Relation::CompleteFee:
+      break;
+  }
+  return "";
+}
+
+}  // namespace
+
+std::string text(const NativeVerificationFailure& failure) {
+  if (const auto* preparation = std::get_if<Preparation>(&failure)) return preparation->message;
+  return std::string(rejection(std::get<Rejected>(failure).relation));
+}
+
+Failure Failure::from_native_verifier(Relation rejected) {
+  return {.message = std::string(rejection(rejected)),
+          .proof_kind = static_cast<std::uint8_t>(static_cast<unsigned>(rejected) - 1),
+          .detail = Detail::proof_rejected,
+          .category = Class::proof_rejected};
+}
+
+Failure Failure::from(const NativeVerificationFailure& failure) {
+  if (const auto* rejected = std::get_if<Rejected>(&failure)) {
+    return from_native_verifier(rejected->relation);
+  }
+  const Preparation& preparation = std::get<Preparation>(failure);
+  return {.message = preparation.message,
+          .detail = preparation.kind == NativePreparation::Structure ? Detail::malformed
+                                                                     : Detail::context,
+          .category = Class::not_checked};
+}
+
+}  // namespace korvane::proofs

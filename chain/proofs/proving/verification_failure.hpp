@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <string>
+#include <variant>
+
+#include "chain/proofs/profile/relations.hpp"
+
+namespace korvane::proofs {
+
+// Why a proof was not even checked.
+enum class NativePreparation : std::uint8_t {
+  Structure = 0,  // whoever sent it is to blame: proof or transaction are malformed
+  Context = 1,    // this node could not form the statement
+};
+struct Preparation {
+  std::string message;
+  NativePreparation kind;
+
+  bool operator==(const Preparation&) const = default;
+};
+
+// It was checked, and proves nothing.
+struct Rejected {
+  Relation relation;
+
+  bool operator==(const Rejected&) const = default;
+};
+
+using NativeVerificationFailure = std::variant<Preparation, Rejected>;
+std::string text(const NativeVerificationFailure& failure);
+
+using Verification = std::expected<void, NativeVerificationFailure>;
+
+// Why a block was refused, as it is reported to whoever watches the node.
+struct Failure {
+  static constexpr std::uint8_t NO_PROOF = 255;
+  enum class Detail : std::uint8_t { malformed = 0, context = 1, proof_rejected = 3 };
+  enum class Class : std::uint8_t { not_checked = 0, proof_rejected = 1, engine = 2 };
+
+  std::string message;
+  bool withheld = false;               // not reported
+  std::uint8_t proof_kind = NO_PROOF;  // 0 transaction, 1 settlement, 2 issuance
+  Detail detail = Detail::context;
+  Class category = Class::engine;
+
+  bool operator==(const Failure&) const = default;
+
+  static Failure from_native_verifier(Relation rejected);
+  static Failure from(const NativeVerificationFailure& failure);
+};
+
+}  // namespace korvane::proofs

@@ -1,0 +1,88 @@
+#include "chain/proofs/testing/marked_proofs.hpp"
+
+#include "chain/proofs/profile/proof_frame.hpp"
+#include "chain/proofs/proving/hiding.hpp"
+#include "chain/proofs/testing/issuance_trace.hpp"
+#include "chain/stark/prover/analysis.hpp"
+#include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/values/bytes/writer.hpp"
+
+namespace korvane::proofs {
+namespace {
+
+const crypto::HashContext GENESIS("korvane laboratory genesis of marked proofs");
+const crypto::HashContext MARK("korvane laboratory mark of a proven statement");
+
+Identity identity_of(Relation relation, const ProofGenesis& genesis) {
+  return {relation, GENESIS.hash({genesis.network, genesis.genesis, genesis.rules})};
+}
+
+Id mark_of(std::span<const Field> statement) {
+  ByteWriter writer;
+  for (const Field value : statement) writer.u32(value.value());
+  return MARK.hash(writer.view());
+}
+
+Bytes frame_of(Relation relation, const ProofGenesis& genesis, std::span<const Field> statement) {
+  return encode_frame(identity_of(relation, genesis), mark_of(statement),
+                      maximum_frame_bytes(relation))
+      .value();
+}
+
+Verification check(Relation relation, const ProofGenesis& genesis, std::span<const Field> statement,
+                   ByteView frame) {
+  const auto mark =
+      parse_frame(frame, identity_of(relation, genesis), maximum_frame_bytes(relation));
+  if (!mark || mark->size() != Id::size()) return std::unexpected(hiding::frame_rejected());
+  if (!equal(*mark, mark_of(statement))) return std::unexpected(Rejected{relation});
+  return {};
+}
+
+}  // namespace
+
+Verification MarkedVerifier::verify_transaction(const TransactionProof& proof) const {
+  const auto statement = KORVANE_TRY(hiding::transaction_statement(genesis_.network, proof));
+  return check(Relation::Transaction, genesis_, statement, proof.proof);
+}
+
+Verification MarkedVerifier::verify_settlement(const SettlementProof& proof) const {
+  const auto statement = KORVANE_TRY(hiding::settlement_statement(genesis_.network, proof));
+  return check(Relation::Settlement, genesis_, statement, proof.proof);
+}
+
+Verification MarkedVerifier::verify_issuance(const IssuanceDeclaration& declaration,
+                                             ByteView proof) const {
+  const auto statement = KORVANE_TRY(hiding::issuance_statement(genesis_.network, declaration));
+  return check(Relation::Issuance, genesis_, statement, proof);
+}
+
+Result<Bytes> MarkedProver::transaction(AccWitness&& witness, const PublicTransaction& transaction,
+                                        const ProofContext& context) const {
+  const auto bound =
+      KORVANE_TRY(hiding::bind_witness(genesis_.network, witness, transaction, context));
+  return frame_of(Relation::Transaction, genesis_,
+                  transaction.statement(context, bound.fee, bound.root));
+}
+
+Result<Bytes> MarkedProver::settlement(const FixedSettlementWitness& witness) const {
+  KORVANE_TRY(hiding::check_binding(genesis_.network, witness));
+  if (const auto checked = witness.check(); !checked) return fail(text(checked.error()));
+  return frame_of(Relation::Settlement, genesis_, witness.public_inputs());
+}
+
+Result<Bytes> MarkedProver::issuance(const IssuanceDeclaration& declaration,
+                                     std::span<const Note> notes) const {
+  if (declaration.network != genesis_.network || notes.size() != ISSUANCE_NOTES) {
+    return fail("issuance witness binding differs");
+  }
+  const IssuanceAir air(notes.size(), ISSUANCE_IN_FORCE.params.hiding_min_height());
+  const stark::Instance instance = issuance_instance(air, notes, declaration.binding());
+  const std::vector<Field> statement = declaration.public_inputs();
+  if (statement.size() != air.num_public_values() ||
+      stark::find_broken_constraint(air, instance.trace, statement)) {
+    return fail("issuance witness rejected");
+  }
+  return frame_of(Relation::Issuance, genesis_, statement);
+}
+
+}  // namespace korvane::proofs

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <span>
+
+#include "chain/proofs/notes/note.hpp"
+#include "chain/proofs/proving/block_verifier.hpp"
+
+// Proofs for tests and laboratory: small frames that hold a mark of the statement instead of a
+// proof. They behave like real ones, in no time: a prover gives a mark only to a witness that
+// passes the native check, and a verifier takes it for this statement and this genesis alone. But
+// anybody can make a mark, so no program of the product links this.
+namespace korvane::proofs {
+
+class MarkedVerifier final : public BlockVerifier {
+ public:
+  // The pool must outlive it.
+  MarkedVerifier(const ProofGenesis& genesis, WorkerPool& pool)
+      : BlockVerifier(pool), genesis_(genesis) {}
+
+  bool authenticates(const ProofGenesis& genesis) const override { return genesis == genesis_; }
+  Verification verify_transaction(const TransactionProof& proof) const override;
+  Verification verify_settlement(const SettlementProof& proof) const override;
+  Verification verify_issuance(const IssuanceDeclaration& declaration,
+                               ByteView proof) const override;
+
+ private:
+  ProofGenesis genesis_;
+};
+
+class MarkedProver final : public BlockProver {
+ public:
+  explicit MarkedProver(const ProofGenesis& genesis) : genesis_(genesis) {}
+
+  Result<Bytes> transaction(AccWitness&& witness, const PublicTransaction& transaction,
+                            const ProofContext& context) const override;
+  Result<Bytes> settlement(const FixedSettlementWitness& witness) const override;
+  // `notes` are the initial notes of the asset.
+  Result<Bytes> issuance(const IssuanceDeclaration& declaration, std::span<const Note> notes) const;
+
+ private:
+  ProofGenesis genesis_;
+};
+
+}  // namespace korvane::proofs

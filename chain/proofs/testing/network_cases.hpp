@@ -1,0 +1,41 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "chain/proofs/proving/hiding.hpp"
+#include "chain/proofs/testing/witnesses.hpp"
+
+// What can be proved in a made-up network, for tests and laboratory.
+namespace korvane::proofs {
+
+inline const ProofGenesis SAMPLE_GENESIS{{{1}}, {{2}}, {{3}}};
+
+// A payment with two real inputs, as it would stand in a block. Different numbers give different
+// payments. Its ciphertexts can be read by nobody.
+struct SamplePayment {
+  explicit SamplePayment(std::uint32_t number = 0);
+
+  AccWitness witness() const;
+  TransactionProof with(ByteView proof) const { return {transaction, context, fee, root, proof}; }
+
+  std::uint32_t number;
+  PublicTransaction transaction;
+  ProofContext context;
+  Digest fee, root;
+};
+
+// Of a block with these payments; the positions behind them are filled with fees of 0 atoms.
+FixedSettlementWitness sample_settlement(std::span<const SamplePayment> payments = {});
+
+// A new asset with three initial notes.
+struct SampleIssuance {
+  SampleIssuance();
+  // Only tests and laboratory prove issuances; nodes verify them.
+  Result<Bytes> prove(const hiding::Verifier& verifier, WorkerPool& pool) const;
+
+  std::vector<Note> notes;
+  IssuanceDeclaration declaration;
+};
+
+}  // namespace korvane::proofs
