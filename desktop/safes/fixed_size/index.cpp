@@ -116,7 +116,7 @@ SafeResult<std::vector<IndexEntry>> decode(std::uint32_t units, ByteView plainte
     if (entry.id <= (entries.empty() ? NONE : entries.back().id)) return malformed();
     if ((kind != KIND_FILE && kind != KIND_FOLDER) || rest.size() < name_length) return malformed();
     entry.name = text_of(take(name_length));
-    if (!is_utf8(entry.name)) return malformed();
+    if (!is_utf8(bytes_of(entry.name))) return malformed();
     KORVANE_TRY(validate_name(entry.name));
 
     if (kind == KIND_FOLDER) {

@@ -178,7 +178,7 @@ void Segments::expect(std::span<const std::uint32_t> units) const {
 
 SafeResult<ExportFile> Segments::export_(const Path& safe_folder, const Path& destination) const {
   const std::string name = destination.filename();
-  if (name.empty() || name == "." || name == ".." || !is_utf8(name) ||
+  if (name.empty() || name == "." || name == ".." || !is_utf8(bytes_of(name)) ||
       destination.native().find('\0') != std::string::npos) {
     return invalid_name();
   }

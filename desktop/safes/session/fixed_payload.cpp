@@ -49,7 +49,7 @@ CommandResult<EntryInfo> FixedPayload::create_directory(const std::string&,
 
 CommandResult<std::string> FixedPayload::put_file(const Path& source, bool decoy) {
   std::string name = last_name(source);
-  if (name.empty() || !is_utf8(name) || !system_path(source)) {
+  if (name.empty() || !is_utf8(bytes_of(name)) || !system_path(source)) {
     return refuse("Choose a file with a valid name.");
   }
   // Looked at before it is opened: opening a device may already do something.
