@@ -124,7 +124,7 @@ SafeResult<system::FileId> identity(const system::Descriptor& file) {
 }
 
 SafeResult<Path> resolved(const Path& path) {
-  KORVANE_TRY(system_path(path));
+  if (!system_path(path)) return io();
   std::error_code error;
   Path result = std::filesystem::canonical(path, error);
   if (error) return io();
