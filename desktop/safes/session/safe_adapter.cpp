@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <tuple>
 
 #include "desktop/safes/session/fixed_payload.hpp"
 #include "desktop/safes/session/labels.hpp"
@@ -109,7 +110,7 @@ CommandResult<SafeInfo> SafeAdapter::unlock(const std::string& safe_id, std::str
 }
 
 CommandResult<> SafeAdapter::lock(const std::string& session_id) {
-  KORVANE_TRY(session(session_id, false));
+  std::ignore = KORVANE_TRY(session(session_id, false));
   session_.reset();
   return {};
 }
