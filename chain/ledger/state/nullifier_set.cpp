@@ -195,7 +195,7 @@ struct NullifierSet::Plan {
     Side sides[2];
     std::uint32_t new_leaves;  // below it
     std::uint16_t depth;
-    bool known[2];  // the hash is that of a node which stays where it was
+    bool known[2];  // the hash is there, or comes from a leaf
   };
   struct Lift {
     const Nullifier* nullifier;
@@ -297,16 +297,13 @@ struct NullifierSet::Plan {
     const auto hash_side = [&](std::size_t i) {
       if (branch.known[i]) return;
       const Side side = branch.sides[i];
-      if (side.kind == Side::branch) {
-        hash_branches(side.number, pool);
-        const PlannedBranch& below = branches[side.number];
-        branch.hashes[i] = lifted(branch_hash(below.depth, below.hashes[0], below.hashes[1]),
-                                  key_below(side), below.depth, branch.depth + 1u);
-      } else {
-        const Branch& below = nodes->branch(side.number);
-        branch.hashes[i] = lifted(branch_hash(below.depth, below.hashes[0], below.hashes[1]),
-                                  key_below(side), below.depth, branch.depth + 1u);
-      }
+      if (side.kind == Side::branch) hash_branches(side.number, pool);
+      const auto lifted_from = [&](const auto& below) {
+        return lifted(branch_hash(below.depth, below.hashes[0], below.hashes[1]), key_below(side),
+                      below.depth, branch.depth + 1u);
+      };
+      branch.hashes[i] = side.kind == Side::branch ? lifted_from(branches[side.number])
+                                                   : lifted_from(nodes->branch(side.number));
     };
     constexpr std::uint32_t WORTH_A_THREAD = 256;
     if (branch.new_leaves > WORTH_A_THREAD) {

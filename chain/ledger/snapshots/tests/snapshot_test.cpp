@@ -63,8 +63,13 @@ TEST_F(Snapshots, GiveBackTheStateAfterAnyBlock) {
     const Header& header = chain.headers().back();
     EXPECT_EQ(chain.state().execution_commitment(chain.binding()).value(),
               header.execution_commitment);
+    const AuthorizationWitness witness = chain.state().checkpoint_witness(chain.binding()).value();
+    EXPECT_EQ(
+        aggregate_descriptors(header.chain_id, header.height, header.parent_id, witness.components),
+        header.execution_commitment);
+    EXPECT_EQ(witness.governance, chain.state().governance.canonical_component_bytes());
     const Bytes snapshot = chain.state().encode(chain.binding(), *pool_).value();
-    SnapshotState read =
+    const SnapshotState read =
         SnapshotState::from_committed_components(chain.genesis(), header, snapshot, *pool_).value();
     EXPECT_EQ(read.encode(chain.binding(), *pool_).value(), snapshot);
     EXPECT_EQ(read.chain.notes().size(), chain.state().chain.notes().size());

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <random>
 
 #include "chain/stark/field/kernels.hpp"
@@ -137,6 +138,19 @@ TEST(NullifierSet, UsesTheNodesOfDroppedSetsAgain) {
   }
   EXPECT_EQ(set.root(), NullifierSet::rebuild(all, pool).value().root());
   for (const Nullifier& nullifier : all) EXPECT_TRUE(set.contains(nullifier));
+}
+
+TEST(NullifierSet, IsSharedByThreads) {
+  WorkerPool pool("nullifiers", 4);
+  const auto all = random_nullifiers(800, 5);
+  const NullifierSet base = NullifierSet::rebuild(std::span(all).first(400), pool).value();
+  const Id root = base.with(std::span(all).last(400), pool).value().root();
+  std::atomic<int> equal = 0;
+  pool.parallel_for(40, [&](std::size_t i) {
+    const NullifierSet half = base.with(std::span(all).subspan(400, 10 * i), pool).value();
+    if (half.with(std::span(all).subspan(400 + 10 * i), pool).value().root() == root) ++equal;
+  });
+  EXPECT_EQ(equal, 40);
 }
 
 }  // namespace
