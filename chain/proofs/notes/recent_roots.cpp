@@ -18,6 +18,16 @@ AnchorTree::AnchorTree(std::vector<Digest> leaves) {
   }
 }
 
+void AnchorTree::replace(std::uint64_t height, const Digest& entry) {
+  std::size_t position = height % ANCHOR_RING;
+  levels_[0][position] = entry;
+  for (std::size_t level = 0; level < ANCHOR_DEPTH; ++level) {
+    const Digest* const pair = &levels_[level][position & ~std::size_t{1}];
+    position /= 2;
+    levels_[level + 1][position] = stark::compress(pair[0], pair[1]);
+  }
+}
+
 std::vector<PathStep> AnchorTree::path(std::uint64_t height) const {
   std::vector<PathStep> path(ANCHOR_DEPTH);
   std::size_t position = height % ANCHOR_RING;

@@ -16,6 +16,10 @@ class AnchorTree {
  public:
   explicit AnchorTree(std::vector<Digest> leaves);  // ANCHOR_RING of them
 
+  // Puts in the entry of a new block: 12 compressions.
+  void replace(std::uint64_t height, const Digest& entry);
+
+  const std::vector<Digest>& leaves() const { return levels_.front(); }
   const Digest& root() const { return levels_.back().front(); }
   // From the block's entry to the root.
   std::vector<PathStep> path(std::uint64_t height) const;

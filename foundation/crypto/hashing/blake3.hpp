@@ -77,6 +77,9 @@ class HashContext {
   // that has only one does not follow from it.
   Id root(std::span<const Id> values) const;
 
+  // For inner loops of their own over many short inputs.
+  const std::array<std::uint32_t, 8>& key() const { return key_; }
+
  private:
   std::array<std::uint32_t, 8> key_;
 };

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+
+#include "chain/proofs/notes/note.hpp"
+#include "foundation/concurrency/threads/worker_pool.hpp"
+
+// Long lists of encoded digests, on all threads of a pool.
+namespace korvane::ledger {
+
+using EncodedDigest = FixedBytes<proofs::Digest::BYTES>;
+
+// By their bytes.
+void sort_digests(std::span<EncodedDigest> digests, WorkerPool& pool);
+bool strictly_rising(std::span<const EncodedDigest> digests, WorkerPool& pool);
+
+// Whether each one is an encoding of a digest.
+bool are_digests(std::span<const EncodedDigest> digests, WorkerPool& pool);
+
+// A list in a longer encoding. The bytes are a multiple of 48.
+inline std::span<const EncodedDigest> digests_in(ByteView bytes) {
+  return {reinterpret_cast<const EncodedDigest*>(bytes.data()),
+          bytes.size() / sizeof(EncodedDigest)};
+}
+inline std::span<EncodedDigest> digests_in(std::span<std::uint8_t> bytes) {
+  return {reinterpret_cast<EncodedDigest*>(bytes.data()), bytes.size() / sizeof(EncodedDigest)};
+}
+
+}  // namespace korvane::ledger
