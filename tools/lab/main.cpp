@@ -128,7 +128,14 @@ int start(const std::vector<std::string>& words) {
     print_list();
     return words.empty() ? 2 : 0;
   }
-  const auto found = subcommands().find(words[0]);
+  // Subcommands of one subject share their first word: "peer dial".
+  std::size_t name_words = 2;
+  auto found = subcommands().end();
+  if (words.size() > 1) found = subcommands().find(words[0] + " " + words[1]);
+  if (found == subcommands().end()) {
+    name_words = 1;
+    found = subcommands().find(words[0]);
+  }
   if (found == subcommands().end()) {
     give_up("there is no subcommand " + words[0] + "; korvane-lab --help lists them");
   }
@@ -136,7 +143,8 @@ int start(const std::vector<std::string>& words) {
     print_help(*found->second);
     return 0;
   }
-  return run(*found->second, {words.begin() + 1, words.end()});
+  return run(*found->second,
+             {words.begin() + static_cast<std::ptrdiff_t>(name_words), words.end()});
 }
 
 }  // namespace korvane::lab

@@ -37,6 +37,17 @@ IoResult<> Deadline::check_at(Instant now) const {
 
 Instant Deadline::expires_at() const { return saturating_add(start_, limit_); }
 
+IoResult<> Deadline::received(std::uint64_t bytes, Instant now) const {
+  if (!progress_) return {};
+  return progress_->progress.received(bytes, now);
+}
+
+Deadline Deadline::with_limit(std::chrono::nanoseconds limit) const {
+  Deadline copy = *this;
+  copy.limit_ = limit;
+  return copy;
+}
+
 Deadline Deadline::capped_at(Instant end) const {
   Deadline copy = *this;
   copy.limit_ = std::min(limit_, elapsed(start_, end));

@@ -25,7 +25,11 @@ class Deadline {
   Instant expires_at() const;
   std::chrono::nanoseconds remaining_at(Instant now) const { return elapsed(now, expires_at()); }
 
+  // Tells the progress watch, if there is one, that so many bytes have arrived.
+  IoResult<> received(std::uint64_t bytes, Instant now) const;
+
   Deadline capped_at(Instant end) const;
+  Deadline with_limit(std::chrono::nanoseconds limit) const;  // from the same start
   // `received` says that the body being read has arrived by another way.
   Deadline until_body_read_complete(Cancellation received) const;
   // For one lease of a body: runs from `start`, ends with the lease at `end` at the latest, and is

@@ -15,7 +15,7 @@ IoResult<Descriptor> listen_at(int family, const RawAddress& address) {
   // A node that starts again must not wait until the system has forgotten its old connections.
   if (!socket || setsockopt(socket.number(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0 ||
       bind(socket.number(), address.get(), address.length) != 0 ||
-      listen(socket.number(), 128) != 0) {
+      listen(socket.number(), SOMAXCONN) != 0) {
     return system_fail();
   }
   return socket;

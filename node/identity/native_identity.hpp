@@ -1,0 +1,61 @@
+#pragma once
+
+#include <string>
+
+#include "foundation/crypto/keys/ed25519.hpp"
+#include "foundation/crypto/keys/ml_dsa.hpp"
+#include "foundation/values/bytes/secret.hpp"
+#include "node/identity/descriptor.hpp"
+
+namespace korvane::identity {
+
+// The secret keys of this node, bound to one network. Any number of threads may sign at once.
+//
+// They live in "native-peer-identity.secret", which is written once and never changed:
+//   0    4   "PMIK"
+//   4    2   version 1
+//   6    96  binding
+//   102  32  Ed25519 seed
+//   134  32  ML-DSA-65 seed
+//   166  32  checksum of everything above
+class NativeIdentity {
+ public:
+  // Makes new keys and stores them. Refused, without any change, where there are some already.
+  static IdentityResult<NativeIdentity> initialize(const std::string& directory,
+                                                   const PeerBinding& binding);
+  static IdentityResult<NativeIdentity> load(const std::string& directory,
+                                             const PeerBinding& binding);
+  static NativeIdentity from_seeds(const PeerBinding& binding,
+                                   std::span<const std::uint8_t, 32> ed25519_seed,
+                                   std::span<const std::uint8_t, 32> ml_dsa_seed);
+
+  const PeerBinding& binding() const { return binding_; }
+  const Id& fingerprint() const { return fingerprint_; }
+  // Takes about as long as a signature and its check; keep it where it is needed often.
+  IdentityResult<Descriptor> descriptor() const;
+
+  // Signs only for this node's own network and place in the connection.
+  IdentityResult<DualSignature> sign_tls_authentication(
+      const TlsAuthentication& authentication) const;
+  IdentityResult<DualSignature> seal_local_storage(const Id& digest) const;
+  // A tag that no other node can make, for records that this node has checked before.
+  Id bootstrap_header_cache_tag(const Id& first, const Id& second, ByteView record) const;
+
+  const crypto::Ed25519Key& ed25519_key() const { return ed25519_; }
+  // For the TLS library, which wants to sign by itself.
+  std::span<const std::uint8_t, 32> ed25519_seed() const { return ed25519_seed_.view(); }
+
+ private:
+  NativeIdentity(const PeerBinding& binding, std::span<const std::uint8_t, 32> ed25519_seed,
+                 std::span<const std::uint8_t, 32> ml_dsa_seed);
+  Bytes head() const;
+  IdentityResult<DualSignature> sign(std::string_view context, ByteView message) const;
+
+  PeerBinding binding_;
+  SecretArray<32> ed25519_seed_;
+  crypto::Ed25519Key ed25519_;
+  crypto::MlDsaKey ml_dsa_;
+  Id fingerprint_;
+};
+
+}  // namespace korvane::identity

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "foundation/concurrency/threads/guarded.hpp"
+#include "foundation/system/files/private_directory.hpp"
+#include "foundation/values/bytes/secret.hpp"
+#include "node/identity/identity_error.hpp"
+
+namespace korvane::identity {
+
+// Held by whoever writes one of the small files of the data directory, so that this process writes
+// one at a time.
+using StorageWriter = Guarded<std::monostate>::Lock;
+Result<StorageWriter> auxiliary_write();
+
+// The files of this library: private, of a fixed size, written once.
+class Storage {
+ public:
+  // Refuses a path with ".." or with a link in any place.
+  static IdentityResult<Storage> open(const std::string& path);
+
+  IdentityResult<SecretBytes> read_exact(std::string_view name, std::size_t size) const;
+  // An existing file is never replaced.
+  IdentityResult<> write_once(std::string_view name, ByteView content) const;
+
+ private:
+  explicit Storage(system::PrivateDirectory directory) : directory_(std::move(directory)) {}
+
+  system::PrivateDirectory directory_;
+};
+
+}  // namespace korvane::identity

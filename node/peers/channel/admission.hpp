@@ -1,0 +1,37 @@
+#pragma once
+
+#include <chrono>
+
+#include "foundation/concurrency/limits/deadline.hpp"
+#include "node/identity/expected_peer.hpp"
+#include "node/peers/channel/channel_error.hpp"
+
+namespace korvane::peers {
+
+enum class Direction : std::uint8_t { inbound, outbound };
+
+// One attempt to connect: with whom, in which direction, and until when. Its flag goes on to the
+// connection that comes of it and ends that too.
+class AdmissionContext {
+ public:
+  static constexpr std::chrono::seconds ATTEMPT{5};
+
+  // `start` is the instant at which the socket was opened or accepted, not that of this call.
+  AdmissionContext(identity::ExpectedPeer expected, Direction direction, Instant start,
+                   Cancellation cancellation = {}, std::chrono::nanoseconds limit = ATTEMPT);
+
+  // Whoever is dialled must have been admitted before: by a pin or by a signed address.
+  ChannelResult<> check() const;
+
+  const identity::ExpectedPeer& expected() const { return expected_; }
+  const identity::PeerBinding& binding() const { return expected_.binding(); }
+  bool inbound() const { return direction_ == Direction::inbound; }
+  const Deadline& deadline() const { return deadline_; }
+
+ private:
+  identity::ExpectedPeer expected_;
+  Direction direction_;
+  Deadline deadline_;
+};
+
+}  // namespace korvane::peers

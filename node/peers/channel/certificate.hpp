@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "foundation/crypto/keys/ed25519.hpp"
+
+namespace korvane::peers {
+
+// The one kind of certificate between nodes: self-signed, for an Ed25519 key, valid for a day. It
+// only lets TLS work; who the peer is is shown inside the connection.
+inline constexpr std::size_t MOST_CERTIFICATE_BYTES = 2048;
+
+// Valid from 5 minutes before `now` on, in seconds since 1970. None if the year is past 9999 or
+// the system gave no random number.
+std::optional<Bytes> make_certificate(const crypto::Ed25519Key& key, std::uint64_t now);
+
+// Judges the very bytes that were received: every other way to write the same certificate is
+// refused too.
+bool certificate_is_sound(ByteView certificate, const crypto::Ed25519PublicKey& expected,
+                          std::uint64_t now);
+
+}  // namespace korvane::peers

@@ -1,0 +1,40 @@
+#include "node/peers/channel/channel_error.hpp"
+
+#include <utility>
+
+namespace korvane::peers {
+
+namespace {
+
+thread_local std::optional<IoError> last_failure;
+
+}  // namespace
+
+std::string_view text(ChannelError error) {
+  switch (error) {
+    case ChannelError::Rejected:
+      return "rejected";
+    case ChannelError::Negotiation:
+      return "negotiation failed";
+    case ChannelError::Exchange:
+      return "identity exchange interrupted";
+    case ChannelError::Io:
+      return "connection unavailable";
+    case ChannelError::Exhausted:
+      return "refused by a limit";
+  }
+  return "unknown error";
+}
+
+ChannelError io_error(const IoError& error) {
+  last_failure = error;
+  return error.kind == IoError::Kind::invalid_data ? ChannelError::Rejected : ChannelError::Io;
+}
+
+ChannelError budget_error(const BudgetError& error) {
+  return error.kind == BudgetError::Kind::unavailable ? ChannelError::Io : ChannelError::Exhausted;
+}
+
+std::optional<IoError> take_io_failure() { return std::exchange(last_failure, std::nullopt); }
+
+}  // namespace korvane::peers

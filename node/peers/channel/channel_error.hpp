@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string_view>
+
+#include "foundation/concurrency/limits/budget.hpp"
+#include "foundation/values/errors/io_error.hpp"
+#include "node/identity/identity_error.hpp"
+
+namespace korvane::peers {
+
+// Why a connection failed. Other code passes the numbers on.
+enum class ChannelError : std::uint8_t {
+  Rejected = 0,     // an identity, a binding or a message is not what it must be
+  Negotiation = 1,  // TLS agreed on something else, or a message of the exchange is out of place
+  Exchange = 2,     // the connection broke while the identities were exchanged
+  Io = 3,           // it broke at another time, was cancelled, or took too long
+  Exhausted = 4,    // a limit on this side
+};
+
+std::string_view text(ChannelError error);
+
+template <class T = void>
+using ChannelResult = std::expected<T, ChannelError>;
+
+[[nodiscard]] inline std::unexpected<ChannelError> refuse(ChannelError error) {
+  return std::unexpected(error);
+}
+
+// The code of a failure below, which is also noted for `take_io_failure`.
+ChannelError io_error(const IoError& error);
+ChannelError budget_error(const BudgetError& error);
+
+// The result with its error as a code.
+template <class T>
+ChannelResult<T> or_code(IoResult<T> result) {
+  if (!result) return refuse(io_error(result.error()));
+  if constexpr (std::is_void_v<T>) {
+    return {};
+  } else {
+    return *std::move(result);
+  }
+}
+
+template <class T>
+ChannelResult<T> or_code(BudgetResult<T> result) {
+  if (!result) return refuse(budget_error(result.error()));
+  return *std::move(result);
+}
+
+// The last failure that `io_error` saw on this thread, or none since the last call. Each connection
+// has a thread of its own: whoever reports its end finds here what the code does not say.
+std::optional<IoError> take_io_failure();
+
+}  // namespace korvane::peers

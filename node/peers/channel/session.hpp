@@ -1,0 +1,116 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "foundation/concurrency/limits/budget.hpp"
+#include "node/peers/channel/control_frame.hpp"
+#include "node/peers/channel/native_tls_authenticator.hpp"
+#include "node/peers/channel/timed.hpp"
+
+namespace korvane::peers {
+
+// Reads a block of `length` bytes from the connection and keeps it. It must read all of them.
+using BlockReader = std::function<IoResult<>(Timed& from, std::uint32_t length)>;
+
+// What a caller of `Session::receive_frame` is ready for.
+struct ReceivePolicy {
+  enum class Pace : std::uint8_t {
+    one_deadline,   // for the whole frame
+    fresh_payload,  // behind the header the deadline counts no longer, but 60 s do
+    first_byte,     // the deadline is for the first byte; behind it, 60 s at most
+  };
+  static constexpr std::uint16_t ANY_TYPE = 0xffff;
+  static constexpr std::uint16_t only(std::uint8_t type) {
+    return static_cast<std::uint16_t>(1U << type);
+  }
+
+  std::uint16_t accepted = ANY_TYPE;  // bit n stands for type n
+  std::uint32_t most_payload = std::numeric_limits<std::uint32_t>::max();  // beside the type's cap
+  Pace pace = Pace::one_deadline;
+  // Notes when the payload arrives that follows its first so many bytes.
+  std::optional<std::size_t> time_behind;
+  BlockReader read_block;  // without it, blocks are refused
+};
+
+struct ReceivedFrame {
+  struct Arrival {
+    Instant first;
+    Instant last;
+  };
+
+  std::uint8_t type = 0;
+  std::uint64_t id = 0;
+  Bytes payload;                    // empty if it was a block
+  Budget::Reservation reservation;  // of the payload or block; keep it as long
+  std::optional<Arrival> arrival;   // of the timed part, if it was not empty
+};
+
+// A conversation with one authenticated peer. It is used by one thread at a time. After a failure
+// nobody knows where the next frame begins: end the session. Dropping it closes the connection.
+class Session {
+ public:
+  // Within 60 s.
+  ChannelResult<> send_control(std::uint8_t type, std::uint64_t id, ByteView payload);
+  // The payload may come in parts.
+  ChannelResult<> send_control_before(std::uint8_t type, std::uint64_t id,
+                                      std::span<const ByteView> payload, const Deadline& deadline);
+  ChannelResult<> send_control_before(std::uint8_t type, std::uint64_t id, ByteView payload,
+                                      const Deadline& deadline) {
+    return send_control_before(type, id, std::span(&payload, 1), deadline);
+  }
+  ChannelResult<ReceivedFrame> receive_frame(const Deadline& deadline,
+                                             const ReceivePolicy& policy = {});
+
+  // Whether account and fence let so many bytes pass.
+  ChannelResult<> check_wire(std::uint64_t bytes);
+  // All bytes are charged to the account from now on. None detaches it; a second one is refused.
+  ChannelResult<> set_body_accounting(std::shared_ptr<WireAccount> account);
+  // The same for the fence. False if there is one already.
+  bool set_wire_fence(std::shared_ptr<WireFence> fence);
+
+  // Whether enough time and allowance is left to begin another round of requests. If not, connect
+  // again.
+  bool ready_for_cycle() const { return ready_for_cycle_at(std::chrono::steady_clock::now()); }
+  bool ready_for_cycle_at(Instant now) const;
+
+  const identity::PeerBinding& binding() const { return binding_; }
+  const identity::Descriptor& peer() const { return peer_; }
+  const Id& peer_fingerprint() const { return peer_.fingerprint(); }
+  std::uint8_t peer_kind() const { return peer_kind_; }  // 1 to 4, as the peer said
+  bool checkpoint() const { return channel_.negotiated().checkpoint; }
+  const Budget& budget() const { return budget_; }
+  // Sent and received since the session began: headers and payloads.
+  std::uint64_t application_bytes() const { return application_bytes_; }
+  const NativeTlsChannel& channel() const { return channel_; }
+
+ private:
+  friend ChannelResult<Session> establish_socket(system::Stream, const NativeTlsAuthenticator&,
+                                                 const AdmissionContext&, std::uint8_t,
+                                                 const Budget&);
+  Session(Authenticated authenticated, const identity::PeerBinding& binding, std::uint8_t peer_kind,
+          Budget budget, Budget::Reservation reservation);
+  Timed timed(const Deadline& deadline);
+  ChannelResult<ControlHeader> receive_header(Deadline& deadline, const ReceivePolicy& policy);
+
+  NativeTlsChannel channel_;
+  identity::Descriptor peer_;
+  identity::PeerBinding binding_;
+  std::uint8_t peer_kind_;
+  Budget budget_;
+  Budget::Reservation reservation_;
+  std::shared_ptr<WireAccount> wire_account_;
+  std::shared_ptr<WireFence> wire_fence_;
+  std::uint64_t application_bytes_ = 0;
+};
+
+// Authenticates the peer at the other end and agrees on a session with it. `kind` is 1 to 4. Holds
+// one of the budget's few places for handshakes meanwhile. The socket is closed if this fails.
+ChannelResult<Session> establish_socket(system::Stream socket,
+                                        const NativeTlsAuthenticator& authenticator,
+                                        const AdmissionContext& admission, std::uint8_t kind,
+                                        const Budget& budget);
+
+}  // namespace korvane::peers

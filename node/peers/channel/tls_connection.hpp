@@ -1,0 +1,104 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+
+#include "foundation/concurrency/limits/cancellation.hpp"
+#include "foundation/crypto/keys/ed25519.hpp"
+#include "foundation/system/sockets/stream.hpp"
+#include "foundation/values/bytes/secret.hpp"
+#include "node/identity/native_identity.hpp"
+#include "node/peers/channel/wire_meter.hpp"
+
+struct evp_pkey_st;
+struct ssl_ctx_st;
+struct ssl_st;
+
+// TLS for the sources of this folder.
+namespace korvane::peers {
+
+// What all connections of a node share. Nothing of one connection is kept for the next.
+class TlsSettings {
+ public:
+  explicit TlsSettings(const identity::NativeIdentity& identity);
+
+ private:
+  friend class TlsConnection;
+  std::unique_ptr<ssl_ctx_st, void (*)(ssl_ctx_st*)> client_;
+  std::unique_ptr<ssl_ctx_st, void (*)(ssl_ctx_st*)> server_;
+  std::unique_ptr<evp_pkey_st, void (*)(evp_pkey_st*)> key_;
+};
+
+// One TLS connection over a socket that it owns. TLS reads and writes two buffers here; the socket
+// fills and empties them in large steps.
+class TlsConnection {
+ public:
+  struct Setup {
+    bool server;
+    ByteView certificate;             // this node's own
+    crypto::Ed25519PublicKey expected;  // of the peer
+    Cancellation cancellation;        // ends the connection at any time
+  };
+
+  // `settings` must outlive it.
+  static IoResult<std::unique_ptr<TlsConnection>> open(system::Stream socket,
+                                                       const TlsSettings& settings,
+                                                       const Setup& setup);
+  ~TlsConnection();
+  TlsConnection(const TlsConnection&) = delete;
+  TlsConnection& operator=(const TlsConnection&) = delete;
+
+  IoResult<bool> handshake_slice();  // whether it is done
+  // Nothing if the two sides did not agree on exactly what this network uses.
+  std::optional<NativeTlsChannel::Negotiated> negotiated() const;
+  bool no_common_protocol() const { return no_common_protocol_; }
+  // A secret that only the two ends of this connection know, and that fits this context only.
+  std::optional<SecretArray<32>> export_key(std::string_view label, ByteView context) const;
+
+  // As in NativeTlsChannel.
+  IoResult<std::size_t> read_slice(std::span<std::uint8_t> out);
+  IoResult<std::size_t> write_slice(ByteView bytes);
+  IoResult<bool> flush_slice();
+
+  bool cancelled() const { return cancellation_.cancelled(); }
+  void shut_down() const;
+  WireMeter& meter() { return meter_; }
+  const WireMeter& meter() const { return meter_; }
+
+ private:
+  friend class TlsSettings;
+  struct Callbacks;
+  // The longest possible certificate message.
+  static constexpr std::size_t MOST_CERTIFICATE_MESSAGE = 2048 + 13;
+  static constexpr std::size_t IN_SIZE = 65536;
+  static constexpr std::size_t OUT_SIZE = 65536;
+
+  TlsConnection(system::Stream socket, const Setup& setup);
+  bool peer_certificate_is_sound() const;
+  IoResult<bool> receive();  // whether there was anything
+  IoResult<> send();         // as much as the socket takes
+  IoResult<bool> wait(short event);  // for 20 ms at most; whether it came
+  IoResult<bool> wait_to_read();  // false if nothing came
+  IoError failure();
+
+  std::size_t give(std::span<std::uint8_t> out);
+  std::size_t take(ByteView bytes);
+
+  system::Stream socket_;
+  Cancellation cancellation_;
+  crypto::Ed25519PublicKey expected_;
+  WireMeter meter_;
+  std::unique_ptr<std::uint8_t[]> in_;
+  std::size_t in_begin_ = 0, in_end_ = 0;
+  std::unique_ptr<std::uint8_t[]> out_;
+  std::size_t out_begin_ = 0, out_end_ = 0;
+  bool ended_ = false;  // by the peer
+  std::optional<IoError> failure_;
+  bool no_common_protocol_ = false;
+  std::array<std::uint8_t, MOST_CERTIFICATE_MESSAGE> certificate_message_;
+  std::size_t certificate_message_size_ = 0;  // 0: none, or one that is too long
+  std::unique_ptr<ssl_st, void (*)(ssl_st*)> ssl_;
+};
+
+}  // namespace korvane::peers
