@@ -75,8 +75,6 @@ class Engine {
   Engine(Genesis genesis, SnapshotState state, WorkerPool& pool, const StateLimits& limits)
       : genesis_(std::move(genesis)), state_(std::move(state)), pool_(&pool), limits_(limits) {}
 
-  Result<Header> template_header(const Body& body, std::uint64_t timestamp) const;
-
   Genesis genesis_;
   SnapshotState state_;
   WorkerPool* pool_;

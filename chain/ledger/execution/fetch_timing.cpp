@@ -11,8 +11,8 @@ namespace {
 
 const crypto::HashContext FRAME_CONTEXT("pelmira native admission frame observation v1");
 
-constexpr std::array<std::string_view, 5> TRANSPORT_ERRORS = {
-    "", "invalid_protocol", "unavailable", "resource_exhausted", "unconfigured"};
+constexpr std::array<std::string_view, 5> TRANSPORT_ERRORS = {"", "invalid_protocol", "unavailable",
+                                                              "resource_exhausted", "unconfigured"};
 
 }  // namespace
 

@@ -50,7 +50,8 @@ struct FrameIdentity {
 
   // Nothing if the body does not belong to the header, or is longer than `maximum_length`.
   static std::optional<FrameIdentity> after_authenticated_decode(const Id& peer_id,
-                                                                 const Header& header, ByteView body,
+                                                                 const Header& header,
+                                                                 ByteView body,
                                                                  std::uint64_t maximum_length);
 };
 

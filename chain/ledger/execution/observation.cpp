@@ -24,10 +24,14 @@ void Observation::miss(Reason reason) {
 std::optional<std::string_view> Observation::first_unavailable() const {
   if (!first_unavailable_) return std::nullopt;
   switch (*first_unavailable_) {
-    case Reason::binding: return "native_rejection_binding_unavailable";
-    case Reason::attempt: return "native_rejection_attempt_unavailable";
-    case Reason::frame: return "native_rejection_frame_unavailable";
-    case Reason::output: return "native_rejection_output_unavailable";
+    case Reason::binding:
+      return "native_rejection_binding_unavailable";
+    case Reason::attempt:
+      return "native_rejection_attempt_unavailable";
+    case Reason::frame:
+      return "native_rejection_frame_unavailable";
+    case Reason::output:
+      return "native_rejection_output_unavailable";
   }
   return std::nullopt;
 }

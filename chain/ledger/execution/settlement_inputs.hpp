@@ -2,9 +2,13 @@
 
 #include <vector>
 
+#include "chain/ledger/economics/reward_allocation.hpp"
 #include "chain/proofs/proving/block_verifier.hpp"
 
 namespace korvane::ledger {
+
+// What a settlement has to pay to the miner, beside the fees.
+proofs::RewardPlan plan_from_allocation(const RewardAllocation& allocation);
 
 // What the proof of a block's settlement is checked against. Everything comes from the block and
 // the rules.

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "chain/ledger/execution/engine.hpp"
@@ -38,40 +40,54 @@ class BlockMaker {
   // was opened again, its last `first_height(transfers)` blocks are enough.
   void learn(const Body& body);
 
-  // `make` in its steps, for blocks that hold something else.
+  // What `make` does, in steps, for blocks that hold something else.
+
+  // What he can spend in the next block, by falling value.
+  std::vector<proofs::Note> spendable(const Engine& engine);
+
+  struct Output {
+    std::uint64_t value = 0;              // of the native currency
+    std::optional<proofs::Digest> owner;  // himself unless given
+  };
   struct Payment {
     Transaction transaction;
     proofs::SettlementSlot fee;
+    std::vector<proofs::Note> notes;  // that it makes
   };
+  // Spends up to two notes. The outputs are worth the notes less `base_fee` of the engine's height;
+  // without notes, nothing. Payments with different numbers differ.
+  Result<Payment> pay(const Engine& engine, std::span<const proofs::Note> notes,
+                      const std::array<Output, 3>& outputs, std::uint64_t number) const;
+
   struct Draft {
     std::vector<Payment> payments;  // in any order
     std::vector<IssuanceRecord> issuances;
     std::vector<PublicFundClaim> fund_claims;
     std::vector<SignedAction> governance_actions;
-    std::uint64_t variant = 0;
   };
-  // What he can spend in the next block.
-  std::vector<proofs::Note> spendable(const Engine& engine);
-  // Spends up to two of these notes. Without any, the payment moves nothing and the outputs must be
-  // worth nothing. Otherwise they are worth the notes less `base_fee`. `number` makes payments of a
-  // block different.
-  Result<Payment> pay(const Engine& engine, std::span<const proofs::Note> notes,
-                      const std::array<proofs::OutputWitness, 3>& outputs, std::uint64_t number);
-  Result<MadeBlock> assemble(const Engine& engine, Draft draft);
+  // What moves nothing fills the block.
+  Result<> fill(const Engine& engine, Draft& draft, std::size_t slots, std::uint64_t variant) const;
+  Result<Body> compose(const Engine& engine, Draft draft);
+  // The header of a body that the engine takes.
+  Result<Header> seal(const Engine& engine, const Body& body) const;
+  // Searches the nonce.
+  static Result<Header> mine(const Config& rules, Header header);
 
   const proofs::RecipientViewKey& recipient() const { return recipient_; }
 
  private:
+  struct OwnNote {
+    proofs::Note note;
+    std::optional<std::uint64_t> position;  // in the tree, when it was last seen there
+  };
+  void remember(const proofs::Note& note);
+
   const proofs::BlockProver& prover_;
   const proofs::BlockVerifier& verifier_;
   WorkerPool& pool_;
   proofs::RecipientViewKey recipient_;
   proofs::SenderChangeSecret change_;
   NoteTree tree_;
-  struct OwnNote {
-    proofs::Note note;
-    std::optional<std::uint64_t> position;  // in the tree, as it was when last seen there
-  };
   std::map<EncodedDigest, OwnNote> notes_;  // by commitment
 };
 
