@@ -20,6 +20,8 @@
 //   }  // namespace
 //   }  // namespace korvane::lab
 //
+// Subcommands of one subject may share the first word of their names: "peer dial", "peer listen".
+//
 // The program exits with 0 exactly when what the subcommand is to show holds. With an option that
 // spoils something, that is the refusal. So a subcommand returns an error for a refusal and nothing
 // else; when it cannot even begin, it calls give_up().

@@ -42,9 +42,9 @@ Result<> attack(const Host& host, std::string_view name, ChannelError expected, 
   auto sockets = socket_pair();
   const Instant start = steady_clock::now();
   auto refusal = std::async(std::launch::async, [&]() -> std::pair<ChannelResult<>, std::string> {
-    const auto session = establish_socket(std::move(sockets.second), host.node,
-                                          {pinned(host.friendly.descriptor()), direction, start}, 1,
-                                          host.budget);
+    const auto session =
+        establish_socket(std::move(sockets.second), host.node,
+                         {pinned(host.friendly.descriptor()), direction, start}, 1, host.budget);
     if (session) return {};
     return {refuse(session.error()), reason(session.error())};
   });
@@ -61,11 +61,12 @@ Result<> attack(const Host& host, std::string_view name, ChannelError expected, 
 
 Result<> try_certificates(const Host& host) {
   const auto key = test_identity(1), other = test_identity(3);
-  const auto forged = forged_certificates(key.ed25519_key(), other.ed25519_key(),
-                                          SystemClock().unix_seconds());
+  const auto forged =
+      forged_certificates(key.ed25519_key(), other.ed25519_key(), SystemClock().unix_seconds());
   for (const auto& [damage, certificate] : forged) {
     const bool sound = damage == "nothing";
-    const auto name = fmt::format("certificate: {}", sound ? "in order, but nothing follows" : damage);
+    const auto name =
+        fmt::format("certificate: {}", sound ? "in order, but nothing follows" : damage);
     if (!PlainTls::can_send(certificate)) {
       if (certificate_is_sound(certificate, key.ed25519_key().public_key(),
                                SystemClock().unix_seconds())) {
@@ -106,7 +107,8 @@ class Reception {
       std::erase_if(visitors, [](const Thread& thread) { return thread.finished(); });
       if (visitors.size() >= Budget::MOST_HANDSHAKES) continue;
       visitors.push_back(need(start_thread(
-          "visitor", 0, [&host, start = steady_clock::now(), this, at = *std::move(socket)]() mutable {
+          "visitor", 0,
+          [&host, start = steady_clock::now(), this, at = *std::move(socket)]() mutable {
             const auto session = establish_socket(
                 std::move(at), host.node,
                 {pinned(host.friendly.descriptor()), Direction::inbound, start, stop_}, 1,
@@ -159,15 +161,22 @@ Result<> try_half_open(const Host& host, std::uint64_t count) {
   }
 }
 
+// 16 KiB of a ClientHello that goes on.
+system::Stream send_long_hello(system::Stream socket) {
+  Bytes record(5 + 16384);
+  std::ranges::copy(Bytes{22, 3, 1, 0x40, 0, 1, 1, 0, 0, 3, 3}, record.begin());
+  static_cast<void>(socket.write(record, Deadline(std::chrono::seconds(1))));
+  return socket;
+}
+
 Result<> attacks(const Call& call) {
   const Host host;
   const auto stranger = test_node(3);
   const auto with_node = [&](const NativeTlsAuthenticator& node, const ExpectedPeer& expected,
                              Direction direction) {
     return [&node, expected, direction](system::Stream socket) {
-      static_cast<void>(establish_socket(std::move(socket), node,
-                                         {expected, direction, steady_clock::now()}, 1,
-                                         Budget(1 << 20)));
+      static_cast<void>(establish_socket(
+          std::move(socket), node, {expected, direction, steady_clock::now()}, 1, Budget(1 << 20)));
     };
   };
   KORVANE_TRY(attack(host, "a peer with other keys than those pinned", ChannelError::Io,
@@ -184,27 +193,26 @@ Result<> attacks(const Call& call) {
   itself.friendly = test_node(2);
   KORVANE_TRY(attack(itself, "itself", ChannelError::Rejected, [](system::Stream) {}));
   KORVANE_TRY(try_certificates(host));
-  KORVANE_TRY(attack(host, "a client that sends garbage", ChannelError::Io,
-                     [](system::Stream socket) {
-                       Bytes garbage(100'000);
-                       static_cast<void>(system::fill_random(garbage));
-                       static_cast<void>(
-                           socket.write(garbage, Deadline(std::chrono::milliseconds(500))));
-                     }));
+  KORVANE_TRY(
+      attack(host, "a client that sends garbage", ChannelError::Io, [](system::Stream socket) {
+        Bytes garbage(100'000);
+        static_cast<void>(system::fill_random(garbage));
+        static_cast<void>(socket.write(garbage, Deadline(std::chrono::milliseconds(500))));
+      }));
   std::optional<system::Stream> kept;
+  KORVANE_TRY(attack(host, "a first message that is too long", ChannelError::Io,
+                     [&](system::Stream socket) { kept = send_long_hello(std::move(socket)); }));
   KORVANE_TRY(attack(host, "a peer that is silent from the start", ChannelError::Io,
                      [&](system::Stream socket) { kept = std::move(socket); }));
   std::optional<PlainTls> silent;
-  KORVANE_TRY(attack(host, "a peer that falls silent behind TLS", ChannelError::Io,
-                     [&](system::Stream socket) {
-                       const auto key = test_identity(1);
-                       const auto certificate =
-                           make_certificate(key.ed25519_key(), SystemClock().unix_seconds());
-                       silent.emplace(std::move(socket),
-                                      PlainTls::Settings{.certificates = {certificate.value()},
-                                                         .key_seed = key.ed25519_seed()});
-                       silent->handshake();
-                     }));
+  KORVANE_TRY(attack(
+      host, "a peer that falls silent behind TLS", ChannelError::Io, [&](system::Stream socket) {
+        const auto key = test_identity(1);
+        const auto certificate = make_certificate(key.ed25519_key(), SystemClock().unix_seconds());
+        silent.emplace(std::move(socket), PlainTls::Settings{.certificates = {certificate.value()},
+                                                             .key_seed = key.ed25519_seed()});
+        silent->handshake();
+      }));
   return try_half_open(host, call.number("--half-open", 1000));
 }
 

@@ -39,6 +39,7 @@ constexpr struct {
     {"tbb/", "TBB::tbb"},
     {"oneapi/", "TBB::tbb"},
     {"unicode/", "PkgConfig::icu"},
+    {"zxcvbn.h", "zxcvbn"},
     {"randomx.h", "randomx"},
     {"nlohmann/", "nlohmann_json::nlohmann_json"},
     {"boost/", "Boost::headers"},

@@ -1,11 +1,20 @@
 #pragma once
 
+#include <optional>
+#include <string_view>
+
 #include "foundation/values/bytes/bytes.hpp"
 
 namespace korvane {
 
-// Whether the bytes are text: whole characters in their shortest form, no surrogates, nothing above
-// U+10FFFF.
+// Takes one character off the front of a UTF-8 text. None, and nothing is taken, when the text is
+// empty or does not begin with a character in its only form.
+std::optional<char32_t> take_character(std::string_view& text);
+
+// Whether the bytes are text: whole characters in their only form.
 bool is_utf8(ByteView bytes);
+
+// The White_Space property of Unicode.
+bool is_white_space(char32_t character);
 
 }  // namespace korvane

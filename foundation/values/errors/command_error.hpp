@@ -1,5 +1,6 @@
 #pragma once
 
+#include <expected>
 #include <string>
 
 namespace korvane {
@@ -12,5 +13,8 @@ struct CommandError {
 
   bool operator==(const CommandError&) const = default;
 };
+
+template <class T = void>
+using CommandResult = std::expected<T, CommandError>;
 
 }  // namespace korvane

@@ -117,8 +117,9 @@ TEST(Descriptor, IsAcceptedOnlyUnchangedAndOnItsNetwork) {
   const auto descriptor = identity.descriptor().value();
   const Bytes sound(descriptor.encoded().begin(), descriptor.encoded().end());
   EXPECT_EQ(Descriptor::decode(sound, test_binding()).value(), descriptor);
-  EXPECT_EQ(to_hex(descriptor.fingerprint()),
-            "af384783839c8a714edb8373d7edceae8d0c02672e22df537409ff2b807e1eed");  // names stored pins
+  EXPECT_EQ(
+      to_hex(descriptor.fingerprint()),
+      "af384783839c8a714edb8373d7edceae8d0c02672e22df537409ff2b807e1eed");  // names stored pins
   EXPECT_EQ(descriptor.fingerprint(), identity.fingerprint());
   EXPECT_EQ(identity.descriptor().value().fingerprint(), identity.fingerprint());
   EXPECT_TRUE(both_signed(

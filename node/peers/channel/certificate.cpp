@@ -24,10 +24,10 @@ constexpr std::uint8_t SEQUENCE = 0x30;
 
 constexpr std::array<std::uint8_t, 5> VERSION_3 = {0xa0, 3, 2, 1, 2};
 constexpr std::array<std::uint8_t, 7> ED25519 = {SEQUENCE, 5, 6, 3, 0x2b, 0x65, 0x70};
-constexpr std::array<std::uint8_t, 12> PUBLIC_KEY = {SEQUENCE, 42, SEQUENCE,   5,  6, 3,
-                                                     0x2b,     0x65, 0x70, BIT_STRING, 33, 0};
-constexpr std::array<std::uint8_t, 13> NAME_HEAD = {SEQUENCE, 30, 0x31, 28, SEQUENCE, 26,  6,
-                                                    3,        0x55, 4,  3,  0x0c,     19};
+constexpr std::array<std::uint8_t, 12> PUBLIC_KEY = {SEQUENCE, 42,   SEQUENCE, 5,          6,  3,
+                                                     0x2b,     0x65, 0x70,     BIT_STRING, 33, 0};
+constexpr std::array<std::uint8_t, 13> NAME_HEAD = {SEQUENCE, 30,   0x31, 28, SEQUENCE, 26, 6,
+                                                    3,        0x55, 4,    3,  0x0c,     19};
 constexpr std::string_view NAME = "PELMIRA native peer";
 
 constexpr seconds BEFORE{300};
@@ -66,11 +66,10 @@ Bytes time(sys_seconds at) {
   const hh_mm_ss clock(at - day);
   const int year = static_cast<int>(date.year());
   const bool short_year = year < 2050;
-  const std::string text =
-      fmt::format("{:0{}}{:02}{:02}{:02}{:02}{:02}Z", short_year ? year % 100 : year,
-                  short_year ? 2 : 4, static_cast<unsigned>(date.month()),
-                  static_cast<unsigned>(date.day()), clock.hours().count(),
-                  clock.minutes().count(), clock.seconds().count());
+  const std::string text = fmt::format(
+      "{:0{}}{:02}{:02}{:02}{:02}{:02}Z", short_year ? year % 100 : year, short_year ? 2 : 4,
+      static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), clock.hours().count(),
+      clock.minutes().count(), clock.seconds().count());
   return value(short_year ? UTC_TIME : GENERALIZED_TIME, bytes_of(text));
 }
 
@@ -201,8 +200,7 @@ bool certificate_is_sound(ByteView certificate, const crypto::Ed25519PublicKey& 
   if (now > static_cast<std::uint64_t>(END_OF_TIME.time_since_epoch().count())) return false;
   const sys_seconds today{seconds(now)};
   return *begin <= today && today <= *end &&
-         crypto::ed25519_verify(expected, signed_part,
-                                fixed_bytes<64>(signature.subspan<1, 64>()));
+         crypto::ed25519_verify(expected, signed_part, fixed_bytes<64>(signature.subspan<1, 64>()));
 }
 
 }  // namespace korvane::peers

@@ -63,7 +63,8 @@ std::optional<std::uint8_t> SessionHello::decode(const FixedBytes<SIZE>& bytes,
                                                  const identity::PeerBinding& binding) {
   const ByteView view = bytes;
   const std::uint8_t kind = view.back();
-  if (!equal(view.first(6), HELLO) || !equal(view.subspan(6, 96), binding) || kind < 1 || kind > 4) {
+  if (!equal(view.first(6), HELLO) || !equal(view.subspan(6, 96), binding) || kind < 1 ||
+      kind > 4) {
     return std::nullopt;
   }
   return kind;

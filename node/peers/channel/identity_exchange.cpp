@@ -108,8 +108,9 @@ ChannelResult<Descriptor> IdentityExchange::receive_hello(std::uint8_t tag) {
   const auto& expected = admission_.expected().descriptor();
   const ByteView sent = bytes.subspan<73>();
   // The expected one has been checked before.
-  const auto peer = equal(sent, expected.encoded()) ? identity::IdentityResult<Descriptor>(expected)
-                                                    : Descriptor::decode(sent, admission_.binding());
+  const auto peer = equal(sent, expected.encoded())
+                        ? identity::IdentityResult<Descriptor>(expected)
+                        : Descriptor::decode(sent, admission_.binding());
   // The fingerprint covers both public keys.
   if (!peer || peer->fingerprint() != expected.fingerprint()) {
     return refuse(ChannelError::Rejected);
@@ -123,8 +124,8 @@ ChannelResult<> IdentityExchange::prove(std::uint8_t tag, const Descriptor& peer
                                               admission_.binding(), fingerprints_,
                                               transcript_.finish()};
   if (mine(tag)) {
-    const auto signature = KORVANE_TRY(
-        or_error(identity_.sign_tls_authentication(statement), ChannelError::Rejected));
+    const auto signature =
+        KORVANE_TRY(or_error(identity_.sign_tls_authentication(statement), ChannelError::Rejected));
     return send(tag, signature);
   }
   identity::DualSignature signature;

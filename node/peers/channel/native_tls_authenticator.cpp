@@ -48,10 +48,10 @@ ChannelResult<Authenticated> NativeTlsAuthenticator::authenticate(
   const auto certificate = make_certificate(identity->ed25519_key(), SystemClock().unix_seconds());
   if (!certificate) return refuse(ChannelError::Rejected);
 
-  auto connection = KORVANE_TRY(or_code(TlsConnection::open(
-      std::move(socket), settings,
-      {admission.inbound(), *certificate, expected.descriptor().ed25519_key(),
-       admission.deadline().cancellation()})));
+  auto connection = KORVANE_TRY(or_code(
+      TlsConnection::open(std::move(socket), settings,
+                          {admission.inbound(), *certificate, expected.descriptor().ed25519_key(),
+                           admission.deadline().cancellation()})));
   for (bool done = false; !done;) {
     KORVANE_TRY(admission.check());
     const auto progress = connection->handshake_slice();
@@ -70,8 +70,7 @@ ChannelResult<Authenticated> NativeTlsAuthenticator::authenticate(
 
   NativeTlsChannel channel(std::move(connection), *std::move(negotiated));
   Timed wire(channel, admission.deadline());
-  const auto peer =
-      KORVANE_TRY(IdentityExchange(wire, *identity, own, admission, *exported).run());
+  const auto peer = KORVANE_TRY(IdentityExchange(wire, *identity, own, admission, *exported).run());
   KORVANE_TRY(admission.check());
   return Authenticated{std::move(channel), peer};
 }

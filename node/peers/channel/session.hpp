@@ -13,7 +13,7 @@
 namespace korvane::peers {
 
 // Reads a block of `length` bytes from the connection and keeps it. It must read all of them.
-using BlockReader = std::function<IoResult<>(Timed& from, std::uint32_t length)>;
+using BlockReader = std::function<IoResult<>(ledger::StreamReader& from, std::uint32_t length)>;
 
 // What a caller of `Session::receive_frame` is ready for.
 struct ReceivePolicy {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 
+#include "chain/ledger/blocks/stream_reader.hpp"
 #include "foundation/concurrency/limits/deadline.hpp"
 #include "node/peers/channel/native_tls_channel.hpp"
 #include "node/peers/channel/wire_watch.hpp"
@@ -18,14 +19,14 @@ struct WireWatch {
 
 // Reads from and writes to a channel under a deadline. Whoever watches the bytes on the wire is
 // asked before and told after each of them. All that it is given must outlive it.
-class Timed {
+class Timed final : public ledger::StreamReader {
  public:
   Timed(NativeTlsChannel& channel, Deadline deadline, const WireWatch& watch = {});
 
   // At least one byte. `out` must not be empty.
   IoResult<std::size_t> read_some(std::span<std::uint8_t> out);
-  IoResult<> read(std::span<std::uint8_t> out);  // fills it
-  IoResult<> write(ByteView bytes);              // they may wait for `flush`
+  IoResult<> read(std::span<std::uint8_t> out) override;
+  IoResult<> write(ByteView bytes);  // they may wait for `flush`
   IoResult<> flush();
 
   const Deadline& deadline() const { return deadline_; }

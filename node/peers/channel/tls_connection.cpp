@@ -79,7 +79,8 @@ struct TlsConnection::Callbacks {
   static void message(int sent, int, int type, const void* bytes, std::size_t size, SSL*,
                       void* connection) {
     const auto* const begin = static_cast<const std::uint8_t*>(bytes);
-    if (sent != 0 || type != SSL3_RT_HANDSHAKE || size == 0 || *begin != SSL3_MT_CERTIFICATE) return;
+    if (sent != 0 || type != SSL3_RT_HANDSHAKE || size == 0 || *begin != SSL3_MT_CERTIFICATE)
+      return;
     TlsConnection& self = *static_cast<TlsConnection*>(connection);
     self.certificate_message_size_ = size <= self.certificate_message_.size() ? size : 0;
     std::copy_n(begin, self.certificate_message_size_, self.certificate_message_.begin());
@@ -119,8 +120,9 @@ struct TlsConnection::Callbacks {
     SSL_CTX* const made = SSL_CTX_new(method);
     must(made != nullptr && SSL_CTX_set_min_proto_version(made, TLS1_3_VERSION) == 1 &&
          SSL_CTX_set_max_proto_version(made, TLS1_3_VERSION) == 1 &&
-         SSL_CTX_set_ciphersuites(made, SUITE) == 1 && SSL_CTX_set1_groups_list(made, GROUP) == 1 &&
-         SSL_CTX_set1_sigalgs_list(made, SIGNATURES) == 1 &&
+         SSL_CTX_set_ciphersuites(made, SUITE) == 1 &&
+         SSL_CTX_set1_groups_list(made, const_cast<char*>(GROUP)) == 1 &&
+         SSL_CTX_set1_sigalgs_list(made, const_cast<char*>(SIGNATURES)) == 1 &&
          SSL_CTX_set_num_tickets(made, 0) == 1 && SSL_CTX_set_max_early_data(made, 0) == 1 &&
          SSL_CTX_set_max_send_fragment(made, RECORD_BYTES) == 1 &&
          SSL_CTX_set_alpn_protos(made, letters(PROTOCOLS), PROTOCOLS.size()) == 0);
@@ -203,7 +205,8 @@ bool TlsConnection::peer_certificate_is_sound() const {
 std::size_t TlsConnection::give(std::span<std::uint8_t> out) {
   std::size_t given = 0;
   while (given < out.size() && in_begin_ < in_end_) {
-    const auto allowed = meter_.allow(meter_.received, std::min(out.size() - given, in_end_ - in_begin_));
+    const auto allowed =
+        meter_.allow(meter_.received, std::min(out.size() - given, in_end_ - in_begin_));
     if (!allowed) {
       if (given == 0) failure_ = allowed.error();
       break;
@@ -225,7 +228,8 @@ std::size_t TlsConnection::take(ByteView bytes) {
   }
   std::size_t taken = 0;
   while (taken < bytes.size() && out_end_ < OUT_SIZE) {
-    const auto allowed = meter_.allow(meter_.sent, std::min(bytes.size() - taken, OUT_SIZE - out_end_));
+    const auto allowed =
+        meter_.allow(meter_.sent, std::min(bytes.size() - taken, OUT_SIZE - out_end_));
     if (!allowed) {
       if (taken == 0) failure_ = allowed.error();
       break;
@@ -253,8 +257,8 @@ IoResult<bool> TlsConnection::receive() {
 
 IoResult<> TlsConnection::send() {
   while (out_begin_ < out_end_) {
-    const auto count = ::send(socket_.descriptor(), out_.get() + out_begin_, out_end_ - out_begin_,
-                              MSG_NOSIGNAL);
+    const auto count =
+        ::send(socket_.descriptor(), out_.get() + out_begin_, out_end_ - out_begin_, MSG_NOSIGNAL);
     if (count < 0) {
       if (errno == EAGAIN || errno == EINTR) return {};
       return system::system_fail();
@@ -369,8 +373,8 @@ IoResult<std::size_t> TlsConnection::read_slice(std::span<std::uint8_t> out) {
 
 IoResult<std::size_t> TlsConnection::write_slice(ByteView bytes) {
   if (out_end_ - out_begin_ > MOST_WAITING) {
-    KORVANE_TRY(flush_slice());
-    if (out_end_ - out_begin_ > MOST_WAITING) return 0;
+    const bool all_sent = KORVANE_TRY(flush_slice());
+    if (!all_sent && out_end_ - out_begin_ > MOST_WAITING) return 0;
   }
   ERR_clear_error();
   std::size_t written = 0;

@@ -36,9 +36,9 @@ class TlsConnection {
  public:
   struct Setup {
     bool server;
-    ByteView certificate;             // this node's own
+    ByteView certificate;               // this node's own
     crypto::Ed25519PublicKey expected;  // of the peer
-    Cancellation cancellation;        // ends the connection at any time
+    Cancellation cancellation;          // ends the connection at any time
   };
 
   // `settings` must outlive it.
@@ -76,10 +76,10 @@ class TlsConnection {
 
   TlsConnection(system::Stream socket, const Setup& setup);
   bool peer_certificate_is_sound() const;
-  IoResult<bool> receive();  // whether there was anything
-  IoResult<> send();         // as much as the socket takes
+  IoResult<bool> receive();          // whether there was anything
+  IoResult<> send();                 // as much as the socket takes
   IoResult<bool> wait(short event);  // for 20 ms at most; whether it came
-  IoResult<bool> wait_to_read();  // false if nothing came
+  IoResult<bool> wait_to_read();     // false if nothing came
   IoError failure();
 
   std::size_t give(std::span<std::uint8_t> out);

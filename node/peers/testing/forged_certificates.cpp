@@ -33,7 +33,8 @@ Bytes der(std::uint8_t tag, ByteView content, unsigned length_bytes = 0) {
 
 // A UTCTime, or any other text in its place.
 Bytes time(std::uint64_t at) {
-  return der(0x17, bytes_of(fmt::format("{:%y%m%d%H%M%S}Z", fmt::gmtime(static_cast<std::time_t>(at)))));
+  return der(0x17,
+             bytes_of(fmt::format("{:%y%m%d%H%M%S}Z", fmt::gmtime(static_cast<std::time_t>(at)))));
 }
 
 Bytes name(std::string_view text = "PELMIRA native peer", std::uint8_t kind = 0x0c) {
@@ -56,14 +57,13 @@ struct Form {
 };
 
 Bytes certificate(const Form& form, const crypto::Ed25519Key& signer) {
-  const Bytes body =
-      der(0x30,
-          join({form.version, der(2, form.serial), form.algorithm, form.issuer,
-                der(0x30, join({form.begin, form.end})), form.subject,
-                der(0x30, join({Bytes{0x30, 5, 6, 3, 0x2b, 0x65, 0x70},
-                                der(3, join({Bytes{0}, form.key}))})),
-                form.extensions}),
-          form.length_bytes);
+  const Bytes body = der(0x30,
+                         join({form.version, der(2, form.serial), form.algorithm, form.issuer,
+                               der(0x30, join({form.begin, form.end})), form.subject,
+                               der(0x30, join({Bytes{0x30, 5, 6, 3, 0x2b, 0x65, 0x70},
+                                               der(3, join({Bytes{0}, form.key}))})),
+                               form.extensions}),
+                         form.length_bytes);
   const Bytes signature = join({Bytes{form.unused_bits}, signer.sign(body)});
   return der(0x30, join({body, Bytes{0x30, 5, 6, 3, 0x2b, 0x65, 0x70}, der(3, signature)}));
 }

@@ -35,10 +35,11 @@ class PlainTls {
     setsockopt(socket_.descriptor(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     fcntl(socket_.descriptor(), F_SETFL, fcntl(socket_.descriptor(), F_GETFL) & ~O_NONBLOCK);
     SSL_CTX* const context = context_.get();
-    KORVANE_REQUIRE(SSL_CTX_set_min_proto_version(context, TLS1_3_VERSION) == 1 &&
-                        SSL_CTX_set1_groups_list(context, settings.groups) == 1 &&
-                        SSL_CTX_set_ciphersuites(context, settings.suites) == 1,
-                    "unknown TLS settings");
+    KORVANE_REQUIRE(
+        SSL_CTX_set_min_proto_version(context, TLS1_3_VERSION) == 1 &&
+            SSL_CTX_set1_groups_list(context, const_cast<char*>(settings.groups)) == 1 &&
+            SSL_CTX_set_ciphersuites(context, settings.suites) == 1,
+        "unknown TLS settings");
     SSL_CTX_set_num_tickets(context, 0);
     SSL_CTX_set_alpn_protos(context, letters(settings.protocols),
                             static_cast<unsigned>(settings.protocols.size()));

@@ -10,7 +10,8 @@ using identity::ExpectedPeer;
 
 std::pair<system::Stream, system::Stream> socket_pair() {
   const Deadline deadline(std::chrono::seconds(10));
-  const auto listener = system::Listener::bind_tcp({system::IpAddress::v4(127, 0, 0, 1), 0}).value();
+  const auto listener =
+      system::Listener::bind_tcp({system::IpAddress::v4(127, 0, 0, 1), 0}).value();
   auto client = system::connect_tcp(listener.local_address().value(), deadline).value();
   auto server = listener.accept(deadline).value();
   return {std::move(client), std::move(server)};
@@ -35,10 +36,9 @@ Attempt Meeting::connect() const {
     accepted = establish_socket(std::move(sockets.second), server,
                                 {server_expects, Direction::inbound, start}, 2, server_budget);
   });
-  auto dialled =
-      establish_socket(std::move(sockets.first), client,
-                       {client_expects, Direction::outbound, start, client_cancellation}, 1,
-                       client_budget);
+  auto dialled = establish_socket(std::move(sockets.first), client,
+                                  {client_expects, Direction::outbound, start, client_cancellation},
+                                  1, client_budget);
   other.join();
   return {std::move(dialled), *std::move(accepted)};
 }

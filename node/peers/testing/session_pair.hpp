@@ -32,7 +32,7 @@ struct Meeting {
   identity::ExpectedPeer server_expects = pinned(client.descriptor());
   Budget client_budget{64 << 20};
   Budget server_budget{64 << 20};
-  Cancellation client_cancellation;
+  Cancellation client_cancellation{};
 
   Attempt connect() const;
 };

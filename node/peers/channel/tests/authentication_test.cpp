@@ -127,8 +127,7 @@ TEST(Authentication, LetsInOnlyWhomBothSidesExpect) {
 TEST(Authentication, AcceptsOneKindOfTls) {
   const auto identity = test_identity(1);
   const Bytes certificate = make_certificate(identity.ed25519_key(), now()).value();
-  const std::string both =
-      "\x18/pelmira/native-hybrid/1\x23/pelmira/native-hybrid/checkpoint/1";
+  const std::string both = "\x18/pelmira/native-hybrid/1\x23/pelmira/native-hybrid/checkpoint/1";
   const struct {
     std::string_view what;
     PlainTls::Settings settings;
@@ -136,28 +135,40 @@ TEST(Authentication, AcceptsOneKindOfTls) {
     ChannelError error;
   } cases[] = {
       // These say nothing behind the handshake, and are refused for that.
-      {"the plain protocol", {false, {certificate}, identity.ed25519_seed()},
-       "/pelmira/native-hybrid/1", ChannelError::Exchange},
-      {"both protocols", {.certificates = {certificate}, .key_seed = identity.ed25519_seed(),
-                          .protocols = both},
-       "/pelmira/native-hybrid/checkpoint/1", ChannelError::Exchange},
-      {"another protocol", {.certificates = {certificate}, .key_seed = identity.ed25519_seed(),
-                            .protocols = "\x02h2"},
-       "", ChannelError::Negotiation},
-      {"no protocol", {.certificates = {certificate}, .key_seed = identity.ed25519_seed(),
-                       .protocols = ""},
-       "", ChannelError::Negotiation},
-      {"a classical key exchange", {.certificates = {certificate},
-                                    .key_seed = identity.ed25519_seed(), .groups = "X25519"},
-       "", ChannelError::Io},
-      {"another cipher", {.certificates = {certificate}, .key_seed = identity.ed25519_seed(),
-                          .suites = "TLS_AES_256_GCM_SHA384"},
-       "", ChannelError::Io},
-      {"no certificate", {.certificates = {}, .key_seed = identity.ed25519_seed()},
-       "", ChannelError::Io},
-      {"two certificates", {.certificates = {certificate, certificate},
-                            .key_seed = identity.ed25519_seed()},
-       "", ChannelError::Io},
+      {"the plain protocol",
+       {false, {certificate}, identity.ed25519_seed()},
+       "/pelmira/native-hybrid/1",
+       ChannelError::Exchange},
+      {"both protocols",
+       {.certificates = {certificate}, .key_seed = identity.ed25519_seed(), .protocols = both},
+       "/pelmira/native-hybrid/checkpoint/1",
+       ChannelError::Exchange},
+      {"another protocol",
+       {.certificates = {certificate}, .key_seed = identity.ed25519_seed(), .protocols = "\x02h2"},
+       "",
+       ChannelError::Negotiation},
+      {"no protocol",
+       {.certificates = {certificate}, .key_seed = identity.ed25519_seed(), .protocols = ""},
+       "",
+       ChannelError::Negotiation},
+      {"a classical key exchange",
+       {.certificates = {certificate}, .key_seed = identity.ed25519_seed(), .groups = "X25519"},
+       "",
+       ChannelError::Io},
+      {"another cipher",
+       {.certificates = {certificate},
+        .key_seed = identity.ed25519_seed(),
+        .suites = "TLS_AES_256_GCM_SHA384"},
+       "",
+       ChannelError::Io},
+      {"no certificate",
+       {.certificates = {}, .key_seed = identity.ed25519_seed()},
+       "",
+       ChannelError::Io},
+      {"two certificates",
+       {.certificates = {certificate, certificate}, .key_seed = identity.ed25519_seed()},
+       "",
+       ChannelError::Io},
   };
   for (const auto& [what, settings, protocol, error] : cases) {
     const auto result = visited([&](system::Stream socket) {
@@ -184,9 +195,13 @@ TEST(Authentication, RefusesMessagesThatAreNotFromThisPeerToThisNode) {
       {"another group", 4, {0x1d, 0}, ChannelError::Negotiation},
       {"the server's part", 8, {2}, ChannelError::Negotiation},
       {"no nonce", 9, Bytes(32), ChannelError::Rejected},
-      {"a hello to another node", 41, {other.fingerprint().begin(), other.fingerprint().end()},
+      {"a hello to another node",
+       41,
+       {other.fingerprint().begin(), other.fingerprint().end()},
        ChannelError::Rejected},
-      {"another node's descriptor", 73, {other.encoded().begin(), other.encoded().end()},
+      {"another node's descriptor",
+       73,
+       {other.encoded().begin(), other.encoded().end()},
        ChannelError::Rejected},
       {"a damaged signature", 5531, {0}, ChannelError::Rejected},
   };
@@ -220,14 +235,16 @@ TEST(Authentication, RefusesMessagesThatAreNotFromThisPeerToThisNode) {
               Bytes answer(11 + 5532);
               EXPECT_TRUE(peer.wire().read(answer));
               const identity::TlsAuthentication stale{
-                  0, test_binding(),
-                  {test_identity(1).fingerprint(), test_identity(2).fingerprint()}, Id{{9}}};
+                  0,
+                  test_binding(),
+                  {test_identity(1).fingerprint(), test_identity(2).fingerprint()},
+                  Id{{9}}};
               peer.send(3, test_identity(1).sign_tls_authentication(stale).value());
             }),
             outcome(ChannelError::Rejected));
 }
 
-TEST(Authentication, EndsWithItsTimeOrItsFlag) {
+TEST(Authentication, EndsWithItsTimeItsBytesOrItsFlag) {
   constexpr std::chrono::milliseconds limit(100);
   const auto silent = [&](auto visitor) {
     const auto start = std::chrono::steady_clock::now();
@@ -238,6 +255,16 @@ TEST(Authentication, EndsWithItsTimeOrItsFlag) {
   silent([&](system::Stream socket) { kept = std::move(socket); });
   std::optional<Impostor> peer;
   silent([&](system::Stream socket) { peer.emplace(std::move(socket)); });
+
+  // A first message without end is not read to its end.
+  const auto start = std::chrono::steady_clock::now();
+  visited([&](system::Stream socket) {
+    Bytes record(5 + 16384);
+    std::ranges::copy(Bytes{22, 3, 1, 0x40, 0, 1, 1, 0, 0, 3, 3}, record.begin());
+    EXPECT_TRUE(socket.write(record, Deadline(std::chrono::seconds(1))));
+    kept = std::move(socket);
+  });
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 
   const auto first = test_node(1), second = test_node(2);
   Meeting cancelled{first, second};

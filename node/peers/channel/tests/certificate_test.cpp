@@ -32,7 +32,8 @@ TEST(Certificate, IsAcceptedForItsKeyWhileItIsValid) {
   // In 2050 the form of the time changes; years above 9999 have none.
   constexpr std::uint64_t year_2050 = 2'524'608'000, end = 253'402'300'799;
   for (const std::uint64_t at : {year_2050, year_2050 + 200, end - 86'400}) {
-    EXPECT_TRUE(certificate_is_sound(make_certificate(key(1), at).value(), key(1).public_key(), at));
+    EXPECT_TRUE(
+        certificate_is_sound(make_certificate(key(1), at).value(), key(1).public_key(), at));
   }
   EXPECT_FALSE(make_certificate(key(1), end - 86'399));
   EXPECT_FALSE(make_certificate(key(1), 299));

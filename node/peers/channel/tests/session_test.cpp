@@ -104,7 +104,8 @@ TEST(Session, CarriesFramesUpToTheirCap) {
   const struct {
     std::uint8_t type;
     std::uint32_t cap;
-  } caps[] = {{1, 1'048'576}, {3, 3'185'316}, {8, 1'048'576}, {9, 16'384}, {10, 41}, {11, 1'048'576}};
+  } caps[] = {{1, 1'048'576}, {3, 3'185'316}, {8, 1'048'576},
+              {9, 16'384},    {10, 41},       {11, 1'048'576}};
   std::uint64_t moved = 0;
   for (const auto& [type, cap] : caps) {
     const Bytes payload = pattern(cap + 1);
@@ -157,12 +158,13 @@ TEST(Session, RefusesFramesBeforeItReadsTheirPayload) {
       {"another version", damaged, {}, ChannelError::Rejected},
       {"type 0", header(0, 1), {}, ChannelError::Rejected},
       {"type 12", header(12, 1), {}, ChannelError::Rejected},
-      {"an unwanted type", header(1, 1), {.accepted = ReceivePolicy::only(11)},
+      {"an unwanted type",
+       header(1, 1),
+       {.accepted = ReceivePolicy::only(11)},
        ChannelError::Rejected},
       {"a block that nobody reads", header(4, 1), {}, ChannelError::Rejected},
       {"more than its type may have", header(10, 42), {}, ChannelError::Exhausted},
-      {"more than the caller wants", header(11, 18), {.most_payload = 17},
-       ChannelError::Exhausted},
+      {"more than the caller wants", header(11, 18), {.most_payload = 17}, ChannelError::Exhausted},
   };
   for (const auto& [what, bytes, policy, error] : cases) {
     auto [session, peer] = meet(SessionHello::encode(test_binding(), 1));
@@ -192,7 +194,7 @@ TEST(Session, HandsBlocksToTheirReader) {
     to.send(Bytes{9});
   });
   Bytes received;
-  const BlockReader reader = [&](Timed& from, std::uint32_t length) {
+  const BlockReader reader = [&](ledger::StreamReader& from, std::uint32_t length) {
     received.resize(length);
     return from.read(received);
   };
@@ -212,6 +214,15 @@ TEST(Session, TimesTheFirstByteTheRestAndTheTail) {
       Deadline(MOMENT), {.pace = ReceivePolicy::Pace::first_byte, .time_behind = 40});
   ASSERT_TRUE(frame && frame->arrival);
   EXPECT_LE(frame->arrival->first, frame->arrival->last);
+
+  // Bytes that arrive count as progress.
+  const Instant now = std::chrono::steady_clock::now();
+  const ReadProgress progress(now - std::chrono::hours(1));
+  const ReadPace pace{.stall_after = std::chrono::hours(1) + MOMENT};
+  peer->send(header);
+  peer->send(Bytes(100));
+  EXPECT_TRUE(session->receive_frame(Deadline(MOMENT).with_progress(progress, pace)));
+  EXPECT_TRUE(progress.check(pace, now + 2 * MOMENT));
 
   // Nothing comes. The deadline is seen although nothing wakes the reader.
   EXPECT_EQ(outcome(session->receive_frame(Deadline(std::chrono::milliseconds(30)))),
@@ -285,7 +296,8 @@ TEST(Session, EndsWhenItsAttemptIsCancelledOrItsLifeIsOver) {
   EXPECT_FALSE(aged.client);
   const Meeting again{first, second};
   auto last = again.connect();
-  EXPECT_FALSE(last.client->channel().check(std::chrono::steady_clock::now() + NativeTlsChannel::LIFE));
+  EXPECT_FALSE(
+      last.client->channel().check(std::chrono::steady_clock::now() + NativeTlsChannel::LIFE));
   EXPECT_FALSE(last.server->receive_frame(Deadline(MOMENT)));
 }
 

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "desktop/safes/standard/directory.hpp"
+#include "foundation/values/errors/command_error.hpp"
+#include "foundation/values/json/value.hpp"
+
+namespace korvane::safes {
+
+// A file or folder inside a safe, as the web interface sees it.
+struct EntryInfo {
+  std::string id;
+  std::optional<std::string> parent;  // the id of its folder; none at the top
+  std::string name;
+  bool is_dir = false;
+  std::uint64_t size = 0;
+
+  JsonValue to_json() const;
+  bool operator==(const EntryInfo&) const = default;
+};
+
+// An open safe of either kind. While it lives, the safe is locked against other writers; its end
+// closes the safe and wipes its keys.
+class Payload {
+ public:
+  virtual ~Payload() = default;
+
+  virtual bool fixed() const { return false; }
+  virtual bool read_only() const = 0;
+  virtual bool can_manage_decoy() const { return false; }
+
+  // All entries, those inside folders too.
+  virtual CommandResult<std::vector<EntryInfo>> entries() const = 0;
+  virtual CommandResult<EntryInfo> create_directory(const std::string& name,
+                                                    const std::optional<std::string>& parent) = 0;
+  virtual CommandResult<EntryInfo> import(const Path& source,
+                                          const std::optional<std::string>& parent) = 0;
+  virtual CommandResult<> update_decoy(const Path& source) = 0;
+  // `folder` is the path by which the safe was opened. No file is left behind by a failure.
+  virtual CommandResult<> export_(const std::string& entry, const Path& folder,
+                                  const Path& destination) const = 0;
+};
+
+}  // namespace korvane::safes

@@ -1,0 +1,198 @@
+#include "desktop/safes/session/safe_adapter.hpp"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "desktop/safes/session/labels.hpp"
+#include "desktop/safes/session/standard_payload.hpp"
+#include "desktop/safes/session/uuid.hpp"
+#include "foundation/values/bytes/utf8.hpp"
+
+namespace korvane::safes {
+namespace {
+
+std::unexpected<CommandError> refuse(SafeError error) {
+  return std::unexpected(crypto::safe_operation_failed(error));
+}
+
+std::unexpected<CommandError> refuse(std::string code, std::string message) {
+  return std::unexpected(CommandError{std::move(code), std::move(message)});
+}
+
+std::unexpected<CommandError> unavailable() {
+  return refuse("VAULT_TYPE_UNAVAILABLE", "This version supports only standard vaults.");
+}
+
+std::unexpected<CommandError> locked() {
+  return refuse("SAFE_LOCKED", "This safe is locked. Open it again.");
+}
+
+std::unexpected<CommandError> not_found() {
+  return refuse("SAFE_NOT_FOUND", "Choose the safe file again.");
+}
+
+// The same for two spellings of one path: "a//b/" is "a/b".
+Path plain(const Path& path) {
+  Path plain;
+  for (const Path& part : path) {
+    if (!part.empty() && (part != "." || plain.empty())) plain /= part;
+  }
+  return plain;
+}
+
+std::string default_name(const Path& folder) {
+  const std::string stem = Path(last_name(folder)).stem();
+  return stem.empty() || !is_utf8(bytes_of(stem)) ? "Standard safe" : stem;
+}
+
+// The folder that holds the safe knows its name from then on, whatever happens to the machine.
+CommandResult<> flush_folder_around(const Directory& safe) {
+  const system::Descriptor around(
+      openat(safe.descriptor(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  int number = errno;
+  if (around) {
+    const auto flushed = system::flush(around.number());
+    if (flushed) return {};
+    number = flushed.error().number;
+  }
+  return std::unexpected(
+      crypto::safe_operation_failed(std::error_code(number, std::generic_category())));
+}
+
+}  // namespace
+
+JsonValue SafeInfo::to_json() const {
+  return JsonObject{{"id", id},
+                    {"name", name},
+                    {"sessionId", session_id},
+                    {"readOnly", read_only},
+                    {"fixed", fixed},
+                    {"canManageDecoy", can_manage_decoy}};
+}
+
+CommandResult<std::unique_ptr<Payload>> SafeAdapter::open_payload(const Path& folder,
+                                                                  std::string_view password,
+                                                                  bool read_only) const {
+  if (!system_path(folder)) return refuse(SafeError::io);
+  std::error_code ignored;
+  if (std::filesystem::exists(folder / "s-00000000", ignored)) return unavailable();
+  const auto directory = Directory::open(folder);
+  if (!directory) return refuse(directory.error());
+  const auto controlled = directory->has_file("registration-v1");
+  if (!controlled) return refuse(controlled.error());
+  if (*controlled) return unavailable();
+  auto safe = Safe::open(folder, password, read_only);
+  if (!safe) return refuse(safe.error());
+  return std::make_unique<StandardPayload>(*std::move(safe));
+}
+
+CommandResult<SafeInfo> SafeAdapter::open(const Path& folder, std::string_view password,
+                                          bool read_only) {
+  auto payload = KORVANE_TRY(open_payload(folder, password, read_only));
+  return activate_payload(folder, default_name(folder), std::move(payload));
+}
+
+CommandResult<SafeInfo> SafeAdapter::unlock(const std::string& safe_id, std::string_view password,
+                                            bool read_only) {
+  const auto known = known_.find(safe_id);
+  if (known == known_.end()) return not_found();
+  auto payload = KORVANE_TRY(open_payload(known->second.folder, password, read_only));
+  return activate_payload(known->second.folder, known->second.name, std::move(payload));
+}
+
+CommandResult<> SafeAdapter::lock(const std::string& session_id) {
+  KORVANE_TRY(session(session_id, false));
+  session_.reset();
+  return {};
+}
+
+CommandResult<SafeInfo> SafeAdapter::create_standard(const Path& folder, const std::string& name,
+                                                     std::string_view password) {
+  auto safe = Safe::create(folder, password);
+  if (!safe) return refuse(safe.error());
+  KORVANE_TRY(flush_folder_around(safe->directory()));
+  return activate_payload(folder, name, std::make_unique<StandardPayload>(*std::move(safe)));
+}
+
+CommandResult<SafeInfo> SafeAdapter::activate_payload(const Path& folder,
+                                                      const std::string& default_name,
+                                                      std::unique_ptr<Payload> payload) {
+  const auto new_id = random_uuid();
+  const auto session_id = random_uuid();
+  if (!new_id || !session_id) return refuse(SafeError::random);
+
+  auto known = std::ranges::find_if(
+      known_, [&](const auto& safe) { return plain(safe.second.folder) == plain(folder); });
+  if (known == known_.end()) {
+    const auto label = labels_ ? read_label(*labels_, folder) : std::nullopt;
+    known = known_.emplace(*new_id, Known{folder, label.value_or(default_name)}).first;
+  }
+  const SafeInfo info{known->first,         known->second.name, *session_id,
+                      payload->read_only(), payload->fixed(),   payload->can_manage_decoy()};
+  session_ = Session{info, folder, std::move(payload)};
+  return info;
+}
+
+CommandResult<SafeAdapter::Session*> SafeAdapter::session(const std::string& session_id,
+                                                          bool writable) {
+  if (!session_ || session_->info.session_id != session_id) return locked();
+  if (writable && session_->info.read_only) {
+    return refuse("READ_ONLY", "This safe is open read-only.");
+  }
+  return &*session_;
+}
+
+CommandResult<std::vector<EntryInfo>> SafeAdapter::list(const std::string& session_id,
+                                                        const std::optional<std::string>& parent) {
+  const auto* const open = KORVANE_TRY(session(session_id, false));
+  auto entries = KORVANE_TRY(open->payload->entries());
+  std::erase_if(entries, [&](const EntryInfo& entry) { return entry.parent != parent; });
+  return entries;
+}
+
+CommandResult<EntryInfo> SafeAdapter::create_directory(const std::string& session_id,
+                                                       const std::string& name,
+                                                       const std::optional<std::string>& parent) {
+  const auto* const open = KORVANE_TRY(session(session_id, true));
+  return open->payload->create_directory(name, parent);
+}
+
+CommandResult<EntryInfo> SafeAdapter::import(const std::string& session_id, const Path& source,
+                                             const std::optional<std::string>& parent) {
+  const auto* const open = KORVANE_TRY(session(session_id, true));
+  return open->payload->import(source, parent);
+}
+
+CommandResult<std::string> SafeAdapter::export_name(const std::string& session_id,
+                                                    const std::string& entry) {
+  const auto* const open = KORVANE_TRY(session(session_id, false));
+  for (const EntryInfo& file : KORVANE_TRY(open->payload->entries())) {
+    if (!file.is_dir && file.id == entry) return file.name;
+  }
+  return refuse("INVALID_ENTRY", "Select a file to export.");
+}
+
+CommandResult<> SafeAdapter::export_(const std::string& session_id, const std::string& entry,
+                                     const Path& destination) {
+  const auto* const open = KORVANE_TRY(session(session_id, false));
+  return open->payload->export_(entry, open->folder, destination);
+}
+
+CommandResult<> SafeAdapter::update_decoy(const std::string& session_id, const Path& source) {
+  const auto* const open = KORVANE_TRY(session(session_id, true));
+  return open->payload->update_decoy(source);
+}
+
+CommandResult<> SafeAdapter::rename(const std::string& safe_id, const std::string& name) {
+  if (!valid_label(name)) return refuse("INVALID_NAME", "Enter a valid safe name.");
+  const auto known = known_.find(safe_id);
+  if (known == known_.end()) return not_found();
+  if (labels_) KORVANE_TRY(write_label(*labels_, known->second.folder, name));
+  known->second.name = name;
+  if (session_ && session_->info.id == safe_id) session_->info.name = name;
+  return {};
+}
+
+}  // namespace korvane::safes

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "desktop/safes/session/payload.hpp"
+
+namespace korvane::safes {
+
+// The safe that is open, as the web interface sees it.
+struct SafeInfo {
+  std::string id;          // of the folder, until the process ends
+  std::string name;        // what the user calls it
+  std::string session_id;  // of this opening
+  bool read_only = false;
+  bool fixed = false;
+  bool can_manage_decoy = false;
+
+  JsonValue to_json() const;
+};
+
+// The one open safe of the application, and the names that the user gave to his safes. Not for
+// several threads at once: the application puts it behind a lock.
+//
+// A session begins when a safe was opened or created; the one before it ends then, and not before.
+// Passwords are UTF-8 and belong to the caller, who wipes them.
+class SafeAdapter {
+ public:
+  // `standard_only`: whether safes of a fixed size are refused. Controlled safes always are.
+  explicit SafeAdapter(bool standard_only) : standard_only_(standard_only) {}
+
+  // Where the names are kept. Without it they last until the process ends.
+  void set_labels_directory(Path directory) { labels_ = std::move(directory); }
+
+  CommandResult<SafeInfo> open(const Path& folder, std::string_view password, bool read_only);
+  // A safe that was open before in this process.
+  CommandResult<SafeInfo> unlock(const std::string& safe_id, std::string_view password,
+                                 bool read_only);
+  // Ends the session.
+  CommandResult<> lock(const std::string& session_id);
+
+  // The folder must not exist yet; the one around it must.
+  CommandResult<SafeInfo> create_standard(const Path& folder, const std::string& name,
+                                          std::string_view password);
+
+  CommandResult<std::vector<EntryInfo>> list(const std::string& session_id,
+                                             const std::optional<std::string>& parent);
+  CommandResult<EntryInfo> create_directory(const std::string& session_id, const std::string& name,
+                                            const std::optional<std::string>& parent);
+  CommandResult<EntryInfo> import(const std::string& session_id, const Path& source,
+                                  const std::optional<std::string>& parent);
+  CommandResult<std::string> export_name(const std::string& session_id, const std::string& entry);
+  CommandResult<> export_(const std::string& session_id, const std::string& entry,
+                          const Path& destination);
+  CommandResult<> update_decoy(const std::string& session_id, const Path& source);
+
+  CommandResult<> rename(const std::string& safe_id, const std::string& name);
+
+  // Makes a safe that was opened or created elsewhere the session.
+  CommandResult<SafeInfo> activate_payload(const Path& folder, const std::string& default_name,
+                                           std::unique_ptr<Payload> payload);
+
+ private:
+  struct Known {
+    Path folder;
+    std::string name;
+  };
+  struct Session {
+    SafeInfo info;
+    Path folder;
+    std::unique_ptr<Payload> payload;
+  };
+
+  CommandResult<std::unique_ptr<Payload>> open_payload(const Path& folder,
+                                                       std::string_view password,
+                                                       bool read_only) const;
+  CommandResult<Session*> session(const std::string& session_id, bool writable);
+
+  bool standard_only_;
+  std::optional<Path> labels_;
+  std::optional<Session> session_;
+  std::unordered_map<std::string, Known> known_;  // by safe id
+};
+
+}  // namespace korvane::safes

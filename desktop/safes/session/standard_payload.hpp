@@ -1,0 +1,28 @@
+#pragma once
+
+#include "desktop/safes/session/payload.hpp"
+#include "desktop/safes/standard/safe.hpp"
+
+namespace korvane::safes {
+
+// A standard safe as the session's. Its ids are 32 hex digits.
+class StandardPayload : public Payload {
+ public:
+  explicit StandardPayload(Safe safe) : safe_(std::move(safe)) {}
+
+  bool read_only() const override { return safe_.read_only(); }
+  CommandResult<std::vector<EntryInfo>> entries() const override;
+  CommandResult<EntryInfo> create_directory(const std::string& name,
+                                            const std::optional<std::string>& parent) override;
+  CommandResult<EntryInfo> import(const Path& source,
+                                  const std::optional<std::string>& parent) override;
+  CommandResult<> update_decoy(const Path& source) override;
+  // Reads the whole file before it makes the destination, so that a damaged one leaves nothing.
+  CommandResult<> export_(const std::string& entry, const Path& folder,
+                          const Path& destination) const override;
+
+ private:
+  Safe safe_;
+};
+
+}  // namespace korvane::safes

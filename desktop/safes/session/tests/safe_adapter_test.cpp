@@ -1,0 +1,216 @@
+#include "desktop/safes/session/safe_adapter.hpp"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <iterator>
+
+#include "desktop/safes/session/bridge.hpp"
+#include "desktop/safes/session/labels.hpp"
+#include "desktop/safes/session/uuid.hpp"
+#include "desktop/safes/standard/safe.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/json/json.hpp"
+
+namespace korvane::safes {
+namespace {
+
+constexpr std::string_view PASSWORD = "a password";
+
+class Session : public testing::Test {
+ protected:
+  Path put(const std::string& name, const std::string& content) {
+    std::ofstream(temporary.path(name), std::ios::binary) << content;
+    return temporary.path(name);
+  }
+  static std::string content(const Path& path) {
+    std::ifstream in(path, std::ios::binary);
+    return {std::istreambuf_iterator(in), {}};
+  }
+  template <class T>
+  static std::string code(const CommandResult<T>& result) {
+    return result ? "" : result.error().code;
+  }
+  template <class T>
+  static std::string message(const CommandResult<T>& result) {
+    return result ? "" : result.error().message;
+  }
+
+  system::TemporaryDirectory temporary;
+  Path folder = temporary.path("My files.korvane");
+  SafeAdapter adapter{true};
+};
+
+TEST_F(Session, IsTheOneSafeThatWasOpenedLast) {
+  const auto created = adapter.create_standard(folder, "My files", PASSWORD);
+  ASSERT_TRUE(created);
+  EXPECT_EQ(created->name, "My files");
+  EXPECT_TRUE(adapter.list(created->session_id, std::nullopt));
+
+  // The new lock is taken before the old one is given back.
+  EXPECT_EQ(message(adapter.open(folder, PASSWORD, false)),
+            "The safe is in use or needs to be reopened after a failed write.");
+  EXPECT_TRUE(adapter.list(created->session_id, std::nullopt));
+  EXPECT_EQ(code(adapter.lock("another")), "SAFE_LOCKED");
+  EXPECT_TRUE(adapter.lock(created->session_id));
+  EXPECT_EQ(message(adapter.list(created->session_id, std::nullopt)),
+            "This safe is locked. Open it again.");
+
+  const auto read_only = adapter.unlock(created->id, PASSWORD, true);
+  ASSERT_TRUE(read_only);
+  const auto again = adapter.open(folder / "", PASSWORD, true);
+  ASSERT_TRUE(again);
+  EXPECT_EQ(again->id, created->id);
+  EXPECT_NE(again->session_id, read_only->session_id);
+  EXPECT_EQ(code(adapter.list(read_only->session_id, std::nullopt)), "SAFE_LOCKED");
+  EXPECT_EQ(code(adapter.create_directory(again->session_id, "x", std::nullopt)), "READ_ONLY");
+  EXPECT_EQ(code(adapter.unlock("another", PASSWORD, true)), "SAFE_NOT_FOUND");
+  EXPECT_EQ(message(adapter.open(folder, "wrong", true)),
+            "The password is incorrect or the safe is damaged.");
+  EXPECT_TRUE(adapter.list(again->session_id, std::nullopt)) << "a failure ended the session";
+  EXPECT_EQ(to_json(again->to_json()),
+            R"({"id":")" + again->id + R"(","name":"My files","sessionId":")" + again->session_id +
+                R"(","readOnly":true,"fixed":false,"canManageDecoy":false})");
+}
+
+TEST_F(Session, DoesNotHoldASafeWhoseCreationFailed) {
+  // 0 when the creation succeeds, 1 when it fails and the safe can be opened.
+  const auto create_and_open = [&] {
+    if (adapter.create_standard(folder, "x", PASSWORD)) return 0;
+    return adapter.open(folder, PASSWORD, false) ? 1 : 2;
+  };
+  const auto steps = system::run_disturbed(create_and_open).changes;
+  std::filesystem::remove_all(folder);
+  // The last step flushes the folder around the safe.
+  EXPECT_EQ(system::run_disturbed(create_and_open, {{steps - 1, EIO}}).exit_status, 1);
+}
+
+TEST_F(Session, RefusesOtherKindsOfSafes) {
+  const std::string expected = "This version supports only standard vaults.";
+  ASSERT_TRUE(adapter.create_standard(folder, "x", PASSWORD));
+  std::ofstream(folder / "s-00000000") << "";
+  EXPECT_EQ(message(adapter.open(folder, PASSWORD, true)), expected);
+  std::filesystem::remove(folder / "s-00000000");
+  std::ofstream(folder / "registration-v1") << "";
+  EXPECT_EQ(message(SafeAdapter(false).open(folder, PASSWORD, true)), expected);
+  // A zero byte would make it another folder.
+  EXPECT_EQ(message(adapter.open(folder.native() + std::string("\0x", 2), PASSWORD, true)),
+            "The file operation could not be completed.");
+}
+
+TEST_F(Session, TakesFilesInAndOut) {
+  const auto safe = adapter.create_standard(folder, "x", PASSWORD);
+  const std::string& session = safe->session_id;
+  const auto inner = adapter.create_directory(session, "folder", std::nullopt);
+  ASSERT_TRUE(inner);
+  const auto file = adapter.import(session, put("a.txt", "content"), inner->id);
+  ASSERT_TRUE(file);
+  EXPECT_EQ(to_json(file->to_json()), R"({"id":")" + file->id + R"(","parent":")" + inner->id +
+                                          R"(","name":"a.txt","is_dir":false,"size":7})");
+  EXPECT_EQ(*adapter.list(session, std::nullopt), std::vector{*inner});
+  EXPECT_EQ(*adapter.list(session, inner->id), std::vector{*file});
+  EXPECT_EQ(*adapter.export_name(session, file->id), "a.txt");
+  EXPECT_EQ(code(adapter.export_name(session, inner->id)), "INVALID_ENTRY");
+  ASSERT_EQ(symlink("a.txt", temporary.path("link").c_str()), 0);
+  EXPECT_EQ(message(adapter.import(session, temporary.path("link"), std::nullopt)),
+            "The name or destination is not supported.");
+
+  const Path out = temporary.path("out");
+  EXPECT_TRUE(adapter.export_(session, file->id, out));
+  EXPECT_EQ(content(out), "content");
+  put("out", "somebody's file");
+  EXPECT_EQ(message(adapter.export_(session, file->id, out)), "File exists (os error 17)");
+  EXPECT_EQ(content(out), "somebody's file");
+
+  // Into the safe itself, by whatever way.
+  std::filesystem::create_symlink(folder, temporary.path("way"));
+  std::filesystem::create_symlink(folder / ".korvane-lock", temporary.path("file in it"));
+  const Path before = std::filesystem::current_path();
+  std::filesystem::current_path(folder);
+  for (const Path& path : {folder, folder / "x", Path(temporary.path("way")) / "x",
+                           Path(temporary.path("file in it")), Path("x")}) {
+    EXPECT_EQ(code(adapter.export_(session, file->id, path)), "INVALID_DESTINATION") << path;
+  }
+  std::filesystem::current_path(before);
+}
+
+TEST_F(Session, ExportsNothingOfADamagedFile) {
+  const auto safe = adapter.create_standard(folder, "x", PASSWORD);
+  const auto file =
+      adapter.import(safe->session_id, put("a", std::string(3'000'000, 'a')), std::nullopt);
+  ASSERT_TRUE(file);
+  for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+    if (!entry.path().filename().native().starts_with("p-")) continue;
+    std::fstream piece(entry.path(), std::ios::in | std::ios::out | std::ios::binary);
+    piece.seekp(2'999'999);
+    piece.put('b');
+  }
+  const Path out = temporary.path("out");
+  EXPECT_EQ(message(adapter.export_(safe->session_id, file->id, out)),
+            "The password is incorrect or the safe is damaged.");
+  EXPECT_FALSE(std::filesystem::exists(out));
+}
+
+TEST_F(Session, KeepsTheNameThatTheUserChose) {
+  const Path labels = temporary.path("new/labels");
+  adapter.set_labels_directory(labels);
+  const auto safe = adapter.create_standard(folder, "typed", PASSWORD);
+  EXPECT_EQ(code(adapter.rename(safe->id, " x")), "INVALID_NAME");
+  EXPECT_EQ(code(adapter.rename("another", "x")), "SAFE_NOT_FOUND");
+  ASSERT_TRUE(adapter.rename(safe->id, "Zwölf"));
+  EXPECT_TRUE(adapter.lock(safe->session_id));
+  EXPECT_EQ(adapter.open(folder, PASSWORD, true)->name, "Zwölf");
+
+  SafeAdapter later(true);
+  EXPECT_EQ(later.open(folder, PASSWORD, true)->name, "My files");
+  SafeAdapter with_labels(true);
+  with_labels.set_labels_directory(labels);
+  EXPECT_EQ(with_labels.open(folder, PASSWORD, true)->name, "Zwölf");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(labels), {}), 1) << "leftovers";
+
+  const std::pair<std::string, bool> cases[] = {
+      {std::string(120, 'x'), true},
+      {std::string(121, 'x'), false},
+      {"a b", true},
+      {"a\n", false},
+      {"a\xc2\xa0", false},
+      {"", false},
+      {"..", false},
+      {"a/b", false},
+      {"a\\b", false},
+      {"a\xc2\x85z", false},
+      {"\xff", false},
+  };
+  for (const auto& [label, valid] : cases) EXPECT_EQ(valid_label(label), valid) << label;
+}
+
+TEST(Bridge, IsClosedAfterABreakdown) {
+  Bridge bridge(true);
+  bridge.set_labels_directory("labels");
+  EXPECT_THROW(
+      {
+        const auto held = bridge.lock();
+        throw std::runtime_error("a command broke down");
+      },
+      std::runtime_error);
+  const auto refused = bridge.lock();
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error(),
+            (CommandError{"STATE_UNAVAILABLE", "Restart the application to continue."}));
+}
+
+TEST(Uuid, HasOneForm) {
+  const std::string text = *random_uuid();
+  EXPECT_EQ(text[14], '4');
+  EXPECT_EQ(uuid_text(*uuid_from_text(text)), text);
+  for (const char* const other :
+       {"", "f47ac10b58cc4372a5670e02b2c3d479", "f47ac10b-58cc-4372-a567-0e02b2c3d47",
+        "F47ac10b-58cc-4372-a567-0e02b2c3d479", "f47ac10b-58cc-4372-a5670-e02b2c3d479"}) {
+    EXPECT_FALSE(uuid_from_text(other)) << other;
+  }
+}
+
+}  // namespace
+}  // namespace korvane::safes

@@ -1,0 +1,177 @@
+#include "desktop/safes/standard/directory.hpp"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <memory>
+#include <utility>
+
+namespace korvane::safes {
+namespace {
+
+constexpr int NEVER_WAIT_OR_FOLLOW = O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC;
+
+std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
+std::unexpected<SafeError> invalid_name() { return std::unexpected(SafeError::invalid_name); }
+
+template <class T>
+SafeResult<T> as_io(system::FileResult<T> result) {
+  return or_error(std::move(result), SafeError::io);
+}
+
+// What a folder of ours is called inside: no path, and nothing that leaves the folder.
+SafeResult<std::string> single_name(std::string_view name) {
+  constexpr std::string_view refused("\0/\\", 3);
+  if (name.empty() || name == "." || name == ".." ||
+      name.find_first_of(refused) != std::string_view::npos) {
+    return invalid_name();
+  }
+  return std::string(name);
+}
+
+SafeResult<system::Descriptor> only_regular(system::Descriptor file) {
+  const auto facts = KORVANE_TRY(as_io(system::facts_of(file.number())));
+  if (facts.kind != system::FileKind::file) return invalid_name();
+  return file;
+}
+
+}  // namespace
+
+SafeResult<const char*> system_path(const Path& path) {
+  if (path.native().find('\0') != std::string::npos) return io();
+  return path.c_str();
+}
+
+std::string last_name(const Path& path) {
+  std::string last;
+  for (const Path& part : path.relative_path()) {
+    if (!part.empty() && part != ".") last = part.native();
+  }
+  return last == ".." ? "" : last;
+}
+
+SafeResult<Directory> Directory::open(const Path& path) {
+  const char* const name = KORVANE_TRY(system_path(path));
+  struct stat raw{};
+  if (lstat(name, &raw) != 0) return io();
+  if (!S_ISDIR(raw.st_mode)) return invalid_name();
+  system::Descriptor handle(::open(name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (!handle) return io();
+  return Directory(path, std::move(handle));
+}
+
+SafeResult<Directory> Directory::create(const Path& path) {
+  const char* const name = KORVANE_TRY(system_path(path));
+  if (mkdir(name, 0777) != 0) return io();
+  auto directory = open(path);
+  if (!directory) rmdir(name);
+  return directory;
+}
+
+system::FileResult<system::Descriptor> Directory::open_entry(const std::string& name,
+                                                             FileUse use) const {
+  const int flags = use == FileUse::read    ? O_RDONLY
+                    : use == FileUse::write ? O_RDWR
+                                            : O_WRONLY | O_CREAT | O_EXCL;
+  system::Descriptor file(openat(descriptor(), name.c_str(), flags | NEVER_WAIT_OR_FOLLOW, 0600));
+  if (!file) return system::file_fail(system::FileStep::open);
+  return file;
+}
+
+SafeResult<system::Descriptor> Directory::file(std::string_view name, FileUse use) const {
+  const auto entry = KORVANE_TRY(single_name(name));
+  auto file = KORVANE_TRY(as_io(open_entry(entry, use)));
+  return only_regular(std::move(file));
+}
+
+SafeResult<bool> Directory::has_file(std::string_view name) const {
+  const auto entry = KORVANE_TRY(single_name(name));
+  auto file = open_entry(entry, FileUse::read);
+  if (!file && file.error().missing()) return false;
+  if (!file) return io();
+  KORVANE_TRY(only_regular(*std::move(file)));
+  return true;
+}
+
+SafeResult<std::vector<std::string>> Directory::names() const {
+  // A descriptor of its own: reading moves a position that copies would share.
+  system::Descriptor own(openat(descriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!own) return io();
+  const std::unique_ptr<DIR, int (*)(DIR*)> stream(fdopendir(own.number()), closedir);
+  if (!stream) return io();
+  static_cast<void>(own.release());
+  std::vector<std::string> names;
+  for (;;) {
+    errno = 0;
+    const dirent* const entry = readdir(stream.get());
+    if (entry == nullptr && errno != 0) return io();
+    if (entry == nullptr) return names;
+    const std::string_view name = entry->d_name;
+    if (name != "." && name != "..") names.emplace_back(name);
+  }
+}
+
+SafeResult<Bytes> Directory::bytes(std::string_view name, std::size_t most) const {
+  const auto opened = KORVANE_TRY(file(name));
+  const auto facts = KORVANE_TRY(as_io(system::facts_of(opened.number())));
+  if (facts.size > most) return std::unexpected(SafeError::limit);
+  Bytes bytes(facts.size + 1);  // one more shows a file that grows
+  const auto size = KORVANE_TRY(as_io(system::read_at(opened.number(), 0, bytes)));
+  if (size > most) return std::unexpected(SafeError::limit);
+  if (size > facts.size) return io();
+  bytes.resize(size);
+  return bytes;
+}
+
+SafeResult<> Directory::write(std::string_view name, ByteView bytes) const {
+  const auto created = KORVANE_TRY(file(name, FileUse::create));
+  KORVANE_TRY(as_io(system::write_all(created.number(), bytes)));
+  return as_io(system::flush(created.number()));
+}
+
+SafeResult<> Directory::publish_generation(std::string_view name, ByteView bytes) const {
+  const auto staged = KORVANE_TRY(stage(bytes));
+  return publish_staged(staged, name);
+}
+
+SafeResult<std::string> Directory::stage(ByteView bytes) const {
+  const auto random = KORVANE_TRY(random_item_id());
+  const std::string name = ".pending-" + to_hex(random);
+  const auto written = write(name, bytes);
+  if (written) return name;
+  remove(name);
+  return std::unexpected(written.error());
+}
+
+SafeResult<> Directory::publish_staged(const std::string& staged, std::string_view name) const {
+  const auto to = KORVANE_TRY(single_name(name));
+  if (renameat2(descriptor(), staged.c_str(), descriptor(), to.c_str(), RENAME_NOREPLACE) != 0) {
+    // Some network shares cannot rename without replacing. A second name is as exclusive.
+    if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return io();
+    if (linkat(descriptor(), staged.c_str(), descriptor(), to.c_str(), 0) != 0) return io();
+    remove(staged);
+  }
+  return sync();
+}
+
+void Directory::remove(std::string_view name) const {
+  if (const auto entry = single_name(name)) unlinkat(descriptor(), entry->c_str(), 0);
+}
+
+SafeResult<> Directory::sync() const { return as_io(system::flush(descriptor())); }
+
+SafeResult<system::FileId> Directory::identity() const {
+  return KORVANE_TRY(as_io(system::facts_of(descriptor()))).id;
+}
+
+SafeResult<system::Descriptor> source_read(const Path& path) {
+  const char* const name = KORVANE_TRY(system_path(path));
+  system::Descriptor file(::open(name, O_RDONLY | NEVER_WAIT_OR_FOLLOW));
+  if (!file) return io();
+  return only_regular(std::move(file));
+}
+
+}  // namespace korvane::safes

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "desktop/safes/standard/names.hpp"
+#include "foundation/values/bytes/secret.hpp"
+
+namespace korvane::safes {
+
+// A file or folder in a standard safe.
+struct Entry {
+  ItemId id;
+  std::string name;
+  std::optional<ItemId> parent;  // the folder that holds it; none at the top
+  std::uint64_t size = 0;        // 0 for a folder
+  ItemId content_id;             // names a file's pieces; zeros for a folder
+  bool is_dir = false;
+
+  bool operator==(const Entry&) const = default;
+};
+
+inline constexpr std::size_t MOST_ENTRIES = 100'000;
+inline constexpr std::size_t MOST_INDEX_BYTES = 0x8000000;
+
+// The list of a safe's entries, by ascending id. All numbers are little-endian.
+//
+//    4  count of entries
+//    4  zero
+//   for each entry:
+//   16  id
+//   16  id of its folder, or zeros
+//    1  1 for a file, 2 for a folder
+//    1  zero
+//    2  length of the name
+//    4  count of a file's pieces
+//    8  size
+//       name
+//   16  content id, for files only
+//
+// What cannot be read back is not written.
+SafeResult<SecretBytes> encode_index(const std::vector<Entry>& sorted);
+// Refuses whatever is no tree of distinct names.
+SafeResult<std::vector<Entry>> decode_index(ByteView plaintext);
+
+}  // namespace korvane::safes

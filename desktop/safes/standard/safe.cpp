@@ -1,0 +1,309 @@
+#include "desktop/safes/standard/safe.hpp"
+
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/system/machine/entropy.hpp"
+#include "foundation/values/bytes/utf8.hpp"
+
+namespace korvane::safes {
+namespace {
+
+constexpr std::string_view LOCK_NAME = ".korvane-lock";
+constexpr std::string_view REGISTRATION_NAME = "registration-v1";
+constexpr std::size_t MOST_REGISTRATION = 8192;
+// Each commit writes the whole index anew. So many of them are kept, for the case that the newest
+// one is damaged.
+constexpr std::uint64_t KEPT_INDEXES = 16;
+
+std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
+
+SafeResult<> fill(std::span<std::uint8_t> out) {
+  if (!system::fill_random(out)) return refuse(SafeError::random);
+  return {};
+}
+
+SafeResult<> lock(const system::Descriptor& file, bool shared) {
+  while (flock(file.number(), (shared ? LOCK_SH : LOCK_EX) | LOCK_NB) != 0) {
+    if (errno != EINTR) return refuse(SafeError::busy);
+  }
+  return {};
+}
+
+// The generation that a commit record is named after.
+SafeResult<std::uint64_t> generation_of(std::string_view name) {
+  const auto digits = from_hex<8>(name.substr(2));
+  if (!digits) return refuse(SafeError::invalid_format);
+  std::uint64_t generation = 0;
+  for (const std::uint8_t byte : *digits) generation = generation << 8 | byte;
+  if (generation == 0 || generation > MOST_GENERATIONS) return refuse(SafeError::invalid_format);
+  return generation;
+}
+
+SafeResult<std::uint64_t> newest_generation(const Directory& directory) {
+  std::uint64_t newest = 0;
+  for (const std::string& name : KORVANE_TRY(directory.names())) {
+    if (!is_utf8(bytes_of(name))) return refuse(SafeError::invalid_format);
+    if (!name.starts_with("g-")) continue;
+    newest = std::max(newest, KORVANE_TRY(generation_of(name)));
+  }
+  if (newest == 0) return refuse(SafeError::invalid_format);
+  return newest;
+}
+
+}  // namespace
+
+SafeResult<Safe> Safe::create(const Path& folder, std::string_view password) {
+  KORVANE_TRY(crypto::password_bytes(password));  // before anything is drawn or stretched
+  SafeSalt salt;
+  SecretArray<32> key;
+  FixedBytes<16> password_salt;
+  crypto::SealNonce nonce;
+  KORVANE_TRY(fill(salt.bytes));
+  KORVANE_TRY(fill(key.view()));
+  KORVANE_TRY(fill(password_salt.bytes));
+  KORVANE_TRY(fill(nonce.bytes));
+  const auto wrap = KORVANE_TRY(wrap_key(key.view(), salt, password, password_salt.bytes, nonce));
+  return create_payload(folder, salt, std::move(key), wrap, SafeKind::standard);
+}
+
+SafeResult<Safe> Safe::create_payload(const Path& folder, const SafeSalt& salt, SecretArray<32> key,
+                                      const KeyWrap& wrap, SafeKind kind) {
+  auto directory = KORVANE_TRY(Directory::create(folder));
+  Safe safe(std::move(directory), false);
+  safe.kind_ = kind;
+  safe.salt_ = salt;
+  safe.wrap_ = wrap;
+  safe.key_ = std::move(key);
+  const auto begun = safe.begin();
+  if (begun) return safe;
+  if (safe.writes_ != Writes::in_doubt) {
+    safe.directory_.remove(LOCK_NAME);
+    rmdir(folder.c_str());
+  }
+  return refuse(begun.error());
+}
+
+SafeResult<> Safe::begin() {
+  lock_ = KORVANE_TRY(directory_.file(LOCK_NAME, FileUse::create));
+  KORVANE_TRY(lock(lock_, false));
+  return commit({});
+}
+
+SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool read_only) {
+  auto directory = KORVANE_TRY(Directory::open(folder));
+  Safe safe(std::move(directory), read_only);
+  safe.lock_ = KORVANE_TRY(safe.directory_.file(LOCK_NAME));
+  KORVANE_TRY(lock(safe.lock_, read_only));
+
+  safe.generation_ = KORVANE_TRY(newest_generation(safe.directory_));
+  const auto bytes =
+      KORVANE_TRY(safe.directory_.bytes(generation_name(safe.generation_), CommitRecord::SIZE));
+  const auto record = KORVANE_TRY(CommitRecord::decode(bytes, safe.kind_, safe.generation_));
+  safe.salt_ = record.salt;
+  safe.wrap_ = record.wrap;
+  safe.key_ = KORVANE_TRY(unwrap_key(record.wrap, record.salt, password));
+  KORVANE_TRY(record.verify(bytes, safe.key_.view()));
+
+  const auto index =
+      KORVANE_TRY(safe.directory_.bytes(index_name(record.index_id), MOST_SEALED_INDEX));
+  const auto plaintext = KORVANE_TRY(unseal_index(index, safe.key_.view(), record));
+  safe.entries_ = KORVANE_TRY(decode_index(plaintext));
+  if (!read_only) KORVANE_TRY(safe.check_pieces());
+  return safe;
+}
+
+SafeResult<> Safe::check_pieces() const {
+  for (const Entry& entry : entries_) {
+    const std::uint32_t count = KORVANE_TRY(piece_count(entry.size));
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const auto piece = KORVANE_TRY(directory_.file(piece_name(entry.content_id, i)));
+      const auto facts = system::facts_of(piece.number());
+      if (!facts) return refuse(SafeError::io);
+      if (facts->size != sealed_piece_length(piece_length(entry.size, i))) {
+        return refuse(SafeError::invalid_format);
+      }
+    }
+  }
+  return {};
+}
+
+SafeResult<> Safe::may_write() const {
+  if (read_only_) return refuse(SafeError::read_only);
+  if (writes_ != Writes::possible) return refuse(SafeError::busy);
+  return {};
+}
+
+SafeResult<> Safe::commit(std::vector<Entry> entries) {
+  KORVANE_TRY(may_write());
+  if (generation_ >= MOST_GENERATIONS) return refuse(SafeError::limit);
+  std::ranges::stable_sort(entries, {}, &Entry::id);
+  const auto index = KORVANE_TRY(encode_index(entries));
+  KORVANE_TRY(publish(index, generation_ + 1));
+  ++generation_;
+  entries_ = std::move(entries);
+  forget_old_index();
+  return {};
+}
+
+SafeResult<> Safe::publish(const SecretBytes& index, std::uint64_t generation) {
+  CommitRecord record{kind_, salt_, generation};
+  record.wrap = wrap_;
+  crypto::SealNonce nonce;
+  KORVANE_TRY(fill(record.index_id.bytes));
+  KORVANE_TRY(fill(nonce.bytes));
+  const auto sealed =
+      KORVANE_TRY(seal_index(index, key_.view(), salt_, record.index_id, generation, nonce));
+  record.index_length = sealed.size();
+  record.index_digest = crypto::sha256(sealed);
+
+  writes_ = Writes::stopped;
+  const auto stage = [&]() -> SafeResult<std::string> {
+    KORVANE_TRY(directory_.write(index_name(record.index_id), sealed));
+    KORVANE_TRY(directory_.sync());
+    return directory_.stage(record.encode(key_.view()));
+  };
+  const auto staged = stage();
+  if (!staged) {
+    directory_.remove(index_name(record.index_id));
+    return refuse(staged.error());
+  }
+  writes_ = Writes::in_doubt;
+  KORVANE_TRY(directory_.publish_staged(*staged, generation_name(generation)));
+  writes_ = Writes::possible;
+  return {};
+}
+
+void Safe::forget_old_index() const {
+  if (generation_ <= KEPT_INDEXES) return;
+  const std::uint64_t old = generation_ - KEPT_INDEXES;
+  const auto bytes = directory_.bytes(generation_name(old), CommitRecord::SIZE);
+  if (!bytes) return;
+  // Anybody can write into the folder. Only a record of our own may say what goes.
+  const auto record = CommitRecord::decode(*bytes, kind_, old);
+  if (!record || record->salt != salt_ || !record->verify(*bytes, key_.view())) return;
+  directory_.remove(index_name(record->index_id));
+}
+
+SafeResult<> Safe::check_name(std::string_view name, const std::optional<ItemId>& parent) const {
+  KORVANE_TRY(validate_name(name));
+  if (parent) {
+    const auto folder = std::ranges::lower_bound(entries_, *parent, {}, &Entry::id);
+    if (folder == entries_.end() || folder->id != *parent || !folder->is_dir) {
+      return refuse(SafeError::invalid_name);
+    }
+  }
+  for (const Entry& entry : entries_) {
+    if (entry.parent == parent && entry.name == name) return refuse(SafeError::invalid_name);
+  }
+  if (entries_.size() >= MOST_ENTRIES) return refuse(SafeError::limit);
+  return {};
+}
+
+SafeResult<Entry> Safe::create_directory(std::string_view name,
+                                         const std::optional<ItemId>& parent) {
+  KORVANE_TRY(may_write());
+  KORVANE_TRY(check_name(name, parent));
+  Entry entry;
+  entry.id = KORVANE_TRY(random_item_id());
+  entry.name = name;
+  entry.parent = parent;
+  entry.is_dir = true;
+  std::vector<Entry> entries = entries_;
+  entries.push_back(entry);
+  KORVANE_TRY(commit(std::move(entries)));
+  return entry;
+}
+
+SafeResult<Entry> Safe::import(const Path& source, const std::optional<ItemId>& parent) {
+  KORVANE_TRY(may_write());
+  Entry entry;
+  entry.name = last_name(source);
+  entry.parent = parent;
+  KORVANE_TRY(check_name(entry.name, parent));
+
+  const char* const path = KORVANE_TRY(system_path(source));
+  struct stat raw{};
+  if (lstat(path, &raw) != 0) return refuse(SafeError::io);
+  if (S_ISLNK(raw.st_mode)) return refuse(SafeError::invalid_name);
+  const auto file = KORVANE_TRY(source_read(source));
+  const auto facts = system::facts_of(file.number());
+  if (!facts) return refuse(SafeError::io);
+  entry.size = facts->size;
+  entry.id = KORVANE_TRY(random_item_id());
+  entry.content_id = KORVANE_TRY(random_item_id());
+
+  std::uint32_t pieces = 0;
+  const auto taken = take_in(file.number(), entry, pieces);
+  if (taken) return entry;
+  if (writes_ != Writes::in_doubt) {
+    for (std::uint32_t i = 0; i < pieces; ++i) directory_.remove(piece_name(entry.content_id, i));
+  }
+  return refuse(taken.error());
+}
+
+SafeResult<> Safe::take_in(int source, const Entry& file, std::uint32_t& pieces) {
+  const std::uint32_t count = KORVANE_TRY(piece_count(file.size));
+  const auto key = piece_key(key_.view(), salt_, file);
+  while (pieces < count) {
+    const std::uint32_t number = pieces;
+    const auto piece =
+        KORVANE_TRY(directory_.file(piece_name(file.content_id, number), FileUse::create));
+    ++pieces;
+    crypto::StreamPrefix prefix;
+    KORVANE_TRY(fill(prefix.bytes));
+    const auto associated = KORVANE_TRY(piece_ad(salt_, file, number));
+    KORVANE_TRY(seal_piece(source, number * PIECE_BYTES, piece_length(file.size, number),
+                           piece.number(), prefix, key.view(), associated));
+  }
+  // What somebody writes on while it is read would be neither the old file nor the new one.
+  std::uint8_t more = 0;
+  const auto beyond = system::read_at(source, file.size, {&more, 1});
+  const auto facts = system::facts_of(source);
+  if (!beyond || !facts) return refuse(SafeError::io);
+  if (*beyond != 0 || facts->size != file.size) return refuse(SafeError::invalid_format);
+
+  KORVANE_TRY(directory_.sync());
+  std::vector<Entry> entries = entries_;
+  entries.push_back(file);
+  return commit(std::move(entries));
+}
+
+SafeResult<> Safe::read_file(const ItemId& id, const TakeBytes& take) const {
+  const auto file = std::ranges::lower_bound(entries_, id, {}, &Entry::id);
+  if (file == entries_.end() || file->id != id || file->is_dir) {
+    return refuse(SafeError::invalid_name);
+  }
+  const auto key = piece_key(key_.view(), salt_, *file);
+  const std::uint32_t count = KORVANE_TRY(piece_count(file->size));
+  for (std::uint32_t i = 0; i < count; ++i) {
+    const auto piece = KORVANE_TRY(directory_.file(piece_name(file->content_id, i)));
+    const auto associated = KORVANE_TRY(piece_ad(salt_, *file, i));
+    KORVANE_TRY(
+        open_piece(piece.number(), piece_length(file->size, i), key.view(), associated, take));
+  }
+  return {};
+}
+
+SafeResult<> Safe::publish_controlled_registration(ByteView registration) {
+  KORVANE_TRY(may_write());
+  if (registration.empty() || kind_ != SafeKind::controlled) {
+    return refuse(SafeError::invalid_format);
+  }
+  if (registration.size() > MOST_REGISTRATION) return refuse(SafeError::limit);
+  if (KORVANE_TRY(directory_.has_file(REGISTRATION_NAME))) return refuse(SafeError::io);
+  return directory_.publish_generation(REGISTRATION_NAME, registration);
+}
+
+SafeResult<Bytes> Safe::read_controlled_registration(const Path& folder) {
+  const auto directory = KORVANE_TRY(Directory::open(folder));
+  auto registration = KORVANE_TRY(directory.bytes(REGISTRATION_NAME, MOST_REGISTRATION));
+  if (registration.empty()) return refuse(SafeError::invalid_format);
+  return registration;
+}
+
+}  // namespace korvane::safes

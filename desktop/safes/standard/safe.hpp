@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "desktop/safes/standard/directory.hpp"
+#include "desktop/safes/standard/records.hpp"
+
+namespace korvane::safes {
+
+// An open standard safe: a folder with the sealed pieces of its files, a sealed index that lists
+// them, and a chain of commit records that each put one index in force.
+//
+// It is locked while this lives: for one that writes, or for any number that only read. A change is
+// on the disk when its call has succeeded, and after a crash at any moment the safe is as before or
+// as after it.
+class Safe {
+ public:
+  // A new safe for a new folder.
+  static SafeResult<Safe> create(const Path& folder, std::string_view password);
+  // The same with keys of the caller's; `wrap` is the key under the password.
+  static SafeResult<Safe> create_payload(const Path& folder, const SafeSalt& salt,
+                                         SecretArray<32> key, const KeyWrap& wrap, SafeKind kind);
+  // `busy` if another one holds it. A read-only opening does not look at the pieces, so that a lost
+  // one does not bar the way to all the others.
+  static SafeResult<Safe> open(const Path& folder, std::string_view password, bool read_only);
+
+  // By ascending id.
+  const std::vector<Entry>& entries() const { return entries_; }
+  std::uint64_t generation() const { return generation_; }
+  bool read_only() const { return read_only_; }
+  const Directory& directory() const { return directory_; }
+
+  SafeResult<Entry> create_directory(std::string_view name, const std::optional<ItemId>& parent);
+  // Takes in a file from outside, under its own name. A link is refused.
+  SafeResult<Entry> import(const Path& source, const std::optional<ItemId>& parent);
+  // Hands the content of a file to `take`, part by part, each one authenticated. `invalid_name` if
+  // there is no such file.
+  SafeResult<> read_file(const ItemId& id, const TakeBytes& take) const;
+
+  // Replaces the list of entries. Once the disk has let a commit down, nobody knows which list is
+  // in force: every further change is refused as `busy` until the safe was opened again.
+  SafeResult<> commit(std::vector<Entry> entries);
+  // Whether an entry of this name may be added.
+  SafeResult<> check_name(std::string_view name, const std::optional<ItemId>& parent) const;
+
+  // What a controlled safe knows of its approval device: 1 to 8192 bytes, published once.
+  SafeResult<> publish_controlled_registration(ByteView registration);
+  static SafeResult<Bytes> read_controlled_registration(const Path& folder);
+
+ private:
+  // What a commit that failed means for the safe.
+  enum class Writes : std::uint8_t {
+    possible,
+    stopped,   // it has begun to write
+    in_doubt,  // its record may have been published, and so be in force
+  };
+
+  Safe(Directory directory, bool read_only)
+      : directory_(std::move(directory)), read_only_(read_only) {}
+
+  SafeResult<> begin();
+  SafeResult<> check_pieces() const;
+  SafeResult<> may_write() const;
+  // Counts the pieces that it has made, also when it fails.
+  SafeResult<> take_in(int source, const Entry& file, std::uint32_t& pieces);
+  SafeResult<> publish(const SecretBytes& index, std::uint64_t generation);
+  void forget_old_index() const;
+
+  Directory directory_;
+  system::Descriptor lock_;
+  bool read_only_;
+  Writes writes_ = Writes::possible;
+  SafeKind kind_ = SafeKind::standard;
+  SafeSalt salt_;
+  KeyWrap wrap_;
+  SecretArray<32> key_;
+  std::uint64_t generation_ = 0;
+  std::vector<Entry> entries_;
+};
+
+}  // namespace korvane::safes

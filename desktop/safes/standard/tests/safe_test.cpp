@@ -1,0 +1,240 @@
+#include "desktop/safes/standard/safe.hpp"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <map>
+
+#include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+
+namespace korvane::safes {
+namespace {
+
+constexpr std::string_view PASSWORD = "correct horse battery staple";
+
+template <std::size_t N>
+FixedBytes<N> all(std::uint8_t byte) {
+  FixedBytes<N> bytes;
+  bytes.bytes.fill(byte);
+  return bytes;
+}
+
+class SafeFolder : public testing::Test {
+ protected:
+  Path file(const std::string& name, const std::string& content) {
+    std::ofstream(temporary.path(name), std::ios::binary) << content;
+    return temporary.path(name);
+  }
+
+  static std::string content(const Safe& safe, const ItemId& id) {
+    std::string content;
+    const auto read = safe.read_file(id, [&](ByteView bytes) -> SafeResult<> {
+      content += text_of(bytes);
+      return {};
+    });
+    return read ? content : std::string(crypto::text(read.error()));
+  }
+
+  // The content of every file by its name.
+  static std::map<std::string, std::string> contents(const Safe& safe) {
+    std::map<std::string, std::string> all;
+    for (const Entry& entry : safe.entries()) all[entry.name] = content(safe, entry.id);
+    return all;
+  }
+
+  std::set<std::string> names() const {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+      names.insert(entry.path().filename());
+    }
+    return names;
+  }
+
+  SafeError refusal(bool read_only = false) const {
+    const auto safe = Safe::open(folder, PASSWORD, read_only);
+    EXPECT_FALSE(safe);
+    return safe ? SafeError::unsupported : safe.error();
+  }
+
+  system::TemporaryDirectory temporary;
+  Path folder = temporary.path("a.korvane");
+};
+
+// The bytes that other versions of this program have to read, from an independent model.
+TEST(SafeFormat, KeepsItsBytes) {
+  const auto salt = all<16>(0x11);
+  const auto key = all<32>(0x22);
+  const auto digest = [](ByteView bytes) { return to_hex(crypto::sha256(bytes)).substr(0, 16); };
+  CommitRecord record{SafeKind::standard, salt};
+  record.wrap = *wrap_key(key.bytes, salt, PASSWORD, all<16>(0x33).bytes, all<24>(0x44));
+
+  const auto commit = [&](std::uint64_t generation, const std::vector<Entry>& entries,
+                          std::uint8_t id, std::uint8_t nonce) {
+    record.generation = generation;
+    record.index_id = all<16>(id);
+    const Bytes index = *seal_index(*encode_index(entries), key.bytes, salt, record.index_id,
+                                    generation, all<24>(nonce));
+    record.index_length = index.size();
+    record.index_digest = crypto::sha256(index);
+    return digest(record.encode(key.bytes)) + " " + digest(index);
+  };
+  EXPECT_EQ(commit(1, {}, 0x55, 0x66), "5526e554ebee38b5 549590a81ff377f4");
+
+  const Entry entry{all<16>(0x77), "a.txt", std::nullopt, 65537, all<16>(0x88), false};
+  EXPECT_EQ(commit(2, {entry}, 0xaa, 0xbb), "8e5e94437aaba6e6 432d6fe41edaabda");
+
+  const system::TemporaryDirectory temporary;
+  std::ofstream(temporary.path("a.txt")) << std::string(65537, 'a');
+  const auto directory = *Directory::open(temporary.path());
+  const auto name = piece_name(entry.content_id, 0);
+  ASSERT_TRUE(seal_piece(source_read(temporary.path("a.txt"))->number(), 0, 65537,
+                         directory.file(name, FileUse::create)->number(), all<19>(0x99),
+                         piece_key(key.bytes, salt, entry).view(), *piece_ad(salt, entry, 0)));
+  EXPECT_EQ(name, "p-88888888888888888888888888888888-00000000");
+  EXPECT_EQ(digest(*directory.bytes(name, 100000)), "d356e97889343759");
+}
+
+TEST_F(SafeFolder, GivesBackWhatItTookIn) {
+  std::map<std::string, std::string> expected;
+  {
+    auto safe = *Safe::create(folder, PASSWORD);
+    const auto inside = safe.create_directory("folder", std::nullopt);
+    ASSERT_TRUE(inside);
+    expected["folder"] = "The name or destination is not supported.";
+    // Around the borders of a chunk and of what is read at once.
+    for (const std::size_t size : {0u, 1u, 65535u, 65536u, 65537u, 1048576u, 1048577u, 3000000u}) {
+      std::string text(size, 'x');
+      for (std::size_t i = 0; i < size; ++i) text[i] = static_cast<char>(i * i >> 3);
+      const std::string name = std::to_string(size);
+      expected[name] = text;
+      ASSERT_TRUE(safe.import(file(name, text), inside->id));
+    }
+    EXPECT_EQ(contents(safe), expected);
+    EXPECT_EQ(safe.import(temporary.path("0"), inside->id).error(), SafeError::invalid_name);
+    EXPECT_TRUE(safe.import(temporary.path("0"), std::nullopt));
+    EXPECT_EQ(safe.create_directory("x", all<16>(1)).error(), SafeError::invalid_name);
+  }
+  for (const bool read_only : {true, false}) {
+    auto safe = Safe::open(folder, PASSWORD, read_only);
+    ASSERT_TRUE(safe);
+    EXPECT_EQ(contents(*safe), expected);
+    if (read_only) {
+      EXPECT_EQ(safe->import(temporary.path("1"), std::nullopt).error(), SafeError::read_only);
+    }
+  }
+  EXPECT_EQ(Safe::open(folder, "another password", true).error(), SafeError::authentication);
+  EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::io);
+}
+
+TEST_F(SafeFolder, LetsOneWriterInOrManyReaders) {
+  auto writer = Safe::create(folder, PASSWORD);
+  ASSERT_TRUE(writer);
+  EXPECT_EQ(refusal(), SafeError::busy);
+  EXPECT_EQ(refusal(true), SafeError::busy);
+  writer = std::unexpected(SafeError::io);
+  const auto reader = Safe::open(folder, PASSWORD, true);
+  EXPECT_TRUE(reader);
+  EXPECT_TRUE(Safe::open(folder, PASSWORD, true));
+  EXPECT_EQ(refusal(), SafeError::busy);
+}
+
+// At each step of an import the process is killed, the disk refuses, or the power fails.
+TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
+  auto safe = Safe::create(folder, PASSWORD);
+  ASSERT_TRUE(safe);
+  std::map<std::string, std::string> expected;
+  for (system::Disturbance how : {system::Disturbance{}, {0, ENOSPC}, {0, 0, true}}) {
+    bool finished = false;
+    for (how.at = 0; !finished; ++how.at) {
+      const std::string name =
+          fmt::format("error {}, power {}, step {}", how.error, how.power_cut, how.at);
+      SCOPED_TRACE(name);
+      ASSERT_LT(how.at, 100u);
+      const Path source = file(name, std::string(70000, 'n') + name);
+      const auto names_before = names();
+      const auto end =
+          system::run_disturbed([&] { return safe->import(source, std::nullopt) ? 0 : 1; }, how);
+      finished = end.changes <= how.at;
+
+      safe = std::unexpected(SafeError::busy);  // releases the lock
+      safe = Safe::open(folder, PASSWORD, false);
+      ASSERT_TRUE(safe);
+      auto with_it = expected;
+      with_it[name] = std::string(70000, 'n') + name;
+      const auto now = contents(*safe);
+      const bool stored = now == with_it;
+      EXPECT_TRUE(stored || (now == expected && end.exit_status != 0));
+      // What failed leaves nothing on the disk, unless its record may be in force.
+      const auto names_now = names();
+      const bool in_doubt = std::ranges::any_of(names_now, [&](const std::string& one) {
+        return one.starts_with(".pending-") && !names_before.contains(one);
+      });
+      if (end.exit_status && !stored && !in_doubt) {
+        EXPECT_EQ(names_now, names_before);
+      }
+      expected = now;
+    }
+  }
+}
+
+TEST_F(SafeFolder, IsGoneWhenItCouldNotBeCreated) {
+  const auto salt = all<16>(1);
+  const auto wrap = *wrap_key(all<32>(2).bytes, salt, PASSWORD, all<16>(3).bytes, all<24>(4));
+  const auto create = [&] {
+    const SecretArray<32> key(all<32>(2).bytes);
+    return Safe::create_payload(folder, salt, key.clone(), wrap, SafeKind::standard) ? 0 : 1;
+  };
+  const auto steps = system::run_disturbed(create).changes;
+  for (system::Disturbance how{0, ENOSPC}; how.at < steps; ++how.at) {
+    std::filesystem::remove_all(folder);
+    EXPECT_EQ(system::run_disturbed(create, how).exit_status, 1) << how.at;
+    // With the last two steps the first record gets its name, and may be in force.
+    EXPECT_EQ(std::filesystem::exists(folder), how.at + 2 >= steps) << how.at;
+  }
+
+  // Not every network share can rename a file without replacing another.
+  std::filesystem::remove_all(folder);
+  EXPECT_EQ(system::run_disturbed(create, {{steps - 2, EINVAL}}).exit_status, 0);
+  EXPECT_TRUE(Safe::open(folder, PASSWORD, false));
+  EXPECT_EQ(names().size(), 3u);
+}
+
+TEST_F(SafeFolder, KeepsSixteenIndexesAndNeverDropsTheNewest) {
+  auto safe = Safe::create(folder, PASSWORD);
+  ASSERT_TRUE(safe);
+  const auto add_folders = [&](int from, int to) {
+    for (int i = from; i < to; ++i) {
+      ASSERT_TRUE(safe->create_directory(std::to_string(i), std::nullopt));
+    }
+  };
+  const auto indexes = [&] {
+    const auto all = names();
+    return std::ranges::count_if(all, [](const auto& name) { return name.starts_with("i-"); });
+  };
+  add_folders(0, 20);
+  EXPECT_EQ(indexes(), 16);
+
+  // Somebody else makes the record that goes next name the index of the one before the last.
+  const auto record = [&](std::uint64_t generation) {
+    return folder / generation_name(generation);
+  };
+  const Path forged = record(safe->generation() - 15);
+  const Bytes kept = *safe->directory().bytes(generation_name(safe->generation()), 224);
+  std::fstream file(forged, std::ios::in | std::ios::out | std::ios::binary);
+  file.seekp(40);
+  file.write(reinterpret_cast<const char*>(kept.data()) + 40, 16);
+  file.close();
+  add_folders(20, 21);
+  EXPECT_EQ(indexes(), 17) << "a forged record decided what is removed";
+  safe = std::unexpected(SafeError::busy);
+  std::filesystem::remove(record(22));
+  EXPECT_EQ(Safe::open(folder, PASSWORD, false)->entries().size(), 20u);
+}
+
+}  // namespace
+}  // namespace korvane::safes

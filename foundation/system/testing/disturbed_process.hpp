@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+namespace korvane::system {
+
+// What happens to a process at one of the calls by which it changes the disk: a file is created,
+// written, flushed, renamed or removed.
+struct Disturbance {
+  std::uint64_t at = 0;  // counted from 0
+  int error = 0;         // the call fails with it; 0 kills the process before the call
+  // The machine loses its power at that moment: besides, what was not flushed is gone, the new
+  // names as well as what was appended to files. Changes inside of a file and removals stay.
+  bool power_cut = false;
+};
+
+struct DisturbedEnd {
+  std::uint64_t changes = 0;       // calls that were begun
+  std::optional<int> exit_status;  // none: killed
+};
+
+// Runs `body` in a child process and returns when it has ended. Its result is the exit status. What
+// it is to tell beside that goes through shared memory or files. Only its first thread is watched.
+DisturbedEnd run_disturbed(const std::function<int()>& body,
+                           const std::optional<Disturbance>& disturbance = {});
+
+}  // namespace korvane::system

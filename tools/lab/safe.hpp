@@ -1,0 +1,57 @@
+// What the sources of `korvane-lab safe` share.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+
+#include "desktop/safes/session/safe_adapter.hpp"
+#include "foundation/values/bytes/secret.hpp"
+#include "tools/lab/lab.hpp"
+
+namespace korvane::lab {
+
+// The next line of standard input without its end. The rest stays unread.
+SecretBytes read_password();
+
+template <class T>
+Result<T> plain(CommandResult<T> result) {
+  if (!result) return fail(result.error().message);
+  if constexpr (std::is_void_v<T>) {
+    return {};
+  } else {
+    return *std::move(result);
+  }
+}
+
+// An open safe, in which files are named by their path: "folder/name".
+class OpenSafe {
+ public:
+  static Result<OpenSafe> open(const safes::Path& folder, std::string_view password,
+                               bool read_only);
+
+  Result<> import(const safes::Path& source, const std::string& into);
+  Result<> create_directory(const std::string& path);
+  Result<> export_(const std::string& path, const safes::Path& target);
+  // All files and folders by their path.
+  Result<std::map<std::string, safes::EntryInfo>> entries();
+  // Exports every file to nowhere that lasts: the paths of those that are refused, and why.
+  Result<std::map<std::string, std::string>> refused_files();
+
+ private:
+  Result<std::optional<std::string>> folder_id(const std::string& path);
+  Result<> add_entries(const std::string& prefix, const std::optional<std::string>& folder,
+                       std::map<std::string, safes::EntryInfo>& entries);
+
+  safes::SafeAdapter adapter_{false};
+  std::string session_;
+};
+
+// A name from a safe may hold what a terminal takes for a command.
+std::string printable(std::string_view name);
+
+Result<> damage_safe(const Call& call);
+Result<> crash_safe(const Call& call);
+Result<> time_import(const Call& call);
+
+}  // namespace korvane::lab
