@@ -1,8 +1,11 @@
 #include <cstdlib>
 
+#include "chain/ledger/checkpoints/packet.hpp"
 #include "node/identity/testing/known_identities.hpp"
+#include "node/peers/bodies/piece_descriptor.hpp"
 #include "node/peers/channel/certificate.hpp"
 #include "node/peers/channel/control_frame.hpp"
+#include "node/peers/messages/requests.hpp"
 
 // The first byte of the input chooses the decoder. What a decoder accepts must encode to the same
 // bytes.
@@ -44,7 +47,80 @@ void session_hello(ByteView input) {
   must(!kind || SessionHello::encode(identity::test_binding(), *kind) == bytes);
 }
 
-constexpr void (*DECODERS[])(ByteView) = {certificate, control_header, session_hello};
+Id chain_id() {
+  Id id;
+  id.bytes.fill(7);
+  return id;
+}
+
+// What was accepted must be what this node would have sent.
+void same(ByteView bytes, const std::optional<Bytes>& again) {
+  if (!again || !equal(bytes, *again)) std::abort();
+}
+
+void any_request(ByteView bytes) {
+  const RequestRules rules{chain_id(), 2, false, true, 5000};
+  const auto decoded = decode_request(bytes, rules);
+  if (!decoded) return;
+  if (const auto* query = std::get_if<propagation::Query>(&*decoded)) {
+    std::vector<propagation::Request> batch;
+    for (const std::uint64_t piece : query->pieces) batch.push_back({query->block_id, {}, 0, piece, 0});
+    same(bytes, propagation::encode_query(query->height, batch, rules.most_pieces).value());
+  } else if (const auto* announced = std::get_if<std::vector<Announcement>>(&*decoded)) {
+    same(bytes, Announcement::encode_many(*announced, chain_id()));
+  } else if (const auto* offer = std::get_if<OfferMessage>(&*decoded)) {
+    same(bytes, offer->encode(2));
+  } else if (const auto* busy = std::get_if<Busy>(&*decoded)) {
+    same(bytes, busy->encode());
+  } else if (const auto* chunk = std::get_if<bootstrap::ChunkRequest>(&*decoded)) {
+    same(bytes, chunk->encode());
+  } else if (const auto* range = std::get_if<bootstrap::RangeRequest>(&*decoded)) {
+    same(bytes, range->encode());
+  }
+}
+
+void any_reply(ByteView bytes) {
+  if (const auto headers = decode_headers(bytes, chain_id())) {
+    same(bytes, encode_headers(*headers, chain_id()));
+  }
+  if (const auto offer = FeatureOffer::decode(bytes)) same(bytes, offer->encode());
+  if (const auto head = BodyHead::decode(bytes)) same(bytes, head->encode());
+  if (const auto credit = CreditMessage::decode(bytes, 2)) same(bytes, credit->encode(2));
+  if (const auto head = MetadataHead::decode(bytes)) same(bytes, head->encode());
+  if (const auto piece = propagation::decode_piece(bytes)) {
+    same(bytes, propagation::encode_piece(piece->block_id, piece->index, piece->payload).value());
+  }
+  if (const auto descriptor = propagation::Descriptor::decode(bytes, 1 << 20)) {
+    same(bytes, descriptor->encode(1 << 20).value());
+  }
+  for (const std::uint64_t offset : {std::uint64_t{0}, MOST_CHUNK_DATA, MOST_DESCRIPTOR_DATA}) {
+    decode_chunk(bytes, offset, 1 << 21);
+    decode_descriptor_chunk(bytes, offset, 1 << 21);
+  }
+  block_only::selection(bytes, BLOCK_ONLY | BUSY_REPLIES);
+}
+
+// The request stands in front of its reply.
+void bootstrap_reply(ByteView bytes) {
+  using namespace bootstrap;
+  if (bytes.size() < RangeRequest::BYTES) return;
+  if (const auto range = RangeRequest::decode(bytes.first(RangeRequest::BYTES))) {
+    decode_range(bytes.subspan(RangeRequest::BYTES), *range);
+  }
+  if (const auto chunk = ChunkRequest::decode(bytes.first(ChunkRequest::BYTES))) {
+    decode_chunk(bytes.subspan(ChunkRequest::BYTES), *chunk);
+  }
+}
+
+void checkpoint_packet(ByteView bytes) {
+  constexpr auto bound = ledger::Incoming::MOST_GOVERNANCE_BYTES;
+  if (const auto incoming = ledger::Incoming::decode(bytes, chain_id(), bound)) {
+    same(bytes, incoming->encode(bound).value());
+  }
+}
+
+constexpr void (*DECODERS[])(ByteView) = {certificate,       control_header,    session_hello,
+    any_request, any_reply, bootstrap_reply, checkpoint_packet};
 
 }  // namespace
 

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+
+#include "node/peers/channel/channel_error.hpp"
+
+namespace korvane::peers {
+
+// How an exchange with a peer failed. Other code passes the numbers on.
+enum class Code : std::uint8_t {
+  rejected = 0,       // malformed or unexpected: the peer breaks the protocol
+  invalid_body = 1,   // the body is not what its header promises; whoever sent it can be banned
+  not_available = 2,  // the peer does not have it
+  interrupted = 3,    // the peer is busy, the connection broke, or the time is over
+  capacity = 4,       // a limit on this side
+  other_peer = 5,     // the batch is meant for another peer
+};
+
+// A reply from a peer, or why there is none.
+template <class T = void>
+using Reply = std::expected<T, Code>;
+
+constexpr Code code_of(ChannelError error) {
+  switch (error) {
+    case ChannelError::Rejected: return Code::rejected;
+    case ChannelError::Exhausted: return Code::capacity;
+    case ChannelError::Negotiation:
+    case ChannelError::Exchange:
+    case ChannelError::Io: break;
+  }
+  return Code::interrupted;
+}
+inline Code code_of(const BudgetError& error) { return code_of(budget_error(error)); }
+inline Code code_of(const IoError& error) { return code_of(io_error(error)); }
+
+// The result with its error as a code.
+template <class T, class E>
+Reply<T> reply(std::expected<T, E> result) {
+  if (!result) return std::unexpected(code_of(result.error()));
+  if constexpr (std::is_void_v<T>) {
+    return {};
+  } else {
+    return *std::move(result);
+  }
+}
+
+}  // namespace korvane::peers

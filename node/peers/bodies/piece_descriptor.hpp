@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <utility>
+#include <vector>
+
+#include "chain/ledger/blocks/pieces.hpp"
+#include "chain/ledger/headers/header.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+
+// Bodies that are passed on piece by piece while they arrive.
+namespace korvane::peers::propagation {
+
+enum class AuthenticationError : std::uint8_t {
+  LengthOutOfRange = 0,
+  DescriptorShape = 1,     // entries, or the first piece, do not fit the length
+  CommitmentMismatch = 2,  // not the body that the header commits to
+  PieceMismatch = 3,
+  LengthPrefixMismatch = 4,
+};
+
+template <class T>
+using Authentic = std::expected<T, AuthenticationError>;
+
+// What a piece is sent as: its part of the body, and before the first one the body's length.
+Authentic<Bytes> encoded_piece(ByteView body, std::uint64_t index);
+
+// A piece that belongs to its block for sure. `bytes` is a view into what was checked.
+struct VerifiedPiece {
+  ByteView bytes;  // of the body, without the length before the first piece
+  Id block_id;
+  std::uint64_t index = 0;
+  ledger::PieceRange range;
+};
+
+class Authenticated;
+
+// The hash of every piece of one body: the values of the inner nodes of the hash tree whose root is
+// the commitment in the header. So one look at the header proves all of them, and each of them
+// proves its piece alone. Encoded: the length of the body (u64), then 32 bytes for each piece.
+struct Descriptor {
+  std::vector<Id> pieces;
+  std::uint64_t length = 0;  // of the body
+
+  static constexpr std::uint64_t encoded_size(std::uint64_t length) {
+    return 8 + 32 * ledger::piece_count(length);
+  }
+
+  static Authentic<Descriptor> build(ByteView body, std::uint64_t maximum_length);
+  Authentic<Bytes> encode(std::uint64_t maximum_length) const;
+  // The entries can be anything until `authenticate`.
+  static Authentic<Descriptor> decode(ByteView bytes, std::uint64_t maximum_length);
+
+  // The header must have been checked before.
+  Authentic<std::pair<Authenticated, VerifiedPiece>> authenticate(const ledger::Header& header,
+                                                                  ByteView first_piece,
+                                                                  std::uint64_t maximum_length) &&;
+};
+
+// A descriptor that belongs to a block for sure.
+class Authenticated {
+ public:
+  Authentic<VerifiedPiece> verify(std::uint64_t index, ByteView payload) const;
+
+  const Descriptor& descriptor() const { return descriptor_; }
+  const Id& block_id() const { return block_id_; }
+  std::uint64_t height() const { return height_; }
+  std::uint64_t length() const { return descriptor_.length; }
+  std::uint64_t piece_count() const { return descriptor_.pieces.size(); }
+
+ private:
+  friend struct Descriptor;
+  Authenticated(Descriptor descriptor, const Id& block_id, std::uint64_t height)
+      : descriptor_(std::move(descriptor)), block_id_(block_id), height_(height) {}
+
+  Descriptor descriptor_;
+  Id block_id_;
+  std::uint64_t height_;
+};
+
+}  // namespace korvane::peers::propagation

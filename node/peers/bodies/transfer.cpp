@@ -1,0 +1,674 @@
+#include "node/peers/bodies/transfer.hpp"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstring>
+#include <ranges>
+
+#include "foundation/values/numbers/arithmetic.hpp"
+
+namespace korvane::peers::propagation {
+
+namespace {
+
+using std::chrono::seconds;
+
+constexpr seconds LONGEST_WINDOW{180};
+constexpr std::uint64_t REQUEST_BYTES = 128;  // what asking may cost, and what each piece adds
+constexpr std::uint64_t QUALIFIED_BATCH = std::uint64_t{1} << 63;  // in the ids of their batches
+// How long a stream may be silent, and how long it may take, until others help.
+constexpr seconds STREAM_SILENCE{2};
+constexpr seconds STREAM_ALONE{8};
+
+std::unexpected<TransferFailure> refuse(TransferFailure failure) {
+  return std::unexpected(std::move(failure));
+}
+
+}  // namespace
+
+Deadline TransferBounds::deadline() const {
+  const Deadline own(start, window, cancelled);
+  return claim ? claim->cap(own) : own;
+}
+
+Transferred<> TransferBounds::check(Instant now) const {
+  if (elapsed(start, now) >= window || (claim && now >= claim->end)) {
+    return refuse(TransferError::Expired);
+  }
+  if (cancelled.cancelled() || (claim && claim->cancelled.cancelled())) {
+    return refuse(TransferError::Cancelled);
+  }
+  return {};
+}
+
+Transferred<DescriptorLedger> DescriptorLedger::create(const Id& block_id,
+                                                       std::span<const Id> sources,
+                                                       const TransferPlan& plan, Instant start,
+                                                       const Cancellation& cancelled) {
+  if (sources.empty() || sources.size() > Transfer::MOST_SOURCES || plan.sources < 1 ||
+      plan.sources > Transfer::MOST_SOURCES || plan.window.count() <= 0 ||
+      plan.window > LONGEST_WINDOW || plan.attempts < 1 || plan.attempts > 4 ||
+      plan.attempts_per_source != 1) {
+    return refuse(TransferError::Refused);
+  }
+  DescriptorLedger ledger(block_id, plan, {start, plan.window, cancelled, std::nullopt});
+  for (const Id& source : sources) {
+    if (!ledger.sources_.try_emplace(source).second) return refuse(TransferError::UnknownSource);
+  }
+  KORVANE_TRY(ledger.check(start));
+  return ledger;
+}
+
+Transferred<> DescriptorLedger::check(Instant now) const {
+  KORVANE_TRY(bounds_.check(now));
+  if (failed_) return refuse(TransferError::Refused);
+  return {};
+}
+
+Transferred<> DescriptorLedger::bind_claim(const BodyClaim& claim, Instant now) {
+  if (claim.key().block_id != block_id_ || (claim_ && *claim_ != claim.key())) {
+    return refuse(TransferError::ClaimMismatch);
+  }
+  claim_ = claim.key();
+  bounds_.claim = claim.bounds();
+  return check(now);
+}
+
+Transferred<DescriptorLedger::Attempt> DescriptorLedger::begin(const Id& source,
+                                                               std::uint64_t bytes, Instant now) {
+  KORVANE_TRY(check(now));
+  if (bytes == 0 || active_ || completed_) return refuse(TransferError::Unexpected);
+  const auto found = sources_.find(source);
+  if (found == sources_.end()) return refuse(TransferError::UnknownSource);
+  Source& record = found->second;
+  const auto reserved = checked_add(record.reserved, bytes);
+  const auto total = checked_add(reserved_, bytes);
+  if (!record.eligible || attempts_ >= plan_.attempts ||
+      record.attempts >= plan_.attempts_per_source || !reserved ||
+      *reserved > plan_.bytes_per_source || !total || *total > plan_.bytes) {
+    return refuse(TransferError::Refused);
+  }
+  ++attempts_;
+  ++record.attempts;
+  record.reserved = *reserved;
+  reserved_ = *total;
+  active_ = Attempt{source, attempts_, bytes};
+  return *active_;
+}
+
+Transferred<DescriptorLedger::Source*> DescriptorLedger::active_source(const Attempt& attempt) {
+  if (!active_ || active_->number != attempt.number || active_->source != attempt.source) {
+    return refuse(TransferError::Unexpected);
+  }
+  return &sources_.at(attempt.source);
+}
+
+Transferred<> DescriptorLedger::sent(const Attempt& attempt, std::uint64_t bytes) {
+  Source& source = *KORVANE_TRY(active_source(attempt));
+  source.sent = saturating_add(source.sent, bytes);
+  if (source.sent <= REQUEST_BYTES) return {};
+  failed_ = true;
+  return refuse(TransferError::Refused);
+}
+
+Transferred<> DescriptorLedger::completed(const Attempt& attempt, std::uint64_t received,
+                                          bool success, Instant now) {
+  Source& source = *KORVANE_TRY(active_source(attempt));
+  const std::uint64_t granted = active_->bytes;
+  active_.reset();
+  source.received = saturating_add(source.received, received);
+  const auto still_open = bounds_.check(now);
+  const std::uint64_t used = saturating_add(received, REQUEST_BYTES);
+  if (still_open && success && used <= granted) {
+    source.confirmed = true;
+    source.credit = granted - used;
+    completed_ = true;
+    return {};
+  }
+  source.eligible = false;
+  ++source.failures;
+  if (still_open && used > granted) {
+    failed_ = true;
+    return refuse(TransferError::Refused);
+  }
+  return still_open;
+}
+
+// The body while it arrives. Others may read it without the lock of the transfer, so it stays where
+// it is until the last of them is gone.
+class Transfer::Buffer final : public ledger::ArrivingBody {
+ public:
+  Buffer(const Id& block_id, std::uint64_t length, std::uint64_t piece_count)
+      : block_id_(block_id), bytes_(length), received_(piece_count) {}
+
+  const Id& block_id() const override { return block_id_; }
+  ByteView bytes() const override { return bytes_; }
+  bool received(std::uint64_t piece) const override {
+    return received_[piece].load(std::memory_order_acquire);
+  }
+
+  void put(const VerifiedPiece& piece) {
+    if (!piece.bytes.empty()) {
+      std::memcpy(bytes_.data() + piece.range.start, piece.bytes.data(), piece.bytes.size());
+    }
+    received_[piece.index].store(true, std::memory_order_release);
+  }
+  Bytes take() { return std::move(bytes_); }
+
+ private:
+  Id block_id_;
+  Bytes bytes_;
+  std::vector<std::atomic<bool>> received_;
+};
+
+Transfer::Transfer(Authenticated descriptor, const DescriptorLedger& ledger)
+    : descriptor_(std::move(descriptor)),
+      pieces_(descriptor_.piece_count()),
+      plan_(ledger.plan_),
+      bounds_(ledger.bounds_),
+      claim_(ledger.claim_) {
+  bounds_.cancelled = ledger.bounds_.cancelled.child();
+}
+
+Transferred<Transfer> Transfer::create(Authenticated descriptor, const VerifiedPiece& first,
+                                       const DescriptorLedger& ledger, const Budget& budget,
+                                       Instant now) {
+  KORVANE_TRY(ledger.check(now));
+  if (!ledger.completed_ || ledger.active_ || ledger.block_id() != descriptor.block_id() ||
+      first.index != 0 || first.block_id != descriptor.block_id()) {
+    return refuse(TransferError::Refused);
+  }
+  const auto origin = std::ranges::find_if(ledger.sources(), [](const auto& source) {
+    return source.second.eligible && source.second.confirmed;
+  });
+  if (origin == ledger.sources().end()) return refuse(TransferError::UnknownSource);
+
+  const std::uint64_t length = descriptor.length();
+  const U128 books = U128{length} + U128{512} * descriptor.piece_count() +
+                     U128{4352} * ledger.plan_.sources + 4096;
+  if (books > budget.maximum() || length > budget.maximum() / 2) {
+    return refuse(TransferError::Capacity);
+  }
+  std::vector<Budget::Reservation> memory;
+  for (const std::uint64_t bytes : {static_cast<std::uint64_t>(books), 2 * length}) {
+    auto reserved = budget.reserve(bytes);
+    if (!reserved) return refuse(TransferError::Capacity);
+    memory.push_back(*std::move(reserved));
+  }
+
+  Transfer transfer(std::move(descriptor), ledger);
+  transfer.memory_ = std::move(memory);
+  transfer.buffer_ =
+      std::make_shared<Buffer>(transfer.block_id(), length, transfer.pieces_.size());
+  transfer.origin_ = origin->first;
+  for (const auto& [id, record] : ledger.sources()) {
+    Source& source = transfer.add_source(id);
+    source.eligible = record.eligible;
+    source.confirmed = record.confirmed;
+    source.qualified = record.attempts > 0;
+    source.sent = record.sent;
+    source.received = record.received;
+    source.failures = record.failures;
+    source.credit = record.credit;
+  }
+  KORVANE_TRY(transfer.check(now));
+  transfer.install(first, transfer.sources_.at(transfer.origin_), now);
+  return transfer;
+}
+
+std::shared_ptr<const ledger::ArrivingBody> Transfer::arriving() const { return buffer_; }
+
+std::optional<Transfer::Source> Transfer::source_bytes(const Id& source) const {
+  const auto found = sources_.find(source);
+  if (found == sources_.end()) return std::nullopt;
+  return found->second;
+}
+
+bool Transfer::confirmed_source(const Id& source) const {
+  const auto found = sources_.find(source);
+  return found != sources_.end() && found->second.eligible && found->second.confirmed;
+}
+
+Transferred<> Transfer::check(Instant now) const {
+  if (closed_.cancelled()) return refuse(TransferError::Cancelled);
+  return bounds_.check(now);
+}
+
+void Transfer::cancel() {
+  closed_.cancel();
+  bounds_.cancelled.cancel();
+  for (auto& [id, source] : sources_) release_requests(source, BatchEnd::declined);
+}
+
+Transferred<Transfer::Source*> Transfer::find(const Id& source) {
+  const auto found = sources_.find(source);
+  if (found == sources_.end()) return refuse(TransferError::UnknownSource);
+  return &found->second;
+}
+
+// There must be a place left.
+Transfer::Source& Transfer::add_source(const Id& id) {
+  std::uint8_t taken = 0;
+  for (const auto& [other, source] : sources_) taken |= source.mark;
+  Source& source = sources_[id];
+  source.mark = static_cast<std::uint8_t>(~taken & (taken + 1));  // the lowest free bit
+  return source;
+}
+
+void Transfer::install(const VerifiedPiece& piece, Source& from, Instant now) {
+  if (buffer_->received(piece.index)) return;
+  buffer_->put(piece);
+  received_ += piece.range.size();
+  if (complete()) {
+    completed_at_ = now;
+    completion_.cancel();
+  }
+  from.first_piece = from.pieces == 0 ? piece.index : std::min(from.first_piece, piece.index);
+  from.last_piece = std::max(from.last_piece, piece.index);
+  ++from.pieces;
+  if (!from.first_received) from.first_received = now;
+  from.last_received = now;
+}
+
+Transferred<> Transfer::index_piece(const VerifiedPiece& piece, Instant now) {
+  const bool asking = std::ranges::any_of(
+      sources_, [](const auto& source) { return source.second.outstanding > 0; });
+  if (asking || piece.block_id != block_id() || piece.index >= pieces_.size() ||
+      buffer_->received(piece.index)) {
+    return refuse(TransferError::Unexpected);
+  }
+  install(piece, sources_.at(origin_), now);
+  return {};
+}
+
+bool Transfer::takes(const Piece& piece, std::uint64_t index, const Source& source) const {
+  return !piece.in_flight && !buffer_->received(index) && std::popcount(piece.asked) <= 3 &&
+         (piece.asked & source.mark) == 0;
+}
+
+Transferred<std::vector<Request>> Transfer::next_batch(const Id& id,
+                                                       std::optional<std::uint64_t> preferred,
+                                                       std::uint64_t size, Instant now) {
+  KORVANE_TRY(check(now));
+  if (stream_) {
+    const bool helps = stream_->source != id &&
+                       (elapsed(stream_->last_activity, now) >= STREAM_SILENCE ||
+                        elapsed(stream_->start, now) >= STREAM_ALONE);
+    if (!helps) return {};
+  }
+  Source& source = *KORVANE_TRY(find(id));
+  if (!source.eligible) return refuse(TransferError::UnknownSource);
+  if (size == 0) return refuse(TransferError::Refused);
+  const auto delivering = static_cast<std::uint64_t>(std::ranges::count_if(
+      sources_, [](const auto& other) { return other.second.outstanding > 0; }));
+  if (delivering + (stream_ ? 1 : 0) >= plan_.sources || source.outstanding > 0) return {};
+
+  std::vector<std::uint64_t> chosen;
+  const auto choose = [&](std::uint64_t index) {
+    if (takes(pieces_[index], index, source)) chosen.push_back(index);
+    return chosen.size() < size;
+  };
+  if (stream_) {
+    // The stream fills the body from the front.
+    for (std::uint64_t index = pieces_.size(); index > 0 && choose(index - 1); --index) {
+    }
+  } else {
+    const std::uint64_t first = preferred.value_or(pieces_.size());
+    if (first >= pieces_.size() || choose(first)) {
+      for (std::uint64_t index = 0; index < pieces_.size(); ++index) {
+        if (index != first && !choose(index)) break;
+      }
+    }
+  }
+  if (chosen.empty()) return {};
+  std::ranges::sort(chosen);  // they will come back in this order
+  if (source.busy) return refuse(TransferError::UnknownSource);
+  if (batches_left() == 0) return refuse(TransferError::Refused);
+
+  std::uint64_t allowance = REQUEST_BYTES;
+  std::vector<Request> batch;
+  batch.reserve(chosen.size());
+  for (const std::uint64_t index : chosen) {
+    const std::uint64_t wire = ledger::piece_range(length(), index).size() + REQUEST_BYTES;
+    batch.push_back({block_id(), id, 0, index, wire});
+    allowance += wire;
+  }
+  std::uint64_t number = 0;
+  if (source.qualified) {
+    if (source.credit < allowance) return refuse(TransferError::Refused);
+    source.credit -= allowance;
+    number = QUALIFIED_BATCH | ++last_qualified_batch_;
+  } else {
+    const auto total = checked_add(allowance_, allowance);
+    const auto own = checked_add(source.allowance, allowance);
+    if (source.ordinary_batches >= plan_.attempts_per_source || !total || *total > plan_.bytes ||
+        !own || *own > plan_.bytes_per_source) {
+      return refuse(TransferError::Refused);
+    }
+    allowance_ = *total;
+    ++source.ordinary_batches;
+    number = ++last_ordinary_batch_;
+  }
+  source.allowance = saturating_add(source.allowance, allowance);
+  source.busy = true;
+  ++source.batches;
+  ++batches_;
+  for (Request& request : batch) {
+    request.batch = number;
+    Piece& piece = pieces_[request.piece];
+    piece.in_flight = true;
+    piece.asked |= source.mark;
+  }
+  source.requests = batch;
+  source.outstanding = batch.size();
+  return batch;
+}
+
+std::uint64_t Transfer::missing() const {
+  std::uint64_t count = 0;
+  for (std::uint64_t index = 0; index < pieces_.size(); ++index) {
+    if (!pieces_[index].in_flight && !buffer_->received(index)) ++count;
+  }
+  return count;
+}
+
+// What is missing, divided among that many sources.
+std::uint64_t Transfer::share(std::uint64_t parallel) const {
+  parallel = std::min(parallel, batches_left());
+  return parallel == 0 ? 0 : (missing() + parallel - 1) / parallel;
+}
+
+bool Transfer::idle(const Id& id, const Source& source) const {
+  return source.eligible && !source.busy && !(stream_ && stream_->source == id);
+}
+
+namespace {
+
+// How many more questions the claim admits to the source, at most 4.
+std::uint64_t questions_left(const BodyClaim& claim, const Id& source, Instant now) {
+  std::uint64_t count = 4;
+  while (count > 0 && !claim.can_query(source, count, now)) --count;
+  return count;
+}
+
+}  // namespace
+
+Transferred<Transfer::OrdinaryBatch> Transfer::reserve_ordinary_batch(
+    const Id& id, const std::set<Id>& candidates, const BodyClaim& claim, Instant now) {
+  const std::uint64_t questions = questions_left(claim, id, now);
+  if (!candidates.contains(id) || questions == 0) return {};
+  const bool added = !sources_.contains(id);
+  if (added) {
+    if (sources_.size() >= MOST_SOURCES) return refuse(TransferError::UnknownSource);
+    add_source(id);
+  }
+
+  OrdinaryBatch result;
+  for (const auto& [other, source] : sources_) {
+    if (other != id && idle(other, source) && claim.can_query(other, 1, now)) {
+      result.alternates.push_back(other);
+    }
+  }
+  std::size_t places = MOST_SOURCES - sources_.size();
+  for (const Id& other : candidates) {
+    if (places == 0) break;
+    if (sources_.contains(other) || !claim.can_query(other, 1, now)) continue;
+    result.alternates.push_back(other);
+    --places;
+  }
+
+  // The source that asks counts too: it may be the only one.
+  const std::uint64_t size = share(std::min(questions, result.alternates.size() + 1));
+  Transferred<std::vector<Request>> batch;
+  if (size > 0) batch = next_batch(id, std::nullopt, size, now);
+  if (added && !sources_.at(id).busy) sources_.erase(id);
+  result.requests = KORVANE_TRY(std::move(batch));
+  if (batches_left() == 0 || questions < 2) result.alternates.clear();
+  return result;
+}
+
+std::uint64_t Transfer::qualified_batch_capacity(const Id& id, const std::set<Id>& qualified,
+                                                 const std::set<Id>& candidates,
+                                                 const BodyClaim& claim, Instant now) const {
+  std::uint64_t able = 0;
+  for (const auto& [other, source] : sources_) {
+    const bool fits = candidates.contains(other) ||
+                      (source.confirmed && (other == id || qualified.contains(other)));
+    if (fits && idle(other, source) && claim.can_query(other, 1, now)) ++able;
+  }
+  return share(std::min(questions_left(claim, id, now), able));
+}
+
+std::vector<Id> Transfer::unused_alternates(const Id& id, const std::set<Id>& qualified,
+                                            const std::set<Id>& candidates, const BodyClaim& claim,
+                                            Instant now) const {
+  std::vector<Id> alternates;
+  if (batches_left() == 0 || !claim.can_query(id, 2, now)) return alternates;
+  for (const auto& [other, source] : sources_) {
+    const bool fits =
+        candidates.contains(other) || (source.confirmed && qualified.contains(other));
+    if (other != id && fits && idle(other, source) && claim.can_query(other, 1, now)) {
+      alternates.push_back(other);
+    }
+  }
+  return alternates;
+}
+
+bool Transfer::reassigns_piece(std::span<const Request> batch) const {
+  return std::ranges::any_of(batch, [this](const Request& request) {
+    return request.piece < pieces_.size() && std::popcount(pieces_[request.piece].asked) < 2;
+  });
+}
+
+Transferred<Transfer::BatchIo> Transfer::prepare_io(std::span<const Request> batch,
+                                                    const BodyClaim& claim, Instant now) {
+  KORVANE_TRY(check(now));
+  if (!claim_ || claim.key() != *claim_) return refuse(TransferError::ClaimMismatch);
+  if (batch.empty()) return refuse(TransferError::Unexpected);
+  Source& source = *KORVANE_TRY(find(batch.front().source));
+  if (source.in_io || source.outstanding != batch.size() ||
+      !std::ranges::equal(batch, source.requests)) {
+    return refuse(TransferError::Unexpected);
+  }
+  source.in_io = true;
+  return BatchIo{claim.bounds().cap(io_deadline()), pieces_.size(), height()};
+}
+
+Transferred<> Transfer::sent(const Id& id, std::uint64_t wire, Instant now) {
+  Source& source = *KORVANE_TRY(find(id));
+  source.sent = saturating_add(source.sent, wire);
+  if (source.sent > plan_.bytes_per_source) {
+    source.eligible = false;
+    ++source.failures;
+    return refuse(TransferError::Refused);
+  }
+  return check(now);
+}
+
+// Whoever sends more than it was asked for is not asked again.
+Transferred<> Transfer::count_received(Source& source, std::uint64_t wire, bool allowed) {
+  source.received = saturating_add(source.received, wire);
+  if (allowed && source.received <= plan_.bytes_per_source) return {};
+  source.eligible = false;
+  ++source.failures;
+  return refuse(TransferError::Refused);
+}
+
+Transferred<> Transfer::received(const Request& request, ByteView payload, std::uint64_t wire,
+                                 Instant now) {
+  Source& source = *KORVANE_TRY(find(request.source));
+  KORVANE_TRY(count_received(source, wire, true));
+  KORVANE_TRY(check(now));
+  // Pieces come in the order in which they were asked for, nearly always.
+  const std::size_t answered = source.requests.size() - source.outstanding;
+  const auto begin = source.requests.begin() + static_cast<std::ptrdiff_t>(answered);
+  const auto found = std::find(begin, source.requests.end(), request);
+  if (found == source.requests.end()) return refuse(TransferError::Unexpected);
+  std::iter_swap(begin, found);
+  --source.outstanding;
+  pieces_[request.piece].in_flight = false;
+  if (wire > request.allowance || wire < payload.size()) {
+    source.eligible = false;
+    ++source.failures;
+    return refuse(TransferError::Refused);
+  }
+  const auto piece = descriptor_.verify(request.piece, payload);
+  if (!piece) {
+    ++source.bad_pieces;
+    source.eligible = false;
+    return refuse(piece.error());
+  }
+  install(*piece, source, now);
+  return {};
+}
+
+void Transfer::release_requests(Source& source, BatchEnd end) {
+  const std::size_t answered = source.requests.size() - source.outstanding;
+  std::uint64_t unused = REQUEST_BYTES;
+  for (const Request& request : std::span(source.requests).subspan(answered)) {
+    pieces_[request.piece].in_flight = false;
+    // What a source did not refuse for good it may be asked for again.
+    if (end == BatchEnd::declined) pieces_[request.piece].asked &= static_cast<std::uint8_t>(~source.mark);
+    unused += request.allowance;
+  }
+  if (end == BatchEnd::declined && source.qualified && answered == 0 && source.outstanding > 0) {
+    source.credit = saturating_add(source.credit, unused);
+  }
+  source.requests.clear();
+  source.outstanding = 0;
+  source.busy = false;
+  source.in_io = false;
+}
+
+Transferred<> Transfer::end_batch(const Id& id, std::uint64_t wire, BatchEnd end, Instant now) {
+  Source& source = *KORVANE_TRY(find(id));
+  std::uint64_t allowed = REQUEST_BYTES;
+  const std::size_t answered = source.requests.size() - source.outstanding;
+  for (const Request& request : std::span(source.requests).subspan(answered)) {
+    allowed += request.allowance;
+  }
+  const auto counted = count_received(source, wire, wire <= allowed);
+  if (counted && end == BatchEnd::failed) {
+    source.eligible = false;
+    ++source.failures;
+  }
+  // Also when the transfer is over: nobody else takes these marks away.
+  release_requests(source, counted ? end : BatchEnd::failed);
+  KORVANE_TRY(counted);
+  return check(now);
+}
+
+Transferred<> Transfer::abandon_batch(const Id& id, std::uint64_t batch, Instant now) {
+  const auto found = sources_.find(id);
+  if (found == sources_.end() || found->second.outstanding == 0 ||
+      found->second.requests.back().batch != batch) {
+    return {};
+  }
+  return end_batch(id, 0, BatchEnd::failed, now);
+}
+
+Transferred<> Transfer::begin_stream(const Id& id, Instant now) {
+  const Source& source = *KORVANE_TRY(find(id));
+  const bool asking = std::ranges::any_of(
+      sources_, [](const auto& other) { return other.second.outstanding > 0; });
+  if (stream_ || asking || !source.confirmed || !idle(id, source)) {
+    return refuse(TransferError::Refused);
+  }
+  stream_ = Stream{id, now, now};
+  return {};
+}
+
+Transferred<> Transfer::streamed_piece(const Id& id, std::uint64_t index, ByteView payload,
+                                       std::uint64_t wire, Instant now) {
+  KORVANE_TRY(check(now));
+  if (!stream_ || stream_->source != id) return refuse(TransferError::Unexpected);
+  Source& source = *KORVANE_TRY(find(id));
+  KORVANE_TRY(count_received(source, wire, wire >= payload.size() && wire <= source.credit));
+  source.credit -= wire;
+  const auto piece = descriptor_.verify(index, payload);
+  if (!piece) {
+    ++source.bad_pieces;
+    return refuse(piece.error());
+  }
+  stream_->last_activity = now;
+  install(*piece, source, now);
+  return {};
+}
+
+Transferred<> Transfer::end_stream(const Id& id, bool success, std::uint64_t wire) {
+  if (!stream_ || stream_->source != id) return refuse(TransferError::Unexpected);
+  stream_.reset();
+  Source& source = sources_.at(id);
+  source.received = saturating_add(source.received, wire);
+  source.credit = saturating_sub(source.credit, wire);
+  if (!success) {
+    source.eligible = false;
+    ++source.failures;
+  }
+  return {};
+}
+
+Deadline Transfer::forwarding_deadline(const Cancellation& cancelled) const {
+  const Deadline own = io_deadline();
+  if (!forwarding_) return own;
+  return own.with_forwarding({*forwarding_, closed_, cancelled});
+}
+
+Transferred<> Transfer::check_forwarding(Instant now) const {
+  if (closed_.cancelled()) return refuse(TransferError::Cancelled);
+  if (!forwarding_deadline({}).check_at(now)) return refuse(TransferError::Expired);
+  return {};
+}
+
+Transferred<std::optional<Bytes>> Transfer::forwarding_piece(std::uint64_t index,
+                                                             Instant now) const {
+  KORVANE_TRY(check_forwarding(now));
+  if (index >= pieces_.size()) return refuse(TransferError::Refused);
+  if (!buffer_->received(index)) return std::nullopt;
+  return encoded_piece(buffer_->bytes(), index).value();
+}
+
+Transferred<Bytes> Transfer::forwarding_descriptor(Instant now) const {
+  KORVANE_TRY(check_forwarding(now));
+  auto encoded = KORVANE_TRY(descriptor_.descriptor().encode(length()));
+  return encoded;
+}
+
+Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header,
+                                                    const BodyCodec& codec, const BodyClaim& claim,
+                                                    Instant now) {
+  if (handed_over_) return refuse(TransferError::Capacity);
+  KORVANE_TRY(check(now));
+  if (!complete()) return refuse(TransferError::Incomplete);
+  const auto header_id = header.id();
+  if (!header_id || *header_id != block_id() || !claim_ || claim.key() != *claim_) {
+    return refuse(TransferError::ClaimMismatch);
+  }
+  if (!claim.decoded(now)) return refuse(TransferError::Expired);
+  // A reader of the arriving body keeps its memory; then the body becomes a copy.
+  handed_over_ = true;
+  Bytes bytes = buffer_.use_count() == 1 ? buffer_->take()
+                                         : Bytes(buffer_->bytes().begin(), buffer_->bytes().end());
+  auto body = codec.decode(header, std::move(bytes));
+  auto frame = body ? ledger::FrameIdentity::after_authenticated_decode(origin_, header,
+                                                                        body->bytes(), length())
+                    : std::nullopt;
+  if (!frame) {
+    TransferFailure failure(TransferError::InvalidBody);
+    failure.source = origin_;
+    return refuse(failure);
+  }
+  if (!claim.check_active(now)) return refuse(TransferError::Expired);
+  closed_.cancel();
+  if (forwarding_) forwarding_->marks().fetch_or(ForwardingCandidate::CLOSED);
+  return RetainedBody{*std::move(body), *std::move(frame),          block_id(),
+                      height(),         origin_,                    bounds_.start,
+                      completed_at_.value_or(now)};
+}
+
+Reply<Guarded<Transfer>::Lock> lock(const SharedTransfer& transfer) {
+  return or_error(transfer->lock("piece transfer lock poisoned"), Code::interrupted);
+}
+
+}  // namespace korvane::peers::propagation

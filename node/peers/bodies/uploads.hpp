@@ -1,0 +1,111 @@
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "foundation/concurrency/limits/deadline.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+#include "foundation/values/json/value.hpp"
+#include "node/peers/bodies/code.hpp"
+
+namespace korvane::peers {
+
+enum class UploadClass : std::uint8_t { recent_block = 0, bootstrap = 1, other = 2 };
+
+// Bytes in one window of 60 seconds.
+struct UploadLimits {
+  std::uint64_t per_peer = std::uint64_t{8} << 20;  // of bootstrap data
+  std::uint64_t bootstrap = std::uint64_t{32} << 20;
+  std::uint64_t total = std::uint64_t{64} << 20;  // of everything
+  // Blocks that everybody wants now.
+  std::uint64_t recent_per_peer = std::uint64_t{56} << 20;
+  std::uint64_t recent = std::uint64_t{64} << 20;
+};
+
+struct UploadSnapshot {
+  std::array<std::uint64_t, 3> served{};  // by class, since the start
+  std::uint64_t used = 0;                 // in the window that runs
+  std::uint64_t limit = 0;
+
+  JsonValue json() const;
+};
+
+// What this node gives to its peers: a few uploads at a time, in the order in which they asked, and
+// a number of bytes in each window. Copies share one account.
+class Uploads {
+ public:
+  class Permit;
+  class BodyReservation;
+
+  static constexpr std::chrono::seconds WINDOW{60};
+  static constexpr std::size_t LONGEST_QUEUE = 512;
+  static constexpr std::size_t MOST_PEERS = 4096;  // that one window can tell apart
+
+  explicit Uploads(const UploadLimits& limits = {},
+                   Instant now = std::chrono::steady_clock::now());
+
+  // One to eight uploads at a time; whoever waits for a place gives up after `wait_window`, at most
+  // 60 seconds.
+  Reply<> configure(unsigned parallelism, std::chrono::nanoseconds wait_window);
+
+  // Nothing while others wait or all places are taken.
+  std::optional<Permit> try_acquire() const;
+  // Takes its turn, and nothing if that comes too late. `tell_queued` runs once if it must wait; its
+  // failure ends the wait.
+  Reply<std::optional<Permit>> acquire(const Deadline& deadline, const Cancellation& cancellation,
+                                       const std::function<Reply<>()>& tell_queued) const;
+
+  // Bytes for one answer to `peer`, or how long the window still lasts that has no room for them.
+  // What is more than a whole window allows gets a window for itself.
+  std::expected<BodyReservation, std::chrono::nanoseconds> reserve(const Id& peer, UploadClass kind,
+                                                                   std::uint64_t bytes,
+                                                                   Instant now) const;
+
+  UploadSnapshot snapshot(Instant now) const;
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+// One place among the uploads, free again when this is destroyed.
+class Uploads::Permit {
+ public:
+  Permit(Permit&&) noexcept = default;
+  Permit& operator=(Permit&&) = delete;
+  ~Permit();
+
+ private:
+  friend class Uploads;
+  explicit Permit(std::shared_ptr<State> state) : state_(std::move(state)) {}
+
+  std::shared_ptr<State> state_;
+};
+
+// Bytes set aside for one answer. What was not written goes back to the same window.
+class Uploads::BodyReservation {
+ public:
+  BodyReservation(BodyReservation&&) noexcept = default;
+  BodyReservation& operator=(BodyReservation&&) = delete;
+  ~BodyReservation();
+
+  void wrote(std::uint64_t bytes);
+
+ private:
+  friend class Uploads;
+  BodyReservation(std::shared_ptr<State> state, Instant window, const Id& peer, UploadClass kind,
+                  std::uint64_t bytes)
+      : state_(std::move(state)), window_(window), peer_(peer), kind_(kind), remaining_(bytes) {}
+
+  std::shared_ptr<State> state_;
+  Instant window_;
+  Id peer_;
+  UploadClass kind_;
+  std::uint64_t remaining_;
+};
+
+}  // namespace korvane::peers

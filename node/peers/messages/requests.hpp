@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <variant>
+
+#include "node/peers/bodies/piece_messages.hpp"
+#include "node/peers/messages/bootstrap_messages.hpp"
+#include "node/peers/messages/control_messages.hpp"
+
+namespace korvane::peers {
+
+struct TipRequest {};
+struct RoundDone {};
+struct HeaderRequest {
+  std::uint64_t height = 0;  // or one of the probes
+};
+struct HeaderByIdRequest {
+  BlockPosition block;
+};
+struct BodyRequest {
+  BlockPosition block;
+};
+struct TipNotice {
+  BlockPosition tip;
+};
+struct FeatureSelection {
+  std::uint32_t mask = 0;
+};
+struct MetadataRequest {
+  BlockPosition block;
+};
+
+// Everything that a peer may say without being asked.
+using Request =
+    std::variant<TipRequest, RoundDone, TipNotice, HeaderRequest, HeaderByIdRequest, BodyRequest,
+                 std::vector<Announcement>, Busy, FeatureSelection, OfferMessage, MetadataRequest,
+                 propagation::Query, bootstrap::ManifestRequest, bootstrap::ChunkRequest,
+                 bootstrap::RangeRequest>;
+
+// What the two nodes have agreed on, as far as it decides what is a request.
+struct RequestRules {
+  Id chain_id;
+  std::uint8_t propagation_version = 1;
+  bool block_only = false;
+  bool ranges = false;
+  std::uint64_t most_pieces = 94'189;  // of the largest body
+};
+
+std::optional<Request> decode_request(ByteView payload, const RequestRules& rules);
+
+}  // namespace korvane::peers
