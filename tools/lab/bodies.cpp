@@ -49,14 +49,19 @@ Peer mesh_peer(Session session) {
 
 std::string refusal(Code code, const Peer& peer) {
   switch (code) {
-    case Code::rejected: return "the peer breaks the protocol";
+    case Code::rejected:
+      return "the peer breaks the protocol";
     case Code::invalid_body:
       return fmt::format("the peer sent another body than it promised and can be banned: {}",
                          to_hex(peer.fingerprint()));
-    case Code::not_available: return "the peer does not have the body";
-    case Code::interrupted: return "the peer is busy, or the connection broke";
-    case Code::capacity: return "a limit of this node is reached";
-    case Code::other_peer: return "meant for another peer";
+    case Code::not_available:
+      return "the peer does not have the body";
+    case Code::interrupted:
+      return "the peer is busy, or the connection broke";
+    case Code::capacity:
+      return "a limit of this node is reached";
+    case Code::other_peer:
+      return "meant for another peer";
   }
   return "unknown";
 }
@@ -149,10 +154,10 @@ Result<> serve(const Call& call) {
 struct Books {
   Budget budget{std::uint64_t{1} << 30};
   body_ownership::Registry registry{budget};
-  body_ownership::Scope scope =
-      registry.resident_scope(1, std::chrono::steady_clock::now(),
-                              std::chrono::steady_clock::now() + 1h)
-          .value();
+  body_ownership::Scope scope = registry
+                                    .resident_scope(1, std::chrono::steady_clock::now(),
+                                                    std::chrono::steady_clock::now() + 1h)
+                                    .value();
 
   BodyClaim claim(const Peer& peer, const ledger::Header& header) const {
     const Instant now = std::chrono::steady_clock::now();
@@ -161,7 +166,7 @@ struct Books {
             .authorize(scope, {peer.session().binding(), header.height, header.id().value()}, now,
                        now + 180s)
             .value();
-    return BodyClaim::create(authorization, registry, peer.fingerprint(), true, now).value();
+    return peer.claim_body_authorized(header, authorization, registry, true).value();
   }
 };
 
@@ -195,8 +200,8 @@ Reply<Fetched> fetch_pieces(Peer& peer, const ledger::Header& header) {
                                         std::chrono::steady_clock::now());
   if (!batch) return std::unexpected(Code::capacity);
   if (!batch->empty()) KORVANE_TRY(peer.fetch_propagation_batch(5, *batch, transfer, claim));
-  const auto whole = held()->finish_retained(header, any_bytes(), claim,
-                                             std::chrono::steady_clock::now());
+  const auto whole =
+      held()->finish_retained(header, any_bytes(), claim, std::chrono::steady_clock::now());
   if (!whole) return std::unexpected(Code::invalid_body);
   return Fetched(whole->body.bytes());
 }
@@ -272,18 +277,19 @@ const Subcommand SERVE{
      {"--parallelism", "N", "uploads at the same time, 1 to 8; whoever comes later is held"},
      {"--corrupt", "", "changes a byte of what is sent"}},
     "DIR FILE"};
-const Subcommand FETCH{"peer fetch",
-                       "Gets that body from the pinned peer, whole and in pieces",
-                       fetch,
-                       {{"--at", "ADDRESS", "where the peer listens"},
-                        {"--pieces", "", "only in pieces"}},
-                       "DIR"};
-const Subcommand SWARM{"swarm",
-                       "Downloads a file from a slow, a corrupt, a silent and a good source at once",
-                       swarm,
-                       {{"--slow", "BYTES", "a second, from the slow source"},
-                        {"--good", "BYTES", "a second, from the good source"}},
-                       "FILE"};
+const Subcommand FETCH{
+    "peer fetch",
+    "Gets that body from the pinned peer, whole and in pieces",
+    fetch,
+    {{"--at", "ADDRESS", "where the peer listens"}, {"--pieces", "", "only in pieces"}},
+    "DIR"};
+const Subcommand SWARM{
+    "swarm",
+    "Downloads a file from a slow, a corrupt, a silent and a good source at once",
+    swarm,
+    {{"--slow", "BYTES", "a second, from the slow source"},
+     {"--good", "BYTES", "a second, from the good source"}},
+    "FILE"};
 
 }  // namespace
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <thread>
 
 #include "chain/ledger/execution/native_pipeline.hpp"
 #include "chain/ledger/testing/mined_chain.hpp"
@@ -58,6 +59,8 @@ CandidateReceipts watch(const Engine& engine, const proofs::BlockVerifier& verif
   while (download.pieces < pieces) {
     ++download.pieces;
     pipeline.observe(download);
+    // As fast as a good connection: 40 MB a second.
+    if (download.pieces % 16 == 0) std::this_thread::sleep_for(std::chrono::microseconds(1600));
   }
   const std::size_t slots = block.body.parts().transactions.size();
   const std::size_t early = pipeline.finished();

@@ -10,8 +10,8 @@
 #include "chain/ledger/blocks/pieces.hpp"
 #include "chain/ledger/headers/header.hpp"
 
-// Finds what is in a body while it still arrives, so that its transactions can be checked before the
-// last piece is there. The pieces are genuine, but nobody has decoded the body yet.
+// Finds what is in a body while it still arrives, so that its transactions can be checked before
+// the last piece is there. The pieces are genuine, but nobody has decoded the body yet.
 namespace korvane::ledger {
 
 struct FramingError {

@@ -20,11 +20,11 @@ const crypto::HashContext RANDOM("korvane laboratory randomness of a block maker
 
 Digest spending_key() { return proofs::digest_from(77); }
 
-// Of the payment with this number on top of this block. `which` tells apart what one payment needs.
-Digest random(const Id& tip, std::uint64_t number, std::uint32_t which) {
+// The same for the same numbers; `which` tells apart what one payment or block needs.
+Digest random(const Id& seed, std::uint64_t number, std::uint32_t which) {
   FixedBytes<Digest::BYTES> output;
   RANDOM.start()
-      .update(ByteWriter(44).bytes(tip).u64(number).u32(which).view())
+      .update(ByteWriter(44).bytes(seed).u64(number).u32(which).view())
       .finish_into(output.bytes);
   Digest digest;
   for (std::size_t i = 0; i < Digest::ELEMENTS; ++i) {
@@ -131,7 +131,7 @@ Result<BlockMaker::Payment> BlockMaker::pay(const Engine& engine,
   const Digest& own = recipient_.address().owner();
   for (std::size_t i = 0; i < 3; ++i) {
     slot.outputs[i] = {proofs::DUV_ASSET_ID, outputs[i].owner.value_or(own), outputs[i].value, 0,
-                       next_random()};
+                       outputs[i].rseed.value_or(next_random())};
   }
   slot.fee = notes.empty() ? 0 : witness.base_fee;
   const Digest blind = next_random();
@@ -145,8 +145,9 @@ Result<BlockMaker::Payment> BlockMaker::pay(const Engine& engine,
   const Id& network = engine.genesis().rules().network_id;
   for (std::uint8_t i = 0; i < 3; ++i) {
     const proofs::Note note = slot.output_note(inputs.nf, i);
-    if (note.owner != own || note.value == 0) continue;  // nobody will look for it
+    if (note.value == 0) continue;
     payment.notes.push_back(note);
+    if (note.owner != own) continue;  // nobody will look for it
     if (i == 0) {
       shown.payment =
           proofs::encrypt_payment_with_opening(recipient_.address(), note, {network})->ciphertext;
@@ -206,7 +207,9 @@ Result<Body> BlockMaker::compose(const Engine& engine, Draft draft) {
     parts.transactions.push_back(payment.transaction.borrow());
     witness.slots.push_back(payment.fee);
     fees += payment.fee.opening.fee;
-    for (const proofs::Note& note : payment.notes) remember(note);
+    for (const proofs::Note& note : payment.notes) {
+      if (note.owner == recipient_.address().owner()) remember(note);
+    }
   }
   witness.transaction_list_digest = ordered_transaction_digest(rules.network_id, height, ids);
   const auto tail = KORVANE_TRY(tail_slots_for(rules.network_id, height, draft.payments.size(),
@@ -215,7 +218,7 @@ Result<Body> BlockMaker::compose(const Engine& engine, Draft draft) {
 
   for (std::uint32_t i = 0; i < witness.plan.allocations.size(); ++i) {
     witness.rewards.push_back({proofs::DUV_ASSET_ID, recipient_.address().owner(),
-                               random(engine.tip_id(), 0, 1000 + i),
+                               random(witness.transaction_list_digest, 0, i),
                                witness.plan.allocations[i].amount + (i == 0 ? fees : 0)});
     const proofs::Note note = witness.reward_note(i);
     remember(note);

@@ -48,11 +48,12 @@ class BlockMaker {
   struct Output {
     std::uint64_t value = 0;              // of the native currency
     std::optional<proofs::Digest> owner;  // himself unless given
+    std::optional<proofs::Digest> rseed;  // random unless given
   };
   struct Payment {
     Transaction transaction;
     proofs::SettlementSlot fee;
-    std::vector<proofs::Note> notes;  // that it makes
+    std::vector<proofs::Note> notes;  // that it makes and that are worth something
   };
   // Spends up to two notes. The outputs are worth the notes less `base_fee` of the engine's height;
   // without notes, nothing. Payments with different numbers differ.

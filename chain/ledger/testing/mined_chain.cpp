@@ -13,16 +13,15 @@ using Payment = BlockMaker::Payment;
 Payment pay(const MinedChain& chain, const Engine& engine, const proofs::Note& note,
             std::uint64_t number) {
   const std::uint64_t value = note.value - base_fee(engine.height());
-  return chain.maker
-      .pay(engine, {&note, 1}, {{{value / 2, {}}, {value - value / 2, {}}, {}}}, number)
-      .value();
+  return must(chain.maker.pay(engine, {&note, 1},
+                              {{{.value = value / 2}, {.value = value - value / 2}, {}}}, number));
 }
 
 Body with_payment(MinedChain& chain, Payment payment) {
   BlockMaker::Draft draft;
   draft.payments.push_back(std::move(payment));
-  KORVANE_REQUIRE(chain.maker.fill(chain.engine, draft, 16, 7), "a block cannot be filled");
-  return chain.maker.compose(chain.engine, std::move(draft)).value();
+  must(chain.maker.fill(chain.engine, draft, 16, 7));
+  return must(chain.maker.compose(chain.engine, std::move(draft)));
 }
 
 Bytes bytes_of(const Body& body) { return {body.bytes().begin(), body.bytes().end()}; }
@@ -30,10 +29,9 @@ Bytes bytes_of(const Body& body) { return {body.bytes().begin(), body.bytes().en
 // The same note again, in a later block.
 Bytes spend_again(MinedChain& chain) {
   const proofs::Note note = chain.maker.spendable(chain.engine).front();
-  Body first = with_payment(chain, pay(chain, chain.engine, note, 1));
-  const Header header = chain.maker.seal(chain.engine, first).value();
-  KORVANE_REQUIRE(chain.engine.apply(header, first, chain.verifier), "a valid block is refused");
-  chain.blocks.push_back({header, std::move(first)});
+  BlockMaker::Draft draft;
+  draft.payments.push_back(pay(chain, chain.engine, note, 1));
+  must(chain.try_block(std::move(draft)));
   chain.maker.spendable(chain.engine);  // brings his tree up to date
   return bytes_of(with_payment(chain, pay(chain, chain.engine, note, 2)));
 }
@@ -54,12 +52,12 @@ Bytes inflate(MinedChain& chain) {
 
 // A payment that was made for another branch.
 Bytes name_foreign_block(MinedChain& chain) {
-  Engine other = Engine::create(chain.genesis(), chain.pool).value();
+  Engine other = must(Engine::create(chain.genesis(), chain.pool));
   for (const MadeBlock& block : std::span(chain.blocks).first(chain.blocks.size() - 1)) {
-    KORVANE_REQUIRE(other.apply(block.header, block.body, chain.verifier), "a block is refused");
+    must(other.apply(block.header, block.body, chain.verifier));
   }
-  const MadeBlock fork = chain.maker.make(other, {.variant = 1}).value();
-  KORVANE_REQUIRE(other.apply(fork.header, fork.body, chain.verifier), "a fork is refused");
+  const MadeBlock fork = must(chain.maker.make(other, {.variant = 1}));
+  must(other.apply(fork.header, fork.body, chain.verifier));
   const proofs::Note note = chain.maker.spendable(other).front();
   return bytes_of(with_payment(chain, pay(chain, other, note, 1)));
 }
@@ -74,7 +72,7 @@ Bytes take_more(const MadeBlock& honest, const MinedChain& chain) {
                           .value();
   ++note.value;
   reward.commitment = proofs::Hasher::note_cm(note).to_bytes();
-  return bytes_of(Body::encode(std::move(parts), chain.genesis().body_policy()).value());
+  return bytes_of(must(Body::encode(std::move(parts), chain.genesis().body_policy())));
 }
 
 // The first two transactions change places.
@@ -99,13 +97,21 @@ MinedChain::MinedChain(WorkerPool& workers, bool reduced_minimum)
       prover(network.genesis.proof_genesis()),
       verifier(network.genesis.proof_genesis(), workers),
       maker(prover, verifier, workers),
-      engine(Engine::create(network.genesis, workers).value()) {}
+      engine(must(Engine::create(network.genesis, workers))) {}
 
 const MadeBlock& MinedChain::add_block(const BlockMaker::Content& content) {
-  MadeBlock block = maker.make(engine, content).value();
-  const auto committed = engine.apply(block.header, block.body, verifier);
-  KORVANE_REQUIRE(committed, "a valid block is refused: " + committed.error().text);
+  MadeBlock block = must(maker.make(engine, content));
+  must(engine.apply(block.header, block.body, verifier));
   return blocks.emplace_back(std::move(block));
+}
+
+Result<CommittedBlock> MinedChain::try_block(BlockMaker::Draft draft, std::uint64_t number) {
+  KORVANE_TRY(maker.fill(engine, draft, 16, number));
+  Body body = KORVANE_TRY(maker.compose(engine, std::move(draft)));
+  const Header header = KORVANE_TRY(maker.seal(engine, body));
+  CommittedBlock committed = KORVANE_TRY(engine.apply(header, body, verifier));
+  blocks.push_back({header, std::move(body)});
+  return committed;
 }
 
 void MinedChain::prepare_transfers(std::size_t transfers) {
@@ -120,7 +126,7 @@ Result<StagedBlock> MinedChain::receive(const Header& header, Bytes bytes) const
 
 Header reseal(const MinedChain& chain, Header header, const Id& body_commitment) {
   header.body_commitment = body_commitment;
-  return BlockMaker::mine(chain.genesis().rules(), header).value();
+  return must(BlockMaker::mine(chain.genesis().rules(), header));
 }
 
 InvalidBlock invalid_block(MinedChain& chain, std::string_view attack) {
@@ -136,7 +142,7 @@ InvalidBlock invalid_block(MinedChain& chain, std::string_view attack) {
     block.refusal = "unknown or removed canonical snapshot";
   }
   chain.maker.spendable(chain.engine);
-  const MadeBlock honest = chain.maker.make(chain.engine, {}).value();
+  const MadeBlock honest = must(chain.maker.make(chain.engine, {}));
   if (attack == "wrong-reward") {
     block.body = take_more(honest, chain);
     block.refusal = "native settlement proof verification failed";

@@ -10,6 +10,13 @@
 
 namespace korvane::ledger {
 
+// The value of what must not fail here, or an exception with the reason.
+template <class T>
+T must(Result<T> result) {
+  if (!result) raise_fault(result.error().text, __FILE__, __LINE__);
+  return static_cast<T>(*std::move(result));
+}
+
 // The fixture network with a miner and a node that takes his blocks. All proofs are stand-ins.
 class MinedChain {
  public:
@@ -19,6 +26,9 @@ class MinedChain {
 
   // Makes the next block and applies it.
   const MadeBlock& add_block(const BlockMaker::Content& content = {});
+  // The same with these payments and operations. What moves nothing fills the block; `number` makes
+  // that differ. Refused as the engine refuses it.
+  Result<CommittedBlock> try_block(BlockMaker::Draft draft, std::uint64_t number = 0);
   // Until the next block can have so many transfers.
   void prepare_transfers(std::size_t transfers);
 

@@ -41,14 +41,17 @@ BodyClaim::BodyClaim(body_ownership::Lease lease, Instant now, Budget::Reservati
 Reply<> BodyClaim::begin_query(const Id& source, Instant now) const {
   KORVANE_TRY(reply(deadline_.check_at(now)));
   switch (lease_.begin_query(source, now)) {
-    case Outcome::granted: return {};
+    case Outcome::granted:
+      return {};
     case Outcome::busy:
     case Outcome::expired:
-    case Outcome::unavailable: return std::unexpected(Code::interrupted);
+    case Outcome::unavailable:
+      return std::unexpected(Code::interrupted);
     case Outcome::capacity:
     case Outcome::source_used:
     case Outcome::unused_source_preferred:
-    case Outcome::query_limit: break;
+    case Outcome::query_limit:
+      break;
   }
   return std::unexpected(Code::capacity);
 }

@@ -13,10 +13,9 @@ namespace korvane::peers {
 class BodyClaim {
  public:
   // For a source that was authorised; see Registry::claim.
-  static body_ownership::Granted<BodyClaim> create(const body_ownership::Authorization& authorization,
-                                                   const body_ownership::Registry& registry,
-                                                   const Id& source, bool pieces, Instant now,
-                                                   std::span<const Id> preferred = {});
+  static body_ownership::Granted<BodyClaim> create(
+      const body_ownership::Authorization& authorization, const body_ownership::Registry& registry,
+      const Id& source, bool pieces, Instant now, std::span<const Id> preferred = {});
 
   const body_ownership::Key& key() const { return lease_.key(); }
   const body_ownership::Lease& lease() const { return lease_; }

@@ -277,14 +277,22 @@ struct Pin {
 
 std::string_view text(Outcome outcome) {
   switch (outcome) {
-    case Outcome::busy: return "busy";
-    case Outcome::expired: return "expired";
-    case Outcome::capacity: return "capacity";
-    case Outcome::source_used: return "source_used";
-    case Outcome::unused_source_preferred: return "unused_source_preferred";
-    case Outcome::query_limit: return "query_limit";
-    case Outcome::unavailable: return UNAVAILABLE;
-    case Outcome::granted: return "granted";
+    case Outcome::busy:
+      return "busy";
+    case Outcome::expired:
+      return "expired";
+    case Outcome::capacity:
+      return "capacity";
+    case Outcome::source_used:
+      return "source_used";
+    case Outcome::unused_source_preferred:
+      return "unused_source_preferred";
+    case Outcome::query_limit:
+      return "query_limit";
+    case Outcome::unavailable:
+      return UNAVAILABLE;
+    case Outcome::granted:
+      return "granted";
   }
   return {};
 }
@@ -449,9 +457,9 @@ Granted<Lease> Registry::claim(const Authorization& authorization, const Id& sou
     if (asked(source)) {
       if (now - entry->authorized_at >= LONGEST_AUTHORIZATION) return Outcome::source_used;
       if (!entry->lease) {
-        const auto last = std::find_if(
-            entry->sources.rbegin(), entry->sources.rend(),
-            [&](const auto& slot) { return slot && slot->source == source; });
+        const auto last =
+            std::find_if(entry->sources.rbegin(), entry->sources.rend(),
+                         [&](const auto& slot) { return slot && slot->source == source; });
         if (!(*last)->failed) return Outcome::source_used;
         const bool better = std::ranges::any_of(
             preferred, [&](const Id& other) { return other != source && !asked(other); });
@@ -601,10 +609,6 @@ void Scope::close() const {
 }
 
 const Key& Authorization::key() const { return pin_->key; }
-
-bool Authorization::belongs_to(const Registry& registry) const {
-  return pin_->registry == registry;
-}
 
 bool Authorization::query_budget_exhausted() const {
   const auto records = pin_->registry.state_->lock();

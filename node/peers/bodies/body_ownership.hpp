@@ -130,7 +130,6 @@ class Scope {
 class Authorization {
  public:
   const Key& key() const;
-  bool belongs_to(const Registry& registry) const;
   // Nobody may be asked any more for this body, or for any body in this window.
   bool query_budget_exhausted() const;
 

@@ -23,11 +23,14 @@ using Reply = std::expected<T, Code>;
 
 constexpr Code code_of(ChannelError error) {
   switch (error) {
-    case ChannelError::Rejected: return Code::rejected;
-    case ChannelError::Exhausted: return Code::capacity;
+    case ChannelError::Rejected:
+      return Code::rejected;
+    case ChannelError::Exhausted:
+      return Code::capacity;
     case ChannelError::Negotiation:
     case ChannelError::Exchange:
-    case ChannelError::Io: break;
+    case ChannelError::Io:
+      break;
   }
   return Code::interrupted;
 }

@@ -9,9 +9,9 @@ namespace korvane::peers::propagation {
 
 using ledger::BODY_CONTEXT;
 using ledger::LENGTH_PREFIX;
+using ledger::PIECE_BYTES;
 using ledger::piece_count;
 using ledger::piece_range;
-using ledger::PIECE_BYTES;
 
 namespace {
 
@@ -92,8 +92,7 @@ Authentic<std::pair<Authenticated, VerifiedPiece>> Descriptor::authenticate(
   if (load_le<std::uint64_t>(first_piece.data()) != length) {
     return refuse(AuthenticationError::LengthPrefixMismatch);
   }
-  const Id root =
-      pieces.size() == 1 ? BODY_CONTEXT.hash(first_piece) : BODY_CONTEXT.root(pieces);
+  const Id root = pieces.size() == 1 ? BODY_CONTEXT.hash(first_piece) : BODY_CONTEXT.root(pieces);
   const auto block_id = header.id();
   if (root != header.body_commitment || !block_id) {
     return refuse(AuthenticationError::CommitmentMismatch);

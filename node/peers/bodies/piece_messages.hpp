@@ -17,7 +17,7 @@ enum class WireError : std::uint8_t { OutOfRange = 0, Malformed = 1 };
 struct Request {
   Id block_id;
   Id source;
-  std::uint64_t batch = 0;      // requests of one batch go out together
+  std::uint64_t batch = 0;  // requests of one batch go out together
   std::uint64_t piece = 0;
   std::uint64_t allowance = 0;  // wire bytes that its answer may take
 

@@ -199,8 +199,7 @@ Transferred<Transfer> Transfer::create(Authenticated descriptor, const VerifiedP
 
   Transfer transfer(std::move(descriptor), ledger);
   transfer.memory_ = std::move(memory);
-  transfer.buffer_ =
-      std::make_shared<Buffer>(transfer.block_id(), length, transfer.pieces_.size());
+  transfer.buffer_ = std::make_shared<Buffer>(transfer.block_id(), length, transfer.pieces_.size());
   transfer.origin_ = origin->first;
   for (const auto& [id, record] : ledger.sources()) {
     Source& source = transfer.add_source(id);
@@ -292,9 +291,9 @@ Transferred<std::vector<Request>> Transfer::next_batch(const Id& id,
                                                        std::uint64_t size, Instant now) {
   KORVANE_TRY(check(now));
   if (stream_) {
-    const bool helps = stream_->source != id &&
-                       (elapsed(stream_->last_activity, now) >= STREAM_SILENCE ||
-                        elapsed(stream_->start, now) >= STREAM_ALONE);
+    const bool helps =
+        stream_->source != id && (elapsed(stream_->last_activity, now) >= STREAM_SILENCE ||
+                                  elapsed(stream_->start, now) >= STREAM_ALONE);
     if (!helps) return {};
   }
   Source& source = *KORVANE_TRY(find(id));
@@ -446,8 +445,7 @@ std::vector<Id> Transfer::unused_alternates(const Id& id, const std::set<Id>& qu
   std::vector<Id> alternates;
   if (batches_left() == 0 || !claim.can_query(id, 2, now)) return alternates;
   for (const auto& [other, source] : sources_) {
-    const bool fits =
-        candidates.contains(other) || (source.confirmed && qualified.contains(other));
+    const bool fits = candidates.contains(other) || (source.confirmed && qualified.contains(other));
     if (other != id && fits && idle(other, source) && claim.can_query(other, 1, now)) {
       alternates.push_back(other);
     }
@@ -529,7 +527,8 @@ void Transfer::release_requests(Source& source, BatchEnd end) {
   for (const Request& request : std::span(source.requests).subspan(answered)) {
     pieces_[request.piece].in_flight = false;
     // What a source did not refuse for good it may be asked for again.
-    if (end == BatchEnd::declined) pieces_[request.piece].asked &= static_cast<std::uint8_t>(~source.mark);
+    if (end == BatchEnd::declined)
+      pieces_[request.piece].asked &= static_cast<std::uint8_t>(~source.mark);
     unused += request.allowance;
   }
   if (end == BatchEnd::declined && source.qualified && answered == 0 && source.outstanding > 0) {
@@ -570,8 +569,8 @@ Transferred<> Transfer::abandon_batch(const Id& id, std::uint64_t batch, Instant
 
 Transferred<> Transfer::begin_stream(const Id& id, Instant now) {
   const Source& source = *KORVANE_TRY(find(id));
-  const bool asking = std::ranges::any_of(
-      sources_, [](const auto& other) { return other.second.outstanding > 0; });
+  const bool asking =
+      std::ranges::any_of(sources_, [](const auto& other) { return other.second.outstanding > 0; });
   if (stream_ || asking || !source.confirmed || !idle(id, source)) {
     return refuse(TransferError::Refused);
   }
@@ -662,9 +661,8 @@ Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header
   if (!claim.check_active(now)) return refuse(TransferError::Expired);
   closed_.cancel();
   if (forwarding_) forwarding_->marks().fetch_or(ForwardingCandidate::CLOSED);
-  return RetainedBody{*std::move(body), *std::move(frame),          block_id(),
-                      height(),         origin_,                    bounds_.start,
-                      completed_at_.value_or(now)};
+  return RetainedBody{*std::move(body), *std::move(frame),          block_id(), height(), origin_,
+                      bounds_.start,    completed_at_.value_or(now)};
 }
 
 Reply<Guarded<Transfer>::Lock> lock(const SharedTransfer& transfer) {

@@ -22,8 +22,8 @@
 namespace korvane::peers::propagation {
 
 enum class TransferError : std::uint8_t {
-  Refused = 0,        // a limit or rule is broken
-  Capacity = 1,       // no memory, or the body was handed over already
+  Refused = 0,   // a limit or rule is broken
+  Capacity = 1,  // no memory, or the body was handed over already
   Expired = 2,
   Cancelled = 3,
   UnknownSource = 4,  // or no place for one more
@@ -52,7 +52,7 @@ struct TransferPlan {
   std::uint64_t bytes = 0;                // on the wire, in all
   std::uint64_t attempts_per_source = 1;  // always 1
   std::uint64_t bytes_per_source = 0;
-  std::uint64_t sources = 3;  // that deliver pieces at the same time, 1 to 8
+  std::uint64_t sources = 3;          // that deliver pieces at the same time, 1 to 8
   std::chrono::nanoseconds window{};  // at most 180 seconds
 };
 
@@ -67,8 +67,8 @@ struct TransferBounds {
   Transferred<> check(Instant now) const;
 };
 
-// The first phase: one source after the other is asked for the descriptor of the body, until one has
-// delivered it.
+// The first phase: one source after the other is asked for the descriptor of the body, until one
+// has delivered it.
 class DescriptorLedger {
  public:
   struct Attempt {
@@ -148,9 +148,9 @@ class Transfer {
   struct Source {
     bool eligible = true;  // false after its first failure, for good
     bool confirmed = false;
-    bool qualified = false;  // it was asked for the descriptor and pays batches from its credit
-    bool busy = false;       // with a batch
-    bool in_io = false;      // and the batch is on its way
+    bool qualified = false;      // it was asked for the descriptor and pays batches from its credit
+    bool busy = false;           // with a batch
+    bool in_io = false;          // and the batch is on its way
     std::uint64_t received = 0;  // wire bytes
     std::uint64_t sent = 0;
     std::uint64_t failures = 0;
@@ -167,7 +167,7 @@ class Transfer {
 
    private:
     friend class Transfer;
-    std::uint8_t mark = 0;  // its bit in Piece::asked
+    std::uint8_t mark = 0;          // its bit in Piece::asked
     std::vector<Request> requests;  // of its batch, some answered already
     std::uint64_t outstanding = 0;  // of these
   };

@@ -152,7 +152,8 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
                                        left(state.by_peer, theirs.total)});
   // A body may be larger than all limits; it would never reach a node that has no other source.
   const bool alone = state.used.total == 0;
-  if ((bytes > room && !alone) || (found == state.peers.end() && state.peers.size() >= MOST_PEERS)) {
+  if ((bytes > room && !alone) ||
+      (found == state.peers.end() && state.peers.size() >= MOST_PEERS)) {
     return std::unexpected(elapsed(now, state.window_start + WINDOW));
   }
   state.peers[peer].add(index, bytes);

@@ -45,8 +45,7 @@ class Uploads {
   static constexpr std::size_t LONGEST_QUEUE = 512;
   static constexpr std::size_t MOST_PEERS = 4096;  // that one window can tell apart
 
-  explicit Uploads(const UploadLimits& limits = {},
-                   Instant now = std::chrono::steady_clock::now());
+  explicit Uploads(const UploadLimits& limits = {}, Instant now = std::chrono::steady_clock::now());
 
   // One to eight uploads at a time; whoever waits for a place gives up after `wait_window`, at most
   // 60 seconds.
@@ -54,8 +53,8 @@ class Uploads {
 
   // Nothing while others wait or all places are taken.
   std::optional<Permit> try_acquire() const;
-  // Takes its turn, and nothing if that comes too late. `tell_queued` runs once if it must wait; its
-  // failure ends the wait.
+  // Takes its turn, and nothing if that comes too late. `tell_queued` runs once if it must wait;
+  // its failure ends the wait.
   Reply<std::optional<Permit>> acquire(const Deadline& deadline, const Cancellation& cancellation,
                                        const std::function<Reply<>()>& tell_queued) const;
 

@@ -27,8 +27,8 @@ struct ManifestRequest {
   Bytes encode() const;
 };
 
-// [12, 1, offer id, object, offset (u64), most bytes (u32)]. An object is 41 bytes: 2, number, digest,
-// or 1 and zeros for none.
+// [12, 1, offer id, object, offset (u64), most bytes (u32)]. An object is 41 bytes: 2, number,
+// digest, or 1 and zeros for none.
 struct ChunkRequest {
   static constexpr std::size_t BYTES = 87;
 
@@ -42,8 +42,8 @@ struct ChunkRequest {
   Bytes encode() const;
   static std::optional<ChunkRequest> decode(ByteView bytes);
 
-  // What a reply of a valid request carries of an object with this many bytes in all; nothing if the
-  // offset lies behind them.
+  // What a reply of a valid request carries of an object with this many bytes in all; nothing if
+  // the offset lies behind them.
   std::optional<std::uint32_t> data_length(std::uint64_t total) const;
 };
 

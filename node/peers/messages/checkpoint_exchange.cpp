@@ -22,8 +22,8 @@ constexpr auto PACKETS_TIME = 10s;
 Reply<> send_batch(Peer& peer, std::span<const Bytes> packets, const Deadline& deadline) {
   KORVANE_REQUIRE(packets.size() <= MOST_PACKETS, "too many checkpoint packets");
   const auto count = static_cast<std::uint8_t>(packets.size());
-  KORVANE_TRY(peer.send_owner_control_before(
-      ID, std::array{BATCH[0], BATCH[1], BATCH[2], count}, deadline));
+  KORVANE_TRY(peer.send_owner_control_before(ID, std::array{BATCH[0], BATCH[1], BATCH[2], count},
+                                             deadline));
   for (std::uint8_t i = 0; i < count; ++i) {
     const Bytes& packet = packets[i];
     if (packet.empty() || packet.size() > Incoming::MOST_BYTES) {
@@ -44,8 +44,8 @@ Reply<std::vector<OwnedIncoming>> receive_batch(Peer& peer, const Id& expected_c
                                                 const Deadline& deadline) {
   const std::unexpected rejected(Code::rejected);
   const auto head = KORVANE_TRY(peer.receive_owner_control_before(deadline, 4));
-  if (head.id != ID || head.payload.size() != 4 || !equal(ByteView(head.payload).first<3>(), BATCH) ||
-      head.payload[3] > MOST_PACKETS) {
+  if (head.id != ID || head.payload.size() != 4 ||
+      !equal(ByteView(head.payload).first<3>(), BATCH) || head.payload[3] > MOST_PACKETS) {
     return rejected;
   }
   const Deadline packets_deadline =

@@ -45,8 +45,7 @@ ChannelResult<Peer> Peer::over(Session session, const PeerChain& chain) {
 
 Reply<> Peer::send_before(std::uint64_t id, std::span<const ByteView> parts,
                           const Deadline& deadline) {
-  return reply(
-      session_.send_control_before(ControlHeader::APPLICATION, id, parts, deadline));
+  return reply(session_.send_control_before(ControlHeader::APPLICATION, id, parts, deadline));
 }
 
 Reply<> Peer::send_before(std::uint64_t id, ByteView payload, const Deadline& deadline) {
@@ -67,8 +66,7 @@ Reply<Message> Peer::receive_before(const Deadline& deadline, std::uint32_t most
   return Message{frame.id, std::move(frame.payload), std::move(frame.reservation)};
 }
 
-Reply<Message> Peer::receive_reply(std::uint64_t id, const Deadline& deadline,
-                                   std::uint32_t most) {
+Reply<Message> Peer::receive_reply(std::uint64_t id, const Deadline& deadline, std::uint32_t most) {
   auto message = KORVANE_TRY(receive_before(deadline, most));
   if (message.id != id) return std::unexpected(Code::rejected);
   return message;
@@ -255,8 +253,8 @@ Reply<bool> Peer::probe_lanes(std::uint64_t id) {
 
 Reply<> Peer::send_lane_capabilities(std::uint64_t id, bool enabled) {
   if (!enabled) return send_header_absent(id, PROBE_LANES);
-  return send(id, std::array{static_cast<std::uint8_t>(Tag::lanes), std::uint8_t{1},
-                             std::uint8_t{3}});
+  return send(id,
+              std::array{static_cast<std::uint8_t>(Tag::lanes), std::uint8_t{1}, std::uint8_t{3}});
 }
 
 namespace {
@@ -272,8 +270,7 @@ std::array<std::uint8_t, 3> lane_opened(LaneKind kind) {
 }  // namespace
 
 Reply<bool> Peer::open_lane(std::uint64_t id, LaneKind kind) {
-  const auto message =
-      KORVANE_TRY(ask(id, encode_height(Tag::header_request, lane_code(kind)), 9));
+  const auto message = KORVANE_TRY(ask(id, encode_height(Tag::header_request, lane_code(kind)), 9));
   if (equal(message.payload, lane_opened(kind))) return true;
   if (decode_height(Tag::absent, message.payload) == lane_code(kind)) return false;
   return std::unexpected(Code::rejected);
@@ -308,8 +305,7 @@ void Peer::adopt_features(std::optional<std::uint32_t> mask) { features_ = mask;
 
 Reply<std::optional<std::uint32_t>> Peer::probe_mesh_features(std::uint64_t id,
                                                               std::uint32_t wanted) {
-  const auto message =
-      KORVANE_TRY(ask(id, encode_height(Tag::header_request, PROBE_FEATURES), 10));
+  const auto message = KORVANE_TRY(ask(id, encode_height(Tag::header_request, PROBE_FEATURES), 10));
   if (decode_height(Tag::absent, message.payload) == PROBE_FEATURES) return std::nullopt;
   const auto offer = FeatureOffer::decode(message.payload);
   if (!offer) return std::unexpected(Code::rejected);

@@ -76,9 +76,9 @@ struct Offer {
 // What a peer told of a body before its pieces.
 struct Metadata {
   propagation::Authenticated descriptor;
-  std::vector<Bytes> messages;  // that the pieces are views into
+  std::vector<Bytes> messages;                     // that the pieces are views into
   std::vector<propagation::VerifiedPiece> pieces;  // the first is piece 0
-  std::optional<Id> streaming;  // the peer goes on sending all other pieces
+  std::optional<Id> streaming;                     // the peer goes on sending all other pieces
   Budget::Reservation reservation;
 
   Reply<propagation::Transfer> into_transfer(const propagation::DescriptorLedger& ledger,
@@ -133,7 +133,7 @@ class Peer {
     std::optional<std::uint16_t> mesh_version;  // of the mesh protocol, on a mesh session
     bool lane_mode = false;                     // owner messages may take longer than 60 seconds
     bool streams = false;  // both nodes send bodies piece by piece without being asked for each
-    std::optional<std::chrono::seconds> receipt_ceiling;  // of a mesh session
+    std::optional<std::chrono::seconds> receipt_ceiling;    // of a mesh session
     std::optional<std::chrono::milliseconds> receipt_wait;  // after the last body that was sent
     std::optional<ReceivedRequest> pending;  // the next one that `receive_request` gives
     std::uint64_t announcements = 0;         // a counter
@@ -201,7 +201,7 @@ class Peer {
   // Uploads are limited on sessions of the mesh only. Without a limiter everything is granted.
   void bind_mesh_uploads(const Uploads& uploads, const Cancellation& cancelled);
   bool uploads_bound() const { return uploads_.has_value(); }
-  // A place among the uploads; nothing if none is free in time.
+  // A place among the uploads; nothing if none is free in time, or if no limiter is bound.
   Reply<std::optional<Uploads::Permit>> mesh_upload_slot(std::uint64_t id,
                                                          const Deadline& deadline);
   using UploadCharge = std::optional<Uploads::BodyReservation>;  // nothing without a limiter
@@ -214,6 +214,11 @@ class Peer {
   // "Busy" if the peer understands it, otherwise "not available".
   Reply<> body_upload_refused(std::uint64_t id, std::uint64_t height, std::uint8_t kind,
                               std::uint8_t reason, std::chrono::nanoseconds retry);
+
+  // The right to download the block's body from this peer, whole or in `pieces`.
+  body_ownership::Granted<BodyClaim> claim_body_authorized(
+      const ledger::Header& header, const body_ownership::Authorization& authorization,
+      const body_ownership::Registry& registry, bool pieces) const;
 
   // Whole bodies.
   Reply<Budget::Reservation> reserve_body(std::uint64_t bytes) const;
@@ -265,8 +270,8 @@ class Peer {
   // The pieces that a peer has asked for.
   Reply<> send_pieces(std::uint64_t id, const propagation::Query& query,
                       const ledger::Header& header, ByteView body, const Deadline& deadline);
-  // One batch into a shared transfer. Each accepted piece is reported with the pieces so far. A busy
-  // or not-available answer leaves the session usable.
+  // One batch into a shared transfer. Each accepted piece is reported with the pieces so far. A
+  // busy or not-available answer leaves the session usable.
   using PieceReport = std::function<Reply<>(std::uint64_t piece, std::uint64_t received_bytes)>;
   Reply<> fetch_propagation_batch(std::uint64_t id, std::span<const propagation::Request> batch,
                                   const propagation::SharedTransfer& transfer,
@@ -280,8 +285,9 @@ class Peer {
   Reply<Budget::Reservation> reserve_bootstrap(std::uint64_t bytes) const;
   Reply<Answer<BootstrapManifest>> fetch_bootstrap_manifest_before(
       std::uint64_t id, const bootstrap::ManifestRequest& request, const Deadline& deadline);
-  Reply<Answer<BootstrapChunk>> fetch_bootstrap_chunk_before(
-      std::uint64_t id, const bootstrap::ChunkRequest& request, const Deadline& deadline);
+  Reply<Answer<BootstrapChunk>> fetch_bootstrap_chunk_before(std::uint64_t id,
+                                                             const bootstrap::ChunkRequest& request,
+                                                             const Deadline& deadline);
   Reply<Answer<BootstrapChunk>> fetch_bootstrap_range(std::uint64_t id,
                                                       const bootstrap::RangeRequest& request,
                                                       const Deadline& deadline);
@@ -336,7 +342,7 @@ class Peer {
   Reply<> receive_pieces(std::uint64_t id, std::span<const propagation::Request> batch,
                          const propagation::SharedTransfer& transfer, const BodyClaim& claim,
                          const propagation::Transfer::BatchIo& io, const PieceReport& report,
-                         SourceProbe* probe, std::uint64_t& uncounted);
+                         SourceProbe* probe, std::uint64_t& uncounted, propagation::BatchEnd& end);
   Reply<Answer<BootstrapChunk>> receive_chunk(
       std::uint64_t id, ByteView question, std::uint32_t data_length, const Deadline& deadline,
       const std::function<std::optional<bootstrap::Chunk>(ByteView)>& decode);

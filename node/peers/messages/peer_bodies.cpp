@@ -18,15 +18,30 @@ std::uint8_t transport_error(Code code) {
   switch (code) {
     case Code::rejected:
     case Code::invalid_body:
-    case Code::other_peer: return 1;
+    case Code::other_peer:
+      return 1;
     case Code::not_available:
-    case Code::interrupted: return 2;
-    case Code::capacity: return 3;
+    case Code::interrupted:
+      return 2;
+    case Code::capacity:
+      return 3;
   }
   return 1;
 }
 
 }  // namespace
+
+body_ownership::Granted<BodyClaim> Peer::claim_body_authorized(
+    const ledger::Header& header, const body_ownership::Authorization& authorization,
+    const body_ownership::Registry& registry, bool pieces) const {
+  const auto block_id = header.id();
+  if (!block_id ||
+      authorization.key() != body_ownership::Key{chain_.binding, header.height, *block_id}) {
+    return std::unexpected(body_ownership::Outcome::unavailable);
+  }
+  return BodyClaim::create(authorization, registry, fingerprint(), pieces,
+                           std::chrono::steady_clock::now());
+}
 
 Reply<Budget::Reservation> Peer::reserve_body(std::uint64_t bytes) const {
   if (bytes == 0 || bytes > chain_.maximum_body_bytes) return std::unexpected(Code::capacity);
@@ -139,8 +154,8 @@ Reply<> Peer::send_body(std::uint64_t id, const ledger::Header& header, ByteView
     offset += data.size();
   }
   if (notes.receipt_ceiling) {
-    notes.receipt_wait = receipt_wait(
-        body.size(), elapsed(start, std::chrono::steady_clock::now()), *notes.receipt_ceiling);
+    notes.receipt_wait = receipt_wait(body.size(), elapsed(start, std::chrono::steady_clock::now()),
+                                      *notes.receipt_ceiling);
   }
   return {};
 }

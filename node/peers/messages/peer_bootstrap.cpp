@@ -71,9 +71,8 @@ Reply<Answer<BootstrapChunk>> Peer::receive_chunk(
 Reply<Answer<BootstrapChunk>> Peer::fetch_bootstrap_chunk_before(
     std::uint64_t id, const bootstrap::ChunkRequest& request, const Deadline& deadline) {
   if (!request.valid()) return std::unexpected(Code::capacity);
-  return receive_chunk(id, request.encode(), request.maximum, deadline, [&](ByteView payload) {
-    return bootstrap::decode_chunk(payload, request);
-  });
+  return receive_chunk(id, request.encode(), request.maximum, deadline,
+                       [&](ByteView payload) { return bootstrap::decode_chunk(payload, request); });
 }
 
 Reply<Answer<BootstrapChunk>> Peer::fetch_bootstrap_range(std::uint64_t id,
@@ -81,9 +80,8 @@ Reply<Answer<BootstrapChunk>> Peer::fetch_bootstrap_range(std::uint64_t id,
                                                           const Deadline& deadline) {
   if (!has(RANGES)) return std::unexpected(Code::rejected);
   if (!request.valid()) return std::unexpected(Code::capacity);
-  return receive_chunk(id, request.encode(), request.length, deadline, [&](ByteView payload) {
-    return bootstrap::decode_range(payload, request);
-  });
+  return receive_chunk(id, request.encode(), request.length, deadline,
+                       [&](ByteView payload) { return bootstrap::decode_range(payload, request); });
 }
 
 Reply<> Peer::send_bootstrap_nothing(std::uint64_t id) { return send(id, NOTHING); }

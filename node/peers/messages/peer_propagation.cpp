@@ -159,8 +159,8 @@ Reply<Metadata> Peer::exchange_metadata(std::uint64_t id, const ledger::Header& 
   if (length > chain_.maximum_body_bytes) return std::unexpected(Code::capacity);
   KORVANE_TRY(or_capacity(ledger.bind_claim(claim, now())));
   const std::uint64_t pieces = piece_count(length);
-  auto reservation = KORVANE_TRY(reserve_bootstrap(std::min(pieces, MOST_FIRST_PIECES) * 4224 +
-                                                   64 * pieces + 2'097'168));
+  auto reservation = KORVANE_TRY(
+      reserve_bootstrap(std::min(pieces, MOST_FIRST_PIECES) * 4224 + 64 * pieces + 2'097'168));
   const std::uint64_t credit = KORVANE_TRY(maximum_wire(length));
   const auto attempt = KORVANE_TRY(or_capacity(ledger.begin(fingerprint(), credit, now())));
 
@@ -191,9 +191,8 @@ Reply<Metadata> Peer::exchange_metadata(std::uint64_t id, const ledger::Header& 
   }();
   // The ledger hears of it in any case.
   const auto counted = ledger.sent(attempt, sent);
-  const auto completed =
-      ledger.completed(attempt, session_.application_bytes() - before - sent + offered,
-                       metadata.has_value(), now());
+  const auto completed = ledger.completed(
+      attempt, session_.application_bytes() - before - sent + offered, metadata.has_value(), now());
   if (!metadata) return metadata;
   KORVANE_TRY(or_capacity(counted));
   KORVANE_TRY(or_capacity(completed));
@@ -263,8 +262,11 @@ Reply<Metadata> Peer::receive_metadata(std::uint64_t id, const ledger::Header& h
     received += verified.back().range.size();
     KORVANE_TRY(claim.received(received, head->length, now()));
   }
-  return Metadata{*std::move(authenticated), std::move(messages), std::move(verified),
-                  streams ? std::optional(fingerprint()) : std::nullopt, {}};
+  return Metadata{*std::move(authenticated),
+                  std::move(messages),
+                  std::move(verified),
+                  streams ? std::optional(fingerprint()) : std::nullopt,
+                  {}};
 }
 
 Reply<> Peer::send_descriptor(std::uint64_t id, std::uint64_t length, ByteView descriptor,
@@ -361,8 +363,8 @@ Reply<> Peer::send_propagation_metadata_before(std::uint64_t id, const ledger::H
   const std::uint64_t bytes = KORVANE_TRY(piece_payload_bytes(body.size(), *pieces));
   auto upload = reserve_recent_upload(bytes);
   if (!upload) return body_upload_refused(id, header.height, PIECES_KIND, 1, upload.error());
-  KORVANE_TRY(send_descriptor(id, body.size(), *encoded,
-                              static_cast<std::uint32_t>(pieces->size()), deadline));
+  KORVANE_TRY(send_descriptor(id, body.size(), *encoded, static_cast<std::uint32_t>(pieces->size()),
+                              deadline));
   for (const std::uint64_t piece : *pieces) {
     KORVANE_TRY(send_piece_of(*this, id, *block_id, body, piece, deadline, &*upload));
   }
@@ -387,8 +389,7 @@ Reply<> Peer::send_pieces(std::uint64_t id, const propagation::Query& query,
   return {};
 }
 
-Reply<> Peer::fetch_propagation_batch(std::uint64_t id,
-                                      std::span<const propagation::Request> batch,
+Reply<> Peer::fetch_propagation_batch(std::uint64_t id, std::span<const propagation::Request> batch,
                                       const propagation::SharedTransfer& transfer,
                                       const BodyClaim& claim, const PieceReport& report,
                                       SourceProbe* probe) {
@@ -407,13 +408,8 @@ Reply<> Peer::fetch_propagation_batch(std::uint64_t id,
   const auto io = KORVANE_TRY(prepared);
 
   std::uint64_t uncounted = 0;  // received bytes that the transfer has not heard of
-  const auto result = receive_pieces(id, batch, transfer, claim, io, report, probe, uncounted);
   BatchEnd end = BatchEnd::failed;
-  if (result) {
-    end = BatchEnd::completed;
-  } else if (result.error() == Code::not_available || (probe != nullptr && probe->busy)) {
-    end = BatchEnd::declined;
-  }
+  const auto result = receive_pieces(id, batch, transfer, claim, io, report, probe, uncounted, end);
   const auto held = KORVANE_TRY(propagation::lock(transfer));
   const auto ended = held->end_batch(fingerprint(), uncounted, end, now());
   KORVANE_TRY(result);
@@ -423,7 +419,7 @@ Reply<> Peer::fetch_propagation_batch(std::uint64_t id,
 Reply<> Peer::receive_pieces(std::uint64_t id, std::span<const propagation::Request> batch,
                              const propagation::SharedTransfer& transfer, const BodyClaim& claim,
                              const propagation::Transfer::BatchIo& io, const PieceReport& report,
-                             SourceProbe* probe, std::uint64_t& uncounted) {
+                             SourceProbe* probe, std::uint64_t& uncounted, BatchEnd& end) {
   const auto books = KORVANE_TRY(reply(session_.budget().reserve(32 * batch.size() + 128)));
   const auto query = propagation::encode_query(io.height, batch, io.piece_count);
   if (!query) return std::unexpected(Code::rejected);
@@ -464,14 +460,16 @@ Reply<> Peer::receive_pieces(std::uint64_t id, std::span<const propagation::Requ
       }
       if (answered > 0) return std::unexpected(Code::rejected);
       if (decode_height(Tag::absent, payload) == io.height) {
+        end = BatchEnd::declined;
         return std::unexpected(Code::not_available);
       }
       const Busy busy = KORVANE_TRY(decode_busy(payload, PIECES_KIND));
+      end = BatchEnd::declined;
       note_busy_body(claim.key().block_id, busy.retry, now());
       if (probe != nullptr) {
         // Who was refused together comes back one after the other.
-        probe->busy = std::min(
-            busy.retry + std::chrono::milliseconds(fingerprint().bytes[0] % 101), Busy::LONGEST);
+        probe->busy = std::min(busy.retry + std::chrono::milliseconds(fingerprint().bytes[0] % 101),
+                               Busy::LONGEST);
       }
       return std::unexpected(Code::interrupted);
     }
@@ -497,6 +495,7 @@ Reply<> Peer::receive_pieces(std::uint64_t id, std::span<const propagation::Requ
     KORVANE_TRY(claim.received(received, length, now()));
     if (report) KORVANE_TRY(report(piece->index, received));
   }
+  end = BatchEnd::completed;
   return {};
 }
 

@@ -86,8 +86,7 @@ std::chrono::milliseconds receipt_wait(std::uint64_t bytes, std::chrono::nanosec
       1, static_cast<std::uint64_t>(
              std::chrono::duration_cast<std::chrono::milliseconds>(taken).count()));
   const std::uint64_t thousandfold = saturating_mul(bytes, 1000);
-  const std::uint64_t rate =
-      std::clamp<std::uint64_t>(thousandfold / elapsed_ms, 32'000, 250'000);
+  const std::uint64_t rate = std::clamp<std::uint64_t>(thousandfold / elapsed_ms, 32'000, 250'000);
   const std::chrono::milliseconds expected(
       narrow<std::int64_t>(thousandfold / rate + (thousandfold % rate != 0 ? 1 : 0)));
   if (expected < 5s) return least;

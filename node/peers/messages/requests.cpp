@@ -30,9 +30,12 @@ std::optional<Request> decode_request(ByteView payload, const RequestRules& rule
     case Tag::round_done:
       if (payload.size() != 1) return std::nullopt;
       return RoundDone{};
-    case Tag::tip: return wrap<TipNotice>(decode_position(tag, payload));
-    case Tag::header_request: return wrap<HeaderRequest>(decode_height(tag, payload));
-    case Tag::body_request: return wrap<BodyRequest>(decode_position(tag, payload));
+    case Tag::tip:
+      return wrap<TipNotice>(decode_position(tag, payload));
+    case Tag::header_request:
+      return wrap<HeaderRequest>(decode_height(tag, payload));
+    case Tag::body_request:
+      return wrap<BodyRequest>(decode_position(tag, payload));
     case Tag::header_by_id_request: {
       const auto block = decode_position(tag, payload);
       if (!block || block->height == 0) return std::nullopt;
@@ -43,13 +46,16 @@ std::optional<Request> decode_request(ByteView payload, const RequestRules& rule
       if (!busy || (rules.block_only && busy->reason > 2)) return std::nullopt;
       return *busy;
     }
-    default: break;
+    default:
+      break;
   }
   if (rules.block_only) return std::nullopt;
 
   switch (const Tag tag{payload[0]}; tag) {
-    case Tag::announcements: return pass(Announcement::decode_many(payload, rules.chain_id));
-    case Tag::features_selected: return wrap<FeatureSelection>(decode_features(tag, payload));
+    case Tag::announcements:
+      return pass(Announcement::decode_many(payload, rules.chain_id));
+    case Tag::features_selected:
+      return wrap<FeatureSelection>(decode_features(tag, payload));
     case Tag::offer:
       return pass(OfferMessage::decode(payload, rules.propagation_version, rules.chain_id));
     case Tag::metadata_request: {
@@ -62,7 +68,8 @@ std::optional<Request> decode_request(ByteView payload, const RequestRules& rule
       if (!query) return std::nullopt;
       return *std::move(query);
     }
-    default: break;
+    default:
+      break;
   }
   const auto bootstrap = bootstrap::request(payload);
   if (!bootstrap) return std::nullopt;

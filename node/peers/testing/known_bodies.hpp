@@ -1,5 +1,6 @@
 #pragma once
 
+#include "chain/ledger/blocks/pieces.hpp"
 #include "node/identity/testing/known_identities.hpp"
 #include "node/peers/bodies/decoded_body.hpp"
 

@@ -14,14 +14,14 @@ using namespace propagation;
 namespace {
 
 constexpr auto STEP = 10ms;
-constexpr auto TRIP = 50ms;      // until an answer begins
-constexpr auto PATIENCE = 10s;   // with a source that does not answer
+constexpr auto TRIP = 50ms;           // until an answer begins
+constexpr auto PATIENCE = 10s;        // with a source that does not answer
 constexpr std::uint64_t FRAMES = 89;  // around each piece on the wire
 
 // What a source still sends.
 struct Sending {
   std::vector<propagation::Request> batch;  // none: it streams
-  std::uint64_t next = 0;      // in the batch, or the next piece of the stream
+  std::uint64_t next = 0;                   // in the batch, or the next piece of the stream
   Instant since;
   double ready = 0;  // bytes that have come through its line and were not used yet
 };
@@ -43,7 +43,8 @@ SwarmResult run_swarm(ByteView body, std::span<const SimulatedSource> sources) {
   const body_ownership::Registry registry(budget);
   const auto scope = registry.resident_scope(1, now, now + 1h).value();
   const auto authorization =
-      registry.authorize(scope, {identity::test_binding(), header.height, block_id}, now, now + 180s)
+      registry
+          .authorize(scope, {identity::test_binding(), header.height, block_id}, now, now + 180s)
           .value();
 
   std::vector<Node> nodes;
@@ -71,9 +72,9 @@ SwarmResult run_swarm(ByteView body, std::span<const SimulatedSource> sources) {
   ledger.completed(attempt, metadata, true, now).value();
   const Bytes first_piece = encoded_piece(body, 0).value();
   auto authenticated = std::move(descriptor).authenticate(header, first_piece, body.size()).value();
-  auto transfer = Transfer::create(std::move(authenticated.first), authenticated.second, ledger,
-                                   budget, now)
-                      .value();
+  auto transfer =
+      Transfer::create(std::move(authenticated.first), authenticated.second, ledger, budget, now)
+          .value();
   transfer.begin_stream(first, now).value();
   nodes.front().sending = Sending{{}, 1, now, 0};
 
@@ -92,8 +93,8 @@ SwarmResult run_swarm(ByteView body, std::span<const SimulatedSource> sources) {
       }
       Sending& sending = *node.sending;
       const bool streams = sending.batch.empty();
-      const std::uint64_t end = streams ? transfer.arriving()->bytes().size() / 4096 + 1
-                                        : sending.batch.size();
+      const std::uint64_t end =
+          streams ? transfer.arriving()->bytes().size() / 4096 + 1 : sending.batch.size();
       bool failed = node.source->bytes_per_second == 0 && now - sending.since >= PATIENCE;
       if (now - sending.since >= TRIP) {
         sending.ready += static_cast<double>(node.source->bytes_per_second) *
@@ -106,9 +107,9 @@ SwarmResult run_swarm(ByteView body, std::span<const SimulatedSource> sources) {
         if (node.source->corrupt) payload[0] ^= 1;
         const std::uint64_t wire = payload.size() + FRAMES;
         sending.ready -= static_cast<double>(wire);
-        const auto taken =
-            streams ? transfer.streamed_piece(node.id, piece, payload, wire, now)
-                    : transfer.received(sending.batch[sending.next], payload, wire, now);
+        const auto taken = streams
+                               ? transfer.streamed_piece(node.id, piece, payload, wire, now)
+                               : transfer.received(sending.batch[sending.next], payload, wire, now);
         failed = !taken.has_value();
         if (failed && taken.error().error == TransferError::BadPiece) {
           result.corrupt.push_back(node.source->name);
@@ -117,9 +118,8 @@ SwarmResult run_swarm(ByteView body, std::span<const SimulatedSource> sources) {
       }
       if (!failed && sending.next < end) continue;
       std::ignore = streams ? transfer.end_stream(node.id, !failed, 0)
-                            : transfer.end_batch(node.id, 0,
-                                                 failed ? BatchEnd::failed : BatchEnd::completed,
-                                                 now);
+                            : transfer.end_batch(
+                                  node.id, 0, failed ? BatchEnd::failed : BatchEnd::completed, now);
       node.sending.reset();
     }
   }

@@ -18,15 +18,15 @@ struct SimulatedSource {
 };
 
 struct SwarmResult {
-  std::optional<Bytes> body;  // if all pieces arrived
-  std::vector<std::string> corrupt;  // sources that sent wrong pieces
+  std::optional<Bytes> body;             // if all pieces arrived
+  std::vector<std::string> corrupt;      // sources that sent wrong pieces
   std::vector<std::uint64_t> delivered;  // bytes of the body, by source
-  std::chrono::milliseconds taken{};  // on the simulated clock
+  std::chrono::milliseconds taken{};     // on the simulated clock
 };
 
 // One node downloads a body from all these sources at once. The first one offers it and sends all
-// pieces in order; the others are asked for pieces as the transfer decides. Nothing waits: a clock of
-// its own moves on in steps of 10 ms.
+// pieces in order; the others are asked for pieces as the transfer decides. Nothing waits: a clock
+// of its own moves on in steps of 10 ms.
 SwarmResult run_swarm(ByteView body, std::span<const SimulatedSource> sources);
 
 }  // namespace korvane::peers

@@ -64,7 +64,8 @@ void any_request(ByteView bytes) {
   if (!decoded) return;
   if (const auto* query = std::get_if<propagation::Query>(&*decoded)) {
     std::vector<propagation::Request> batch;
-    for (const std::uint64_t piece : query->pieces) batch.push_back({query->block_id, {}, 0, piece, 0});
+    for (const std::uint64_t piece : query->pieces)
+      batch.push_back({query->block_id, {}, 0, piece, 0});
     same(bytes, propagation::encode_query(query->height, batch, rules.most_pieces).value());
   } else if (const auto* announced = std::get_if<std::vector<Announcement>>(&*decoded)) {
     same(bytes, Announcement::encode_many(*announced, chain_id()));
@@ -119,8 +120,9 @@ void checkpoint_packet(ByteView bytes) {
   }
 }
 
-constexpr void (*DECODERS[])(ByteView) = {certificate,       control_header,    session_hello,
-    any_request, any_reply, bootstrap_reply, checkpoint_packet};
+constexpr void (*DECODERS[])(ByteView) = {certificate,      control_header, session_hello,
+                                          any_request,      any_reply,      bootstrap_reply,
+                                          checkpoint_packet};
 
 }  // namespace
 

@@ -82,14 +82,15 @@ TEST_F(BodyFraming, RefusesWhatDoesNotFit) {
     std::uint8_t value;
     Kind kind;
   } cases[] = {
-      {0, 'X', Kind::Mismatch},      // magic
-      {38, 6, Kind::Mismatch},       // height
-      {46, 0xee, Kind::Mismatch},    // profile
-      {78, 15, Kind::Malformed},     // number of transactions
-      {80, 2, Kind::Malformed},      // reward mode
-      {82, 9, Kind::Malformed},      // fund claims
+      {0, 'X', Kind::Mismatch},    // magic
+      {38, 6, Kind::Mismatch},     // height
+      {46, 0xee, Kind::Mismatch},  // profile
+      {78, 15, Kind::Malformed},   // number of transactions
+      {80, 2, Kind::Malformed},    // reward mode
+      {82, 9, Kind::Malformed},    // fund claims
       {trailer + 3, 0xff, Kind::Truncated},
-      {trailer, static_cast<std::uint8_t>(pieces.body[trailer] - 1), Kind::Malformed},  // a byte left
+      {trailer, static_cast<std::uint8_t>(pieces.body[trailer] - 1),
+       Kind::Malformed},  // a byte left
   };
   for (const auto& [offset, value, kind] : cases) {
     const std::uint8_t good = std::exchange(pieces.body[offset], value);

@@ -4,6 +4,8 @@
 
 #include <functional>
 
+#include "foundation/concurrency/threads/worker_pool.hpp"
+
 namespace korvane::proofs {
 namespace {
 
@@ -71,9 +73,10 @@ TEST(FriSuite, ChecksDescriptorsInOrder) {
 }
 
 TEST(FriSuite, BuildsOnlyWhatTheProvingLibraryHas) {
-  const auto refusal = [](FriConfigV1 descriptor) {
+  WorkerPool pool("test", 1);
+  const auto refusal = [&](const FriConfigV1& descriptor) {
     const auto config = experimental_koala_bear_d8_poseidon2_w24_random_codeword(
-        descriptor, {}, stark::RandomElements(Id{}.bytes), *static_cast<WorkerPool*>(nullptr));
+        descriptor, {}, stark::RandomElements(Id{}.bytes), pool);
     return config ? "" : text(config.error());
   };
   FriConfigV1 other = GOOD;

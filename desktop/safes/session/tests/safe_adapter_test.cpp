@@ -6,6 +6,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "desktop/safes/session/bridge.hpp"
 #include "desktop/safes/session/labels.hpp"
 #include "desktop/safes/session/uuid.hpp"
 #include "desktop/safes/standard/safe.hpp"
@@ -183,6 +184,21 @@ TEST_F(Session, KeepsTheNameThatTheUserChose) {
       {"\xff", false},
   };
   for (const auto& [label, valid] : cases) EXPECT_EQ(valid_label(label), valid) << label;
+}
+
+TEST(Bridge, IsClosedAfterABreakdown) {
+  Bridge bridge(true);
+  bridge.set_labels_directory("labels");
+  EXPECT_THROW(
+      {
+        const auto held = bridge.lock();
+        throw std::runtime_error("a command broke down");
+      },
+      std::runtime_error);
+  const auto refused = bridge.lock();
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error(),
+            (CommandError{"STATE_UNAVAILABLE", "Restart the application to continue."}));
 }
 
 TEST(Uuid, HasOneForm) {

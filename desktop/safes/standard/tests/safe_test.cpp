@@ -196,6 +196,12 @@ TEST_F(SafeFolder, IsGoneWhenItCouldNotBeCreated) {
     // With the last two steps the first record gets its name, and may be in force.
     EXPECT_EQ(std::filesystem::exists(folder), how.at + 2 >= steps) << how.at;
   }
+
+  // Not every network share can rename a file without replacing another.
+  std::filesystem::remove_all(folder);
+  EXPECT_EQ(system::run_disturbed(create, {{steps - 2, EINVAL}}).exit_status, 0);
+  EXPECT_TRUE(Safe::open(folder, PASSWORD, false));
+  EXPECT_EQ(names().size(), 3u);
 }
 
 TEST_F(SafeFolder, KeepsSixteenIndexesAndNeverDropsTheNewest) {

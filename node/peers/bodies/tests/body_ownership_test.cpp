@@ -155,7 +155,9 @@ TEST_F(BodyOwnership, PaysForBytesOnTheWireAndForItsBooks) {
     EXPECT_EQ(wire.outcome(1, start), Outcome::expired);
   }
   // A body that was claimed is remembered; one that was not leaves nothing behind.
-  { EXPECT_TRUE(authorize(2, start)); }
+  {
+    EXPECT_TRUE(authorize(2, start));
+  }
   EXPECT_EQ(before - budget.available().value(), 13312u);
 }
 

@@ -83,7 +83,9 @@ TEST(PieceQuery, NamesPiecesInRuns) {
   std::vector<Request> batch;
   for (const std::uint64_t piece : {9u, 4u, 3u, 5u}) batch.push_back({{}, {}, 1, piece, 0});
   const Bytes good = encode_query(77, batch, 10).value();
-  EXPECT_EQ(to_hex(ByteView(good).subspan(42)), "02000300000003000000" "0900000001000000");
+  EXPECT_EQ(to_hex(ByteView(good).subspan(42)),
+            "02000300000003000000"
+            "0900000001000000");
   const Query query = decode_query(good, 10).value();
   EXPECT_EQ(query.pieces, (std::vector<std::uint64_t>{3, 4, 5, 9}));
   EXPECT_EQ(query.height, 77u);
@@ -122,8 +124,8 @@ TEST(Transfer, SurvivesBadSources) {
   const auto alone = run_swarm(body, std::array{slow, good});
   ASSERT_EQ(alone.body, body);
   EXPECT_LT(alone.taken, 12s);  // the slow one alone would need 16
-  for (const auto& order : {std::array{slow, corrupt, silent, good},
-                            std::array{slow, good, silent, corrupt}}) {
+  for (const auto& order :
+       {std::array{slow, corrupt, silent, good}, std::array{slow, good, silent, corrupt}}) {
     const auto all = run_swarm(body, order);
     EXPECT_EQ(all.body, body);
     EXPECT_LE(all.taken, alone.taken + 15s);

@@ -35,7 +35,8 @@ TEST(Uploads, GiveOnePlaceAfterTheOther) {
   std::atomic<bool> second_in = false;
   Cancellation third_cancelled;
   std::thread second([&] {
-    const auto permit = uploads.acquire(deadline, {}, [&]() -> Reply<> { return ++told, Reply<>(); });
+    const auto permit =
+        uploads.acquire(deadline, {}, [&]() -> Reply<> { return ++told, Reply<>(); });
     second_in = permit && *permit;
   });
   while (told == 0) std::this_thread::yield();
@@ -56,9 +57,8 @@ TEST(Uploads, GiveOnePlaceAfterTheOther) {
 
   // Whoever cannot be told does not stay in the queue.
   auto again = uploads.try_acquire();
-  const auto broken = uploads.acquire(deadline, {}, []() -> Reply<> {
-    return std::unexpected(Code::interrupted);
-  });
+  const auto broken =
+      uploads.acquire(deadline, {}, []() -> Reply<> { return std::unexpected(Code::interrupted); });
   EXPECT_EQ(broken.error(), Code::interrupted);
   again.reset();
   EXPECT_TRUE(uploads.try_acquire());
@@ -78,7 +78,9 @@ TEST(Uploads, KeepToTheirWindow) {
   // All of it is gone for the first peer, the rest of the class is there for others.
   EXPECT_EQ(take(1, UploadClass::recent_block, 1, start + 10s).error(), 50s);
   EXPECT_EQ(take(2, UploadClass::recent_block, 8 * MIB + 1, start + 10s).error(), 50s);
-  { EXPECT_TRUE(take(2, UploadClass::recent_block, 8 * MIB, start + 10s)); }  // not written: back
+  {
+    EXPECT_TRUE(take(2, UploadClass::recent_block, 8 * MIB, start + 10s));
+  }  // not written: back
   auto kept = take(2, UploadClass::recent_block, 8 * MIB, start + 10s);
   EXPECT_TRUE(kept);
   EXPECT_EQ(uploads.snapshot(start + 59s).used, 64 * MIB);
@@ -88,7 +90,9 @@ TEST(Uploads, KeepToTheirWindow) {
   // More than a window allows: only alone. What is left over from the old window changes nothing.
   auto large = take(1, UploadClass::recent_block, 300 * MIB, start + 60s);
   ASSERT_TRUE(large);
-  { const auto gone = std::move(kept); }
+  {
+    const auto gone = std::move(kept);
+  }
   EXPECT_EQ(uploads.snapshot(start + 61s).used, 300 * MIB);
   EXPECT_EQ(take(2, UploadClass::recent_block, 1, start + 61s).error(), 59s);
   auto small = take(2, UploadClass::bootstrap, 1, start + 120s);

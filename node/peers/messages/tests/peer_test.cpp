@@ -56,15 +56,13 @@ class Peers : public testing::Test {
         .value();
   }
   BodyClaim claim(const ledger::Header& header) const {
-    return BodyClaim::create(authorize(header), registry, asks.fingerprint(), true,
-                             std::chrono::steady_clock::now())
-        .value();
+    return asks.claim_body_authorized(header, authorize(header), registry, true).value();
   }
   propagation::DescriptorLedger ledger(const ledger::Header& header) const {
     const std::uint64_t most = maximum_wire(test_chain().maximum_body_bytes).value();
     return propagation::DescriptorLedger::create(
-               header.id().value(), std::array{asks.fingerprint()},
-               {4, 4 * most, 1, most, 3, 100s}, std::chrono::steady_clock::now())
+               header.id().value(), std::array{asks.fingerprint()}, {4, 4 * most, 1, most, 3, 100s},
+               std::chrono::steady_clock::now())
         .value();
   }
 
@@ -72,11 +70,10 @@ class Peers : public testing::Test {
   Peer answers;
   const Budget budget{512 << 20};
   const body_ownership::Registry registry{budget};
-  const body_ownership::Scope scope =
-      registry
-          .resident_scope(1, std::chrono::steady_clock::now(),
-                          std::chrono::steady_clock::now() + 1h)
-          .value();
+  const body_ownership::Scope scope = registry
+                                          .resident_scope(1, std::chrono::steady_clock::now(),
+                                                          std::chrono::steady_clock::now() + 1h)
+                                          .value();
 };
 
 // The answering node serves one request as a node would.
@@ -147,8 +144,8 @@ TEST_F(Peers, AgreeOnFeatures) {
     const auto selection = answers.receive_request();
     ASSERT_TRUE(selection);
     EXPECT_EQ(selection->id, probe->id + 1);
-    EXPECT_TRUE(answers.confirm_mesh_features(
-        selection->id, std::get<FeatureSelection>(selection->content).mask));
+    EXPECT_TRUE(answers.confirm_mesh_features(selection->id,
+                                              std::get<FeatureSelection>(selection->content).mask));
   };
   const auto mask =
       talk(answer, [&] { return asks.probe_mesh_features(8, DIRECT_PUSH | BUSY_REPLIES); });
@@ -173,12 +170,14 @@ TEST_F(Peers, SendAWholeBody) {
   std::uint64_t last = 0;
   {
     const BodyClaim claimed = claim(header);
-    const auto fetched = talk([&] { serve(answers, header, body); }, [&] {
-      return asks.fetch_body_owned(1, header, claimed, [&](std::uint64_t received, std::uint64_t) {
-        EXPECT_GT(received, last);
-        last = received;
-      });
-    });
+    const auto fetched = talk([&] { serve(answers, header, body); },
+                              [&] {
+                                return asks.fetch_body_owned(
+                                    1, header, claimed, [&](std::uint64_t received, std::uint64_t) {
+                                      EXPECT_GT(received, last);
+                                      last = received;
+                                    });
+                              });
     ASSERT_TRUE(fetched);
     EXPECT_TRUE(equal(fetched->body.bytes(), body));
     EXPECT_EQ(fetched->frame.fetch->received_bytes, body.size());
@@ -208,9 +207,9 @@ TEST_F(Peers, SendAWholeBody) {
       talk(lie, [&] { return asks.fetch_body(2, header, Deadline(60s), nullptr); });
   EXPECT_EQ(refused.error(), Code::invalid_body);
   EXPECT_EQ(asks.last_fetch().transport_error, 1);
-  const auto absent = talk(
-      [&] { EXPECT_TRUE(answers.send_body_absent(answers.receive_request().value().id, 1)); },
-      [&] { return asks.fetch_body(3, header, Deadline(60s), nullptr); });
+  const auto absent =
+      talk([&] { EXPECT_TRUE(answers.send_body_absent(answers.receive_request().value().id, 1)); },
+           [&] { return asks.fetch_body(3, header, Deadline(60s), nullptr); });
   EXPECT_EQ(absent.error(), Code::not_available);
 }
 
@@ -254,7 +253,7 @@ TEST_F(Peers, TellABusyPeerToWait) {
   const Bytes body = test_body(10'000);
   const ledger::Header header = header_of(body);
   Uploads uploads;
-  ASSERT_TRUE(uploads.configure(1, 1s));
+  ASSERT_TRUE(uploads.configure(1, 1ms));
   const auto fetch = [&](std::uint64_t id) {
     return asks.fetch_body(id, header, Deadline(60s), nullptr);
   };
@@ -271,21 +270,26 @@ TEST_F(Peers, TellABusyPeerToWait) {
   EXPECT_EQ(talk(serve_one, [&] { return fetch(2); }).error(), Code::interrupted);
   EXPECT_GE(asks.body_busy_remaining(header.id().value(), now).value_or(0s), 1s);
 
-  // It is held until there is a place.
-  const auto held = talk(
-      [&] {
-        std::thread other([&] {
-          while (uploads.try_acquire()) {
-          }
-          std::this_thread::sleep_for(50ms);
-          taken.reset();
-        });
-        serve_one();
-        other.join();
-      },
-      [&] { return fetch(3); });
-  EXPECT_TRUE(held);
+  // The request is held until there is a place.
+  ASSERT_TRUE(uploads.configure(1, 60s));
+  const BlockPosition block{1, header.id().value()};
+  talk(serve_one, [&] {
+    EXPECT_TRUE(asks.send(3, encode_position(Tag::body_request, block)));
+    EXPECT_EQ(asks.receive()->payload, Bytes{static_cast<std::uint8_t>(Tag::hold)});
+    taken.reset();
+    EXPECT_TRUE(BodyHead::decode(asks.receive()->payload));
+    return asks.receive()->payload.size();
+  });
   EXPECT_EQ(uploads.snapshot(now).served[0], body.size());
+  const auto hold = [&] {
+    const auto request = answers.receive_request();
+    ASSERT_TRUE(request);
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_TRUE(answers.send(request->id, Bytes{static_cast<std::uint8_t>(Tag::hold)}));
+    }
+    EXPECT_TRUE(answers.send_body(request->id, header, body));
+  };
+  EXPECT_TRUE(talk(hold, [&] { return fetch(4); }));
 }
 
 TEST_F(Peers, SendABodyInPieces) {
@@ -293,9 +297,8 @@ TEST_F(Peers, SendABodyInPieces) {
   const ledger::Header header = header_of(body);
   const BodyClaim claimed = claim(header);
   auto books = ledger(header);
-  auto metadata =
-      talk([&] { serve(answers, header, body); },
-           [&] { return asks.fetch_propagation_metadata(1, header, books, claimed); });
+  auto metadata = talk([&] { serve(answers, header, body); },
+                       [&] { return asks.fetch_propagation_metadata(1, header, books, claimed); });
   ASSERT_TRUE(metadata);
   EXPECT_EQ(metadata->pieces.size(), 2u);
   const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(
@@ -318,18 +321,20 @@ TEST_F(Peers, SendABodyInPieces) {
 
   batch = next().value();
   std::size_t reported = 0;
-  const auto fetched = talk([&] { serve(answers, header, body); }, [&] {
-    return asks.fetch_propagation_batch(3, batch, transfer, claimed,
-                                        [&](std::uint64_t, std::uint64_t) -> Reply<> {
-                                          ++reported;
-                                          return {};
-                                        });
-  });
+  const auto fetched =
+      talk([&] { serve(answers, header, body); },
+           [&] {
+             return asks.fetch_propagation_batch(3, batch, transfer, claimed,
+                                                 [&](std::uint64_t, std::uint64_t) -> Reply<> {
+                                                   ++reported;
+                                                   return {};
+                                                 });
+           });
   EXPECT_TRUE(fetched);
   EXPECT_EQ(reported, 243u);
-  const auto whole = (*propagation::lock(transfer))
-                         ->finish_retained(header, any_bytes(), claimed,
-                                           std::chrono::steady_clock::now());
+  const auto whole =
+      (*propagation::lock(transfer))
+          ->finish_retained(header, any_bytes(), claimed, std::chrono::steady_clock::now());
   ASSERT_TRUE(whole);
   EXPECT_TRUE(equal(whole->body.bytes(), body));
   EXPECT_EQ(whole->frame.body_bytes, body.size());
@@ -365,9 +370,9 @@ TEST_F(Peers, StreamABodyThatWasOffered) {
     const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(std::move(made));
     KORVANE_TRY(asks.receive_stream(second.id, transfer, claimed));
     const auto held = KORVANE_TRY(propagation::lock(transfer));
-    return or_error(held->finish_retained(header, any_bytes(), claimed,
-                                          std::chrono::steady_clock::now()),
-                    Code::capacity);
+    return or_error(
+        held->finish_retained(header, any_bytes(), claimed, std::chrono::steady_clock::now()),
+        Code::capacity);
   });
   ASSERT_TRUE(received);
   EXPECT_TRUE(equal(received->body.bytes(), body));
@@ -376,8 +381,8 @@ TEST_F(Peers, StreamABodyThatWasOffered) {
 TEST_F(Peers, HandOutACheckpoint) {
   agree_on(BUSY_REPLIES | RANGES);
   const Bytes object = test_body(3'000'000);
-  const bootstrap::RangeRequest range{{}, bootstrap::Object{3, Id{{1}}}, object.size(), Id{{2}},
-                                      1'000'000, 1'048'416};
+  const bootstrap::RangeRequest range{
+      {}, bootstrap::Object{3, Id{{1}}}, object.size(), Id{{2}}, 1'000'000, 1'048'416};
   const bootstrap::ChunkRequest chunk{{}, std::nullopt, 2'999'000, 1'048'416};
   Uploads uploads(UploadLimits{1'100'000, 32 << 20, 64 << 20});
   answers.bind_mesh_uploads(uploads, {});
@@ -386,7 +391,8 @@ TEST_F(Peers, HandOutACheckpoint) {
       const auto request = answers.receive_request();
       ASSERT_TRUE(request);
       if (std::holds_alternative<bootstrap::ManifestRequest>(request->content)) {
-        EXPECT_TRUE(answers.send_bootstrap_manifest(request->id, ByteView(object).first(138'649 / 4)));
+        EXPECT_TRUE(
+            answers.send_bootstrap_manifest(request->id, ByteView(object).first(138'649 / 4)));
       } else if (const auto* some = std::get_if<bootstrap::ChunkRequest>(&request->content)) {
         EXPECT_TRUE(answers.send_bootstrap_chunk(
             request->id, *some, {Id{{2}}, object.size(), ByteView(object).subspan(some->offset)}));
@@ -437,7 +443,7 @@ TEST_F(Peers, HandEachOtherCheckpoints) {
     std::vector<std::string_view> messages;
     Code code;
   } cases[] = {
-      {{"20010004"}, Code::rejected},                  // more than three
+      {{"20010004"}, Code::rejected},  // more than three
       {{"20020001"}, Code::rejected},
       {{"20010001", "210101000000ff"}, Code::rejected},  // out of order
       {{"20010001", "210002000000ff"}, Code::rejected},  // another length
