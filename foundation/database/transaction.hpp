@@ -161,8 +161,8 @@ class ReadTransaction {
   std::unique_ptr<TransactionState> state_;
 };
 
-// The one writer of a database. It stays on its thread; a thread has one at a time. Dropped without
-// commit, nothing happened.
+// The one writer of a database. It begins and ends on the same thread, which has one at a time;
+// while that one waits, another may read in it. Dropped without commit, nothing happened.
 //
 // All that it writes is held in memory until the commit, large values whole. Large imports commit
 // in parts.

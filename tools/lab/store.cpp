@@ -79,10 +79,10 @@ Result<> open(const Call& call) {
   Chain chain(call);
   const Store store = KORVANE_TRY(timed("open", [&] { return chain.stored.resume(); }));
   const chain_store::OpeningTimes& times = store.opening_times();
-  say("  file's structure {:.0f} ms, seal and headers {:.0f} ms, reading rows {:.0f} ms",
-      times.file.count(), times.headers.count(), times.reading_rows.count());
-  say("  side by side: hashing rows {:.0f} ms, rebuilding the state {:.0f} ms",
-      times.hashing_rows.count(), times.state.count());
+  say("  file's structure {:.0f} ms, seal and headers {:.0f} ms, reading nullifiers {:.0f} ms",
+      times.file.count(), times.headers.count(), times.spends.count());
+  say("  side by side: set of nullifiers {:.0f} ms, notes {:.0f} ms; then state {:.0f} ms",
+      times.nullifiers.count(), times.notes.count(), times.state.count());
   say_head(store);
   return {};
 }

@@ -177,49 +177,51 @@ class Authentication {
     return Record{image, hashes};
   }
 
-  Result<std::vector<EncodedDigest>> rows(NumberedRows table, std::uint64_t most, const Id& hash,
-                                          std::string_view missing) const {
+  // Hands out the rows in order, some at a time, and compares the hash over them.
+  Result<> read(NumberedRows table, std::uint64_t most, const Id& sealed, std::string_view missing,
+                const std::function<void(std::span<const EncodedDigest>)>& take) const {
     const std::uint64_t count = KORVANE_TRY(row_count(read_, table, missing, missing));
-    if (count == 0 && hash != Id()) return refuse(missing);
-    return read_rows(read_, table, most);
+    if (count == 0 && sealed != Id()) return refuse(missing);
+    const Id hash = KORVANE_TRY(read_rows(read_, table, most, take));
+    if (hash != sealed) return refuse(refusals_.other_rows);
+    return {};
   }
 
   Result<AuthenticatedState> restore(const Record& record, const Id& parent) {
     Stopwatch watch;
-    const auto leaves = KORVANE_TRY(
-        rows(COMMITTED_LEAVES, owner_.limits.leaves, record.hashes.leaves, refusals_.no_leaves));
-    auto spends = KORVANE_TRY(rows(COMMITTED_SPENDS, owner_.limits.nullifiers, record.hashes.spends,
-                                   refusals_.no_spends));
-    times_.reading_rows = watch.lap();
+    std::vector<ledger::Nullifier> spends;
+    spends.reserve(read_.length(COMMITTED_SPENDS).value_or(0));
+    KORVANE_TRY(read(COMMITTED_SPENDS, owner_.limits.nullifiers, record.hashes.spends,
+                     refusals_.no_spends, [&](std::span<const EncodedDigest> rows) {
+                       spends.insert(spends.end(), rows.begin(), rows.end());
+                     }));
+    times_.spends = watch.lap();
 
-    // Each hash over rows is a chain for one thread. Meanwhile the others rebuild the state, which
-    // is looked at only if the rows are right.
-    Id leaves_hash, spends_hash;
-    bool spent_twice = false;
-    std::optional<Result<ledger::RestoredState>> restored;
-    const std::vector<EncodedDigest> in_order = spends;
-    owner_.pool.parallel_for(3, [&](std::size_t part) {
+    // The set of nullifiers takes most of the time and many threads. One reads the notes meanwhile.
+    Result<ledger::NullifierSet> nullifiers;
+    ledger::CommitmentSet notes;
+    Result<> notes_read;
+    bool note_twice = false;
+    owner_.pool.parallel_for(2, [&](std::size_t part) {
       Stopwatch own;
       if (part == 0) {
-        ledger::sort_digests(spends, owner_.pool);
-        spent_twice = !ledger::strictly_rising(spends, owner_.pool);
-        if (!spent_twice) {
-          restored = ledger::restore(owner_.genesis, record.image, leaves, spends, parent,
-                                     owner_.pool, owner_.limits);
-        }
-        times_.state = own.lap();
-      } else if (part == 1) {
-        leaves_hash = hash_rows(leaves);
-        times_.hashing_rows = own.lap();
+        nullifiers = nullifier_set(spends);
+        times_.nullifiers = own.lap();
       } else {
-        spends_hash = hash_rows(in_order);
+        notes_read = read(COMMITTED_LEAVES, owner_.limits.leaves, record.hashes.leaves,
+                          refusals_.no_leaves, [&](std::span<const EncodedDigest> rows) {
+                            note_twice = note_twice || !notes.append(rows);
+                          });
+        times_.notes = own.lap();
       }
     });
-    if (leaves_hash != record.hashes.leaves || spends_hash != record.hashes.spends) {
-      return refuse(refusals_.other_rows);
-    }
-    if (spent_twice) return refuse(refusals_.spent_twice);
-    ledger::RestoredState state = KORVANE_TRY(*std::move(restored));
+    KORVANE_TRY(notes_read);
+    if (note_twice) return fail("duplicate local restart leaf");
+    ledger::NullifierSet spent = KORVANE_TRY(std::move(nullifiers));
+
+    watch.lap();
+    ledger::RestoredState state = KORVANE_TRY(ledger::restore(
+        owner_.genesis, record.image, std::move(notes), std::move(spent), parent, owner_.limits));
     const Id commitment = head_.height == 0 ? Id() : state.commitment;
     if (state.state.chain.height() != head_.height ||
         state.state.chain.tip_id() != head_.block_id || commitment != head_.execution_commitment) {
@@ -227,7 +229,14 @@ class Authentication {
     }
     auto engine = KORVANE_TRY(ledger::Engine::from_authenticated_local_state(
         owner_.genesis, std::move(state.state), owner_.pool, owner_.limits));
+    times_.state = watch.lap();
     return AuthenticatedState{std::move(engine), record.hashes, times_};
+  }
+
+  Result<ledger::NullifierSet> nullifier_set(std::span<ledger::Nullifier> spends) const {
+    ledger::sort_digests(spends, owner_.pool);
+    if (!ledger::strictly_rising(spends, owner_.pool)) return refuse(refusals_.spent_twice);
+    return ledger::NullifierSet::rebuild(spends, owner_.pool);
   }
 
   const database::ReadTransaction& read_;

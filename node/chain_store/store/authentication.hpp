@@ -10,10 +10,12 @@
 // node has not sealed.
 namespace korvane::chain_store {
 
-// Where the time goes when a store is opened. Rows and state are worked on side by side.
+// Where the time goes when a store is opened.
 struct OpeningTimes {
   using Duration = std::chrono::duration<double, std::milli>;
-  Duration file{}, headers{}, reading_rows{}, hashing_rows{}, state{};
+  Duration file{}, headers{}, spends{};
+  Duration nullifiers{}, notes{};  // side by side
+  Duration state{};
 };
 
 struct AuthenticatedState {

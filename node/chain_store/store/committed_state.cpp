@@ -44,30 +44,29 @@ Result<> RestartContext::write(database::WriteTransaction& write, const ledger::
   return {};
 }
 
-Result<std::vector<EncodedDigest>> read_rows(const database::ReadTransaction& read,
-                                             NumberedRows table, std::uint64_t most) {
+Result<Id> read_rows(const database::ReadTransaction& read, NumberedRows table, std::uint64_t most,
+                     const std::function<void(std::span<const EncodedDigest>)>& take) {
   constexpr std::string_view UNREAD = "local restart rows unavailable";
   const std::uint64_t count =
       KORVANE_TRY(row_count(read, table, UNREAD, "local restart row count unavailable"));
   if (count > most) return fail("local restart permanent rows exceed bound");
-  std::vector<EncodedDigest> rows;
-  rows.reserve(count);
   auto range = KORVANE_TRY(or_text(read.range(table), std::string(UNREAD)));
-  while (true) {
+  std::array<EncodedDigest, 512> some;
+  Id hash;
+  for (std::uint64_t position = 0;; ++position) {
     const auto row = KORVANE_TRY(or_text(range.next(), "local restart row unavailable"));
-    if (!row) break;
-    if (row->key != rows.size()) return fail("local restart rows are not contiguous");
+    const std::size_t held = position % some.size();
+    if (!row) {
+      take(std::span(some).first(held));
+      return hash;
+    }
+    if (row->key != position) return fail("local restart rows are not contiguous");
     if (row->value.size() != EncodedDigest::size()) return fail("invalid local restart row width");
     if (!canonical(row->value)) return fail("noncanonical local restart row");
-    rows.push_back(fixed_bytes<48>(row->value.first<48>()));
+    some[held] = fixed_bytes<48>(row->value.first<48>());
+    hash = ledger::row_hash(hash, position, some[held]);
+    if (held + 1 == some.size()) take(some);
   }
-  return rows;
-}
-
-Id hash_rows(std::span<const EncodedDigest> rows) {
-  Id hash;
-  for (std::size_t i = 0; i < rows.size(); ++i) hash = ledger::row_hash(hash, i, rows[i]);
-  return hash;
 }
 
 Result<Id> append_rows(database::WriteTransaction& write, NumberedRows table, std::uint64_t count,

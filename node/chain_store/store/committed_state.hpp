@@ -1,6 +1,6 @@
 #pragma once
 
-#include <vector>
+#include <functional>
 
 #include "chain/ledger/snapshots/restart_image.hpp"
 #include "foundation/database/transaction.hpp"
@@ -37,10 +37,10 @@ struct RestartContext {
   RowHashes hashes;
 };
 
-// Note commitments or nullifiers, numbered without a gap.
-Result<std::vector<ledger::EncodedDigest>> read_rows(const database::ReadTransaction& read,
-                                                     NumberedRows table, std::uint64_t most);
-Id hash_rows(std::span<const ledger::EncodedDigest> rows);
+// Note commitments or nullifiers, numbered without a gap. `take` gets them in order, some at a
+// time. Gives the hash over all.
+Result<Id> read_rows(const database::ReadTransaction& read, NumberedRows table, std::uint64_t most,
+                     const std::function<void(std::span<const ledger::EncodedDigest>)>& take);
 
 // Puts rows behind the `count` that a table has. Gives the hash over all of them from the one so
 // far.

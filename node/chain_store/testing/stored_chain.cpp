@@ -24,8 +24,8 @@ Result<Store> StoredChain::resume() const {
   return Store::resume_existing(file(), genesis(), pool_);
 }
 
-Result<Store> StoredChain::audit() const {
-  return Store::audit_existing(file(), genesis(), pool_, verifier_);
+Result<Store> StoredChain::audit_of(const Store::Path& file) const {
+  return Store::audit_existing(file, genesis(), pool_, verifier_);
 }
 
 Result<ledger::MadeBlock> StoredChain::make(const Store& store, BlockMaker::Content content) {

@@ -21,7 +21,8 @@ class StoredChain {
   // A node identity and a store that it seals.
   Result<Store> create() const;
   Result<Store> resume() const;
-  Result<Store> audit() const;
+  Result<Store> audit() const { return audit_of(file()); }
+  Result<Store> audit_of(const Store::Path& file) const;  // of the same network
 
   // The next block of a store. There are no transfers before the first reward can be spent.
   Result<ledger::MadeBlock> make(const Store& store, ledger::BlockMaker::Content content = {});
