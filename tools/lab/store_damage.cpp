@@ -70,8 +70,8 @@ class Damage {
       return;
     }
     spoiled_blocks_ += finding_->spoiled_blocks;
-    // What opens also goes on.
-    if (ended && finding_->outcome == Finding::same) run([&] { grow(); });
+    // What opens also goes on; some of it is enough.
+    if (ended && finding_->outcome == Finding::same && same_ % 4 == 0) run([&] { grow(); });
     if (finding_->outcome == Finding::same) {
       ++same_;
     } else {
