@@ -65,6 +65,10 @@ Result<> OpenSafe::import(const safes::Path& source, const std::string& into) {
   return {};
 }
 
+Result<> OpenSafe::update_decoy(const safes::Path& source) {
+  return plain(adapter_.update_decoy(session_, source));
+}
+
 Result<> OpenSafe::create_directory(const std::string& path) {
   const std::size_t slash = path.rfind('/');
   const auto folder =
@@ -108,13 +112,30 @@ Result<std::map<std::string, std::string>> OpenSafe::refused_files() {
   return refused;
 }
 
+Result<> print_list(const safes::Path& folder, std::string_view password) {
+  auto safe = KORVANE_TRY(OpenSafe::open(folder, password, true));
+  const auto entries = KORVANE_TRY(safe.entries());
+  for (const auto& [path, entry] : entries) {
+    say("{:>14} {}{}", entry.is_dir ? "" : std::to_string(entry.size), printable(path),
+        entry.is_dir ? "/" : "");
+  }
+  return {};
+}
+
 namespace {
 
 Result<> create(const Call& call) {
   const SecretBytes password = read_password();
   const safes::Path folder = call.arguments()[1];
   safes::SafeAdapter adapter(false);
-  KORVANE_TRY(plain(adapter.create_standard(folder, folder.stem(), password.text())));
+  if (call.has("--fixed")) {
+    const SecretBytes second = call.has("--decoy") ? read_password() : SecretBytes();
+    const auto decoy = call.has("--decoy") ? std::optional(second.text()) : std::nullopt;
+    KORVANE_TRY(plain(adapter.create_fixed(folder, folder.stem(), password.text(), decoy)));
+  } else {
+    if (call.has("--decoy")) give_up("only a safe of a fixed size has a decoy: add --fixed");
+    KORVANE_TRY(plain(adapter.create_standard(folder, folder.stem(), password.text())));
+  }
   say("created");
   return {};
 }
@@ -124,7 +145,9 @@ Result<> import(const Call& call) {
   auto safe = KORVANE_TRY(OpenSafe::open(call.arguments()[1], password.text(), false));
   for (std::size_t i = 2; i < call.arguments().size(); ++i) {
     const std::string& file = call.arguments()[i];
-    if (const auto stored = safe.import(file, call.text("--into", "")); !stored) {
+    const auto stored =
+        call.has("--decoy") ? safe.update_decoy(file) : safe.import(file, call.text("--into", ""));
+    if (!stored) {
       return fail(fmt::format("{}: {}", printable(file), stored.error().text));
     }
     say("stored {}", printable(file));
@@ -140,12 +163,7 @@ Result<> folder(const Call& call) {
 
 Result<> list(const Call& call) {
   const SecretBytes password = read_password();
-  auto safe = KORVANE_TRY(OpenSafe::open(call.arguments()[1], password.text(), true));
-  for (const auto& [path, entry] : KORVANE_TRY(safe.entries())) {
-    say("{:>14} {}{}", entry.is_dir ? "" : std::to_string(entry.size), printable(path),
-        entry.is_dir ? "/" : "");
-  }
-  return {};
+  return print_list(call.arguments()[1], password.text());
 }
 
 Result<> export_(const Call& call) {
@@ -192,10 +210,10 @@ struct Action {
 
 constexpr std::size_t ANY = std::numeric_limits<std::size_t>::max();
 constexpr Action ACTIONS[] = {
-    {"create", 1, 1, create},     {"import", 2, ANY, import},    {"folder", 2, 2, folder},
-    {"list", 1, 1, list},         {"export", 3, 3, export_},     {"hold", 1, 1, hold},
-    {"password", 0, 0, password}, {"damage", 1, 2, damage_safe}, {"crash", 0, 0, crash_safe},
-    {"speed", 0, 0, time_import},
+    {"create", 1, 1, create},     {"import", 2, ANY, import},       {"folder", 2, 2, folder},
+    {"list", 1, 1, list},         {"export", 3, 3, export_},        {"hold", 1, 1, hold},
+    {"password", 0, 0, password}, {"damage", 1, 2, damage_safe},    {"crash", 0, 0, crash_safe},
+    {"speed", 0, 0, time_import}, {"compare", 0, 0, compare_safes},
 };
 
 Result<> run(const Call& call) {
@@ -214,6 +232,8 @@ const Subcommand SAFE{
     "Keeps files in an encrypted folder, spoils it, kills who writes to it",
     run,
     {{"--into", "FOLDER", "import: the folder inside the safe"},
+     {"--fixed", "", "create, crash: a safe of a fixed size, 1 GiB"},
+     {"--decoy", "", "create: with a decoy, whose password is the second line; import: into it"},
      {"--check", "", "password: judges the one on standard input instead"},
      {"--cut", "", "damage: takes the last byte away instead of changing one"},
      {"--index", "", "damage: changes the list of files instead of a file"},
@@ -229,6 +249,7 @@ const Subcommand SAFE{
   damage DIR NAME           changes one byte of a stored file, or changes it back, and opens all
   damage DIR --index        the same with the newest list of files
   crash                     kills a process while it stores files, and looks for what was lost
+  compare                   two safes of a fixed size, one with a decoy: what a stranger sees
   speed                     stores 1 GiB, beside sealing it in memory
   password                  suggests one for a new safe
 

@@ -31,6 +31,7 @@ class OpenSafe {
                                bool read_only);
 
   Result<> import(const safes::Path& source, const std::string& into);
+  Result<> update_decoy(const safes::Path& source);
   Result<> create_directory(const std::string& path);
   Result<> export_(const std::string& path, const safes::Path& target);
   // All files and folders by their path.
@@ -50,8 +51,22 @@ class OpenSafe {
 // A name from a safe may hold what a terminal takes for a command.
 std::string printable(std::string_view name);
 
+// What the safe shows to this password, a line for each file and folder.
+Result<> print_list(const safes::Path& folder, std::string_view password);
+
+// A byte on the disk.
+struct DiskPlace {
+  safes::Path file;
+  std::uint64_t offset = 0;
+};
+// One of the stored data of a file at the top. None if this is no fixed-size safe.
+std::optional<DiskPlace> place_in_fixed_safe(const safes::Path& folder, std::string_view password,
+                                             const std::string& name);
+
 Result<> damage_safe(const Call& call);
 Result<> crash_safe(const Call& call);
+Result<> crash_fixed_safe(const Call& call);
+Result<> compare_safes(const Call& call);
 Result<> time_import(const Call& call);
 
 }  // namespace korvane::lab

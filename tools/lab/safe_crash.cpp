@@ -140,6 +140,7 @@ class Crashes {
 }  // namespace
 
 Result<> crash_safe(const Call& call) {
+  if (call.has("--fixed")) return crash_fixed_safe(call);
   const std::uint64_t rounds = call.number("--rounds", 200);
   Crashes crashes;
   system::Disturbance how;

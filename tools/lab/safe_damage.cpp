@@ -22,27 +22,34 @@ T need_safe(safes::SafeResult<T> result) {
   return need(or_text(std::move(result), result ? "" : std::string(text(result.error()))));
 }
 
-void flip_byte(const Path& path) {
-  const system::Descriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC));
-  const auto middle = static_cast<off_t>(std::filesystem::file_size(path) / 2);
+void flip_byte(const DiskPlace& place) {
+  const system::Descriptor file(open(place.file.c_str(), O_RDWR | O_CLOEXEC));
+  const auto offset = static_cast<off_t>(place.offset);
   std::uint8_t byte = 0;
-  if (!file || pread(file.number(), &byte, 1, middle) != 1) give_up("cannot read " + path.string());
+  if (!file || pread(file.number(), &byte, 1, offset) != 1) {
+    give_up("cannot read " + place.file.string());
+  }
   byte ^= 1;
-  if (pwrite(file.number(), &byte, 1, middle) != 1) give_up("cannot change " + path.string());
+  if (pwrite(file.number(), &byte, 1, offset) != 1) {
+    give_up("cannot change " + place.file.string());
+  }
 }
 
-// The file that holds the beginning of an entry's content.
-Path stored_file(const Path& folder, std::string_view password, const std::string& name) {
+DiskPlace middle(const Path& file) { return {file, std::filesystem::file_size(file) / 2}; }
+
+// Somewhere in the beginning of an entry's content.
+DiskPlace stored_place(const Path& folder, std::string_view password, const std::string& name) {
   auto safe = need(OpenSafe::open(folder, password, true));
   const auto entries = need(safe.entries());
   const auto found = entries.find(name);
   if (found == entries.end() || found->second.size == 0) {
     give_up("the safe holds nothing of " + printable(name));
   }
+  if (const auto place = place_in_fixed_safe(folder, password, name)) return *place;
   const Safe standard = need_safe(Safe::open(folder, password, true));
   const auto entry = std::ranges::find(standard.entries(), found->second.id,
                                        [](const Entry& one) { return to_hex(one.id); });
-  return folder / safes::piece_name(entry->content_id, 0);
+  return middle(folder / safes::piece_name(entry->content_id, 0));
 }
 
 std::map<std::string, std::string> refused(const Path& folder, std::string_view password) {
@@ -51,13 +58,16 @@ std::map<std::string, std::string> refused(const Path& folder, std::string_view 
 
 Result<> damage_file(const Call& call, const Path& folder, std::string_view password) {
   const std::string& name = call.arguments()[2];
-  const Path file = stored_file(folder, password, name);
+  const DiskPlace place = stored_place(folder, password, name);
+  if (call.has("--cut") && std::filesystem::exists(folder / "s-00000000")) {
+    give_up("a safe of a fixed size has no file for each entry that could be cut");
+  }
   auto expected = refused(folder, password);
   const bool was_refused = expected.erase(name) != 0;
   if (call.has("--cut")) {
-    std::filesystem::resize_file(file, std::filesystem::file_size(file) - 1);
+    std::filesystem::resize_file(place.file, std::filesystem::file_size(place.file) - 1);
   } else {
-    flip_byte(file);
+    flip_byte(place);
   }
 
   auto now = refused(folder, password);
@@ -94,7 +104,7 @@ Result<> damage_index(const Path& folder, std::string_view password) {
       need_safe(safes::CommitRecord::decode(bytes, safes::SafeKind::standard, generation));
 
   const bool was_whole = Safe::open(folder, password, true).has_value();
-  flip_byte(folder / safes::index_name(record.index_id));
+  flip_byte(middle(folder / safes::index_name(record.index_id)));
   const bool is_whole = Safe::open(folder, password, true).has_value();
   say("the safe {}", outcome(folder, password));
   if (is_whole == was_whole) return fail("the change went unnoticed");

@@ -4,7 +4,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <tuple>
 
+#include "desktop/safes/session/fixed_payload.hpp"
 #include "desktop/safes/session/labels.hpp"
 #include "desktop/safes/session/standard_payload.hpp"
 #include "desktop/safes/session/uuid.hpp"
@@ -77,7 +79,12 @@ CommandResult<std::unique_ptr<Payload>> SafeAdapter::open_payload(const Path& fo
                                                                   bool read_only) const {
   if (!system_path(folder)) return refuse(SafeError::io);
   std::error_code ignored;
-  if (std::filesystem::exists(folder / "s-00000000", ignored)) return unavailable();
+  if (std::filesystem::exists(folder / "s-00000000", ignored)) {
+    if (standard_only_) return unavailable();
+    auto safe = FixedSafe::open(folder, password, read_only);
+    if (!safe) return refuse(safe.error());
+    return std::make_unique<FixedPayload>(*std::move(safe));
+  }
   const auto directory = Directory::open(folder);
   if (!directory) return refuse(directory.error());
   const auto controlled = directory->has_file("registration-v1");
@@ -103,7 +110,7 @@ CommandResult<SafeInfo> SafeAdapter::unlock(const std::string& safe_id, std::str
 }
 
 CommandResult<> SafeAdapter::lock(const std::string& session_id) {
-  KORVANE_TRY(session(session_id, false));
+  std::ignore = KORVANE_TRY(session(session_id, false));
   session_.reset();
   return {};
 }
@@ -114,6 +121,21 @@ CommandResult<SafeInfo> SafeAdapter::create_standard(const Path& folder, const s
   if (!safe) return refuse(safe.error());
   KORVANE_TRY(flush_folder_around(safe->directory()));
   return activate_payload(folder, name, std::make_unique<StandardPayload>(*std::move(safe)));
+}
+
+CommandResult<SafeInfo> SafeAdapter::create_fixed(const Path& folder, const std::string& name,
+                                                  std::string_view password,
+                                                  std::optional<std::string_view> decoy_password) {
+  if (standard_only_) return unavailable();
+  auto safe = FixedSafe::create(folder, password, decoy_password);
+  if (!safe) return refuse(safe.error());
+  const auto directory = Directory::open(folder);
+  if (!directory) return refuse(directory.error());
+  if (const auto flushed = flush_folder_around(*directory); !flushed) {
+    SegmentWriter::discard(folder);
+    return std::unexpected(flushed.error());
+  }
+  return activate_payload(folder, name, std::make_unique<FixedPayload>(*std::move(safe)));
 }
 
 CommandResult<SafeInfo> SafeAdapter::activate_payload(const Path& folder,

@@ -46,6 +46,11 @@ class SafeAdapter {
   // The folder must not exist yet; the one around it must.
   CommandResult<SafeInfo> create_standard(const Path& folder, const std::string& name,
                                           std::string_view password);
+  // Takes 1 GiB, whatever it will hold. With a second password it has a decoy, which that one
+  // opens.
+  CommandResult<SafeInfo> create_fixed(const Path& folder, const std::string& name,
+                                       std::string_view password,
+                                       std::optional<std::string_view> decoy_password);
 
   CommandResult<std::vector<EntryInfo>> list(const std::string& session_id,
                                              const std::optional<std::string>& parent);

@@ -1,5 +1,6 @@
 #include <cstdlib>
 
+#include "desktop/safes/fixed_size/index.hpp"
 #include "desktop/safes/standard/records.hpp"
 
 using namespace korvane;
@@ -21,6 +22,12 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
       if (const auto record = CommitRecord::decode(bytes, SafeKind::standard, 1)) {
         const auto encoded = record->encode(Id{}.bytes);
         if (!equal(ByteView(encoded).first(192), bytes.first(192))) std::abort();
+      }
+      break;
+    case 2:
+      if (const auto entries = index::decode(2100, bytes)) {
+        const auto encoded = index::encode(2100, *entries);
+        if (!encoded || !equal(*encoded, bytes)) std::abort();
       }
       break;
     default:

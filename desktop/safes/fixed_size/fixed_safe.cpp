@@ -1,0 +1,93 @@
+#include "desktop/safes/fixed_size/fixed_safe.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "desktop/safes/fixed_size/enrollment.hpp"
+
+namespace korvane::safes {
+
+SafeResult<FixedSafe> FixedSafe::create(const Path& folder, std::string_view password,
+                                        std::optional<std::string_view> decoy_password) {
+  NewSlot owner = KORVANE_TRY(prepare_owner(SEGMENT_UNITS, password, decoy_password));
+  auto created = KORVANE_TRY(SegmentWriter::create(folder));
+  auto segments = std::make_unique<SegmentWriter>(std::move(created));
+  auto safe = enroll(*segments, std::move(owner), password, decoy_password);
+  if (!safe) {
+    SegmentWriter::discard(folder);
+    return std::unexpected(safe.error());
+  }
+  return FixedSafe(std::move(segments), *std::move(safe));
+}
+
+SafeResult<FixedSafe> FixedSafe::open(const Path& folder, std::string_view password,
+                                      bool read_only) {
+  std::unique_ptr<Segments> segments;
+  if (read_only) {
+    auto opened = KORVANE_TRY(Segments::open_access(folder, false));
+    segments = std::make_unique<Segments>(std::move(opened));
+  } else {
+    auto opened = KORVANE_TRY(SegmentWriter::open(folder));
+    segments = std::make_unique<SegmentWriter>(std::move(opened));
+  }
+  OpenedSlot found = KORVANE_TRY(find_slot(*segments, password));
+  if (!read_only && found.wrap.owner) {
+    OwnerSafe owner{segments.get(), std::move(found.wrap), found.slot.slot};
+    return FixedSafe(std::move(segments), std::move(owner));
+  }
+  ReadOnlyView view{std::move(found.chain.entries), std::move(found.wrap.key), found.slot};
+  return FixedSafe(std::move(segments), std::move(view));
+}
+
+bool FixedSafe::can_manage_decoy() const {
+  const auto* const owner = std::get_if<OwnerSafe>(&view_);
+  return owner != nullptr && owner->wrap.grant;
+}
+
+SafeResult<std::vector<IndexEntry>> FixedSafe::index() const {
+  if (const auto* const owner = std::get_if<OwnerSafe>(&view_)) return owner->entries();
+  return std::get<ReadOnlyView>(view_).entries;
+}
+
+SafeResult<std::vector<FixedEntry>> FixedSafe::entries() const {
+  std::vector<IndexEntry> entries = KORVANE_TRY(index());
+  std::vector<FixedEntry> list;
+  list.reserve(entries.size());
+  for (IndexEntry& entry : entries) {
+    list.push_back({std::move(entry.name), entry.id, entry.parent, entry.size, !entry.units});
+  }
+  return list;
+}
+
+SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& folder,
+                                    const Path& destination) const {
+  const std::vector<IndexEntry> entries = KORVANE_TRY(index());
+  const auto entry = std::ranges::find(entries, id, &IndexEntry::id);
+  if (entry == entries.end()) return std::unexpected(SafeError::invalid_name);
+  const auto read = [&](const std::function<SafeResult<>(ByteView)>& take) {
+    if (const auto* const owner = std::get_if<OwnerSafe>(&view_)) {
+      const Slot slot{owner->wrap.id, segments_->units(), owner->slot};
+      return read_file(*segments_, slot, owner->wrap.key.view(), *entry, take);
+    }
+    const auto& view = std::get<ReadOnlyView>(view_);
+    return read_file(*segments_, view.slot, view.key.view(), *entry, take);
+  };
+
+  KORVANE_TRY(read([](ByteView) -> SafeResult<> { return {}; }));
+  const ExportFile target = KORVANE_TRY(segments_->export_(folder, destination));
+  auto written = read([&](ByteView chunk) {
+    return or_error(system::write_all(target.file.number(), chunk), SafeError::io);
+  });
+  if (written) written = or_error(system::flush(target.file.number()), SafeError::io);
+  if (!written) target.remove();
+  return written;
+}
+
+SafeResult<> FixedSafe::put_file(bool decoy, std::string_view name, std::uint64_t size,
+                                 const system::Descriptor& source) {
+  auto* const owner = std::get_if<OwnerSafe>(&view_);
+  if (owner == nullptr) return std::unexpected(SafeError::read_only);
+  return owner->put_file(decoy, name, size, source);
+}
+
+}  // namespace korvane::safes

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "desktop/safes/fixed_size/owner_safe.hpp"
+#include "desktop/safes/fixed_size/segments.hpp"
+
+namespace korvane::safes {
+
+// What a listing shows of a file or folder.
+struct FixedEntry {
+  std::string name;
+  ItemId id;
+  ItemId parent;  // zeros at the top
+  std::uint64_t size = 0;
+  bool folder = false;
+};
+
+// An open safe of a fixed size. Its folder shows neither how much it holds nor whether a second
+// password opens a decoy.
+class FixedSafe {
+ public:
+  // Writes 1 GiB. Leaves nothing behind when it fails.
+  static SafeResult<FixedSafe> create(const Path& folder, std::string_view password,
+                                      std::optional<std::string_view> decoy_password);
+  // With the decoy's password it is read-only in any case: without knowing which units the owner
+  // uses, a writer could only destroy them.
+  static SafeResult<FixedSafe> open(const Path& folder, std::string_view password, bool read_only);
+
+  bool read_only() const { return !std::holds_alternative<OwnerSafe>(view_); }
+  bool can_manage_decoy() const;
+
+  SafeResult<std::vector<FixedEntry>> entries() const;
+  // Creates the destination only when the whole file was authenticated, and leaves none behind when
+  // it fails. `folder` is the path by which the safe was opened.
+  SafeResult<> export_file(const ItemId& id, const Path& folder, const Path& destination) const;
+  // As OwnerSafe::put_file.
+  SafeResult<> put_file(bool decoy, std::string_view name, std::uint64_t size,
+                        const system::Descriptor& source);
+
+ private:
+  struct ReadOnlyView {
+    std::vector<IndexEntry> entries;
+    SecretArray<32> key;
+    Slot slot;
+  };
+
+  FixedSafe(std::unique_ptr<Segments> segments, std::variant<OwnerSafe, ReadOnlyView> view)
+      : segments_(std::move(segments)), view_(std::move(view)) {}
+  SafeResult<std::vector<IndexEntry>> index() const;
+
+  std::unique_ptr<Segments> segments_;  // `view_` refers to it
+  std::variant<OwnerSafe, ReadOnlyView> view_;
+};
+
+}  // namespace korvane::safes

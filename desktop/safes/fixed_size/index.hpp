@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "desktop/safes/standard/names.hpp"
+#include "foundation/values/bytes/secret.hpp"
+
+namespace korvane::safes {
+
+// A file or folder of one slot.
+struct IndexEntry {
+  std::string name;
+  std::optional<std::vector<std::uint32_t>> units;  // a file's data in order; none for a folder
+  ItemId revision;                                  // new with each content; zeros for a folder
+  ItemId id;
+  ItemId parent;  // zeros at the top
+  std::uint64_t size = 0;
+
+  bool operator==(const IndexEntry&) const = default;
+};
+
+// How many data units a file of this size takes.
+std::uint64_t units_for(std::uint64_t size);
+
+// Every file's units, the files in the order of the entries.
+std::vector<std::uint32_t> data_units(const std::vector<IndexEntry>& entries);
+
+namespace index {
+
+// The entries must be sorted by id. Refuses whatever `decode` would refuse.
+SafeResult<SecretBytes> encode(std::uint32_t units, const std::vector<IndexEntry>& entries);
+// `units` are those of the whole safe.
+SafeResult<std::vector<IndexEntry>> decode(std::uint32_t units, ByteView plaintext);
+
+}  // namespace index
+}  // namespace korvane::safes

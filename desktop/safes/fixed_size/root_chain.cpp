@@ -1,0 +1,158 @@
+#include "desktop/safes/fixed_size/root_chain.hpp"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <utility>
+
+#include "foundation/concurrency/threads/threads.hpp"
+
+namespace korvane::safes {
+namespace {
+
+std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
+std::unexpected<SafeError> refused() { return std::unexpected(SafeError::authentication); }
+
+// None if the copy is no record of this slot: never written, torn or damaged.
+SafeResult<std::optional<Root>> read_root(const Media& media, const Slot& slot, KeyView seed,
+                                          std::uint8_t position) {
+  std::array<std::uint8_t, ROOT_BYTES> record;
+  KORVANE_TRY(media.read(slot.slot, root_offset(position), record));
+  const auto root = slot.open_root(seed, position, record);
+  if (root) return *root;
+  if (root.error() == SafeError::authentication) return std::nullopt;
+  return std::unexpected(root.error());
+}
+
+struct ReadIndex {
+  OpenedIndex opened;
+  std::vector<IndexEntry> entries;
+};
+
+SafeResult<ReadIndex> read_index(const Media& media, const Slot& slot, KeyView seed,
+                                 const Root& root) {
+  auto opened = KORVANE_TRY(slot.open_index(seed, root, media));
+  auto entries = KORVANE_TRY(index::decode(slot.units, opened.plaintext));
+  return ReadIndex{std::move(opened), std::move(entries)};
+}
+
+// A copy of a wrap, and what the password makes of it.
+struct Attempt {
+  std::uint8_t slot = 0;
+  std::uint8_t position = 0;
+  std::array<std::uint8_t, WRAP_BYTES> record{};
+  SafeResult<Wrap> wrap = refused();
+};
+
+// Side by side, because each takes as long as a password is meant to take.
+SafeResult<> try_password(const Media& media, std::string_view password,
+                          std::span<Attempt> attempts) {
+  for (Attempt& attempt : attempts) {
+    KORVANE_TRY(media.read(attempt.slot, wrap_offset(attempt.position), attempt.record));
+  }
+  const auto open = [&](Attempt& attempt) {
+    attempt.wrap =
+        Wrap::open(media.units(), attempt.slot, attempt.position, password, attempt.record);
+  };
+  std::vector<Thread> threads;
+  for (Attempt& attempt : attempts.subspan(1)) {
+    auto thread = start_thread("safe-password", 0, [&open, &attempt] { open(attempt); });
+    if (thread) {
+      threads.push_back(*std::move(thread));
+    } else {
+      open(attempt);
+    }
+  }
+  open(attempts[0]);
+  for (Thread& thread : threads) KORVANE_REQUIRE(thread.join(), "opening a safe failed");
+  return {};
+}
+
+// The one copy of a slot's wrap that its current root confirms. A wrap that was written ahead of
+// its root, or was replaced, has another epoch.
+SafeResult<std::optional<OpenedSlot>> in_force(const Media& media, std::span<Attempt> attempts) {
+  std::vector<OpenedSlot> opened;
+  for (Attempt& attempt : attempts) {
+    if (!attempt.wrap && attempt.wrap.error() == SafeError::authentication) continue;
+    Wrap wrap = KORVANE_TRY(std::move(attempt.wrap));
+    const Slot slot{wrap.id, media.units(), attempt.slot};
+    opened.push_back({attempt.position, std::move(wrap), slot, {}});
+  }
+  if (opened.empty()) return std::nullopt;
+  // All copies of a slot hold the same key.
+  const SecretArray<32> seed = opened[0].slot.metadata_seed(opened[0].wrap.key.view());
+  auto chain = KORVANE_TRY(read_chain(media, opened[0].slot, seed.view()));
+  std::erase_if(opened, [&](const auto& copy) { return copy.wrap.epoch != chain.root.epoch; });
+  if (opened.size() > 1) return malformed();
+  if (opened.empty()) return std::nullopt;
+  opened[0].chain = std::move(chain);
+  return std::move(opened[0]);
+}
+
+}  // namespace
+
+SafeResult<RootChain> read_chain(const Media& media, const Slot& slot, KeyView seed) {
+  if (slot.slot > 1 || slot.slot >= media.units()) return malformed();
+  auto current = KORVANE_TRY(read_root(media, slot, seed, 0));
+  auto previous = KORVANE_TRY(read_root(media, slot, seed, 1));
+  if (!current && !previous) return refused();
+  if (current && previous && current->sequence == previous->sequence) return malformed();
+  RootChain chain;
+  if (!current || (previous && previous->sequence > current->sequence)) {
+    std::swap(current, previous);
+    chain.position = 1;
+  }
+
+  chain.root = *current;
+  auto read = KORVANE_TRY(read_index(media, slot, seed, chain.root));
+  chain.index = std::move(read.opened.plaintext);
+  chain.entries = std::move(read.entries);
+  chain.pages = std::move(read.opened.pages);
+  if (!previous) return chain;
+
+  const auto before = read_index(media, slot, seed, *previous);
+  if (!before && before.error() == SafeError::io) return std::unexpected(SafeError::io);
+  if (!before) return chain;
+  chain.previous_units = data_units(before->entries);
+  chain.pages.insert(before->opened.pages.begin(), before->opened.pages.end());
+  return chain;
+}
+
+SafeResult<NextIndex> seal_next(const Slot& slot, KeyView seed, const RootChain& chain,
+                                ByteView plaintext, std::uint64_t epoch) {
+  const std::uint64_t needed = pages_for(plaintext.size());
+  std::vector<std::uint32_t> free;
+  for (std::uint32_t i = 0; i < SLOT_PAGES && free.size() < needed; ++i) {
+    const std::uint32_t page = first_page(slot.slot) + i;
+    if (!chain.pages.contains(page)) free.push_back(page);
+  }
+  if (free.size() < needed) return std::unexpected(SafeError::limit);
+
+  NextIndex next;
+  next.sealed = KORVANE_TRY(slot.seal_index(seed, chain.root.sequence + 1, epoch, free, plaintext));
+  next.root = KORVANE_TRY(slot.seal_root(seed, other(chain.position), next.sealed.root));
+  for (std::size_t i = 0; i < free.size(); ++i)
+    next.pages.push_back({next.sealed.pages[i], free[i]});
+  return next;
+}
+
+SafeResult<OpenedSlot> read_wrap(const Media& media, std::uint8_t slot, std::string_view password) {
+  std::array<Attempt, 2> attempts{Attempt{slot, 0}, Attempt{slot, 1}};
+  KORVANE_TRY(try_password(media, password, attempts));
+  auto found = KORVANE_TRY(in_force(media, attempts));
+  if (!found) return refused();
+  return *std::move(found);
+}
+
+SafeResult<OpenedSlot> find_slot(const Media& media, std::string_view password) {
+  std::array<Attempt, 4> attempts{Attempt{0, 0}, Attempt{0, 1}, Attempt{1, 0}, Attempt{1, 1}};
+  KORVANE_TRY(try_password(media, password, attempts));
+  auto first = KORVANE_TRY(in_force(media, std::span(attempts).first(2)));
+  auto second = KORVANE_TRY(in_force(media, std::span(attempts).last(2)));
+  if (first && second) return malformed();
+  if (second) first = std::move(second);
+  if (!first) return refused();
+  return *std::move(first);
+}
+
+}  // namespace korvane::safes

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string_view>
+#include <vector>
+
+#include "desktop/safes/fixed_size/index.hpp"
+#include "desktop/safes/fixed_size/records.hpp"
+#include "desktop/safes/fixed_size/transactions.hpp"
+
+namespace korvane::safes {
+
+// What a slot holds now, and what a commit must not touch: all that its two roots name. The root
+// with the greater sequence is in force, the other one was so before it.
+struct RootChain {
+  Root root;
+  std::uint8_t position = 0;  // the copy that holds it
+  SecretBytes index;
+  std::vector<IndexEntry> entries;            // the index in the clear
+  std::vector<std::uint32_t> previous_units;  // of the index before
+  std::set<std::uint32_t> pages;              // of both indexes
+};
+
+// The seed is the slot's metadata seed. A root before the current one that cannot be read any more
+// counts for nothing.
+SafeResult<RootChain> read_chain(const Media& media, const Slot& slot, KeyView seed);
+
+// The index that follows in a slot, sealed for places that neither of its roots names.
+struct NextIndex {
+  SealedIndex sealed;
+  std::vector<WholeUnit> pages;  // views into `sealed`
+  Bytes root;                    // for the copy that does not hold the current root
+};
+// `limit` if the slot has too few free pages.
+SafeResult<NextIndex> seal_next(const Slot& slot, KeyView seed, const RootChain& chain,
+                                ByteView plaintext, std::uint64_t epoch);
+
+// What a password opens.
+struct OpenedSlot {
+  std::uint8_t wrap_position = 0;
+  Wrap wrap;
+  Slot slot;
+  RootChain chain;
+};
+
+SafeResult<OpenedSlot> read_wrap(const Media& media, std::uint8_t slot, std::string_view password);
+
+// The slot that this password belongs to. Always takes the same time over the password, whichever
+// slot that is and if there is none.
+SafeResult<OpenedSlot> find_slot(const Media& media, std::string_view password);
+
+}  // namespace korvane::safes

@@ -1,0 +1,267 @@
+#include "desktop/safes/fixed_size/segments.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <linux/fs.h>
+#include <sys/file.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <system_error>
+
+#include "foundation/concurrency/threads/threads.hpp"
+#include "foundation/system/machine/entropy.hpp"
+#include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/bytes/utf8.hpp"
+
+namespace korvane::safes {
+namespace {
+
+std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
+std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
+std::unexpected<SafeError> invalid_name() { return std::unexpected(SafeError::invalid_name); }
+
+std::string segment_name(std::uint32_t segment) { return fmt::format("s-{:08x}", segment); }
+
+// How many segments lie in the folder. What a file manager or a synchroniser has left beside them
+// is none of ours.
+SafeResult<std::uint32_t> count_segments(const Directory& directory) {
+  const std::vector<std::string> names = KORVANE_TRY(directory.names());
+  std::set<std::string> segments;
+  for (const std::string& name : names) {
+    if (name.starts_with("s-")) segments.insert(name);
+  }
+  for (const std::string& name : segments) {
+    const auto number = from_hex<4>(std::string_view(name).substr(2));
+    if (!number || load_be<std::uint32_t>(number->data()) >= MOST_SEGMENTS) return malformed();
+  }
+  if (segments.empty()) return std::unexpected(SafeError::limit);
+  const auto count = static_cast<std::uint32_t>(segments.size());
+  if (*segments.rbegin() != segment_name(count - 1)) return malformed();
+  return count;
+}
+
+SafeResult<> lock(int file, bool write) {
+  while (flock(file, (write ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+    if (errno == EWOULDBLOCK) return std::unexpected(SafeError::busy);
+    if (errno != EINTR) return io();
+  }
+  return {};
+}
+
+// A file system that writes every change to a new place would list in the file's block map which
+// units were ever written. Only an empty file can be freed from that, and not everywhere.
+void keep_in_place(int file) {
+  int flags = 0;
+  if (ioctl(file, FS_IOC_GETFLAGS, &flags) != 0) return;
+  flags |= FS_NOCOW_FL;
+  static_cast<void>(ioctl(file, FS_IOC_SETFLAGS, &flags));
+}
+
+SafeResult<> write_at(int file, std::uint64_t offset, ByteView bytes) {
+  while (!bytes.empty()) {
+    const auto written = pwrite(file, bytes.data(), bytes.size(), static_cast<off_t>(offset));
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return io();
+    offset += static_cast<std::uint64_t>(written);
+    bytes = bytes.subspan(static_cast<std::size_t>(written));
+  }
+  return {};
+}
+
+// The system's random source is slower than a disk, but each processor has its own.
+SafeResult<> fill_with_random_bytes(int file) {
+  constexpr std::size_t AT_ONCE = 1 << 20;
+  constexpr std::size_t THREADS = 4;
+  std::atomic<std::uint64_t> next = 0;
+  std::atomic<int> failure = -1;
+  const auto fill = [&] {
+    Bytes random(AT_ONCE);
+    while (failure < 0) {
+      const std::uint64_t offset = next.fetch_add(AT_ONCE);
+      if (offset >= SEGMENT_BYTES) return;
+      if (!system::fill_random(random)) {
+        failure = static_cast<int>(SafeError::random);
+      } else if (const auto written = write_at(file, offset, random); !written) {
+        failure = static_cast<int>(written.error());
+      }
+    }
+  };
+  std::vector<Thread> threads;
+  for (std::size_t i = 1; i < THREADS; ++i) {
+    if (auto thread = start_thread("safe-fill", 0, fill)) threads.push_back(*std::move(thread));
+  }
+  fill();
+  for (Thread& thread : threads) {
+    if (!thread.join()) return io();
+  }
+  if (failure >= 0) return std::unexpected(static_cast<SafeError>(failure.load()));
+  return {};
+}
+
+SafeResult<> create_segment(const Path& folder) {
+  const Directory directory = KORVANE_TRY(Directory::open(folder));
+  const auto file = KORVANE_TRY(directory.file(segment_name(0), FileUse::create));
+  keep_in_place(file.number());
+  KORVANE_TRY(fill_with_random_bytes(file.number()));
+  KORVANE_TRY(or_error(system::flush(file.number()), SafeError::io));
+  return directory.sync();
+}
+
+// A folder that is held without being read: it may be one that others may only pass through.
+SafeResult<system::Descriptor> hold_folder(int from, const char* path) {
+  system::Descriptor folder(openat(from, path, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (!folder) return io();
+  return folder;
+}
+
+SafeResult<system::FileId> identity(const system::Descriptor& file) {
+  const auto facts = KORVANE_TRY(or_error(system::facts_of(file.number()), SafeError::io));
+  return facts.id;
+}
+
+SafeResult<Path> resolved(const Path& path) {
+  if (!system_path(path)) return io();
+  std::error_code error;
+  Path result = std::filesystem::canonical(path, error);
+  if (error) return io();
+  return result;
+}
+
+}  // namespace
+
+SafeResult<Segments> Segments::open_access(const Path& folder, bool write) {
+  auto directory = KORVANE_TRY(Directory::open(folder));
+  Segments segments(std::move(directory));
+  const std::uint32_t count = KORVANE_TRY(count_segments(segments.directory_));
+  for (std::uint32_t i = 0; i < count; ++i) {
+    auto file = KORVANE_TRY(
+        segments.directory_.file(segment_name(i), write ? FileUse::write : FileUse::read));
+    const auto facts = KORVANE_TRY(or_error(system::facts_of(file.number()), SafeError::io));
+    if (facts.size != SEGMENT_BYTES || facts.links != 1) return malformed();
+    if (i == 0) KORVANE_TRY(lock(file.number(), write));
+    // What the system remembers may be what an earlier write was to store and the disk has lost.
+    posix_fadvise(file.number(), 0, 0, POSIX_FADV_DONTNEED);
+    segments.files_.push_back(std::move(file));
+  }
+  segments.units_ = count * SEGMENT_UNITS;
+  return segments;
+}
+
+SafeResult<Segments::Place> Segments::place(std::uint32_t unit, std::uint32_t offset,
+                                            std::size_t size) const {
+  if (failed_) return std::unexpected(SafeError::busy);
+  if (unit >= units_ || offset >= UNIT_BYTES || size > UNIT_BYTES - offset) return malformed();
+  return Place{file(unit / SEGMENT_UNITS),
+               std::uint64_t{unit % SEGMENT_UNITS} * UNIT_BYTES + offset};
+}
+
+SafeResult<> Segments::read(std::uint32_t unit, std::uint32_t offset,
+                            std::span<std::uint8_t> out) const {
+  const Place from = KORVANE_TRY(place(unit, offset, out.size()));
+  const auto size =
+      KORVANE_TRY(or_error(system::read_at(from.file, from.offset, out), SafeError::io));
+  if (size != out.size()) return io();
+  return {};
+}
+
+void Segments::expect(std::span<const std::uint32_t> units) const {
+  for (const std::uint32_t unit : units) {
+    const auto at = place(unit, 0, UNIT_BYTES);
+    if (!at) return;
+    posix_fadvise(at->file, static_cast<off_t>(at->offset), UNIT_BYTES, POSIX_FADV_WILLNEED);
+  }
+}
+
+SafeResult<ExportFile> Segments::export_(const Path& safe_folder, const Path& destination) const {
+  const std::string name = destination.filename();
+  if (name.empty() || name == "." || name == ".." || !is_utf8(bytes_of(name)) ||
+      destination.native().find('\0') != std::string::npos) {
+    return invalid_name();
+  }
+  const Path parent_name = destination.has_parent_path() ? destination.parent_path() : Path(".");
+  const Path parent = KORVANE_TRY(resolved(parent_name));
+
+  const system::FileId safe = KORVANE_TRY(directory_.identity());
+  const Path safe_path = KORVANE_TRY(resolved(safe_folder));
+  const Directory named = KORVANE_TRY(Directory::open(safe_path));
+  const system::FileId named_safe = KORVANE_TRY(named.identity());
+  if (named_safe != safe) return invalid_name();
+
+  ExportFile result{.file = {}, .name = name, .ancestors = {}};
+  auto holder = KORVANE_TRY(hold_folder(AT_FDCWD, parent.c_str()));
+  result.ancestors.push_back(std::move(holder));
+  const system::FileId folder = KORVANE_TRY(identity(result.ancestors[0]));
+  for (system::FileId at = folder;;) {
+    if (at == safe) return invalid_name();
+    auto above = KORVANE_TRY(hold_folder(result.ancestors.back().number(), ".."));
+    const system::FileId next = KORVANE_TRY(identity(above));
+    if (next == at) break;  // the root
+    result.ancestors.push_back(std::move(above));
+    at = next;
+  }
+
+  result.file =
+      system::Descriptor(openat(result.ancestors[0].number(), name.c_str(),
+                                O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (!result.file) return io();
+  // Somebody may have moved folders meanwhile.
+  const auto still_there = [&]() -> SafeResult<> {
+    const auto again = KORVANE_TRY(hold_folder(AT_FDCWD, parent.c_str()));
+    const system::FileId folder_now = KORVANE_TRY(identity(again));
+    struct stat raw{};
+    if (fstatat(again.number(), name.c_str(), &raw, AT_SYMLINK_NOFOLLOW) != 0) return io();
+    const system::FileId created = KORVANE_TRY(identity(result.file));
+    if (folder_now != folder || system::FileFacts::from(raw).id != created) return invalid_name();
+    return {};
+  };
+  if (const auto found = still_there(); !found) {
+    result.remove();
+    return std::unexpected(found.error());
+  }
+  return result;
+}
+
+void ExportFile::remove() const { unlinkat(ancestors[0].number(), name.c_str(), 0); }
+
+SafeResult<SegmentWriter> SegmentWriter::create(const Path& folder) {
+  const char* const name = KORVANE_TRY(system_path(folder));
+  if (mkdir(name, 0700) != 0) return io();
+  const auto created = create_segment(folder);
+  auto writer = created ? open(folder) : std::unexpected(created.error());
+  if (!writer) discard(folder);
+  return writer;
+}
+
+void SegmentWriter::discard(const Path& folder) {
+  if (const auto directory = Directory::open(folder)) directory->remove(segment_name(0));
+  rmdir(folder.c_str());
+}
+
+SafeResult<SegmentWriter> SegmentWriter::open(const Path& folder) {
+  auto segments = KORVANE_TRY(open_access(folder, true));
+  return SegmentWriter(std::move(segments));
+}
+
+SafeResult<> SegmentWriter::write(std::uint32_t unit, std::uint32_t offset, ByteView bytes) {
+  const Place to = KORVANE_TRY(place(unit, offset, bytes.size()));
+  dirty_.insert(unit / SEGMENT_UNITS);
+  const auto written = write_at(to.file, to.offset, bytes);
+  failed_ = !written;
+  return written;
+}
+
+SafeResult<> SegmentWriter::barrier() {
+  if (failed_) return std::unexpected(SafeError::busy);
+  for (const std::uint32_t segment : dirty_) {
+    failed_ = !system::flush(file(segment));
+    if (failed_) return io();
+  }
+  dirty_.clear();
+  return {};
+}
+
+}  // namespace korvane::safes

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "desktop/safes/fixed_size/media.hpp"
+#include "desktop/safes/standard/directory.hpp"
+
+namespace korvane::safes {
+
+// A file that takes what is exported. The folders above it are held open until it is complete.
+struct ExportFile {
+  system::Descriptor file;
+  std::string name;
+  std::vector<system::Descriptor> ancestors;  // its folder first, the root of the file system last
+
+  // Takes the new file away again.
+  void remove() const;
+};
+
+// The segment files of a safe: "s-00000000" and so on, each 1 GiB. While they are open, the safe is
+// locked: against writers, or against everybody if it is open for writing.
+class Segments : public Media {
+ public:
+  static SafeResult<Segments> open_access(const Path& folder, bool write);
+
+  std::uint32_t units() const override { return units_; }
+  SafeResult<> read(std::uint32_t unit, std::uint32_t offset,
+                    std::span<std::uint8_t> out) const override;
+  void expect(std::span<const std::uint32_t> units) const override;
+  SafeResult<> write(std::uint32_t, std::uint32_t, ByteView) override {
+    return std::unexpected(SafeError::read_only);
+  }
+  SafeResult<> barrier() override { return std::unexpected(SafeError::read_only); }
+
+  // Creates the file of an export, which must not exist and not lie inside the safe. `safe_folder`
+  // is the path by which the safe was opened.
+  SafeResult<ExportFile> export_(const Path& safe_folder, const Path& destination) const;
+
+ protected:
+  struct Place {
+    int file = -1;
+    std::uint64_t offset = 0;
+  };
+  SafeResult<Place> place(std::uint32_t unit, std::uint32_t offset, std::size_t size) const;
+  int file(std::uint32_t segment) const { return files_[segment].number(); }
+
+  // After a write or flush that failed. The system may show as stored what the disk has lost, so
+  // nothing of it can be trusted until the safe is opened again.
+  bool failed_ = false;
+
+ private:
+  explicit Segments(Directory directory) : directory_(std::move(directory)) {}
+
+  Directory directory_;
+  std::vector<system::Descriptor> files_;
+  std::uint32_t units_ = 0;
+};
+
+class SegmentWriter : public Segments {
+ public:
+  // A new folder with one segment full of random bytes. Leaves nothing behind when it fails.
+  static SafeResult<SegmentWriter> create(const Path& folder);
+  static SafeResult<SegmentWriter> open(const Path& folder);
+  // Takes away again what `create` made.
+  static void discard(const Path& folder);
+
+  SafeResult<> write(std::uint32_t unit, std::uint32_t offset, ByteView bytes) override;
+  SafeResult<> barrier() override;
+
+ private:
+  explicit SegmentWriter(Segments segments) : Segments(std::move(segments)) {}
+
+  std::set<std::uint32_t> dirty_;  // segments written since the last barrier
+};
+
+}  // namespace korvane::safes

@@ -1,0 +1,67 @@
+#include "desktop/safes/fixed_size/fixed_safe.hpp"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "foundation/system/testing/temporary_directory.hpp"
+
+namespace korvane::safes {
+namespace {
+
+std::string content(const Path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+SafeResult<> put(FixedSafe& safe, bool decoy, const Path& path) {
+  const auto source = source_read(path).value();
+  return safe.put_file(decoy, path.filename().native(), std::filesystem::file_size(path), source);
+}
+
+TEST(FixedSafeFolder, OpensWithEitherPassword) {
+  const system::TemporaryDirectory folder;
+  const Path path = folder.path("safe");
+  const Path mine = folder.path("mine"), shown = folder.path("shown"), out = folder.path("out");
+  std::ofstream(mine) << std::string(100'000, 'm');
+  std::ofstream(shown) << "shown";
+
+  EXPECT_EQ(FixedSafe::create(path, "same", "same").error(), SafeError::invalid_password);
+  EXPECT_FALSE(std::filesystem::exists(path));
+  {
+    auto safe = FixedSafe::create(path, "owner's", "decoy's").value();
+    EXPECT_TRUE(safe.can_manage_decoy());
+    ASSERT_TRUE(put(safe, false, mine));
+    ASSERT_TRUE(put(safe, true, shown));
+    EXPECT_EQ(FixedSafe::open(path, "owner's", true).error(), SafeError::busy);
+  }
+  const struct {
+    std::string password;
+    bool read_only, opened_read_only;
+    Path file;
+  } cases[] = {
+      {"owner's", false, false, mine},
+      {"owner's", true, true, mine},
+      {"decoy's", false, true, shown},
+  };
+  for (const auto& [password, read_only, opened_read_only, file] : cases) {
+    auto safe = FixedSafe::open(path, password, read_only).value();
+    EXPECT_EQ(safe.read_only(), opened_read_only);
+    EXPECT_EQ(safe.can_manage_decoy(), !opened_read_only);
+    const auto entries = safe.entries().value();
+    ASSERT_EQ(entries.size(), 1U);
+    EXPECT_EQ(entries[0].name, file.filename());
+    ASSERT_TRUE(safe.export_file(entries[0].id, path, out));
+    EXPECT_EQ(content(out), content(file));
+    EXPECT_EQ(safe.export_file(entries[0].id, path, out).error(), SafeError::io);
+    std::filesystem::remove(out);
+    EXPECT_EQ(safe.export_file({}, path, out).error(), SafeError::invalid_name);
+    EXPECT_EQ(put(safe, false, mine).has_value(), !opened_read_only);
+  }
+  EXPECT_EQ(FixedSafe::open(path, "another", false).error(), SafeError::authentication);
+}
+
+}  // namespace
+}  // namespace korvane::safes

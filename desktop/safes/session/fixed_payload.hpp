@@ -1,0 +1,33 @@
+#pragma once
+
+#include "desktop/safes/fixed_size/fixed_safe.hpp"
+#include "desktop/safes/session/payload.hpp"
+
+namespace korvane::safes {
+
+// A safe of a fixed size as the one open safe. It has no folders inside.
+class FixedPayload : public Payload {
+ public:
+  explicit FixedPayload(FixedSafe safe) : safe_(std::move(safe)) {}
+
+  bool fixed() const override { return true; }
+  bool read_only() const override { return safe_.read_only(); }
+  bool can_manage_decoy() const override { return safe_.can_manage_decoy(); }
+
+  CommandResult<std::vector<EntryInfo>> entries() const override;
+  CommandResult<EntryInfo> create_directory(const std::string& name,
+                                            const std::optional<std::string>& parent) override;
+  CommandResult<EntryInfo> import(const Path& source,
+                                  const std::optional<std::string>& parent) override;
+  CommandResult<> update_decoy(const Path& source) override;
+  CommandResult<> export_(const std::string& entry, const Path& folder,
+                          const Path& destination) const override;
+
+ private:
+  // The name under which the file was stored.
+  CommandResult<std::string> put_file(const Path& source, bool decoy);
+
+  FixedSafe safe_;
+};
+
+}  // namespace korvane::safes

@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "desktop/safes/fixed_size/enrollment.hpp"
+#include "desktop/safes/fixed_size/segments.hpp"
+#include "desktop/safes/session/safe_adapter.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+
+namespace korvane::safes {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A safe with a decoy in a file that takes no room: nobody looks at its random bytes here.
+void make_safe(const Path& folder) {
+  fs::create_directory(folder);
+  std::ofstream(folder / "s-00000000").close();
+  fs::resize_file(folder / "s-00000000", SEGMENT_BYTES);
+  auto segments = SegmentWriter::open(folder).value();
+  auto owner = prepare_owner(segments.units(), "owner's", "decoy's").value();
+  ASSERT_TRUE(enroll(segments, std::move(owner), "owner's", "decoy's"));
+}
+
+template <class T>
+std::string refusal(const CommandResult<T>& result) {
+  return result ? "" : result.error().code + " " + result.error().message;
+}
+
+TEST(FixedPayload, IsASessionWithoutFolders) {
+  const system::TemporaryDirectory folder;
+  const Path safe = folder.path("safe"), mine = folder.path("mine"), out = folder.path("out");
+  make_safe(safe);
+  std::ofstream(mine) << "content";
+  fs::create_symlink("mine", folder.path("link"));
+
+  EXPECT_EQ(refusal(SafeAdapter(true).open(safe, "owner's", false)),
+            "VAULT_TYPE_UNAVAILABLE This version supports only standard vaults.");
+  SafeAdapter adapter(false);
+  const SafeInfo info = adapter.open(safe, "owner's", false).value();
+  EXPECT_TRUE(info.fixed && info.can_manage_decoy && !info.read_only);
+  const std::string id = info.session_id;
+  const std::string failed = "SAFE_OPERATION_FAILED ";
+  EXPECT_EQ(refusal(adapter.create_directory(id, "a", {})),
+            failed + "Fixed-size safes support root files only.");
+  EXPECT_EQ(refusal(adapter.import(id, mine, "a")), failed + "Choose the root folder.");
+  EXPECT_EQ(refusal(adapter.import(id, folder.path(".."), {})),
+            failed + "Choose a file with a valid name.");
+  EXPECT_EQ(refusal(adapter.import(id, safe, {})), failed + "Choose a regular file.");
+  EXPECT_EQ(refusal(adapter.import(id, folder.path("gone"), {})),
+            failed + "No such file or directory (os error 2)");
+
+  const EntryInfo entry = adapter.import(id, folder.path("link"), {}).value();
+  EXPECT_EQ(entry.name, "link");
+  EXPECT_EQ(entry.size, 7U);
+  EXPECT_EQ(adapter.list(id, {}).value(), std::vector{entry});
+  EXPECT_EQ(refusal(adapter.export_(id, "link", out)),
+            failed + "The name or destination is not supported.");
+  ASSERT_TRUE(adapter.export_(id, entry.id, out));
+  std::ifstream exported(out);
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(exported), {}), "content");
+  ASSERT_TRUE(adapter.update_decoy(id, mine));
+  ASSERT_TRUE(adapter.lock(id));
+
+  const SafeInfo decoy = adapter.unlock(info.id, "decoy's", false).value();
+  EXPECT_TRUE(decoy.fixed && decoy.read_only && !decoy.can_manage_decoy);
+  EXPECT_EQ(adapter.list(decoy.session_id, {}).value().at(0).name, "mine");
+  EXPECT_EQ(refusal(adapter.import(decoy.session_id, mine, {})),
+            "READ_ONLY This safe is open read-only.");
+}
+
+}  // namespace
+}  // namespace korvane::safes
