@@ -71,6 +71,29 @@ TEST(Engine, RefusesAttacksAndStaysWhereItWas) {
   }
 }
 
+// But for the encrypted rewards, which are the miner's own business, everything in a body is bound:
+// by a proof, a signature, an order or the state.
+TEST(Engine, RefusesBodiesWithAnyOtherBit) {
+  MinedChain chain(pool());
+  chain.prepare_transfers(2);
+  const MadeBlock block = must(chain.maker.make(chain.engine, {.transfers = 2}));
+  const ByteView bytes = block.body.bytes();
+  const std::size_t rewards = block.body.parts().rewards.size();
+  for (std::size_t i = 0; i < bytes.size(); i += 83) {
+    const std::size_t reward = (i - Body::HEAD_BYTES) / RewardRecord::BYTES;
+    if (i >= Body::HEAD_BYTES && reward < rewards &&
+        (i - Body::HEAD_BYTES) % RewardRecord::BYTES >= 48) {
+      continue;
+    }
+    Bytes damaged(bytes.begin(), bytes.end());
+    damaged[i] ^= static_cast<std::uint8_t>(1u << i % 8);
+    const Header header =
+        reseal(chain, block.header, body_commitment(damaged, damaged.size()).value());
+    EXPECT_FALSE(chain.receive(header, std::move(damaged))) << "byte " << i;
+  }
+  EXPECT_TRUE(chain.receive(block.header, {bytes.begin(), bytes.end()}));
+}
+
 TEST(Engine, RefusesHeadersThatDoNotFitTheChain) {
   MinedChain chain(pool());
   chain.add_block();
@@ -271,7 +294,7 @@ TEST(Engine, PaysTheFundAndIncludesGovernance) {
   const AuthorizationWindow window{height + 1, height + 288};
   const WindowedFundClaim claims[] = {fund.claim(0, 1, 500, window)};
   const WindowedSignedAction actions[] = {
-      governors.sign({network, 9, IssuanceFeeProposal{6000000000}}, window)};
+      governors.sign({network, 9, IssuanceFeeCancellation{4}}, window)};
   Header header = block.header;
   header.body_commitment.bytes.fill(1);
   const WindowedAuthorizations authorizations{header.body_commitment, actions, claims};
