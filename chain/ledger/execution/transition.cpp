@@ -101,15 +101,17 @@ Result<> PreparedActions::add_note(const Digest& commitment, std::string_view us
 Diagnosed<CheckedActions> PreparedActions::verify(const proofs::BlockVerifier& verifier,
                                                   const CandidateReceipts* receipts,
                                                   WorkerPool& pool) && {
-  std::vector<std::uint8_t> covered(transactions_.size());
+  std::span<const proofs::TransactionProof> open = transactions_;
+  std::vector<proofs::TransactionProof> uncovered;
   if (receipts) {
+    std::vector<std::uint8_t> covered(transactions_.size());
     pool.parallel_for(covered.size(), [&](std::size_t i) {
       covered[i] = receipts->has(i) && receipts->covers(i, proof_key(transactions_[i]));
     });
-  }
-  std::vector<proofs::TransactionProof> open;
-  for (std::size_t i = 0; i < covered.size(); ++i) {
-    if (!covered[i]) open.push_back(transactions_[i]);
+    for (std::size_t i = 0; i < covered.size(); ++i) {
+      if (covered[i] == 0) uncovered.push_back(transactions_[i]);
+    }
+    open = uncovered;
   }
   if (const auto verified = verifier.transactions(open); !verified) {
     return std::unexpected(proofs::Failure::from(verified.error()));

@@ -5,7 +5,6 @@
 #include "chain/ledger/economics/subsidy.hpp"
 #include "chain/ledger/execution/prepared_block.hpp"
 #include "chain/ledger/snapshots/restart_image.hpp"
-#include "chain/ledger/testing/growing_chain.hpp"
 #include "chain/ledger/testing/issuer.hpp"
 #include "chain/ledger/testing/mined_chain.hpp"
 #include "chain/proofs/testing/witnesses.hpp"
@@ -310,23 +309,37 @@ TEST(Engine, PaysTheFundAndIncludesGovernance) {
 
 // A fund member gets a new address, which counts from the very block at which it is due.
 TEST(Engine, ReadsGovernanceWithWhatIsDue) {
+  constexpr std::uint64_t HEIGHT = 4031;
   MinedChain chain(pool());
+  const Config& rules = chain.genesis().rules();
   const FundMembers& fund = chain.network.fund;
-  const Action redirect{chain.genesis().rules().network_id, 1,
+  const Action redirect{rules.network_id, 1,
                         DestinationProposal{{0}, encode_address(fund.destinations()[1])}};
   const SignedAction actions[] = {chain.network.governors.sign(redirect)};
-  GovernanceState governance = chain.genesis().governance();
-  GrowingChain grown;  // blocks without transactions
-  ASSERT_TRUE(governance.apply_block(1, actions));
-  grown.add_block(0, 0, pool());
-  while (governance.height() < 4031) {
-    ASSERT_TRUE(governance.apply_block(governance.height() + 1, {}));
-    grown.add_block(0, 0, pool());
+
+  // As after so many blocks without transactions.
+  SnapshotState state = must(SnapshotState::initial(chain.genesis()));
+  ASSERT_TRUE(state.governance.apply_block(1, actions));
+  for (std::uint64_t height = 1; height <= HEIGHT; ++height) {
+    if (height > 1) {
+      ASSERT_TRUE(state.governance.apply_block(height, {}));
+    }
+    ASSERT_TRUE(state.fund.advance(height, block_subsidy(height)));
+    state.economics =
+        must(state.economics.prepare(height, RewardMode::Voyager, *rules.fund_allocation)).state;
   }
-  SnapshotState state = must(SnapshotState::from_committed_components(
-      grown.genesis(), grown.headers().back(), must(grown.state().encode(grown.binding(), pool())),
-      pool()));
-  state.governance = governance;
+  ChainHead head = state.chain.head();
+  std::vector<CanonicalSnapshot> snapshots(HEIGHT, head.snapshots.newest());
+  for (std::uint64_t height = 0; height < HEIGHT; ++height) snapshots[height].height = height;
+  head.snapshots = SnapshotWindow::restore(std::move(snapshots)).value();
+  head.tip.id.bytes.fill(1);
+  head.snapshots.push(head.tree.root(), head.tip.id);
+  head.tip.height = HEIGHT;
+  head.tip.work = U512(HEIGHT);
+  for (std::uint64_t height = 1; height <= HEIGHT; ++height) {
+    head.tip.timestamps.push(rules.genesis_timestamp + height * rules.block_spacing);
+  }
+  state.chain = State(rules, state.chain.economics(), std::move(head), {});
   chain.engine =
       must(Engine::from_authenticated_local_state(chain.genesis(), std::move(state), pool()));
 
@@ -336,7 +349,7 @@ TEST(Engine, ReadsGovernanceWithWhatIsDue) {
     return refusal(chain.try_block(std::move(draft)));
   };
   EXPECT_EQ(claim(0), "");
-  EXPECT_EQ(chain.engine.height(), 4032u);
+  EXPECT_EQ(chain.engine.height(), HEIGHT + 1);
   EXPECT_EQ(claim(1), "public fund claim payment relation failed");
 }
 
