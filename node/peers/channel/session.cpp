@@ -106,7 +106,7 @@ ChannelResult<ControlHeader> Session::receive_header(Deadline& deadline,
     return refuse(ChannelError::Rejected);
   }
   if (header->length > std::min(ControlHeader::most_payload(header->type), policy.most_payload)) {
-    return refuse(ChannelError::Exhausted);
+    return refuse(policy.too_long);
   }
   if (policy.pace == ReceivePolicy::Pace::fresh_payload) {
     deadline = Deadline(FRAME_TIME, deadline.cancellation());

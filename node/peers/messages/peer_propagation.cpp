@@ -458,8 +458,7 @@ Reply<> Peer::receive_pieces(std::uint64_t id, std::span<const propagation::Requ
         wait = 60s;
         continue;
       }
-      if (answered > 0) return std::unexpected(Code::rejected);
-      if (decode_height(Tag::absent, payload) == io.height) {
+      if (answered == 0 && decode_height(Tag::absent, payload) == io.height) {
         end = BatchEnd::declined;
         return std::unexpected(Code::not_available);
       }

@@ -236,6 +236,7 @@ TEST_F(Peers, RefuseABodyThatCannotBe) {
       {{BodyHead{block, 10}.encode(), chunk(0, 11)}, Code::rejected},
       {{Busy{1, 1, 1s}.encode()}, Code::rejected},  // nobody agreed on busy replies
       {{Bytes{static_cast<std::uint8_t>(Tag::hold)}}, Code::rejected},
+      {{Bytes(50)}, Code::rejected},  // longer than any reply; nobody reads what follows
   };
   for (const auto& [messages, code] : cases) {
     const auto answer = [&] {
