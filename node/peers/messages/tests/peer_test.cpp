@@ -319,20 +319,34 @@ TEST_F(Peers, SendABodyInPieces) {
       talk(refuse_it, [&] { return asks.fetch_propagation_batch(2, batch, transfer, claimed); })
           .error(),
       Code::not_available);
+  // Neither does one that comes when a part of the pieces is there.
+  agree_on(BUSY_REPLIES);
+  batch = next().value();
+  const auto stop = [&] {
+    const auto request = answers.receive_request();
+    ASSERT_TRUE(request);
+    EXPECT_TRUE(answers.send_body_piece(request->id, header.id().value(), batch[0].piece,
+                                        propagation::encoded_piece(body, batch[0].piece).value(),
+                                        Deadline(60s), nullptr));
+    EXPECT_TRUE(answers.send(request->id, Busy{2, 1, 1s}.encode()));
+  };
+  EXPECT_EQ(
+      talk(stop, [&] { return asks.fetch_propagation_batch(3, batch, transfer, claimed); }).error(),
+      Code::interrupted);
 
   batch = next().value();
   std::size_t reported = 0;
   const auto fetched =
       talk([&] { serve(answers, header, body); },
            [&] {
-             return asks.fetch_propagation_batch(3, batch, transfer, claimed,
+             return asks.fetch_propagation_batch(4, batch, transfer, claimed,
                                                  [&](std::uint64_t, std::uint64_t) -> Reply<> {
                                                    ++reported;
                                                    return {};
                                                  });
            });
   EXPECT_TRUE(fetched);
-  EXPECT_EQ(reported, 243u);
+  EXPECT_EQ(reported, 242u);
   const auto whole =
       (*propagation::lock(transfer))
           ->finish_retained(header, any_bytes(), claimed, std::chrono::steady_clock::now());
