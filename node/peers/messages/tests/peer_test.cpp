@@ -355,6 +355,32 @@ TEST_F(Peers, SendABodyInPieces) {
   EXPECT_EQ(whole->frame.body_bytes, body.size());
 }
 
+TEST_F(Peers, AreToBlameForAnAnswerThatCameBefore) {
+  const Bytes body = test_body(20'000);
+  const ledger::Header header = header_of(body);
+  const BodyClaim claimed = claim(header);
+  auto books = ledger(header);
+  auto metadata = talk([&] { serve(answers, header, body); },
+                       [&] { return asks.fetch_propagation_metadata(1, header, books, claimed); });
+  const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(
+      std::move(metadata).value().into_transfer(books, budget).value());
+  const auto batch =
+      (*propagation::lock(transfer))
+          ->next_batch(asks.fingerprint(), std::nullopt, 9, std::chrono::steady_clock::now())
+          .value();
+  const auto answer_twice = [&] {
+    const auto request = answers.receive_request();
+    ASSERT_TRUE(request);
+    const Bytes piece = propagation::encoded_piece(body, batch[0].piece).value();
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_TRUE(answers.send_body_piece(request->id, header.id().value(), batch[0].piece, piece,
+                                          Deadline(60s), nullptr));
+    }
+  };
+  const auto fetch = [&] { return asks.fetch_propagation_batch(2, batch, transfer, claimed); };
+  EXPECT_EQ(talk(answer_twice, fetch).error(), Code::rejected);
+}
+
 TEST_F(Peers, StreamABodyThatWasOffered) {
   const Bytes body = test_body(1'000'000);
   const ledger::Header header = header_of(body);
