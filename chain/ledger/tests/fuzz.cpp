@@ -117,8 +117,11 @@ std::vector<Format> state_formats() {
                      chain.headers().back().execution_commitment)
            .value(),
        [](ByteView bytes) {
-         return bytes_of_result(restore(chain.genesis(), bytes, notes, nullifiers,
-                                        chain.headers().back().parent_id, pool),
+         CommitmentSet set;
+         set.append(notes);
+         return bytes_of_result(restore(chain.genesis(), bytes, std::move(set),
+                                        NullifierSet::rebuild(nullifiers, pool).value(),
+                                        chain.headers().back().parent_id),
                                 [](const RestoredState& restored) {
                                   return restart_image(restored.state.chain.head(),
                                                        restored.state.ledgers(),
