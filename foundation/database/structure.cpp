@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <cstring>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "foundation/database/engine_code.hpp"
@@ -246,6 +247,7 @@ class Inspection {
                         const Bounds& bounds) {
     ++leaves_;
     rows_ += count;
+    std::vector<std::pair<std::uint64_t, std::uint32_t>> runs;  // first page, size of the value
     Extents extents;
     std::optional<ByteView> before;
     for (std::size_t i = 0; i < count; ++i) {
@@ -287,11 +289,13 @@ class Inspection {
           KORVANE_TRY(free_pages({value, value_size}));
         }
       } else if (flags == IN_RUN) {
-        KORVANE_TRY(run_of_pages(u64(value), value_size));
+        runs.emplace_back(u64(value), value_size);
+        expect(u64(value), 1);
       }
     }
     if (bounds.high && !below(*before, *bounds.high)) return failed(Failure::damaged);
     if (!extents.cover(entries)) return failed(Failure::damaged);
+    for (const auto& [first, value_size] : runs) KORVANE_TRY(run_of_pages(first, value_size));
     return {};
   }
 
