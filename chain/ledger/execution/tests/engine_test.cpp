@@ -249,7 +249,10 @@ TEST(Engine, GoesOnFromWhatAStoreHasKept) {
     parent = block.header.parent_id;
   }
   const auto reopen = [&](const Genesis& genesis) {
-    RestoredState kept = must(restore(chain.genesis(), image, notes, nullifiers, parent, pool()));
+    CommitmentSet set;
+    EXPECT_TRUE(set.append(notes));
+    RestoredState kept = must(restore(chain.genesis(), image, std::move(set),
+                                      must(NullifierSet::rebuild(nullifiers, pool())), parent));
     return Engine::from_authenticated_local_state(genesis, std::move(kept.state), pool());
   };
   Engine reopened = must(reopen(chain.genesis()));
