@@ -79,8 +79,10 @@ Result<PreparedBlock> PreparedBlock::prepare_layout(const BlockInput& input,
 
   GovernanceState due = state.governance;
   KORVANE_TRY(due.apply_block(header.height, {}));
+  const ActiveIssuancePolicy policy =
+      KORVANE_TRY(ActiveIssuancePolicy::create(due.issuance_fee_destination(), due.issuance_fee()));
   PreparedActions actions = KORVANE_TRY(PreparedActions::prepare_with_rules(
-      state.chain, header, parts, due, genesis.reduced_minimum()));
+      state.chain, header, parts, policy, genesis.reduced_minimum()));
 
   GovernanceState governance = state.governance;
   std::vector<InclusionRecord> inclusions = KORVANE_TRY(

@@ -10,7 +10,7 @@ namespace korvane::ledger {
 Result<PreparedActions> PreparedActions::prepare_with_rules(const State& state,
                                                             const Header& header,
                                                             const BodyParts& body,
-                                                            const GovernanceState& due,
+                                                            const ActiveIssuancePolicy& policy,
                                                             bool reduced_minimum) {
   const HeaderTip& tip = state.head().tip;
   if (header.chain_id != state.rules().network_id) return fail("block network mismatch");
@@ -28,7 +28,7 @@ Result<PreparedActions> PreparedActions::prepare_with_rules(const State& state,
   for (const BorrowedTransaction& transaction : body.transactions) {
     KORVANE_TRY(actions.add_transaction(transaction));
   }
-  KORVANE_TRY(actions.add_issuances(due));
+  KORVANE_TRY(actions.add_issuances(policy));
   for (const RewardRecord& reward : body.rewards) {
     const auto commitment = Digest::from_bytes(reward.commitment.bytes);
     if (!commitment) return fail("noncanonical miner reward");
@@ -60,7 +60,7 @@ Result<> PreparedActions::add_transaction(const BorrowedTransaction& transaction
   return {};
 }
 
-Result<> PreparedActions::add_issuances(const GovernanceState& due) {
+Result<> PreparedActions::add_issuances(const ActiveIssuancePolicy& policy) {
   const Config& rules = state_->rules();
   const std::vector<IssuanceRecord>& issuances = body_->issuances;
   if (!rules.issuance && !issuances.empty()) {
@@ -69,11 +69,6 @@ Result<> PreparedActions::add_issuances(const GovernanceState& due) {
   if (rules.issuance && issuances.size() > rules.issuance->block_limit) {
     return fail("issuance count exceeds configured block limit");
   }
-  if (issuances.empty()) return {};
-  // Governance may have named a recipient whom nobody can pay. Blocks that issue nothing must not
-  // care: otherwise there would never be a block again, not even one that mends it.
-  const ActiveIssuancePolicy policy =
-      KORVANE_TRY(ActiveIssuancePolicy::create(due.issuance_fee_destination(), due.issuance_fee()));
   // The fee is a note of a transaction, of this block or an earlier one: what issuances and rewards
   // of this block make does not count.
   std::vector<bool> paid;

@@ -6,7 +6,6 @@
 #include "chain/ledger/blocks/body.hpp"
 #include "chain/ledger/execution/chain_delta.hpp"
 #include "chain/ledger/execution/native_pipeline.hpp"
-#include "chain/ledger/governance/governance_state.hpp"
 
 // From what is in a block to what it changes in the chain's state.
 namespace korvane::ledger {
@@ -32,10 +31,9 @@ class CheckedActions;
 // refers to the state, the header and the body.
 class PreparedActions {
  public:
-  // `due` is governance as it stands when the block begins.
   static Result<PreparedActions> prepare_with_rules(const State& state, const Header& header,
                                                     const BodyParts& body,
-                                                    const GovernanceState& due,
+                                                    const ActiveIssuancePolicy& policy,
                                                     bool reduced_minimum);
 
   // Checks the proofs, but for those that the receipts cover. `receipts` may be null.
@@ -48,7 +46,7 @@ class PreparedActions {
       : state_(&state), header_(&header), body_(&body), assets_(state.head().assets) {}
 
   Result<> add_transaction(const BorrowedTransaction& transaction);
-  Result<> add_issuances(const GovernanceState& due);
+  Result<> add_issuances(const ActiveIssuancePolicy& policy);
   Result<> add_note(const Digest& commitment, std::string_view used);
 
   const State* state_;

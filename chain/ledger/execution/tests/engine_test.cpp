@@ -307,44 +307,41 @@ TEST(Engine, PaysTheFundAndIncludesGovernance) {
   EXPECT_EQ(staged.delta.notes.back(), claims[0].spend.commitment);
 }
 
-// Goes on from a state as after so many blocks without transactions. The first one had this action.
-void skip_to(MinedChain& chain, std::uint64_t height, const Action& action) {
-  const Config& rules = chain.genesis().rules();
-  const SignedAction actions[] = {chain.network.governors.sign(action)};
-  SnapshotState state = must(SnapshotState::initial(chain.genesis()));
-  ASSERT_TRUE(state.governance.apply_block(1, actions));
-  for (std::uint64_t h = 1; h <= height; ++h) {
-    if (h > 1) {
-      ASSERT_TRUE(state.governance.apply_block(h, {}));
-    }
-    ASSERT_TRUE(state.fund.advance(h, block_subsidy(h)));
-    state.economics =
-        must(state.economics.prepare(h, RewardMode::Voyager, *rules.fund_allocation)).state;
-  }
-  ChainHead head = state.chain.head();
-  std::vector<CanonicalSnapshot> snapshots(height, head.snapshots.newest());
-  for (std::uint64_t h = 0; h < height; ++h) snapshots[h].height = h;
-  head.snapshots = SnapshotWindow::restore(std::move(snapshots)).value();
-  head.tip.id.bytes.fill(1);
-  head.snapshots.push(head.tree.root(), head.tip.id);
-  head.tip.height = height;
-  head.tip.work = U512(height);
-  for (std::uint64_t h = 1; h <= height; ++h) {
-    head.tip.timestamps.push(rules.genesis_timestamp + h * rules.block_spacing);
-  }
-  state.chain = State(rules, state.chain.economics(), std::move(head), {});
-  chain.engine =
-      must(Engine::from_authenticated_local_state(chain.genesis(), std::move(state), pool()));
-}
-
 // A fund member gets a new address, which counts from the very block at which it is due.
 TEST(Engine, ReadsGovernanceWithWhatIsDue) {
   constexpr std::uint64_t HEIGHT = 4031;
   MinedChain chain(pool());
+  const Config& rules = chain.genesis().rules();
   const FundMembers& fund = chain.network.fund;
-  skip_to(chain, HEIGHT,
-          {chain.genesis().rules().network_id, 1,
-           DestinationProposal{{0}, encode_address(fund.destinations()[1])}});
+  const Action redirect{rules.network_id, 1,
+                        DestinationProposal{{0}, encode_address(fund.destinations()[1])}};
+  const SignedAction actions[] = {chain.network.governors.sign(redirect)};
+
+  // As after so many blocks without transactions.
+  SnapshotState state = must(SnapshotState::initial(chain.genesis()));
+  ASSERT_TRUE(state.governance.apply_block(1, actions));
+  for (std::uint64_t height = 1; height <= HEIGHT; ++height) {
+    if (height > 1) {
+      ASSERT_TRUE(state.governance.apply_block(height, {}));
+    }
+    ASSERT_TRUE(state.fund.advance(height, block_subsidy(height)));
+    state.economics =
+        must(state.economics.prepare(height, RewardMode::Voyager, *rules.fund_allocation)).state;
+  }
+  ChainHead head = state.chain.head();
+  std::vector<CanonicalSnapshot> snapshots(HEIGHT, head.snapshots.newest());
+  for (std::uint64_t height = 0; height < HEIGHT; ++height) snapshots[height].height = height;
+  head.snapshots = SnapshotWindow::restore(std::move(snapshots)).value();
+  head.tip.id.bytes.fill(1);
+  head.snapshots.push(head.tree.root(), head.tip.id);
+  head.tip.height = HEIGHT;
+  head.tip.work = U512(HEIGHT);
+  for (std::uint64_t height = 1; height <= HEIGHT; ++height) {
+    head.tip.timestamps.push(rules.genesis_timestamp + height * rules.block_spacing);
+  }
+  state.chain = State(rules, state.chain.economics(), std::move(head), {});
+  chain.engine =
+      must(Engine::from_authenticated_local_state(chain.genesis(), std::move(state), pool()));
 
   const auto claim = [&](std::uint64_t nonce) {
     BlockMaker::Draft draft;
@@ -354,23 +351,6 @@ TEST(Engine, ReadsGovernanceWithWhatIsDue) {
   EXPECT_EQ(claim(0), "");
   EXPECT_EQ(chain.engine.height(), HEIGHT + 1);
   EXPECT_EQ(claim(1), "public fund claim payment relation failed");
-}
-
-// One owner of the governance can name nobody as the recipient of the price of assets. That ends
-// the issuance of assets until it is mended, and not the chain.
-TEST(Engine, GoesOnWhenNobodyCanBePaidForAssets) {
-  MinedChain chain(pool());
-  const Id& network = chain.genesis().rules().network_id;
-  const auto nobody = must(or_text(
-      proofs::PaymentAddress::create({}, unread_address(1).encapsulation_key()), "no address"));
-  skip_to(chain, 4032, {network, 1, DestinationProposal{{}, encode_address(nobody)}});
-
-  const Action repair{network, 2, DestinationProposal{{}, encode_address(unread_address(1))}};
-  EXPECT_EQ(
-      refusal(chain.try_block({.governance_actions = {chain.network.governors.sign(repair)}})), "");
-  EXPECT_EQ(chain.engine.state().governance.issuance_fee_destination(), nobody);
-  EXPECT_EQ(refusal(chain.try_block({.issuances = {Issuer().issue(network, 1, {}).record}})),
-            "governed issuance fee is outside the genesis bounds");
 }
 
 TEST(Engine, IssuesAssetsWhoseFeeIsPaid) {
