@@ -70,6 +70,18 @@ TEST(Engine, RefusesAttacksAndStaysWhereItWas) {
   }
 }
 
+TEST(Engine, RefusesANoteThatIsSpentTwiceInOneBlock) {
+  MinedChain chain(pool());
+  chain.prepare_transfers(2);
+  const proofs::Note note = chain.maker.spendable(chain.engine).front();
+  const std::uint64_t value = note.value - base_fee(chain.engine.height());
+  const auto pay = [&](std::uint64_t number) {
+    return must(chain.maker.pay(chain.engine, {&note, 1}, {{{value}, {}, {}}}, number));
+  };
+  EXPECT_EQ(refusal(chain.try_block({.payments = {pay(1), pay(2)}})), "nullifier already used");
+  EXPECT_EQ(refusal(chain.try_block({.payments = {pay(1)}})), "");
+}
+
 // But for the encrypted rewards, which are the miner's own business, everything in a body is bound:
 // by a proof, a signature, an order or the state.
 TEST(Engine, RefusesBodiesWithAnyOtherBit) {
