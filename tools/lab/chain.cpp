@@ -121,8 +121,12 @@ Result<> chain(const Call& call) {
   WorkerPool pool("chain", system::available_processors());
   MinedChain chain(pool);
   say("genesis {}", to_hex(chain.genesis().genesis_id()));
-  timed("blocks before the first payments", [&] { chain.prepare_transfers(content.transfers); });
-  if (call.has("--attack")) return refuse_attack(chain, call.text("--attack", ""));
+  const bool attack = call.has("--attack");  // which needs one payment
+  timed("blocks before the first payments", [&] {
+    chain.prepare_transfers(attack ? std::max<std::size_t>(content.transfers, 1)
+                                   : content.transfers);
+  });
+  if (attack) return refuse_attack(chain, call.text("--attack", ""));
 
   std::optional<RealProofs> real;
   if (call.has("--real-proofs")) real.emplace(chain);

@@ -188,7 +188,9 @@ std::size_t Pipeline::finished() { return state_.lock_always()->finished; }
 
 void Pipeline::wait_for_more(std::size_t finished, Instant end) {
   auto state = state_.lock(FAILED);
-  if (state) (void)(*state).wait_until(end, [&] { return (*state)->finished > finished; });
+  if (!state) return;
+  (void)(*state).wait_until(
+      end, [&] { return (*state)->finished > finished || (*state)->in_flight == 0; });
 }
 
 CandidateReceipts Pipeline::close() {

@@ -80,7 +80,8 @@ class Pipeline {
 
   // Transactions whose checks have ended, well or not.
   std::size_t finished();
-  // Waits until there are more than so many, at most until `end`.
+  // Waits until there are more than so many, at most until `end`. Does not wait while nothing runs:
+  // others may hold all permits, and nobody tells when they give one back.
   void wait_for_more(std::size_t finished, Instant end);
 
   // The body is whole. Checks that still run are lost.

@@ -1,3 +1,5 @@
+// Under the thread sanitizer sanitized_pool.cpp takes the place of this.
+#ifndef __SANITIZE_THREAD__
 #include "foundation/concurrency/threads/worker_pool.hpp"
 
 #include <oneapi/tbb/global_control.h>
@@ -98,3 +100,5 @@ void WorkerPool::submit(std::move_only_function<void()> job) {
 }
 
 }  // namespace korvane
+
+#endif

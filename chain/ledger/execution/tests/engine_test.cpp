@@ -70,6 +70,18 @@ TEST(Engine, RefusesAttacksAndStaysWhereItWas) {
   }
 }
 
+TEST(Engine, RefusesANoteThatIsSpentTwiceInOneBlock) {
+  MinedChain chain(pool());
+  chain.prepare_transfers(2);
+  const proofs::Note note = chain.maker.spendable(chain.engine).front();
+  const std::uint64_t value = note.value - base_fee(chain.engine.height());
+  const auto pay = [&](std::uint64_t number) {
+    return must(chain.maker.pay(chain.engine, {&note, 1}, {{{value}, {}, {}}}, number));
+  };
+  EXPECT_EQ(refusal(chain.try_block({.payments = {pay(1), pay(2)}})), "nullifier already used");
+  EXPECT_EQ(refusal(chain.try_block({.payments = {pay(1)}})), "");
+}
+
 // But for the encrypted rewards, which are the miner's own business, everything in a body is bound:
 // by a proof, a signature, an order or the state.
 TEST(Engine, RefusesBodiesWithAnyOtherBit) {
@@ -351,6 +363,41 @@ TEST(Engine, ReadsGovernanceWithWhatIsDue) {
   EXPECT_EQ(claim(0), "");
   EXPECT_EQ(chain.engine.height(), HEIGHT + 1);
   EXPECT_EQ(claim(1), "public fund claim payment relation failed");
+}
+
+// The kind of network that people use: RandomX, the revised split of rewards, a fixed issuance fee.
+TEST(Engine, ChecksTheWorkOfARandomXNetwork) {
+  const FixtureNetwork fixture;
+  const Id& network = fixture.genesis.rules().network_id;
+  WorkTarget target;
+  target.bytes.fill(0x7f);  // every second nonce is enough
+  Config rules = must(Config::asert_development(network, 1700000000, target, 1));
+  rules.iteration_count = 0;
+  rules.randomx = rules.short_half_life = true;
+  rules.fund_keys = fixture.fund.fund_keys();
+  rules.fund_allocation = FundAllocation::new_bps({5000, 5000}, 1).value().with_revised_split();
+  const GovernanceState governance = must(GovernanceState::create(
+      fixture.governors.genesis(network, fixture.fund.destinations(), FIXED_ISSUANCE_FEE)));
+  const Genesis genesis = must(Genesis::seal_with_rule(rules, governance, FeeMode::Native, true));
+  const proofs::MarkedProver prover(genesis.proof_genesis());
+  const proofs::MarkedVerifier verifier(genesis.proof_genesis(), pool());
+  BlockMaker maker(prover, verifier, pool());
+  Engine engine = must(Engine::create(genesis, pool()));
+
+  std::size_t refused = 0;
+  while (refused == 0 || engine.height() < 2) {
+    BlockMaker::Draft draft;
+    must(maker.fill(engine, draft, 16, 0));
+    const Body body = must(maker.compose(engine, std::move(draft)));
+    Header header = must(engine.prepare_header(
+        body, engine.state().chain.timestamp() + rules.block_spacing, verifier));
+    for (;; ++header.nonce) {
+      const std::string text = refusal(engine.apply(header, body, verifier));
+      if (text.empty()) break;
+      ASSERT_EQ(text, "isolated header has insufficient work");
+      ++refused;
+    }
+  }
 }
 
 TEST(Engine, IssuesAssetsWhoseFeeIsPaid) {
