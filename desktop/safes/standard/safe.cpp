@@ -97,7 +97,11 @@ SafeResult<> Safe::begin() {
 SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool read_only) {
   auto directory = KORVANE_TRY(Directory::open(folder));
   Safe safe(std::move(directory), read_only);
-  safe.lock_ = KORVANE_TRY(safe.directory_.file(LOCK_NAME));
+  // A network share locks a file exclusively only if it is open for writing. A disk that cannot be
+  // written to locks it all the same.
+  auto lock_file = safe.directory_.file(LOCK_NAME, read_only ? FileUse::read : FileUse::write);
+  if (!lock_file) lock_file = safe.directory_.file(LOCK_NAME);
+  safe.lock_ = KORVANE_TRY(std::move(lock_file));
   KORVANE_TRY(lock(safe.lock_, read_only));
 
   safe.generation_ = KORVANE_TRY(newest_generation(safe.directory_));
