@@ -65,13 +65,18 @@ std::unexpected<Failure> TransactionState::spoil(Failure failure) {
   return failed(*spoiled);
 }
 
-DatabaseResult<> TransactionState::put(TableHandle table, ByteView key, ByteView value) {
+DatabaseResult<> TransactionState::put_parts(TableHandle table, ByteView key,
+                                             std::span<const ByteView> parts) {
   if (spoiled) return failed(*spoiled);
   close_cursors();
-  MDB_val engine_key = engine_value(key), engine_data = engine_value(value);
-  if (const int code = mdb_put(engine, table, &engine_key, &engine_data, 0); code != 0) {
+  std::size_t size = 0;
+  for (const ByteView part : parts) size += part.size();
+  MDB_val engine_key = engine_value(key), room{size, nullptr};
+  if (const int code = mdb_put(engine, table, &engine_key, &room, MDB_RESERVE); code != 0) {
     return spoil(failure_of(code));
   }
+  auto* to = static_cast<std::uint8_t*>(room.mv_data);
+  for (const ByteView part : parts) to = std::ranges::copy(part, to).out;
   return {};
 }
 
@@ -138,13 +143,15 @@ DatabaseResult<> WriteTransaction::create_stored(std::string_view table) {
 }
 
 DatabaseResult<> WriteTransaction::put_stored(std::string_view table, ByteView key,
-                                              ByteView value) {
+                                              std::span<const ByteView> parts) {
   KORVANE_REQUIRE(state_ != nullptr, "transaction used after its end");
   require_key(key);
-  KORVANE_REQUIRE(value.size() <= VALUE_MOST, "value of this length in a table");
+  std::size_t size = 0;
+  for (const ByteView part : parts) size += part.size();
+  KORVANE_REQUIRE(size <= VALUE_MOST, "value of this length in a table");
   const auto found = KORVANE_TRY(state_->table(table));
   KORVANE_TRY(state_->remember(found, key));
-  return state_->put(found.handle, key, value);
+  return state_->put_parts(found.handle, key, parts);
 }
 
 DatabaseResult<bool> WriteTransaction::erase_stored(std::string_view table, ByteView key) {

@@ -3,8 +3,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -159,8 +161,8 @@ class ReadTransaction {
   std::unique_ptr<TransactionState> state_;
 };
 
-// The one writer of a database. It stays on its thread; a thread has one at a time. Dropped without
-// commit, nothing happened.
+// The one writer of a database. It begins and ends on the same thread, which has one at a time;
+// while that one waits, another may read in it. Dropped without commit, nothing happened.
 //
 // All that it writes is held in memory until the commit, large values whole. Large imports commit
 // in parts.
@@ -178,7 +180,14 @@ class WriteTransaction : public ReadTransaction {
   template <class Key>
   [[nodiscard]] DatabaseResult<> put(Table<Key> table, std::type_identity_t<Key> key,
                                      ByteView value) {
-    return put_stored(table.name, stored_key(key), value);
+    return put_stored(table.name, stored_key(key), {&value, 1});
+  }
+
+  // The same for a value that lies in several places: it is copied once, into the file's pages.
+  template <class Key>
+  [[nodiscard]] DatabaseResult<> put_parts(Table<Key> table, std::type_identity_t<Key> key,
+                                           std::initializer_list<ByteView> parts) {
+    return put_stored(table.name, stored_key(key), {parts.begin(), parts.size()});
   }
 
   // Whether the row was there.
@@ -207,7 +216,8 @@ class WriteTransaction : public ReadTransaction {
   using ReadTransaction::ReadTransaction;
 
   DatabaseResult<> create_stored(std::string_view table);
-  DatabaseResult<> put_stored(std::string_view table, ByteView key, ByteView value);
+  DatabaseResult<> put_stored(std::string_view table, ByteView key,
+                              std::span<const ByteView> parts);
   DatabaseResult<bool> erase_stored(std::string_view table, ByteView key);
 };
 

@@ -40,7 +40,10 @@ struct TransactionState {
 
   // Changes without a journal. Any failure ends the transaction's chance to commit: half of a
   // change may have been made.
-  DatabaseResult<> put(TableHandle table, ByteView key, ByteView value);
+  DatabaseResult<> put(TableHandle table, ByteView key, ByteView value) {
+    return put_parts(table, key, {&value, 1});
+  }
+  DatabaseResult<> put_parts(TableHandle table, ByteView key, std::span<const ByteView> parts);
   DatabaseResult<bool> erase(TableHandle table, ByteView key);
   // Before a row is changed: keeps its old value for the newest savepoint, unless that has one.
   DatabaseResult<> remember(const OpenTable& table, ByteView key);

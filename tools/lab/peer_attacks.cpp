@@ -162,11 +162,23 @@ Result<> try_half_open(const Host& host, std::uint64_t count) {
 }
 
 // 16 KiB of a ClientHello that goes on.
-system::Stream send_long_hello(system::Stream socket) {
+Bytes long_hello() {
   Bytes record(5 + 16384);
   std::ranges::copy(Bytes{22, 3, 1, 0x40, 0, 1, 1, 0, 0, 3, 3}, record.begin());
-  static_cast<void>(socket.write(record, Deadline(std::chrono::seconds(1))));
+  return record;
+}
+
+system::Stream send_long_hello(system::Stream socket) {
+  static_cast<void>(socket.write(long_hello(), Deadline(std::chrono::seconds(1))));
   return socket;
+}
+
+void send_slowly(system::Stream socket) {
+  const Deadline patience(std::chrono::seconds(30));
+  for (const std::uint8_t byte : long_hello()) {
+    if (!socket.write({&byte, 1}, patience)) return;
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
 }
 
 Result<> attacks(const Call& call) {
@@ -202,6 +214,7 @@ Result<> attacks(const Call& call) {
   std::optional<system::Stream> kept;
   KORVANE_TRY(attack(host, "a first message that is too long", ChannelError::Io,
                      [&](system::Stream socket) { kept = send_long_hello(std::move(socket)); }));
+  KORVANE_TRY(attack(host, "a peer that sends byte after byte", ChannelError::Io, send_slowly));
   KORVANE_TRY(attack(host, "a peer that is silent from the start", ChannelError::Io,
                      [&](system::Stream socket) { kept = std::move(socket); }));
   std::optional<PlainTls> silent;

@@ -34,12 +34,27 @@ bool any_for(Waiting waiting, const DestinationTarget& target) {
   });
 }
 
+// Every block is checked against who gets the issuance fee: without an owner there, no block would
+// be valid any more.
+Result<> require_owner(const proofs::PaymentAddress& issuance_fee_destination) {
+  if (issuance_fee_destination.owner() == proofs::Digest()) {
+    return fail("issuance fee destination has no owner");
+  }
+  return {};
+}
+
+Result<> check_destination(const GovernanceState& state, const DestinationProposal& proposal) {
+  KORVANE_TRY(state.check_target(proposal.target));
+  const proofs::PaymentAddress address = KORVANE_TRY(decode_address(proposal.address));
+  if (!proposal.target.fund_member) KORVANE_TRY(require_owner(address));
+  return {};
+}
+
 // Whether a stored change could have come from an action. `earlier` are those before it.
 
 Result<> check(const GovernanceState& state, const Pending&, const DestinationProposal& proposal,
                Waiting earlier) {
-  KORVANE_TRY(state.check_target(proposal.target));
-  KORVANE_TRY(decode_address(proposal.address));
+  KORVANE_TRY(check_destination(state, proposal));
   if (any_for(earlier, proposal.target)) return fail("duplicate pending destination target");
   return {};
 }
@@ -97,8 +112,7 @@ Result<Change> include(const Inclusion& action, const IssuanceFeeProposal& propo
 }
 
 Result<Change> include(const Inclusion& action, const DestinationProposal& proposal) {
-  KORVANE_TRY(action.state.check_target(proposal.target));
-  KORVANE_TRY(decode_address(proposal.address));
+  KORVANE_TRY(check_destination(action.state, proposal));
   if (any_for(action.waiting, proposal.target)) {
     return fail("a destination proposal is already pending for this target");
   }
@@ -363,6 +377,7 @@ Result<> GovernanceState::validate() const {
   }
   KORVANE_TRY(issuance_fee_parameters_.check_amount(issuance_fee_));
   KORVANE_TRY(validate_epochs());
+  KORVANE_TRY(require_owner(issuance_fee_destination_));
   if (std::ranges::adjacent_find(pending_, std::ranges::greater_equal(), &Pending::sequence) !=
       pending_.end()) {
     return fail("pending governance sequences are not canonical");

@@ -50,8 +50,7 @@ Bytes encode_chain(const ChainHead& head) {
   return std::move(writer).take();
 }
 
-// Everything but the nullifiers, which need the rows.
-Result<ChainHead> decode_chain(ByteView bytes, std::size_t notes, std::size_t nullifiers,
+Result<ChainHead> decode_chain(ByteView bytes, std::uint64_t notes, NullifierSet nullifiers,
                                const StateLimits& limits) {
   ImageReader reader(bytes);
   const ByteView magic = KORVANE_TRY(reader.take(CHAIN_MAGIC.size()));
@@ -65,7 +64,7 @@ Result<ChainHead> decode_chain(ByteView bytes, std::size_t notes, std::size_t nu
 
   const std::uint64_t note_count = KORVANE_TRY(reader.count(limits.leaves));
   const std::uint64_t nullifier_count = KORVANE_TRY(reader.count(limits.nullifiers));
-  if (note_count != notes || nullifier_count != nullifiers) {
+  if (note_count != notes || nullifier_count != nullifiers.count()) {
     return fail("local restart permanent counts differ");
   }
   const EncodedDigest root = KORVANE_TRY(reader.fixed<48>());
@@ -96,7 +95,7 @@ Result<ChainHead> decode_chain(ByteView bytes, std::size_t notes, std::size_t nu
                            .work = U512::from_be(work)},
                    .tree = tree,
                    .snapshots = *std::move(window),
-                   .nullifiers = {},
+                   .nullifiers = std::move(nullifiers),
                    .assets = std::move(assets)};
 }
 
@@ -120,10 +119,9 @@ Result<Bytes> restart_image(const ChainHead& head, const VersionedLedgers& ledge
   return std::move(writer).take();
 }
 
-Result<RestoredState> restore(const Genesis& genesis, ByteView image,
-                              std::span<const EncodedDigest> notes,
-                              std::span<const Nullifier> nullifiers, const Id& parent,
-                              WorkerPool& pool, const StateLimits& limits) {
+Result<RestoredState> restore(const Genesis& genesis, ByteView image, CommitmentSet notes,
+                              NullifierSet nullifiers, const Id& parent,
+                              const StateLimits& limits) {
   ImageReader reader(image);
   const ByteView magic = KORVANE_TRY(reader.take(IMAGE_MAGIC.size()));
   if (text_of(magic) != IMAGE_MAGIC) return fail("invalid local restart encoding");
@@ -135,13 +133,11 @@ Result<RestoredState> restore(const Genesis& genesis, ByteView image,
   const ByteView governance_part = KORVANE_TRY(reader.blob(limits.component_bytes));
   KORVANE_TRY(reader.finish("trailing local restart state"));
 
-  ChainHead head = KORVANE_TRY(decode_chain(chain_part, notes.size(), nullifiers.size(), limits));
+  ChainHead head =
+      KORVANE_TRY(decode_chain(chain_part, notes.size(), std::move(nullifiers), limits));
   const State fresh = KORVANE_TRY(State::create(genesis.rules(), genesis.genesis_id()));
-  CommitmentSet set;
-  if (!set.append(notes)) return fail("duplicate local restart leaf");
-  head.nullifiers = KORVANE_TRY(NullifierSet::rebuild(nullifiers, pool));
   const std::uint64_t height = head.tip.height;
-  State chain(fresh.rules(), fresh.economics(), std::move(head), std::move(set));
+  State chain(fresh.rules(), fresh.economics(), std::move(head), std::move(notes));
 
   const Id& network = genesis.rules().network_id;
   EconomicState economics =
@@ -166,7 +162,9 @@ Result<RestoredState> restore(const Genesis& genesis, ByteView image,
 }
 
 Id row_hash(const Id& previous, std::uint64_t index, const EncodedDigest& row) {
-  return ROW.hash(ByteWriter(88).bytes(previous).u64(index).bytes(row).view());
+  std::uint8_t number[8];
+  store_le(number, index);
+  return ROW.hash({previous, number, row});
 }
 
 Id restart_digest(const Genesis& genesis, ByteView image, const Id& notes, const Id& nullifiers,

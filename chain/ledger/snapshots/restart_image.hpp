@@ -26,13 +26,12 @@ struct RestoredState {
   Id commitment;
 };
 
-// The rows are digests; the notes stand in the order of the tree. `parent` is the block before the
-// image's, or zeros at height 0. Only for images that this node has sealed itself: the notes are
-// not compared with the tree.
-Result<RestoredState> restore(const Genesis& genesis, ByteView image,
-                              std::span<const EncodedDigest> notes,
-                              std::span<const Nullifier> nullifiers, const Id& parent,
-                              WorkerPool& pool, const StateLimits& limits = {});
+// The notes stand in the order of the tree. `parent` is the block before the image's, or zeros at
+// height 0. Only for images that this node has sealed itself: the notes are not compared with the
+// tree.
+Result<RestoredState> restore(const Genesis& genesis, ByteView image, CommitmentSet notes,
+                              NullifierSet nullifiers, const Id& parent,
+                              const StateLimits& limits = {});
 
 // The hash over the rows up to this one, from that over the rows before it; of no rows: zeros.
 Id row_hash(const Id& previous, std::uint64_t index, const EncodedDigest& row);

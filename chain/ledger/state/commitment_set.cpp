@@ -100,8 +100,8 @@ void CommitmentSet::reserve(std::uint64_t more) {
 }
 
 void CommitmentSet::rebuild_table(unsigned log_slots) {
-  std::vector<std::uint32_t>().swap(table_);
-  table_.resize(std::size_t{1} << log_slots);
+  // The only step that can fail. The old table goes after it, so that nothing is lost then.
+  table_ = std::vector<std::uint32_t>(std::size_t{1} << log_slots);
   log_slots_ = log_slots;
   position_bits_ = std::min(log_slots, 32u);
   std::array<Search, AHEAD> searches;

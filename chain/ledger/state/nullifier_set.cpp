@@ -390,7 +390,9 @@ Result<NullifierSet> NullifierSet::with_sorted(std::span<const Nullifier> more,
             .leaves_at = std::move(leaves_at),
             .branches = {},
             .lifts = {}};
-  plan.branches.reserve(more.size());
+  // Of each path that is changed, all branches are new.
+  plan.branches.reserve(more.size() + DEPTH);
+  plan.lifts.reserve(more.size() + DEPTH);
   const auto size = static_cast<std::uint32_t>(more.size());
   const Plan::Side top = nodes_ ? plan.insert(top_, 0, size) : plan.build(0, size);
   plan.lift_leaves(pool);
@@ -442,7 +444,7 @@ Result<NullifierSet> NullifierSet::rebuild(std::span<const Nullifier> nullifiers
     nullifiers = sorted;
   }
   // In parts, so that the plan takes little memory.
-  constexpr std::size_t PART = 1 << 18;
+  constexpr std::size_t PART = 1 << 15;
   NullifierSet set;
   for (std::size_t done = 0; done < nullifiers.size(); done += PART) {
     const std::size_t count = std::min(PART, nullifiers.size() - done);

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "chain/ledger/assets/asset_registry.hpp"
+#include "chain/ledger/blocks/framing.hpp"
 #include "chain/ledger/blocks/pending_operations.hpp"
 #include "chain/ledger/checkpoints/packet.hpp"
 #include "chain/ledger/snapshots/restart_image.hpp"
@@ -51,6 +52,33 @@ class Input : public StreamReader {
   ByteReader reader_;
 };
 
+// Whether the framing of a body can be told. What is no body must do no harm here either: its
+// pieces are framed before it is decoded.
+bool framed(ByteView body, const Id& network_id, const BodyPolicy& policy) {
+  struct Arrived final : ArrivingBody {
+    const Id& block_id() const override { return id; }
+    ByteView bytes() const override { return body; }
+    bool received(std::uint64_t piece) const override {
+      if (piece >= piece_count(body.size())) std::abort();
+      return true;
+    }
+    Id id;
+    ByteView body;
+  } arrived;
+  Header header;
+  header.chain_id = network_id;
+  header.height = HEIGHT;
+  header.target.bytes.fill(0xff);
+  arrived.id = header.id().value();
+  arrived.body = body;
+  const auto framing = inspect(arrived, header, policy);
+  if (!framing) return false;
+  for (const Slot& slot : framing->slots) {
+    if (!slot.envelope(arrived)) std::abort();
+  }
+  return index_pieces(body, policy).has_value();
+}
+
 // A snapshot whose header commits to whatever its chain's components say.
 std::optional<Bytes> snapshot_again(const GrowingChain& chain, WorkerPool& pool, ByteView bytes) {
   auto components = decode_components(bytes);
@@ -89,8 +117,11 @@ std::vector<Format> state_formats() {
                      chain.headers().back().execution_commitment)
            .value(),
        [](ByteView bytes) {
-         return bytes_of_result(restore(chain.genesis(), bytes, notes, nullifiers,
-                                        chain.headers().back().parent_id, pool),
+         CommitmentSet set;
+         set.append(notes);
+         return bytes_of_result(restore(chain.genesis(), bytes, std::move(set),
+                                        NullifierSet::rebuild(nullifiers, pool).value(),
+                                        chain.headers().back().parent_id),
                                 [](const RestoredState& restored) {
                                   return restart_image(restored.state.chain.head(),
                                                        restored.state.ledgers(),
@@ -196,12 +227,15 @@ std::vector<Format> formats() {
        }},
       {Bytes(body.bytes().begin(), body.bytes().end()),
        [id](ByteView bytes) {
-         return bytes_of_result(Body::decode(Bytes(bytes.begin(), bytes.end()), id, HEIGHT, policy),
-                                [](const Body& decoded) {
-                                  const Body encoded =
-                                      Body::encode(decoded.parts(), policy).value();
-                                  return Bytes(encoded.bytes().begin(), encoded.bytes().end());
-                                });
+         const bool known = framed(bytes, id, policy);
+         auto again =
+             bytes_of_result(Body::decode(Bytes(bytes.begin(), bytes.end()), id, HEIGHT, policy),
+                             [](const Body& decoded) {
+                               const Body encoded = Body::encode(decoded.parts(), policy).value();
+                               return Bytes(encoded.bytes().begin(), encoded.bytes().end());
+                             });
+         if (again && !known) std::abort();
+         return again;
        }},
       {encode_stream(sample.block),
        [id](ByteView bytes) -> std::optional<Bytes> {

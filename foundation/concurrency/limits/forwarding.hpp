@@ -14,8 +14,8 @@ class ForwardingCandidate {
  public:
   // Marks. A download that is begun and completed belongs to the forwarding: whoever asked for it
   // can no longer cancel it.
-  static constexpr std::uint8_t BEGUN = 1;
-  static constexpr std::uint8_t COMPLETED = 2;
+  static constexpr std::uint8_t BEGUN = 1;      // its body is here and sound
+  static constexpr std::uint8_t COMPLETED = 2;  // and its block accepted
   static constexpr std::uint8_t CLOSED = 4;
 
   ForwardingCandidate(Cancellation from_source, Cancellation from_hub)

@@ -16,6 +16,7 @@ using std::chrono::seconds;
 
 constexpr seconds LONGEST_WINDOW{180};
 constexpr std::uint64_t REQUEST_BYTES = 128;  // what asking may cost, and what each piece adds
+constexpr std::uint64_t ANSWERED = 0;         // the allowance of a request that is done with
 constexpr std::uint64_t QUALIFIED_BATCH = std::uint64_t{1} << 63;  // in the ids of their batches
 // How long a stream may be silent, and how long it may take, until others help.
 constexpr seconds STREAM_SILENCE{2};
@@ -230,7 +231,7 @@ bool Transfer::confirmed_source(const Id& source) const {
 }
 
 Transferred<> Transfer::check(Instant now) const {
-  if (closed_.cancelled()) return refuse(TransferError::Cancelled);
+  if (handed_over_ || closed_.cancelled()) return refuse(TransferError::Cancelled);
   return bounds_.check(now);
 }
 
@@ -498,12 +499,11 @@ Transferred<> Transfer::received(const Request& request, ByteView payload, std::
   Source& source = *KORVANE_TRY(find(request.source));
   KORVANE_TRY(count_received(source, wire, true));
   KORVANE_TRY(check(now));
-  // Pieces come in the order in which they were asked for, nearly always.
-  const std::size_t answered = source.requests.size() - source.outstanding;
-  const auto begin = source.requests.begin() + static_cast<std::ptrdiff_t>(answered);
-  const auto found = std::find(begin, source.requests.end(), request);
-  if (found == source.requests.end()) return refuse(TransferError::Unexpected);
-  std::iter_swap(begin, found);
+  const auto found = std::ranges::lower_bound(source.requests, request.piece, {}, &Request::piece);
+  if (found == source.requests.end() || *found != request) {
+    return refuse(TransferError::Unexpected);
+  }
+  found->allowance = ANSWERED;
   --source.outstanding;
   pieces_[request.piece].in_flight = false;
   if (wire > request.allowance || wire < payload.size()) {
@@ -522,16 +522,17 @@ Transferred<> Transfer::received(const Request& request, ByteView payload, std::
 }
 
 void Transfer::release_requests(Source& source, BatchEnd end) {
-  const std::size_t answered = source.requests.size() - source.outstanding;
+  const bool nothing_came = source.outstanding == source.requests.size();
   std::uint64_t unused = REQUEST_BYTES;
-  for (const Request& request : std::span(source.requests).subspan(answered)) {
+  for (const Request& request : source.requests) {
+    if (request.allowance == ANSWERED) continue;
     pieces_[request.piece].in_flight = false;
     // What a source did not refuse for good it may be asked for again.
     if (end == BatchEnd::declined)
       pieces_[request.piece].asked &= static_cast<std::uint8_t>(~source.mark);
     unused += request.allowance;
   }
-  if (end == BatchEnd::declined && source.qualified && answered == 0 && source.outstanding > 0) {
+  if (end == BatchEnd::declined && source.qualified && nothing_came && source.outstanding > 0) {
     source.credit = saturating_add(source.credit, unused);
   }
   source.requests.clear();
@@ -543,10 +544,7 @@ void Transfer::release_requests(Source& source, BatchEnd end) {
 Transferred<> Transfer::end_batch(const Id& id, std::uint64_t wire, BatchEnd end, Instant now) {
   Source& source = *KORVANE_TRY(find(id));
   std::uint64_t allowed = REQUEST_BYTES;
-  const std::size_t answered = source.requests.size() - source.outstanding;
-  for (const Request& request : std::span(source.requests).subspan(answered)) {
-    allowed += request.allowance;
-  }
+  for (const Request& request : source.requests) allowed += request.allowance;
   const auto counted = count_received(source, wire, wire <= allowed);
   if (counted && end == BatchEnd::failed) {
     source.eligible = false;
@@ -645,24 +643,28 @@ Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header
     return refuse(TransferError::ClaimMismatch);
   }
   if (!claim.decoded(now)) return refuse(TransferError::Expired);
-  // A reader of the arriving body keeps its memory; then the body becomes a copy.
   handed_over_ = true;
-  Bytes bytes = buffer_.use_count() == 1 ? buffer_->take()
-                                         : Bytes(buffer_->bytes().begin(), buffer_->bytes().end());
+  // Who reads the arriving body or passes it on is not done yet; then the body becomes a copy.
+  const bool needed = forwarding_ || buffer_.use_count() > 1;
+  Bytes bytes = needed ? Bytes(buffer_->bytes().begin(), buffer_->bytes().end()) : buffer_->take();
   auto body = codec.decode(header, std::move(bytes));
   auto frame = body ? ledger::FrameIdentity::after_authenticated_decode(origin_, header,
                                                                         body->bytes(), length())
                     : std::nullopt;
+  const bool sound = frame && claim.check_active(now);
+  if (!needed || !sound) closed_.cancel();
+  if (forwarding_) {
+    forwarding_->marks().fetch_or(sound ? ForwardingCandidate::BEGUN : ForwardingCandidate::CLOSED);
+  }
   if (!frame) {
     TransferFailure failure(TransferError::InvalidBody);
     failure.source = origin_;
     return refuse(failure);
   }
-  if (!claim.check_active(now)) return refuse(TransferError::Expired);
-  closed_.cancel();
-  if (forwarding_) forwarding_->marks().fetch_or(ForwardingCandidate::CLOSED);
-  return RetainedBody{*std::move(body), *std::move(frame),          block_id(), height(), origin_,
-                      bounds_.start,    completed_at_.value_or(now)};
+  if (!sound) return refuse(TransferError::Expired);
+  return RetainedBody{
+      *std::move(body), *std::move(frame), std::move(memory_.back()),  block_id(), height(),
+      origin_,          bounds_.start,     completed_at_.value_or(now)};
 }
 
 Reply<Guarded<Transfer>::Lock> lock(const SharedTransfer& transfer) {

@@ -132,6 +132,7 @@ enum class BatchEnd : std::uint8_t {
 struct RetainedBody {
   DecodedBody body;
   ledger::FrameIdentity frame;
+  Budget::Reservation reservation;
   Id block_id;
   std::uint64_t height = 0;
   Id origin;  // who delivered the descriptor
@@ -168,7 +169,7 @@ class Transfer {
    private:
     friend class Transfer;
     std::uint8_t mark = 0;          // its bit in Piece::asked
-    std::vector<Request> requests;  // of its batch, some answered already
+    std::vector<Request> requests;  // of its batch by piece, some answered already
     std::uint64_t outstanding = 0;  // of these
   };
 
@@ -185,6 +186,7 @@ class Transfer {
   bool complete() const { return received_ == length(); }
   // Raised when the last piece is there, for whoever still waits for one.
   const Cancellation& completion() const { return completion_; }
+  // For who reads it meanwhile. Ask before `finish_retained`, which may take the bytes away.
   std::shared_ptr<const ledger::ArrivingBody> arriving() const;
   const std::map<Id, Source>& sources() const { return sources_; }
   std::optional<Source> source_bytes(const Id& source) const;
@@ -248,7 +250,7 @@ class Transfer {
   Transferred<std::optional<Bytes>> forwarding_piece(std::uint64_t index, Instant now) const;
   Transferred<Bytes> forwarding_descriptor(Instant now) const;
 
-  // Hands the whole body over, once.
+  // Hands the whole body over, once. A sound one can be passed on until the deadline all the same.
   Transferred<RetainedBody> finish_retained(const ledger::Header& header, const BodyCodec& codec,
                                             const BodyClaim& claim, Instant now);
 

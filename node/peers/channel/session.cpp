@@ -60,6 +60,23 @@ ChannelResult<Session> establish_socket(system::Stream socket,
                  std::move(place).established());
 }
 
+// Around the sending or receiving of a frame.
+struct Session::WholeFrame {
+  explicit WholeFrame(Session& by) : session(by), before(by.application_bytes_) {}
+  ~WholeFrame() {
+    if (!done && session.application_bytes_ != before) session.broken_ = true;
+  }
+
+  Session& session;
+  std::uint64_t before;
+  bool done = false;
+};
+
+ChannelResult<> Session::check_unbroken() const {
+  if (!broken_) return {};
+  return refuse(io_error({IoError::Kind::other, "session broke off within a frame"}));
+}
+
 Timed Session::timed(const Deadline& deadline) {
   return {channel_, deadline, {wire_fence_.get(), wire_account_.get(), &application_bytes_}};
 }
@@ -75,16 +92,19 @@ ChannelResult<> Session::send_control_before(std::uint8_t type, std::uint64_t id
   std::uint64_t size = 0;
   for (const ByteView part : payload) size += part.size();
   if (size > ControlHeader::most_payload(type)) return refuse(ChannelError::Exhausted);
+  KORVANE_TRY(check_unbroken());
   KORVANE_TRY(check_wire(size + ControlHeader::SIZE));
   const auto reservation = KORVANE_TRY(or_code(budget_.reserve(size + SEND_EXTRA)));
 
   const ControlHeader header{type, id, static_cast<std::uint32_t>(size)};
+  WholeFrame whole(*this);
   Timed wire = timed(deadline);
   const auto sent = [&]() -> IoResult<> {
     KORVANE_TRY(wire.write(header.encode(binding_)));
     for (const ByteView part : payload) KORVANE_TRY(wire.write(part));
     return wire.flush();
   }();
+  whole.done = sent.has_value();
   return or_code(sent);
 }
 
@@ -106,7 +126,7 @@ ChannelResult<ControlHeader> Session::receive_header(Deadline& deadline,
     return refuse(ChannelError::Rejected);
   }
   if (header->length > std::min(ControlHeader::most_payload(header->type), policy.most_payload)) {
-    return refuse(ChannelError::Exhausted);
+    return refuse(policy.too_long);
   }
   if (policy.pace == ReceivePolicy::Pace::fresh_payload) {
     deadline = Deadline(FRAME_TIME, deadline.cancellation());
@@ -116,6 +136,8 @@ ChannelResult<ControlHeader> Session::receive_header(Deadline& deadline,
 
 ChannelResult<ReceivedFrame> Session::receive_frame(const Deadline& deadline,
                                                     const ReceivePolicy& policy) {
+  KORVANE_TRY(check_unbroken());
+  WholeFrame whole(*this);
   Deadline until = deadline;
   const auto [type, id, length] = KORVANE_TRY(receive_header(until, policy));
   const bool block = type == ControlHeader::BLOCK;
@@ -145,6 +167,7 @@ ChannelResult<ReceivedFrame> Session::receive_frame(const Deadline& deadline,
     return until.check();
   }();
   KORVANE_TRY(or_code(received));
+  whole.done = true;
   return frame;
 }
 
@@ -172,7 +195,7 @@ bool Session::ready_for_cycle_at(Instant now) const {
   const auto fresh = [](const Traffic& traffic) {
     return traffic.bytes <= CYCLE_BYTES && traffic.records <= CYCLE_RECORDS;
   };
-  return channel_.check(now) && channel_.remaining_at(now) >= CYCLE_TIME &&
+  return !broken_ && channel_.check(now) && channel_.remaining_at(now) >= CYCLE_TIME &&
          fresh(channel_.received()) && fresh(channel_.sent());
 }
 

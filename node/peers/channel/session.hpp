@@ -29,6 +29,7 @@ struct ReceivePolicy {
 
   std::uint16_t accepted = ANY_TYPE;  // bit n stands for type n
   std::uint32_t most_payload = std::numeric_limits<std::uint32_t>::max();  // beside the type's cap
+  ChannelError too_long = ChannelError::Exhausted;  // what it means if the payload has more
   Pace pace = Pace::one_deadline;
   // Notes when the payload arrives that follows its first so many bytes.
   std::optional<std::size_t> time_behind;
@@ -48,8 +49,9 @@ struct ReceivedFrame {
   std::optional<Arrival> arrival;   // of the timed part, if it was not empty
 };
 
-// A conversation with one authenticated peer. It is used by one thread at a time. After a failure
-// nobody knows where the next frame begins: end the session. Dropping it closes the connection.
+// A conversation with one authenticated peer. It is used by one thread at a time. When a frame
+// broke off nobody knows where the next one begins: everything fails from then on. Dropping the
+// session closes the connection.
 class Session {
  public:
   // Within 60 s.
@@ -92,6 +94,8 @@ class Session {
                                                  const Budget&);
   Session(Authenticated authenticated, const identity::PeerBinding& binding, std::uint8_t peer_kind,
           Budget budget, Budget::Reservation reservation);
+  struct WholeFrame;
+  ChannelResult<> check_unbroken() const;
   Timed timed(const Deadline& deadline);
   ChannelResult<ControlHeader> receive_header(Deadline& deadline, const ReceivePolicy& policy);
 
@@ -104,6 +108,7 @@ class Session {
   std::shared_ptr<WireAccount> wire_account_;
   std::shared_ptr<WireFence> wire_fence_;
   std::uint64_t application_bytes_ = 0;
+  bool broken_ = false;
 };
 
 // Authenticates the peer at the other end and agrees on a session with it. `kind` is 1 to 4. Holds

@@ -300,25 +300,24 @@ IoError TlsConnection::failure() {
 }
 
 IoResult<bool> TlsConnection::handshake_slice() {
-  for (;;) {
-    ERR_clear_error();
-    const int result = SSL_do_handshake(ssl_.get());
-    if (result == 1) {
-      SSL_set_msg_callback(ssl_.get(), nullptr);
-      return flush_slice();
-    }
-    const int why = SSL_get_error(ssl_.get(), result);
-    if (why != SSL_ERROR_WANT_READ && why != SSL_ERROR_WANT_WRITE) {
-      if (ERR_GET_REASON(ERR_peek_error()) == SSL_R_TLSV1_ALERT_NO_APPLICATION_PROTOCOL) {
-        no_common_protocol_ = true;
-      }
-      const IoError error = failure();
-      static_cast<void>(send());  // tells the peer, if it still listens
-      return std::unexpected(error);
-    }
-    const bool any = KORVANE_TRY(wait_to_read());
-    if (!any) return false;
+  ERR_clear_error();
+  const int result = SSL_do_handshake(ssl_.get());
+  if (result == 1) {
+    SSL_set_msg_callback(ssl_.get(), nullptr);
+    return flush_slice();
   }
+  const int why = SSL_get_error(ssl_.get(), result);
+  if (why != SSL_ERROR_WANT_READ && why != SSL_ERROR_WANT_WRITE) {
+    if (ERR_GET_REASON(ERR_peek_error()) == SSL_R_TLSV1_ALERT_NO_APPLICATION_PROTOCOL) {
+      no_common_protocol_ = true;
+    }
+    const IoError error = failure();
+    static_cast<void>(send());  // tells the peer, if it still listens
+    return std::unexpected(error);
+  }
+  // One wait only: a peer that sends byte after byte must not keep the caller from its deadline.
+  KORVANE_TRY(wait_to_read());
+  return false;
 }
 
 std::optional<NativeTlsChannel::Negotiated> TlsConnection::negotiated() const {
@@ -350,7 +349,7 @@ std::optional<SecretArray<32>> TlsConnection::export_key(std::string_view label,
 
 IoResult<std::size_t> TlsConnection::read_slice(std::span<std::uint8_t> out) {
   std::size_t got = 0;
-  while (got < out.size()) {
+  for (bool waited = false; got < out.size();) {
     ERR_clear_error();
     std::size_t count = 0;
     if (SSL_read_ex(ssl_.get(), out.data() + got, out.size() - got, &count) == 1) {
@@ -364,9 +363,9 @@ IoResult<std::size_t> TlsConnection::read_slice(std::span<std::uint8_t> out) {
       if (got == 0) return std::unexpected(error);
       break;  // the next call says it
     }
-    if (got > 0) break;
-    const bool any = KORVANE_TRY(wait_to_read());
-    if (!any) break;
+    if (got > 0 || waited) break;  // no second wait, as above
+    waited = KORVANE_TRY(wait_to_read());
+    if (!waited) break;
   }
   return got;
 }

@@ -59,15 +59,22 @@ Reply<> Peer::send(std::uint64_t id, ByteView payload) {
 Reply<Message> Peer::receive() { return receive_before(Deadline(REPLY_TIME)); }
 
 Reply<Message> Peer::receive_before(const Deadline& deadline, std::uint32_t most) {
+  return receive_message(deadline, most, ChannelError::Exhausted);
+}
+
+Reply<Message> Peer::receive_message(const Deadline& deadline, std::uint32_t most,
+                                     ChannelError too_long) {
   ReceivePolicy policy;
   policy.accepted = ReceivePolicy::only(ControlHeader::APPLICATION);
   policy.most_payload = most;
+  policy.too_long = too_long;
   auto frame = KORVANE_TRY(reply(session_.receive_frame(deadline, policy)));
   return Message{frame.id, std::move(frame.payload), std::move(frame.reservation)};
 }
 
 Reply<Message> Peer::receive_reply(std::uint64_t id, const Deadline& deadline, std::uint32_t most) {
-  auto message = KORVANE_TRY(receive_before(deadline, most));
+  // No honest peer answers with more than the longest reply to the question.
+  auto message = KORVANE_TRY(receive_message(deadline, most, ChannelError::Rejected));
   if (message.id != id) return std::unexpected(Code::rejected);
   return message;
 }

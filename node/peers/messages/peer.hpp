@@ -311,6 +311,8 @@ class Peer {
   bool speaks_features() const { return notes.mesh_version.value_or(0) >= 2; }
   Reply<> send_before(std::uint64_t id, std::span<const ByteView> parts, const Deadline& deadline);
   Reply<> send_before(std::uint64_t id, ByteView payload, const Deadline& deadline);
+  Reply<Message> receive_message(const Deadline& deadline, std::uint32_t most,
+                                 ChannelError too_long);
   // The next message, which must answer `id`.
   Reply<Message> receive_reply(std::uint64_t id, const Deadline& deadline,
                                std::uint32_t most = ANY_LENGTH);

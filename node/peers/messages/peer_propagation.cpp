@@ -27,6 +27,18 @@ Reply<T> or_capacity(propagation::Transferred<T> result) {
   return or_error(std::move(result), Code::capacity);
 }
 
+// Why a transfer did not take a piece.
+Code code_of_piece(propagation::TransferError error) {
+  switch (error) {
+    case propagation::TransferError::BadPiece:
+      return Code::invalid_body;
+    case propagation::TransferError::Unexpected:
+      return Code::rejected;  // it came before, or nobody asked for it
+    default:
+      return Code::capacity;
+  }
+}
+
 Instant now() { return std::chrono::steady_clock::now(); }
 
 }  // namespace
@@ -458,8 +470,7 @@ Reply<> Peer::receive_pieces(std::uint64_t id, std::span<const propagation::Requ
         wait = 60s;
         continue;
       }
-      if (answered > 0) return std::unexpected(Code::rejected);
-      if (decode_height(Tag::absent, payload) == io.height) {
+      if (answered == 0 && decode_height(Tag::absent, payload) == io.height) {
         end = BatchEnd::declined;
         return std::unexpected(Code::not_available);
       }
@@ -485,10 +496,7 @@ Reply<> Peer::receive_pieces(std::uint64_t id, std::span<const propagation::Requ
     {
       auto held = KORVANE_TRY(propagation::lock(transfer));
       const auto taken = held->received(*request, piece->payload, wire, now());
-      if (!taken) {
-        const bool bad = taken.error().error == propagation::TransferError::BadPiece;
-        return std::unexpected(bad ? Code::invalid_body : Code::capacity);
-      }
+      if (!taken) return std::unexpected(code_of_piece(taken.error().error));
       received = held->received_bytes();
     }
     ++answered;
@@ -529,10 +537,7 @@ Reply<> Peer::receive_stream(std::uint64_t id, const propagation::SharedTransfer
         const auto taken =
             held->streamed_piece(fingerprint(), expected, piece->payload,
                                  message.payload.size() + ControlHeader::SIZE, now());
-        if (!taken) {
-          const bool bad = taken.error().error == propagation::TransferError::BadPiece;
-          return std::unexpected(bad ? Code::invalid_body : Code::capacity);
-        }
+        if (!taken) return std::unexpected(code_of_piece(taken.error().error));
         received = held->received_bytes();
       }
       KORVANE_TRY(claim.received(received, length, now()));

@@ -231,6 +231,23 @@ TEST(GovernanceState, RefusesActionsAndStaysAsItWas) {
       "");
 }
 
+// Blocks are checked against who gets the fee for new assets, so the first owner alone could end
+// the chain with an address that belongs to nobody.
+TEST(GovernanceState, TheIssuanceFeeAlwaysHasARecipient) {
+  DestinationProposal nobody = destination({}, 9);
+  std::fill_n(nobody.address.begin(), proofs::Digest::BYTES, std::uint8_t{0});
+  const std::string error = "issuance fee destination has no owner";
+  GovernanceState state = genesis();
+  EXPECT_EQ(failure(next(state, {GOVERNORS.sign(action(1, nobody))})), error);
+  // A member of the fund may give its part away.
+  nobody.target = {0};
+  EXPECT_EQ(failure(next(state, {GOVERNORS.sign(action(1, nobody))})), "");
+
+  Bytes bytes = state.canonical_component_bytes();
+  std::fill_n(bytes.begin() + 9848, proofs::Digest::BYTES, std::uint8_t{0});
+  EXPECT_EQ(failure(GovernanceState::decode_component(bytes, NETWORK)), error);
+}
+
 TEST(GovernanceState, AFixedIssuanceFeeStays) {
   GovernanceState state = genesis(FIXED_ISSUANCE_FEE);
   EXPECT_EQ(failure(next(state, {GOVERNORS.sign(action(1, IssuanceFeeProposal{5000000000}))})),

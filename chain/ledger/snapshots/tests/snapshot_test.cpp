@@ -249,10 +249,14 @@ TEST_F(Snapshots, ComeBackFromTheRestartImage) {
   state.chain.notes().copy(0, notes);
   std::vector<Nullifier> nullifiers(state.chain.head().nullifiers.count());
   state.chain.head().nullifiers.write_sorted(nullifiers);
-  std::ranges::reverse(nullifiers);  // rows stand in any order
+  const auto restore_from = [&](ByteView bytes) {
+    CommitmentSet set;
+    EXPECT_TRUE(set.append(notes));
+    return restore(chain_->genesis(), bytes, std::move(set),
+                   NullifierSet::rebuild(nullifiers, *pool_).value(), header.parent_id);
+  };
 
-  const auto restored =
-      restore(chain_->genesis(), image, notes, nullifiers, header.parent_id, *pool_).value();
+  const auto restored = restore_from(image).value();
   EXPECT_EQ(restored.commitment, header.execution_commitment);
   EXPECT_EQ(restored.state.encode(chain_->binding(), *pool_),
             state.encode(chain_->binding(), *pool_));
@@ -260,8 +264,7 @@ TEST_F(Snapshots, ComeBackFromTheRestartImage) {
   const auto read = [&](const std::function<void(Bytes&)>& damage) {
     Bytes damaged = image;
     damage(damaged);
-    return refusal(
-        restore(chain_->genesis(), damaged, notes, nullifiers, header.parent_id, *pool_));
+    return refusal(restore_from(damaged));
   };
   const std::size_t chain_part = 48, timestamps = chain_part + 112, counts = timestamps + 8 + 88;
   const std::size_t frontier = counts + 16 + 48, snapshots = frontier + 8 + 1920;
@@ -278,8 +281,6 @@ TEST_F(Snapshots, ComeBackFromTheRestartImage) {
   EXPECT_EQ(read([=](Bytes& b) { b[snapshots + 1] = 0x20; }), "restart count exceeds bound");
   EXPECT_EQ(read([=](Bytes& b) { b[chain_part + 111] ^= 1; }),
             "local restart state differs from sealed execution root");
-  notes[1] = notes[0];
-  EXPECT_EQ(read([](Bytes&) {}), "duplicate local restart leaf");
 }
 
 TEST(Admission, TakesTheChainWithTheMostWorkBehindItsAnchor) {

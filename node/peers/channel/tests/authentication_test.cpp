@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <thread>
 
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/values/bytes/writer.hpp"
@@ -255,6 +256,17 @@ TEST(Authentication, EndsWithItsTimeItsBytesOrItsFlag) {
   silent([&](system::Stream socket) { kept = std::move(socket); });
   std::optional<Impostor> peer;
   silent([&](system::Stream socket) { peer.emplace(std::move(socket)); });
+
+  // Whoever sends a byte now and then gets no more time than others.
+  silent([&](system::Stream socket) {
+    Bytes record(5 + 4096);
+    std::ranges::copy(Bytes{22, 3, 1, 0x10, 0, 1, 0, 0x0f, 0xfc, 3, 3}, record.begin());
+    const Deadline patience(std::chrono::seconds(5));
+    for (std::size_t i = 0; i < record.size(); ++i) {
+      if (!socket.write(ByteView(record).subspan(i, 1), patience)) break;
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+  });
 
   // A first message without end is not read to its end.
   const auto start = std::chrono::steady_clock::now();

@@ -171,6 +171,11 @@ TEST(Session, RefusesFramesBeforeItReadsTheirPayload) {
     ASSERT_TRUE(session);
     peer->send(bytes);
     EXPECT_EQ(outcome(session->receive_frame(Deadline(MOMENT), policy)), outcome(error)) << what;
+    // Its payload is not read as the next frame: that would be blamed on the peer.
+    peer->send(Bytes(60));
+    EXPECT_EQ(outcome(session->receive_frame(Deadline(MOMENT))), outcome(ChannelError::Io)) << what;
+    EXPECT_EQ(outcome(session->send_control(11, 1, {})), outcome(ChannelError::Io)) << what;
+    EXPECT_FALSE(session->ready_for_cycle()) << what;
   }
 }
 

@@ -236,6 +236,7 @@ TEST_F(Peers, RefuseABodyThatCannotBe) {
       {{BodyHead{block, 10}.encode(), chunk(0, 11)}, Code::rejected},
       {{Busy{1, 1, 1s}.encode()}, Code::rejected},  // nobody agreed on busy replies
       {{Bytes{static_cast<std::uint8_t>(Tag::hold)}}, Code::rejected},
+      {{Bytes(50)}, Code::rejected},  // longer than any reply; nobody reads what follows
   };
   for (const auto& [messages, code] : cases) {
     const auto answer = [&] {
@@ -318,26 +319,66 @@ TEST_F(Peers, SendABodyInPieces) {
       talk(refuse_it, [&] { return asks.fetch_propagation_batch(2, batch, transfer, claimed); })
           .error(),
       Code::not_available);
+  // Neither does one that comes when a part of the pieces is there.
+  agree_on(BUSY_REPLIES);
+  batch = next().value();
+  const auto stop = [&] {
+    const auto request = answers.receive_request();
+    ASSERT_TRUE(request);
+    EXPECT_TRUE(answers.send_body_piece(request->id, header.id().value(), batch[0].piece,
+                                        propagation::encoded_piece(body, batch[0].piece).value(),
+                                        Deadline(60s), nullptr));
+    EXPECT_TRUE(answers.send(request->id, Busy{2, 1, 1s}.encode()));
+  };
+  EXPECT_EQ(
+      talk(stop, [&] { return asks.fetch_propagation_batch(3, batch, transfer, claimed); }).error(),
+      Code::interrupted);
 
   batch = next().value();
   std::size_t reported = 0;
   const auto fetched =
       talk([&] { serve(answers, header, body); },
            [&] {
-             return asks.fetch_propagation_batch(3, batch, transfer, claimed,
+             return asks.fetch_propagation_batch(4, batch, transfer, claimed,
                                                  [&](std::uint64_t, std::uint64_t) -> Reply<> {
                                                    ++reported;
                                                    return {};
                                                  });
            });
   EXPECT_TRUE(fetched);
-  EXPECT_EQ(reported, 243u);
+  EXPECT_EQ(reported, 242u);
   const auto whole =
       (*propagation::lock(transfer))
           ->finish_retained(header, any_bytes(), claimed, std::chrono::steady_clock::now());
   ASSERT_TRUE(whole);
   EXPECT_TRUE(equal(whole->body.bytes(), body));
   EXPECT_EQ(whole->frame.body_bytes, body.size());
+}
+
+TEST_F(Peers, AreToBlameForAnAnswerThatCameBefore) {
+  const Bytes body = test_body(20'000);
+  const ledger::Header header = header_of(body);
+  const BodyClaim claimed = claim(header);
+  auto books = ledger(header);
+  auto metadata = talk([&] { serve(answers, header, body); },
+                       [&] { return asks.fetch_propagation_metadata(1, header, books, claimed); });
+  const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(
+      std::move(metadata).value().into_transfer(books, budget).value());
+  const auto batch =
+      (*propagation::lock(transfer))
+          ->next_batch(asks.fingerprint(), std::nullopt, 9, std::chrono::steady_clock::now())
+          .value();
+  const auto answer_twice = [&] {
+    const auto request = answers.receive_request();
+    ASSERT_TRUE(request);
+    const Bytes piece = propagation::encoded_piece(body, batch[0].piece).value();
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_TRUE(answers.send_body_piece(request->id, header.id().value(), batch[0].piece, piece,
+                                          Deadline(60s), nullptr));
+    }
+  };
+  const auto fetch = [&] { return asks.fetch_propagation_batch(2, batch, transfer, claimed); };
+  EXPECT_EQ(talk(answer_twice, fetch).error(), Code::rejected);
 }
 
 TEST_F(Peers, StreamABodyThatWasOffered) {

@@ -1,0 +1,83 @@
+#include "node/chain_store/store/committed_state.hpp"
+
+#include "foundation/values/bytes/endian.hpp"
+
+namespace korvane::chain_store {
+
+using ledger::EncodedDigest;
+
+namespace {
+
+// Whether all words are numbers of the field.
+bool canonical(ByteView row) {
+  bool result = true;
+  for (std::size_t i = 0; i < row.size(); i += 4) {
+    result &= load_le<std::uint32_t>(row.data() + i) <= 0x7f000000;
+  }
+  return result;
+}
+
+}  // namespace
+
+Result<RestartContext> RestartContext::create(identity::NativeIdentity identity,
+                                              std::string_view without_descriptor) {
+  auto descriptor = KORVANE_TRY(or_text(identity.descriptor(), std::string(without_descriptor)));
+  return RestartContext{std::move(identity), std::move(descriptor), {}};
+}
+
+Result<> RestartContext::write(database::WriteTransaction& write, const ledger::Genesis& genesis,
+                               ByteView image, const RowHashes& sealed) const {
+  const Id digest =
+      ledger::restart_digest(genesis, image, sealed.leaves, sealed.spends, sealed.index);
+  const auto seal = KORVANE_TRY(
+      or_text(identity.seal_local_storage(digest), "local committed-state seal failed"));
+  const std::pair<std::string_view, ByteView> entries[] = {{"state", image},
+                                                           {"leaves", sealed.leaves},
+                                                           {"spends", sealed.spends},
+                                                           {"index", sealed.index},
+                                                           {"seal", seal}};
+  static_assert(std::size(entries) == COMMITTED_STATE_ENTRIES);
+  for (const auto& [name, value] : entries) {
+    KORVANE_TRY(
+        or_text(write.put(COMMITTED_STATE, name, value), "local committed-state write failed"));
+  }
+  return {};
+}
+
+Result<Id> read_rows(const database::ReadTransaction& read, NumberedRows table, std::uint64_t most,
+                     const std::function<void(std::span<const EncodedDigest>)>& take) {
+  constexpr std::string_view UNREAD = "local restart rows unavailable";
+  const std::uint64_t count =
+      KORVANE_TRY(row_count(read, table, UNREAD, "local restart row count unavailable"));
+  if (count > most) return fail("local restart permanent rows exceed bound");
+  auto range = KORVANE_TRY(or_text(read.range(table), std::string(UNREAD)));
+  std::array<EncodedDigest, 512> some;
+  Id hash;
+  for (std::uint64_t position = 0;; ++position) {
+    const auto row = KORVANE_TRY(or_text(range.next(), "local restart row unavailable"));
+    const std::size_t held = position % some.size();
+    if (!row) {
+      take(std::span(some).first(held));
+      return hash;
+    }
+    if (row->key != position) return fail("local restart rows are not contiguous");
+    if (row->value.size() != EncodedDigest::size()) return fail("invalid local restart row width");
+    if (!canonical(row->value)) return fail("noncanonical local restart row");
+    some[held] = fixed_bytes<48>(row->value.first<48>());
+    hash = ledger::row_hash(hash, position, some[held]);
+    if (held + 1 == some.size()) take(some);
+  }
+}
+
+Result<Id> append_rows(database::WriteTransaction& write, NumberedRows table, std::uint64_t count,
+                       std::span<const EncodedDigest> rows, Id hash,
+                       std::string_view when_unwritten) {
+  for (const EncodedDigest& row : rows) {
+    hash = ledger::row_hash(hash, count, row);
+    KORVANE_TRY(or_text(write.put(table, count, row), std::string(when_unwritten)));
+    ++count;
+  }
+  return hash;
+}
+
+}  // namespace korvane::chain_store

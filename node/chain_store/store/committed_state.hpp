@@ -1,0 +1,51 @@
+#pragma once
+
+#include <functional>
+
+#include "chain/ledger/snapshots/restart_image.hpp"
+#include "foundation/database/transaction.hpp"
+#include "node/chain_store/store/tables.hpp"
+#include "node/identity/native_identity.hpp"
+
+// The state after the newest block, as the file holds it beside the blocks: an image of bounded
+// size, all note commitments and nullifiers as rows, and a seal over all of that. Only this node
+// can make the seal, so a node that starts again need not execute the chain.
+namespace korvane::chain_store {
+
+// Hashes over all rows of a table, each over the one before it. Zeros stand for no rows.
+struct RowHashes {
+  Id leaves;
+  Id spends;
+  Id index;
+};
+
+// The record has five entries: "state" is the image, "leaves", "spends" and "index" are the hashes,
+// "seal" is over all of them.
+inline constexpr std::uint64_t COMMITTED_STATE_ENTRIES = 5;
+
+// Who seals, and what was sealed last.
+struct RestartContext {
+  static Result<RestartContext> create(identity::NativeIdentity identity,
+                                       std::string_view without_descriptor);
+
+  // Into the caller's transaction.
+  Result<> write(database::WriteTransaction& write, const ledger::Genesis& genesis, ByteView image,
+                 const RowHashes& hashes) const;
+
+  identity::NativeIdentity identity;
+  identity::Descriptor descriptor;
+  RowHashes hashes;
+};
+
+// Note commitments or nullifiers, numbered without a gap. `take` gets them in order, some at a
+// time. Gives the hash over all.
+Result<Id> read_rows(const database::ReadTransaction& read, NumberedRows table, std::uint64_t most,
+                     const std::function<void(std::span<const ledger::EncodedDigest>)>& take);
+
+// Puts rows behind the `count` that a table has. Gives the hash over all of them from the one so
+// far.
+Result<Id> append_rows(database::WriteTransaction& write, NumberedRows table, std::uint64_t count,
+                       std::span<const ledger::EncodedDigest> rows, Id hash,
+                       std::string_view when_unwritten);
+
+}  // namespace korvane::chain_store

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "chain/ledger/blocks/body.hpp"
+#include "chain/ledger/headers/header.hpp"
+#include "chain/ledger/snapshots/genesis.hpp"
+#include "foundation/database/transaction.hpp"
+
+// The rows that a chain file has for each block, and the one for the newest.
+namespace korvane::chain_store {
+
+// Which block is the newest. Numbers are little-endian:
+//   0 height   8 block id   40 execution commitment of its header
+// At height 0 the id is that of the genesis and the commitment is zeros.
+struct HeadRecord {
+  static constexpr std::size_t BYTES = 72;
+
+  std::uint64_t height = 0;
+  Id block_id;
+  Id execution_commitment;
+
+  bool operator==(const HeadRecord&) const = default;
+
+  FixedBytes<BYTES> encode() const;
+  static Result<HeadRecord> decode(ByteView bytes);
+};
+
+// What the index keeps of each block for good: its header and, at 190, the length of its body, u64.
+struct CompactRow {
+  static constexpr std::size_t BYTES = ledger::Header::BYTES + 8;
+
+  ledger::Header header;
+  std::uint64_t body_length = 0;
+};
+Result<FixedBytes<CompactRow::BYTES>> compact_record(const ledger::Header& header,
+                                                     std::uint64_t body_length);
+Result<CompactRow> decode_compact(ByteView bytes, const Id& chain_id);
+
+// The hash over all index rows up to this one, from that over the rows before it.
+Id index_row_hash(const Id& previous, std::uint64_t height, ByteView row);
+
+// Walks the index from the first block to the tip: each header must follow the one before it. Gives
+// the hash over the rows, which begins with `seed`.
+Result<Id> authenticate_header_prefix_seed(const database::ReadTransaction& read,
+                                           const ledger::Genesis& genesis, std::uint64_t height,
+                                           const Id& tip, const Id& seed);
+
+// A block's row holds its header and its body as they came.
+struct StoredBlock {
+  ledger::Header header;
+  ledger::Body body;
+};
+Result<StoredBlock> decode(const ledger::Genesis& genesis, ByteView row);
+
+}  // namespace korvane::chain_store

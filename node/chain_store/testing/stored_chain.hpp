@@ -1,0 +1,43 @@
+#pragma once
+
+#include "chain/ledger/testing/block_maker.hpp"
+#include "chain/ledger/testing/fixture_network.hpp"
+#include "chain/proofs/testing/marked_proofs.hpp"
+#include "node/chain_store/store/store.hpp"
+
+namespace korvane::chain_store {
+
+// A development network with one miner, whose blocks are stored in a folder. All proofs are
+// stand-ins. The network is the same on every run, until the proving code changes.
+class StoredChain {
+ public:
+  // The folder and the pool must outlive this.
+  StoredChain(Store::Path directory, WorkerPool& pool);
+
+  Store::Path file() const { return directory_ / "chain.kvdb"; }
+  const ledger::Genesis& genesis() const { return network_.genesis; }
+  const proofs::MarkedVerifier& verifier() const { return verifier_; }
+
+  // A node identity and a store that it seals.
+  Result<Store> create() const;
+  Result<Store> resume() const;
+  Result<Store> audit() const { return audit_of(file()); }
+  Result<Store> audit_of(const Store::Path& file) const;  // of the same network
+
+  // The next block of a store. There are no transfers before the first reward can be spent.
+  Result<ledger::MadeBlock> make(const Store& store, ledger::BlockMaker::Content content = {});
+  Result<ledger::CommittedBlock> grow(Store& store,
+                                      const ledger::BlockMaker::Content& content = {});
+  // Gives the miner his notes back, after a store was opened.
+  Result<> remember_notes(const Store& store, std::size_t transfers);
+
+ private:
+  Store::Path directory_;
+  WorkerPool& pool_;
+  ledger::FixtureNetwork network_;
+  proofs::MarkedProver prover_;
+  proofs::MarkedVerifier verifier_;
+  ledger::BlockMaker maker_;
+};
+
+}  // namespace korvane::chain_store

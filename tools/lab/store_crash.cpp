@@ -1,0 +1,189 @@
+// A process that stores a chain is stopped at each of its changes of the disk. What it had reported
+// must be there.
+
+#include <sys/mman.h>
+
+#include <atomic>
+#include <cerrno>
+
+#include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "node/chain_store/testing/stored_chain.hpp"
+#include "tools/lab/lab.hpp"
+
+namespace korvane::lab {
+namespace {
+
+using chain_store::Store;
+using chain_store::StoredChain;
+
+struct Place {
+  std::uint64_t height = 0;
+  Id id;
+
+  bool operator==(const Place&) const = default;
+};
+Place place_of(const Store& store) { return {store.engine().height(), store.engine().tip_id()}; }
+
+// What the process does after it has created the store: it appends a block, or goes back to one.
+struct Step {
+  std::optional<ledger::MadeBlock> block;
+  Place after;
+};
+
+class Crashes {
+ public:
+  Crashes() {
+    void* const memory =
+        mmap(nullptr, sizeof *done_, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) give_up("no shared memory");
+    done_ = new (memory) std::atomic<std::uint64_t>(0);
+
+    Store store = need(model_.create());
+    places_.push_back(place_of(store));
+    for (int i = 0; i < 3; ++i) append(store, 0);
+    back(store, 2);
+    for (int i = 0; i < 2; ++i) append(store, 1);
+    back(store, 3);
+    append(store, 2);
+  }
+
+  // False when the process has ended before that change.
+  bool stop_at(const system::Disturbance& how) {
+    const system::TemporaryDirectory folder;
+    const auto identity =
+        identity::NativeIdentity::initialize(folder.path(), model_.genesis().peer_binding());
+    if (!identity) give_up("no identity can be made");
+    const Store::Path file = folder.path("chain.kvdb");
+    *done_ = 0;
+    const auto end = system::run_disturbed(
+        [&] {
+          auto store = created(file);
+          if (!store) return 1;
+          ++*done_;
+          return go_on(*store, 0) ? 0 : 1;
+        },
+        how);
+    if (how.error == 0 && end.exit_status && end.changes > how.at) ++differences_;
+    look(file);
+    return end.changes > how.at;
+  }
+
+  std::uint64_t differences() const { return differences_; }
+
+ private:
+  void append(Store& store, std::uint64_t variant) {
+    ledger::MadeBlock block = need(model_.make(store, {.variant = variant}));
+    need(store.append(block.header, block.body, model_.verifier()));
+    steps_.push_back({std::move(block), place_of(store)});
+    places_.push_back(place_of(store));
+  }
+  void back(Store& store, std::uint64_t depth) {
+    const std::uint64_t height = store.engine().height() - depth;
+    const Id id = height == 0 ? model_.genesis().genesis_id()
+                              : need(store.compact(height)).header.id().value();
+    if (!store.restore_ancestor(height, id)) give_up("the model cannot go back");
+    steps_.push_back({{}, place_of(store)});
+    places_.push_back(place_of(store));
+  }
+
+  Result<identity::NativeIdentity> identity_beside(const Store::Path& file) const {
+    return or_text(
+        identity::NativeIdentity::load(file.parent_path(), model_.genesis().peer_binding()),
+        "no identity");
+  }
+
+  Result<Store> created(const Store::Path& file) {
+    auto identity = KORVANE_TRY(identity_beside(file));
+    Store store = KORVANE_TRY(Store::create(file, model_.genesis(), pool_));
+    KORVANE_TRY(store.enable_authenticated_restart(std::move(identity)));
+    return store;
+  }
+
+  Result<> go_on(Store& store, std::size_t from) {
+    for (std::size_t i = from; i < steps_.size(); ++i) {
+      const Step& step = steps_[i];
+      if (step.block) {
+        KORVANE_TRY(store.append(step.block->header, step.block->body, model_.verifier()));
+      } else {
+        KORVANE_TRY(store.restore_ancestor(step.after.height, step.after.id));
+      }
+      ++*done_;
+    }
+    return {};
+  }
+
+  // The store at the last reported place or at the one under way. Then it does the rest.
+  Result<> check(const Store::Path& file) {
+    const std::uint64_t done = *done_;
+    auto store = Store::resume_existing(file, model_.genesis(), pool_);
+    std::size_t at = done;  // places reached
+    if (!store && done == 0) {
+      // Killed while it was created: there is nothing yet, or an empty chain without a seal.
+      store = created(file);
+      if (!store) {
+        store = model_.audit_of(file);
+        if (store) {
+          auto identity = KORVANE_TRY(identity_beside(file));
+          KORVANE_TRY(store->enable_authenticated_restart(std::move(identity)));
+        }
+      }
+    }
+    if (!store) return fail(store.error().text);
+    if (at == 0 || place_of(*store) != places_[at - 1]) ++at;
+    if (at > places_.size() || place_of(*store) != places_[at - 1]) {
+      return fail(fmt::format("height {} after {} steps", store->engine().height(), done));
+    }
+    for (std::uint64_t height = 1; height <= store->engine().height(); ++height) {
+      KORVANE_TRY(store->block(height));
+    }
+    KORVANE_TRY(go_on(*store, at - 1));
+    if (place_of(*store) != places_.back()) return fail("another end");
+    return {};
+  }
+
+  void look(const Store::Path& file) {
+    const auto checked = check(file);
+    if (checked) return;
+    say("{}", checked.error().text);
+    ++differences_;
+  }
+
+  // One thread alone: child processes go on with what this one has.
+  WorkerPool pool_{"crash", 1};
+  const system::TemporaryDirectory folder_;
+  StoredChain model_{folder_.path(), pool_};
+  std::vector<Step> steps_;
+  std::vector<Place> places_;  // after the creation, and after each step
+  std::atomic<std::uint64_t>* done_ = nullptr;
+  std::uint64_t differences_ = 0;
+};
+
+Result<> crash(const Call& call) {
+  const std::uint64_t rounds = call.number("--rounds", 200);
+  struct Kind {
+    std::string_view name;
+    system::Disturbance how;
+  };
+  const Kind kinds[] = {{"killed", {}},
+                        {"without power, what was not flushed lost,", {.power_cut = true}},
+                        {"with a full disk", {.error = ENOSPC}}};
+  Crashes crashes;
+  for (std::uint64_t round = 0; round < rounds;) {
+    for (Kind kind : kinds) {
+      for (; round < rounds && crashes.stop_at(kind.how); ++kind.how.at) ++round;
+      if (kind.how.at > 0) say("{} at each of {} steps", kind.name, kind.how.at);
+    }
+  }
+  say("{} rounds, {} differences", rounds, crashes.differences());
+  if (crashes.differences() != 0) return fail("something was lost");
+  return {};
+}
+
+const Subcommand CRASH{"store crash",
+                       "Stops a process that stores a chain at each step, and opens what is left",
+                       crash,
+                       {{"--rounds", "COUNT", "how often (200)"}}};
+
+}  // namespace
+}  // namespace korvane::lab
