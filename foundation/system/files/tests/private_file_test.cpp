@@ -11,6 +11,7 @@
 
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/files/lock_file.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::system {
@@ -144,6 +145,18 @@ TEST_F(Files, WritesOnceAndNeverAgain) {
   const auto refused = late.publish_new("file");
   EXPECT_TRUE(refused.error().exists());
   EXPECT_EQ(content(directory, "file"), "first second");
+}
+
+// Killed before the directory was flushed, the first writer has left a name that a power cut takes
+// away. The second one must not report it as written.
+TEST_F(Files, FlushesWhatAnotherWriterHasLeft) {
+  const auto write = [&] { return write_once(directory, "file", bytes_of("text")) ? 0 : 1; };
+  const auto steps = run_disturbed(write).changes;
+  ASSERT_EQ(unlink(temporary.path("file").c_str()), 0);
+  ASSERT_FALSE(run_disturbed(write, Disturbance{.at = steps - 1}).exit_status);
+  ASSERT_EQ(content(directory, "file"), "text");
+  EXPECT_EQ(run_disturbed(write, Disturbance{.at = 0, .error = EIO}).exit_status, 1);
+  EXPECT_EQ(run_disturbed(write).exit_status, 0);
 }
 
 TEST_F(Files, LocksForOneHolder) {
