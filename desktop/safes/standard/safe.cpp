@@ -1,6 +1,5 @@
 #include "desktop/safes/standard/safe.hpp"
 
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -27,11 +26,8 @@ SafeResult<> fill(std::span<std::uint8_t> out) {
   return {};
 }
 
-SafeResult<> lock(const system::Descriptor& file, bool shared) {
-  while (flock(file.number(), (shared ? LOCK_SH : LOCK_EX) | LOCK_NB) != 0) {
-    if (errno != EINTR) return refuse(SafeError::busy);
-  }
-  return {};
+SafeResult<system::FileLock> lock(system::Descriptor file, bool shared) {
+  return or_error(system::FileLock::try_lock(std::move(file), shared), SafeError::busy);
 }
 
 // The generation that a commit record is named after.
@@ -89,8 +85,8 @@ SafeResult<Safe> Safe::create_payload(const Path& folder, const SafeSalt& salt, 
 }
 
 SafeResult<> Safe::begin() {
-  lock_ = KORVANE_TRY(directory_.file(LOCK_NAME, FileUse::create));
-  KORVANE_TRY(lock(lock_, false));
+  auto lock_file = KORVANE_TRY(directory_.file(LOCK_NAME, FileUse::create));
+  lock_ = KORVANE_TRY(lock(std::move(lock_file), false));
   return commit({});
 }
 
@@ -101,8 +97,8 @@ SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool 
   // written to locks it all the same.
   auto lock_file = safe.directory_.file(LOCK_NAME, read_only ? FileUse::read : FileUse::write);
   if (!lock_file) lock_file = safe.directory_.file(LOCK_NAME);
-  safe.lock_ = KORVANE_TRY(std::move(lock_file));
-  KORVANE_TRY(lock(safe.lock_, read_only));
+  if (!lock_file) return refuse(lock_file.error());
+  safe.lock_ = KORVANE_TRY(lock(*std::move(lock_file), read_only));
 
   safe.generation_ = KORVANE_TRY(newest_generation(safe.directory_));
   const auto bytes =

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -166,7 +167,17 @@ TEST_F(Files, LocksForOneHolder) {
     EXPECT_EQ(LockFile::try_lock(directory, "lock").error(),
               (FileError{FileStep::lock, EWOULDBLOCK}));
   }
+  // A child process has a copy of every open file until it starts its program.
+  auto held = LockFile::try_lock(directory, "lock");
+  const pid_t child = fork();
+  if (child == 0) {
+    pause();
+    _exit(0);
+  }
+  held = std::unexpected(FileError{});
   EXPECT_TRUE(LockFile::try_lock(directory, "lock"));
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
   chmod(temporary.path("lock").c_str(), 0666);
   EXPECT_EQ(LockFile::try_lock(directory, "lock").error().step, FileStep::not_private);
 }
