@@ -10,11 +10,15 @@
 #include "chain/proofs/settlement/settlement_air.hpp"
 #include "chain/proofs/settlement/settlement_statement.hpp"
 #include "chain/proofs/transaction/transaction_air.hpp"
+#include "foundation/concurrency/threads/worker_pool.hpp"
 
 namespace korvane::proofs {
 namespace {
 
-Result<stark::ProvingKey> set_up_in_force(const RelationInForce& relation, WorkerPool& pool) {
+// Others wait for this one, perhaps on all threads of a pool. So it has a pool of its own, in which
+// the calling thread alone gets ahead if need be.
+Result<stark::ProvingKey> set_up_in_force(const RelationInForce& relation, unsigned threads) {
+  WorkerPool pool("proving set-up", threads);
   const stark::VerifyingKey built_in = KORVANE_TRY(load_salted_key(relation));
   const ConstraintSystem system = ConstraintSystem::of(relation);
   stark::ProvingKey setup = KORVANE_TRY(set_up(Profile{relation.params}, *system.relation, pool));
@@ -59,7 +63,7 @@ Result<stark::ProvingKey> shared_setup(const RelationInForce& relation, WorkerPo
   };
   static std::array<Shared, RELATIONS_IN_FORCE.size()> all;
   Shared& shared = all.at(static_cast<std::size_t>(relation.relation) - 1);
-  std::call_once(shared.once, [&] { shared.setup = set_up_in_force(relation, pool); });
+  std::call_once(shared.once, [&] { shared.setup = set_up_in_force(relation, pool.threads()); });
   return shared.setup;
 }
 

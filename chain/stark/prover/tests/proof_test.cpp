@@ -13,6 +13,7 @@
 #include "chain/stark/testing/sample_profile.hpp"
 #include "foundation/concurrency/threads/worker_pool.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/values/bytes/endian.hpp"
 
 namespace korvane::stark {
 namespace {
@@ -244,6 +245,11 @@ TEST_F(ProofTest, HasOneEncoding) {
   Bytes longer = bytes;
   longer.push_back(0);
   EXPECT_EQ(Proof::decode(longer, layout).error().text, "bytes follow the proof");
+  // The same element as a greater number.
+  Bytes greater = bytes;
+  std::uint8_t* const first_element = greater.data() + 1;  // of the first cap, behind its length
+  store_le(first_element, load_le<std::uint32_t>(first_element) + Field::ORDER);
+  EXPECT_EQ(Proof::decode(greater, layout).error().text, "an element of the proof is too large");
   // Whatever is read is written again byte for byte.
   for (std::size_t i = 0; i < bytes.size(); ++i) {
     Bytes changed = bytes;
