@@ -143,7 +143,9 @@ SafeResult<Segments> Segments::open_access(const Path& folder, bool write) {
     const auto facts = KORVANE_TRY(or_error(system::facts_of(file.number()), SafeError::io));
     if (facts.size != SEGMENT_BYTES || facts.links != 1) return malformed();
     if (i == 0) segments.lock_ = KORVANE_TRY(lock(file, write));
-    // What the system remembers may be what an earlier write was to store and the disk has lost.
+    // What the system remembers may be what an earlier write was to store and the disk has lost. It
+    // forgets only what needs no flush any more.
+    static_cast<void>(system::flush(file.number()));
     posix_fadvise(file.number(), 0, 0, POSIX_FADV_DONTNEED);
     segments.files_.push_back(std::move(file));
   }

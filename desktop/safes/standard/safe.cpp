@@ -99,6 +99,9 @@ SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool 
   if (!lock_file) lock_file = safe.directory_.file(LOCK_NAME);
   if (!lock_file) return refuse(lock_file.error());
   safe.lock_ = KORVANE_TRY(lock(*std::move(lock_file), read_only));
+  // A killed writer may have left a generation that the disk does not know yet. What is shown must
+  // be there after a power cut. A disk that cannot be written to refuses this and lacks nothing.
+  static_cast<void>(safe.directory_.sync());
 
   safe.generation_ = KORVANE_TRY(newest_generation(safe.directory_));
   const auto bytes =

@@ -176,6 +176,11 @@ TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
       finished = end.changes <= how.at;
 
       safe = std::unexpected(SafeError::busy);  // releases the lock
+      if (how.at == 0) {
+        // Whoever looks at what was left makes it last.
+        const auto look = [&] { return Safe::open(folder, PASSWORD, true) ? 0 : 1; };
+        EXPECT_EQ(system::run_disturbed(look).changes, 1u);
+      }
       safe = Safe::open(folder, PASSWORD, false);
       ASSERT_TRUE(safe);
       auto with_it = expected;
