@@ -17,7 +17,10 @@ std::uint64_t memory_in_use() {
 
 Result<> state(const Call& call) {
   const std::uint64_t notes = call.number("--notes", 100'000);
-  WorkerPool pool("state", static_cast<unsigned>(call.number("--threads", 8)));
+  const std::uint64_t threads = call.number("--threads", 8);
+  if (threads == 0 || threads > 1024) give_up("there can be 1 to 1024 threads");
+  if (call.has("--swap") && notes < 2) give_up("one leaf has no other to swap with");
+  WorkerPool pool("state", static_cast<unsigned>(threads));
   GrowingChain chain;
   say("genesis            {}", to_hex(chain.genesis().genesis_id()));
 
@@ -48,8 +51,7 @@ Result<> state(const Call& call) {
   if (call.has("--swap")) {
     const auto components = need(decode_components(snapshot));
     const auto first = snapshot.begin() + (components[1].data() - snapshot.data()) + 1992;
-    const std::uint64_t other =
-        1 + call.number("--swap", 0) % std::max<std::uint64_t>(notes - 1, 1);
+    const std::uint64_t other = 1 + call.number("--swap", 0) % (notes - 1);
     std::swap_ranges(first, first + 48, first + static_cast<std::ptrdiff_t>(48 * other));
   }
   const SnapshotState read = KORVANE_TRY(timed("read snapshot", [&] {

@@ -37,7 +37,8 @@ struct SnapshotState {
                        const StateLimits& limits = {}) const;
 
   // The state after the header's block. Everything in the snapshot is checked, and the header's
-  // commitment decides. The header itself must be known to be of this chain.
+  // commitment decides. The header itself must be known to be of this chain, and the snapshot to be
+  // one that this node has written: the notes of others need what `ImportedAnchor` says.
   static Result<SnapshotState> from_committed_components(const Genesis& genesis,
                                                          const Header& header, ByteView snapshot,
                                                          WorkerPool& pool,
@@ -52,6 +53,10 @@ struct SnapshotState {
 };
 
 // A state that came from a peer, at the checkpoint of a plan.
+//
+// The list of its notes is not proved yet. The header commits to the root of their tree, and for a
+// root somebody can compute other leaves, as `CommitmentTree` says. So compare the notes with the
+// outputs of all blocks before the node works with them.
 struct ImportedAnchor {
   SnapshotState state;
   ChainBinding binding;
