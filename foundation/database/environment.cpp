@@ -1,5 +1,6 @@
 #include "foundation/database/environment.hpp"
 
+#include <bitset>
 #include <cerrno>
 #include <mutex>
 #include <thread>
@@ -101,9 +102,20 @@ DatabaseResult<> Environment::open_tables(MDB_txn* transaction) {
     return failed(code);
   }
   const std::unique_ptr<MDB_cursor, decltype(&mdb_cursor_close)> owner(cursor, mdb_cursor_close);
+  MDB_stat status;
+  if (const int code = mdb_stat(transaction, tables, &status); code != 0) return failed(code);
+  if (status.ms_entries > TABLES_MOST) return failed(Failure::damaged);
+  std::bitset<TABLES_MOST + 1> numbers;
   MDB_val key, value;
   int code = mdb_cursor_get(cursor, &key, &value, MDB_FIRST);
   for (; code == 0; code = mdb_cursor_get(cursor, &key, &value, MDB_NEXT)) {
+    // With a wrong number, savepoints would put rows back into another table.
+    const std::size_t number =
+        value.mv_size == 1 ? *static_cast<const std::uint8_t*>(value.mv_data) : 0;
+    if (number == 0 || number > status.ms_entries || numbers[number]) {
+      return failed(Failure::damaged);
+    }
+    numbers.set(number);
     const std::string name(static_cast<const char*>(key.mv_data), key.mv_size);
     TableHandle handle = 0;
     if (const int opened = mdb_dbi_open(transaction, name.c_str(), 0, &handle); opened != 0) {

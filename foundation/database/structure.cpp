@@ -1,5 +1,6 @@
 #include "foundation/database/structure.hpp"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -11,6 +12,7 @@
 #include <cstdint>
 #include <cstring>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "foundation/database/engine_code.hpp"
@@ -139,6 +141,13 @@ class Inspection {
     return {};
   }
 
+  // Pages that are asked for together come from the disk side by side.
+  void expect(std::uint64_t first, std::uint64_t count) const {
+    if (first > last_page_) return;
+    posix_fadvise(file_, static_cast<off_t>(first * PAGE), static_cast<off_t>(count * PAGE),
+                  POSIX_FADV_WILLNEED);
+  }
+
   // Takes pages for one owner. False if they are no pages or somebody has them.
   bool claim(std::uint64_t first, std::uint64_t count) {
     if (first > last_page_ || count > last_page_ - first + 1) return false;
@@ -217,12 +226,19 @@ class Inspection {
     }
     if (!extents.cover(entries)) return failed(Failure::damaged);
 
+    const auto number = [&](std::size_t i) {
+      return u32(child(i)) | std::uint64_t{u16(child(i) + 4)} << 32;
+    };
+    for (std::size_t i = 0, last = 0; i < count; i = last + 1) {
+      constexpr std::uint64_t NEAR = 8;
+      for (last = i; last + 1 < count && number(last + 1) - number(last) <= NEAR;) ++last;
+      expect(number(i), number(last) - number(i) + 1);
+    }
     for (std::size_t i = 0; i < count; ++i) {
-      const std::uint64_t number = u32(child(i)) | std::uint64_t{u16(child(i) + 4)} << 32;
       Bounds inner = bounds;
       if (i > 0) inner.low = key(i);
       if (i + 1 < count) inner.high = key(i + 1);
-      KORVANE_TRY(this->page(number, static_cast<std::uint16_t>(level - 1), inner));
+      KORVANE_TRY(this->page(number(i), static_cast<std::uint16_t>(level - 1), inner));
     }
     return {};
   }
@@ -231,6 +247,7 @@ class Inspection {
                         const Bounds& bounds) {
     ++leaves_;
     rows_ += count;
+    std::vector<std::pair<std::uint64_t, std::uint32_t>> runs;  // first page, size of the value
     Extents extents;
     std::optional<ByteView> before;
     for (std::size_t i = 0; i < count; ++i) {
@@ -272,11 +289,13 @@ class Inspection {
           KORVANE_TRY(free_pages({value, value_size}));
         }
       } else if (flags == IN_RUN) {
-        KORVANE_TRY(run_of_pages(u64(value), value_size));
+        runs.emplace_back(u64(value), value_size);
+        expect(u64(value), 1);
       }
     }
     if (bounds.high && !below(*before, *bounds.high)) return failed(Failure::damaged);
     if (!extents.cover(entries)) return failed(Failure::damaged);
+    for (const auto& [first, value_size] : runs) KORVANE_TRY(run_of_pages(first, value_size));
     return {};
   }
 

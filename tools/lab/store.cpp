@@ -37,8 +37,11 @@ void say_head(const Store& store) {
 Store open_or_create(const Chain& chain) {
   const Store::Path file = chain.stored.file();
   if (std::filesystem::exists(file)) return need(chain.stored.resume());
-  std::filesystem::create_directories(file.parent_path());
-  std::filesystem::permissions(file.parent_path(), std::filesystem::perms::owner_all);
+  std::error_code error;
+  if (std::filesystem::create_directories(file.parent_path(), error)) {
+    std::filesystem::permissions(file.parent_path(), std::filesystem::perms::owner_all);
+  }
+  if (error) give_up("this folder cannot be made: " + error.message());
   return need(chain.stored.create());
 }
 

@@ -47,6 +47,7 @@ class Damage {
         mmap(nullptr, sizeof *finding_, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED) give_up("no shared memory");
     finding_ = new (memory) Finding{};
+    if (!std::filesystem::exists(source / "chain.kvdb")) give_up("this folder holds no store");
     std::filesystem::copy(source, folder_.path());
     sound_ = content(copy_.file());
 

@@ -348,5 +348,27 @@ TEST_F(DatabaseTest, RefusesDamagedPagesAndLeavesTheFileAsItWas) {
   EXPECT_GT(refused, 50);
 }
 
+// Savepoints know tables by number. A wrong one would put rows back into another table.
+TEST_F(DatabaseTest, RefusesATableWithTheNumberOfAnother) {
+  {
+    auto database = filled(1);
+    auto write = database.write().value();
+    ASSERT_TRUE(write.create(NAMES));
+    ASSERT_TRUE(write.commit());
+  }
+  const Bytes sound = content(path);
+  const std::string_view row = "heights\x01";
+  for (const char number : {'\0', '\2', '\3'}) {
+    std::string damaged(text_of(sound));  // older copies of the page as well
+    std::size_t at = damaged.find(row);
+    ASSERT_NE(at, std::string::npos);
+    for (; at != std::string::npos; at = damaged.find(row)) damaged[at + row.size() - 1] = number;
+    write_file(path, bytes_of(damaged));
+    EXPECT_EQ(outcome(Database::open(path)), text(Failure::damaged)) << int{number};
+  }
+  write_file(path, sound);
+  EXPECT_TRUE(Database::open(path));
+}
+
 }  // namespace
 }  // namespace korvane::database

@@ -14,7 +14,7 @@ StoredChain::StoredChain(Store::Path directory, WorkerPool& pool)
 Result<Store> StoredChain::create() const {
   auto identity = KORVANE_TRY(
       or_text(identity::NativeIdentity::initialize(directory_, genesis().peer_binding()),
-              "no identity can be made in this folder"));
+              "no identity can be made in this folder; is it new or closed to others?"));
   Store store = KORVANE_TRY(Store::create(file(), genesis(), pool_));
   KORVANE_TRY(store.enable_authenticated_restart(std::move(identity)));
   return store;
