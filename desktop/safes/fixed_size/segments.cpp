@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <linux/fs.h>
-#include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -44,12 +43,13 @@ SafeResult<std::uint32_t> count_segments(const Directory& directory) {
   return count;
 }
 
-SafeResult<> lock(int file, bool write) {
-  while (flock(file, (write ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
-    if (errno == EWOULDBLOCK) return std::unexpected(SafeError::busy);
-    if (errno != EINTR) return io();
-  }
-  return {};
+SafeResult<system::FileLock> lock(const system::Descriptor& segment, bool write) {
+  // Not opened anew: on some network shares only who holds the lock can read and write.
+  system::Descriptor file(fcntl(segment.number(), F_DUPFD_CLOEXEC, 0));
+  if (!file) return io();
+  auto locked = system::FileLock::try_lock(std::move(file), !write);
+  if (locked) return *std::move(locked);
+  return std::unexpected(locked.error().number == EWOULDBLOCK ? SafeError::busy : SafeError::io);
 }
 
 // A file system that writes every change to a new place would list in the file's block map which
@@ -142,8 +142,10 @@ SafeResult<Segments> Segments::open_access(const Path& folder, bool write) {
         segments.directory_.file(segment_name(i), write ? FileUse::write : FileUse::read));
     const auto facts = KORVANE_TRY(or_error(system::facts_of(file.number()), SafeError::io));
     if (facts.size != SEGMENT_BYTES || facts.links != 1) return malformed();
-    if (i == 0) KORVANE_TRY(lock(file.number(), write));
-    // What the system remembers may be what an earlier write was to store and the disk has lost.
+    if (i == 0) segments.lock_ = KORVANE_TRY(lock(file, write));
+    // What the system remembers may be what an earlier write was to store and the disk has lost. It
+    // forgets only what needs no flush any more.
+    static_cast<void>(system::flush(file.number()));
     posix_fadvise(file.number(), 0, 0, POSIX_FADV_DONTNEED);
     segments.files_.push_back(std::move(file));
   }

@@ -8,6 +8,7 @@
 
 #include "desktop/safes/fixed_size/media.hpp"
 #include "desktop/safes/standard/directory.hpp"
+#include "foundation/system/files/lock_file.hpp"
 
 namespace korvane::safes {
 
@@ -56,6 +57,7 @@ class Segments : public Media {
   explicit Segments(Directory directory) : directory_(std::move(directory)) {}
 
   Directory directory_;
+  system::FileLock lock_;
   std::vector<system::Descriptor> files_;
   std::uint32_t units_ = 0;
 };

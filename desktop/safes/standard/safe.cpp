@@ -1,6 +1,5 @@
 #include "desktop/safes/standard/safe.hpp"
 
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -27,11 +26,8 @@ SafeResult<> fill(std::span<std::uint8_t> out) {
   return {};
 }
 
-SafeResult<> lock(const system::Descriptor& file, bool shared) {
-  while (flock(file.number(), (shared ? LOCK_SH : LOCK_EX) | LOCK_NB) != 0) {
-    if (errno != EINTR) return refuse(SafeError::busy);
-  }
-  return {};
+SafeResult<system::FileLock> lock(system::Descriptor file, bool shared) {
+  return or_error(system::FileLock::try_lock(std::move(file), shared), SafeError::busy);
 }
 
 // The generation that a commit record is named after.
@@ -89,16 +85,23 @@ SafeResult<Safe> Safe::create_payload(const Path& folder, const SafeSalt& salt, 
 }
 
 SafeResult<> Safe::begin() {
-  lock_ = KORVANE_TRY(directory_.file(LOCK_NAME, FileUse::create));
-  KORVANE_TRY(lock(lock_, false));
+  auto lock_file = KORVANE_TRY(directory_.file(LOCK_NAME, FileUse::create));
+  lock_ = KORVANE_TRY(lock(std::move(lock_file), false));
   return commit({});
 }
 
 SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool read_only) {
   auto directory = KORVANE_TRY(Directory::open(folder));
   Safe safe(std::move(directory), read_only);
-  safe.lock_ = KORVANE_TRY(safe.directory_.file(LOCK_NAME));
-  KORVANE_TRY(lock(safe.lock_, read_only));
+  // A network share locks a file exclusively only if it is open for writing. A disk that cannot be
+  // written to locks it all the same.
+  auto lock_file = safe.directory_.file(LOCK_NAME, read_only ? FileUse::read : FileUse::write);
+  if (!lock_file) lock_file = safe.directory_.file(LOCK_NAME);
+  if (!lock_file) return refuse(lock_file.error());
+  safe.lock_ = KORVANE_TRY(lock(*std::move(lock_file), read_only));
+  // A killed writer may have left a generation that the disk does not know yet. What is shown must
+  // be there after a power cut. A disk that cannot be written to refuses this and lacks nothing.
+  static_cast<void>(safe.directory_.sync());
 
   safe.generation_ = KORVANE_TRY(newest_generation(safe.directory_));
   const auto bytes =

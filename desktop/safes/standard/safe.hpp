@@ -8,6 +8,7 @@
 
 #include "desktop/safes/standard/directory.hpp"
 #include "desktop/safes/standard/records.hpp"
+#include "foundation/system/files/lock_file.hpp"
 
 namespace korvane::safes {
 
@@ -71,7 +72,7 @@ class Safe {
   void forget_old_index() const;
 
   Directory directory_;
-  system::Descriptor lock_;
+  system::FileLock lock_;
   bool read_only_;
   Writes writes_ = Writes::possible;
   SafeKind kind_ = SafeKind::standard;

@@ -1,10 +1,27 @@
 #pragma once
 
 #include <string_view>
+#include <utility>
 
 #include "foundation/system/files/private_directory.hpp"
 
 namespace korvane::system {
+
+// The lock of an open file, until this is destroyed.
+class FileLock {
+ public:
+  FileLock() = default;
+  // Never waits: EWOULDBLOCK means that somebody holds it.
+  static FileResult<FileLock> try_lock(Descriptor file, bool shared);
+  FileLock(FileLock&&) noexcept = default;
+  FileLock& operator=(FileLock&&) noexcept = default;
+  ~FileLock();
+
+ private:
+  explicit FileLock(Descriptor file) : file_(std::move(file)) {}
+
+  Descriptor file_;
+};
 
 // Keeps other processes, and other holders in this one, out until it is destroyed. The file stays.
 class LockFile {
@@ -17,9 +34,9 @@ class LockFile {
   const FileFacts& facts() const { return facts_; }  // of the file, when it was locked
 
  private:
-  LockFile(Descriptor descriptor, const FileFacts& facts);
+  LockFile(FileLock lock, const FileFacts& facts);
 
-  Descriptor descriptor_;
+  FileLock lock_;
   FileFacts facts_;
 };
 

@@ -69,7 +69,8 @@ FileResult<PrivateFile> PrivateFile::open_with(const PrivateDirectory& directory
   for (int attempt = 0;; ++attempt) {
     auto descriptor = KORVANE_TRY(directory.open_entry(name, flags));
     const auto facts = KORVANE_TRY(facts_of(descriptor.number()));
-    // Without a link: another process replaced the file just now, and the name leads to the new one.
+    // Without a link: another process replaced the file just now, and the name leads to the new
+    // one.
     if (facts.links == 0 && attempt < 100) continue;
     if (!keeps_to(facts, FileKind::file, rules)) return file_fail(FileStep::not_private, 0);
     return PrivateFile(std::move(descriptor), std::string(name), facts);
@@ -193,6 +194,7 @@ FileResult<bool> write_once(const PrivateDirectory& directory, std::string_view 
   const auto before = KORVANE_TRY(holds_exactly(directory, name, parts));
   if (before) {
     if (!*before) return file_fail(FileStep::differs, 0);
+    KORVANE_TRY(directory.flush());  // who wrote it may have been killed before it came that far
     return false;
   }
   auto pending = KORVANE_TRY(PendingFile::create(directory, how));

@@ -1,8 +1,11 @@
 #include "desktop/safes/standard/safe.hpp"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -11,6 +14,17 @@
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+
+// Takes the place of the system's function in all tests of this program. On a network share a lock
+// needs a file that is open for what the lock protects; this asks the same of every file.
+extern "C" int flock(int file, int operation) noexcept {
+  const int refused = (operation & LOCK_EX) != 0 ? O_RDONLY : O_WRONLY;
+  if ((operation & LOCK_UN) == 0 && (fcntl(file, F_GETFL) & O_ACCMODE) == refused) {
+    errno = EBADF;
+    return -1;
+  }
+  return static_cast<int>(syscall(SYS_flock, file, operation));
+}
 
 namespace korvane::safes {
 namespace {
@@ -162,6 +176,11 @@ TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
       finished = end.changes <= how.at;
 
       safe = std::unexpected(SafeError::busy);  // releases the lock
+      if (how.at == 0) {
+        // Whoever looks at what was left makes it last.
+        const auto look = [&] { return Safe::open(folder, PASSWORD, true) ? 0 : 1; };
+        EXPECT_EQ(system::run_disturbed(look).changes, 1u);
+      }
       safe = Safe::open(folder, PASSWORD, false);
       ASSERT_TRUE(safe);
       auto with_it = expected;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -11,6 +12,7 @@
 
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/files/lock_file.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::system {
@@ -146,6 +148,18 @@ TEST_F(Files, WritesOnceAndNeverAgain) {
   EXPECT_EQ(content(directory, "file"), "first second");
 }
 
+// Killed before the directory was flushed, the first writer has left a name that a power cut takes
+// away. The second one must not report it as written.
+TEST_F(Files, FlushesWhatAnotherWriterHasLeft) {
+  const auto write = [&] { return write_once(directory, "file", bytes_of("text")) ? 0 : 1; };
+  const auto steps = run_disturbed(write).changes;
+  ASSERT_EQ(unlink(temporary.path("file").c_str()), 0);
+  ASSERT_FALSE(run_disturbed(write, Disturbance{.at = steps - 1}).exit_status);
+  ASSERT_EQ(content(directory, "file"), "text");
+  EXPECT_EQ(run_disturbed(write, Disturbance{.at = 0, .error = EIO}).exit_status, 1);
+  EXPECT_EQ(run_disturbed(write).exit_status, 0);
+}
+
 TEST_F(Files, LocksForOneHolder) {
   {
     const auto held = LockFile::try_lock(directory, "lock");
@@ -153,7 +167,17 @@ TEST_F(Files, LocksForOneHolder) {
     EXPECT_EQ(LockFile::try_lock(directory, "lock").error(),
               (FileError{FileStep::lock, EWOULDBLOCK}));
   }
+  // A child process has a copy of every open file until it starts its program.
+  auto held = LockFile::try_lock(directory, "lock");
+  const pid_t child = fork();
+  if (child == 0) {
+    pause();
+    _exit(0);
+  }
+  held = std::unexpected(FileError{});
   EXPECT_TRUE(LockFile::try_lock(directory, "lock"));
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
   chmod(temporary.path("lock").c_str(), 0666);
   EXPECT_EQ(LockFile::try_lock(directory, "lock").error().step, FileStep::not_private);
 }
