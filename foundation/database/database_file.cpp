@@ -154,6 +154,10 @@ DatabaseResult<> remove_database(const std::filesystem::path& path) {
     if (open.files.contains(id)) return failed(Failure::refused);
     const auto file = KORVANE_TRY(of_database(place.directory.open_entry(place.name, O_RDONLY)));
     if (flock(file.number(), LOCK_EX | LOCK_NB) != 0) return failed(errno);
+    // Another process may have renamed it and begun a new one while the lock was not ours yet.
+    const auto facts = KORVANE_TRY(of_database(system::facts_of(file.number())));
+    const system::FileId now = KORVANE_TRY(place.file_id());
+    if (now != facts.id) return failed(Failure::refused);
     KORVANE_TRY(place.remove());
   }
   return of_database(place.directory.flush());

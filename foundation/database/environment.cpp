@@ -33,8 +33,9 @@ DatabaseResult<std::shared_ptr<Environment>> Environment::create(
   // its own name is also what finds out whether that is taken.
   std::filesystem::path unfinished = path;
   unfinished += "-new";
-  const Place unfinished_place = KORVANE_TRY(Place::find(unfinished));
-  KORVANE_TRY(unfinished_place.remove());
+  // One that another process is making at this moment is refused and stays.
+  const auto removed = remove_database(unfinished);
+  if (!removed && removed.error() != Failure::missing) return failed(removed.error());
 
   const auto make = [&]() -> DatabaseResult<std::shared_ptr<Environment>> {
     auto file = KORVANE_TRY(DatabaseFile::create(unfinished));
@@ -50,7 +51,7 @@ DatabaseResult<std::shared_ptr<Environment>> Environment::create(
     return made;
   };
   auto made = make();
-  if (!made) static_cast<void>(unfinished_place.remove());
+  if (!made) static_cast<void>(remove_database(unfinished));
   return made;
 }
 

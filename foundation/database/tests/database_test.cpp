@@ -232,6 +232,17 @@ TEST_F(DatabaseTest, IsRenamedWhileOpenAndRemovedWithItsLockFile) {
   EXPECT_EQ(outcome(remove_database(target)), text(Failure::missing));
 }
 
+// A database is made under another name first. What is being made there is left alone.
+TEST_F(DatabaseTest, DoesNotDisturbAnotherCreation) {
+  auto other = Database::create(folder / "chain.kvdb-new").value();
+  EXPECT_EQ(outcome(Database::create(path)), text(Failure::refused));
+  auto write = other.write();
+  ASSERT_TRUE(write);
+  ASSERT_TRUE(write->create(NAMES));
+  EXPECT_TRUE(write->commit());
+  EXPECT_FALSE(exists(path));
+}
+
 // Runs this in a process of its own and gives what waitpid() says of its end.
 int in_child(const std::function<int()>& work) {
   const pid_t child = fork();
