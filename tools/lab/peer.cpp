@@ -139,7 +139,8 @@ ExpectedPeer PeerNode::pinned() const {
 ChannelResult<Session> PeerNode::dial(const system::SocketAddress& address) const {
   const AdmissionContext admission(pinned(), Direction::outbound, std::chrono::steady_clock::now());
   auto socket = KORVANE_TRY(or_code(system::connect_tcp(address, admission.deadline())));
-  return establish_socket(std::move(socket), authenticator_, admission, 1, Budget(std::uint64_t{1} << 30));
+  return establish_socket(std::move(socket), authenticator_, admission, 1,
+                          Budget(std::uint64_t{1} << 30));
 }
 
 ChannelResult<Session> PeerNode::await(const system::Listener& listener) const {
@@ -147,9 +148,10 @@ ChannelResult<Session> PeerNode::await(const system::Listener& listener) const {
   const Deadline patience{std::chrono::minutes(1)};
   for (;;) {
     auto socket = KORVANE_TRY(or_code(listener.accept(patience)));
-    auto session = establish_socket(
-        std::move(socket), authenticator_,
-        {expected, Direction::inbound, std::chrono::steady_clock::now()}, 1, Budget(std::uint64_t{1} << 30));
+    auto session =
+        establish_socket(std::move(socket), authenticator_,
+                         {expected, Direction::inbound, std::chrono::steady_clock::now()}, 1,
+                         Budget(std::uint64_t{1} << 30));
     if (session) return session;
     say("turned somebody away: {}", reason(session.error()));
   }

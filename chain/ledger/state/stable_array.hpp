@@ -15,7 +15,7 @@ namespace korvane::ledger {
 // before it. So growing copies nothing, and a reference lives as long as the list. Memory that
 // holds nothing yet is not touched.
 template <class T>
-requires std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>
+  requires std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>
 class StableArray {
  public:
   StableArray() = default;

@@ -86,8 +86,8 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
       written += out.size();
     }
     if (!system::write_all(piece, ByteView(sealed).first(written))) return io();
-    // The disk works while the next part is sealed, so that little is left to flush at the end. Only
-    // a hint: what goes wrong here shows at the flush.
+    // The disk works while the next part is sealed, so that little is left to flush at the end.
+    // Only a hint: what goes wrong here shows at the flush.
     if (done % WRITTEN_EARLY == 0) sync_file_range(piece, 0, 0, SYNC_FILE_RANGE_WRITE);
   }
   if (!system::flush(piece)) return io();

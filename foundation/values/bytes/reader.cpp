@@ -34,7 +34,8 @@ Result<ByteView> ByteReader::take(std::size_t count) {
   return result;
 }
 
-Result<std::uint32_t> ByteReader::count_u32(std::uint32_t most, std::size_t bytes_each, std::string_view text) {
+Result<std::uint32_t> ByteReader::count_u32(std::uint32_t most, std::size_t bytes_each,
+                                            std::string_view text) {
   const std::size_t before = position_;
   const std::uint32_t count = KORVANE_TRY(u32());
   if (count > most || (bytes_each != 0 && count > remaining() / bytes_each)) {

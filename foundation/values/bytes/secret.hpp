@@ -25,8 +25,8 @@ void wipe_value(T& value) {
 // Takes the same time wherever the bytes differ. Different lengths are unequal at once.
 bool equal_in_constant_time(ByteView a, ByteView b);
 
-// Bytes that are wiped when they are freed, moved from or outgrown. They move and are never copied by
-// accident: `clone` says it.
+// Bytes that are wiped when they are freed, moved from or outgrown. They move and are never copied
+// by accident: `clone` says it.
 class SecretBytes {
  public:
   SecretBytes() = default;
@@ -67,8 +67,8 @@ class SecretBytes {
 
 inline void append(SecretBytes& to, ByteView more) { to.append(more); }
 
-// The same with a fixed length, for keys and seeds. It lies on the heap, so that a move leaves no copy
-// behind. A moved-from one must not be used.
+// The same with a fixed length, for keys and seeds. It lies on the heap, so that a move leaves no
+// copy behind. A moved-from one must not be used.
 template <std::size_t N>
 class SecretArray {
  public:
@@ -84,7 +84,9 @@ class SecretArray {
   std::uint8_t* end() { return bytes_.end(); }
   const std::uint8_t* begin() const { return bytes_.begin(); }
   const std::uint8_t* end() const { return bytes_.end(); }
-  std::span<const std::uint8_t, N> view() const { return std::span<const std::uint8_t, N>(bytes_.data(), N); }
+  std::span<const std::uint8_t, N> view() const {
+    return std::span<const std::uint8_t, N>(bytes_.data(), N);
+  }
   std::span<std::uint8_t, N> view() { return std::span<std::uint8_t, N>(bytes_.data(), N); }
 
   // In constant time.

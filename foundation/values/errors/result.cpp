@@ -5,7 +5,8 @@ namespace korvane {
 void raise_fault(std::string_view text, const char* file, int line) {
   // The file's name without its folders: where the program was built is nobody's business.
   std::string_view name = file;
-  if (const auto slash = name.rfind('/'); slash != std::string_view::npos) name.remove_prefix(slash + 1);
+  if (const auto slash = name.rfind('/'); slash != std::string_view::npos)
+    name.remove_prefix(slash + 1);
   std::string message(text);
   message.append(" (").append(name).append(":").append(std::to_string(line)).append(")");
   throw Fault(message);

@@ -48,18 +48,18 @@ class Fault : public std::logic_error {
 
 }  // namespace korvane
 
-// The value of an expected, or an early return of its error. Stands alone: as a statement, or as the
-// whole right side of a declaration or assignment. Inside a larger expression the early return would
-// leave undestroyed what that expression has built so far.
-#define KORVANE_TRY(...)                                                                   \
-  __extension__({                                                                          \
-    auto&& korvane_tried = (__VA_ARGS__);                                                  \
-    if (!korvane_tried) [[unlikely]]                                                       \
-      return std::unexpected(std::move(korvane_tried).error());                            \
-    *std::move(korvane_tried);                                                             \
+// The value of an expected, or an early return of its error. Stands alone: as a statement, or as
+// the whole right side of a declaration or assignment. Inside a larger expression the early return
+// would leave undestroyed what that expression has built so far.
+#define KORVANE_TRY(...)                                        \
+  __extension__({                                               \
+    auto&& korvane_tried = (__VA_ARGS__);                       \
+    if (!korvane_tried) [[unlikely]]                            \
+      return std::unexpected(std::move(korvane_tried).error()); \
+    *std::move(korvane_tried);                                  \
   })
 
 // For what only a fault of the program can break, never for input.
-#define KORVANE_REQUIRE(condition, text)                                                   \
-  (static_cast<bool>(condition) ? static_cast<void>(0)                                     \
+#define KORVANE_REQUIRE(condition, text)               \
+  (static_cast<bool>(condition) ? static_cast<void>(0) \
                                 : ::korvane::raise_fault(text, __FILE__, __LINE__))

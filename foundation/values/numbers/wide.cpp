@@ -9,14 +9,16 @@ namespace korvane {
 template <std::size_t LIMBS>
 WideUnsigned<LIMBS> WideUnsigned<LIMBS>::from_le(const FixedBytes<BYTES>& bytes) {
   WideUnsigned result;
-  for (std::size_t i = 0; i < LIMBS; ++i) result.limbs[i] = load_le<std::uint64_t>(bytes.data() + 8 * i);
+  for (std::size_t i = 0; i < LIMBS; ++i)
+    result.limbs[i] = load_le<std::uint64_t>(bytes.data() + 8 * i);
   return result;
 }
 
 template <std::size_t LIMBS>
 WideUnsigned<LIMBS> WideUnsigned<LIMBS>::from_be(const FixedBytes<BYTES>& bytes) {
   WideUnsigned result;
-  for (std::size_t i = 0; i < LIMBS; ++i) result.limbs[LIMBS - 1 - i] = load_be<std::uint64_t>(bytes.data() + 8 * i);
+  for (std::size_t i = 0; i < LIMBS; ++i)
+    result.limbs[LIMBS - 1 - i] = load_be<std::uint64_t>(bytes.data() + 8 * i);
   return result;
 }
 
@@ -37,7 +39,8 @@ auto WideUnsigned<LIMBS>::to_be() const -> FixedBytes<BYTES> {
 template <std::size_t LIMBS>
 unsigned WideUnsigned<LIMBS>::bit_length() const {
   for (std::size_t i = LIMBS; i-- > 0;) {
-    if (limbs[i] != 0) return static_cast<unsigned>(64 * i) + static_cast<unsigned>(std::bit_width(limbs[i]));
+    if (limbs[i] != 0)
+      return static_cast<unsigned>(64 * i) + static_cast<unsigned>(std::bit_width(limbs[i]));
   }
   return 0;
 }
@@ -75,7 +78,8 @@ WideUnsigned<LIMBS> WideUnsigned<LIMBS>::operator>>(unsigned bits) const {
 }
 
 template <std::size_t LIMBS>
-std::optional<WideUnsigned<LIMBS>> checked_add(const WideUnsigned<LIMBS>& a, const WideUnsigned<LIMBS>& b) {
+std::optional<WideUnsigned<LIMBS>> checked_add(const WideUnsigned<LIMBS>& a,
+                                               const WideUnsigned<LIMBS>& b) {
   WideUnsigned<LIMBS> sum;
   U128 carry = 0;
   for (std::size_t i = 0; i < LIMBS; ++i) {
@@ -88,7 +92,8 @@ std::optional<WideUnsigned<LIMBS>> checked_add(const WideUnsigned<LIMBS>& a, con
 }
 
 template <std::size_t LIMBS>
-std::optional<WideUnsigned<LIMBS>> checked_sub(const WideUnsigned<LIMBS>& a, const WideUnsigned<LIMBS>& b) {
+std::optional<WideUnsigned<LIMBS>> checked_sub(const WideUnsigned<LIMBS>& a,
+                                               const WideUnsigned<LIMBS>& b) {
   WideUnsigned<LIMBS> difference;
   bool borrow = false;
   for (std::size_t i = 0; i < LIMBS; ++i) {
@@ -129,11 +134,14 @@ auto WideUnsigned<LIMBS>::divided_by(const WideUnsigned& divisor) const -> Divis
   return result;
 }
 
-#define KORVANE_INSTANTIATE(LIMBS)                                                                              \
-  template struct WideUnsigned<LIMBS>;                                                                          \
-  template std::optional<WideUnsigned<LIMBS>> checked_add(const WideUnsigned<LIMBS>&, const WideUnsigned<LIMBS>&); \
-  template std::optional<WideUnsigned<LIMBS>> checked_sub(const WideUnsigned<LIMBS>&, const WideUnsigned<LIMBS>&); \
-  template std::optional<WideUnsigned<LIMBS>> checked_mul(const WideUnsigned<LIMBS>&, std::uint64_t);
+#define KORVANE_INSTANTIATE(LIMBS)                                                     \
+  template struct WideUnsigned<LIMBS>;                                                 \
+  template std::optional<WideUnsigned<LIMBS>> checked_add(const WideUnsigned<LIMBS>&,  \
+                                                          const WideUnsigned<LIMBS>&); \
+  template std::optional<WideUnsigned<LIMBS>> checked_sub(const WideUnsigned<LIMBS>&,  \
+                                                          const WideUnsigned<LIMBS>&); \
+  template std::optional<WideUnsigned<LIMBS>> checked_mul(const WideUnsigned<LIMBS>&,  \
+                                                          std::uint64_t);
 KORVANE_INSTANTIATE(4)
 KORVANE_INSTANTIATE(8)
 #undef KORVANE_INSTANTIATE

@@ -11,8 +11,8 @@
 
 namespace korvane {
 
-// An unsigned integer of 64 · LIMBS bits: targets and work of the chain. The lowest limb comes first.
-// There are no plain + and −: every sum says what happens when it does not fit.
+// An unsigned integer of 64 · LIMBS bits: targets and work of the chain. The lowest limb comes
+// first. There are no plain + and −: every sum says what happens when it does not fit.
 template <std::size_t LIMBS>
 struct WideUnsigned {
   std::array<std::uint64_t, LIMBS> limbs{};
@@ -20,7 +20,9 @@ struct WideUnsigned {
   static constexpr std::size_t BYTES = LIMBS * 8;
 
   constexpr WideUnsigned() = default;
-  constexpr WideUnsigned(std::uint64_t value) { limbs[0] = value; }  // NOLINT: a small number is one of ours
+  constexpr WideUnsigned(std::uint64_t value) {
+    limbs[0] = value;
+  }  // NOLINT: a small number is one of ours
   static constexpr WideUnsigned max() {
     WideUnsigned all;
     all.limbs.fill(~std::uint64_t{0});
@@ -68,9 +70,11 @@ struct WideUnsigned<LIMBS>::Division {
 };
 
 template <std::size_t LIMBS>
-std::optional<WideUnsigned<LIMBS>> checked_add(const WideUnsigned<LIMBS>& a, const WideUnsigned<LIMBS>& b);
+std::optional<WideUnsigned<LIMBS>> checked_add(const WideUnsigned<LIMBS>& a,
+                                               const WideUnsigned<LIMBS>& b);
 template <std::size_t LIMBS>
-std::optional<WideUnsigned<LIMBS>> checked_sub(const WideUnsigned<LIMBS>& a, const WideUnsigned<LIMBS>& b);
+std::optional<WideUnsigned<LIMBS>> checked_sub(const WideUnsigned<LIMBS>& a,
+                                               const WideUnsigned<LIMBS>& b);
 template <std::size_t LIMBS>
 std::optional<WideUnsigned<LIMBS>> checked_mul(const WideUnsigned<LIMBS>& a, std::uint64_t b);
 template <std::size_t LIMBS>

@@ -54,7 +54,8 @@ TEST(CommitmentTree, BlocksOfLeavesGiveWhatSingleLeavesGive) {
   CommitmentTree tree;
   plain.expect_equal(tree);
   std::size_t done = 0;
-  for (const std::size_t count : {1u, 1u, 1u, 2u, 3u, 1u, 4u, 7u, 8u, 13u, 23u, 64u, 100u, 1733u, 1000u, 5u}) {
+  for (const std::size_t count :
+       {1u, 1u, 1u, 2u, 3u, 1u, 4u, 7u, 8u, 13u, 23u, 64u, 100u, 1733u, 1000u, 5u}) {
     for (std::size_t i = 0; i < count; ++i) plain.append(leaves[done + i]);
     ASSERT_TRUE(tree.append(std::span(leaves).subspan(done, count)));
     plain.expect_equal(tree);

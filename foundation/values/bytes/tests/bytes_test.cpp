@@ -40,9 +40,27 @@ TEST(Utf8, TakesWholeCharactersInTheirShortestForm) {
 }
 
 TEST(Reader, ReadsWhatTheWriterWrote) {
-  const Bytes bytes =
-      std::move(ByteWriter().u8(1).u16(0x0203).u32(0x04050607).u64(8).u16_be(0x0203).u32_be(4).u64_be(5).u128(U128{7} << 64 | 6).text("end")).take();
-  EXPECT_EQ(to_hex(bytes), "01" "0302" "07060504" "0800000000000000" "0203" "00000004" "0000000000000005" "06000000000000000700000000000000" "656e64");
+  const Bytes bytes = std::move(ByteWriter()
+                                    .u8(1)
+                                    .u16(0x0203)
+                                    .u32(0x04050607)
+                                    .u64(8)
+                                    .u16_be(0x0203)
+                                    .u32_be(4)
+                                    .u64_be(5)
+                                    .u128(U128{7} << 64 | 6)
+                                    .text("end"))
+                          .take();
+  EXPECT_EQ(to_hex(bytes),
+            "01"
+            "0302"
+            "07060504"
+            "0800000000000000"
+            "0203"
+            "00000004"
+            "0000000000000005"
+            "06000000000000000700000000000000"
+            "656e64");
   ByteReader reader(bytes, "cut short");
   EXPECT_EQ(reader.u8(), 1);
   EXPECT_EQ(reader.u16(), 0x0203);
@@ -60,8 +78,12 @@ TEST(Reader, ReadsWhatTheWriterWrote) {
 }
 
 TEST(Reader, CountsAreBoundByTheBytesThatAreThere) {
-  const struct { std::uint32_t count; std::size_t bytes_after; bool accepted; } cases[] = {
-      {0, 0, true}, {2, 8, true}, {2, 7, false}, {3, 12, true}, {4, 16, false}, {0xffffffff, 16, false}};
+  const struct {
+    std::uint32_t count;
+    std::size_t bytes_after;
+    bool accepted;
+  } cases[] = {{0, 0, true},  {2, 8, true},   {2, 7, false},
+               {3, 12, true}, {4, 16, false}, {0xffffffff, 16, false}};
   for (const auto& [count, bytes_after, accepted] : cases) {
     ByteWriter writer;
     writer.u32(count).bytes(Bytes(bytes_after));
@@ -75,8 +97,14 @@ TEST(Reader, CountsAreBoundByTheBytesThatAreThere) {
 }
 
 TEST(Varint, HasOneFormForEachNumber) {
-  const struct { std::uint64_t value; std::string hex; } numbers[] = {
-      {0, "00"}, {127, "7f"}, {128, "8001"}, {300, "ac02"}, {~std::uint64_t{0}, "ffffffffffffffffff01"}};
+  const struct {
+    std::uint64_t value;
+    std::string hex;
+  } numbers[] = {{0, "00"},
+                 {127, "7f"},
+                 {128, "8001"},
+                 {300, "ac02"},
+                 {~std::uint64_t{0}, "ffffffffffffffffff01"}};
   for (const auto& [value, hex] : numbers) {
     ByteWriter writer;
     write_varint(writer, value);
@@ -84,12 +112,14 @@ TEST(Varint, HasOneFormForEachNumber) {
     ByteReader reader(writer.view(), "");
     EXPECT_EQ(read_varint(reader), value);
   }
-  const struct { std::string hex; VarintFailure failure; } refused[] = {
-      {"", VarintFailure::truncated},
-      {"80", VarintFailure::truncated},
-      {"8000", VarintFailure::not_minimal},
-      {"ffffffffffffffffff02", VarintFailure::not_minimal},
-      {"ffffffffffffffffff8100", VarintFailure::not_minimal}};
+  const struct {
+    std::string hex;
+    VarintFailure failure;
+  } refused[] = {{"", VarintFailure::truncated},
+                 {"80", VarintFailure::truncated},
+                 {"8000", VarintFailure::not_minimal},
+                 {"ffffffffffffffffff02", VarintFailure::not_minimal},
+                 {"ffffffffffffffffff8100", VarintFailure::not_minimal}};
   for (const auto& [hex, failure] : refused) {
     const Bytes bytes = *bytes_from_hex(hex);
     ByteReader reader(bytes, "");

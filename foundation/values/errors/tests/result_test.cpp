@@ -31,7 +31,8 @@ TEST(Result, RequirementNamesThePlace) {
     KORVANE_REQUIRE(1 > 2, "order lost");
     FAIL();
   } catch (const Fault& fault) {
-    EXPECT_TRUE(std::string(fault.what()).starts_with("order lost (result_test.cpp:")) << fault.what();
+    EXPECT_TRUE(std::string(fault.what()).starts_with("order lost (result_test.cpp:"))
+        << fault.what();
   }
 }
 

@@ -28,16 +28,23 @@ TEST(Decimal, ReadsOneFormOnly) {
   EXPECT_TRUE(u128_from_decimal(largest) == ~U128{0});
   EXPECT_EQ(u64_from_decimal("18446744073709551615"), ~std::uint64_t{0});
   EXPECT_FALSE(u64_from_decimal("18446744073709551616"));
-  for (const auto* refused : {"", "00", "01", "+1", "-1", " 1", "1 ", "1e3", "340282366920938463463374607431768211456",
-                              "3402823669209384634633746074317682114550"}) {
+  for (const auto* refused :
+       {"", "00", "01", "+1", "-1", " 1", "1 ", "1e3", "340282366920938463463374607431768211456",
+        "3402823669209384634633746074317682114550"}) {
     EXPECT_FALSE(u128_from_decimal(refused)) << refused;
   }
 }
 
 TEST(WideUnsigned, DividesWithRemainder) {
   const U512 two_256 = U512(1) << 256;
-  const struct { U512 dividend, divisor; } cases[] = {
-      {two_256, 3}, {two_256, two_256}, {two_256, U512::max()}, {U512::max(), 1}, {U512::max(), (U512(7) << 300)}, {0, 5}};
+  const struct {
+    U512 dividend, divisor;
+  } cases[] = {{two_256, 3},
+               {two_256, two_256},
+               {two_256, U512::max()},
+               {U512::max(), 1},
+               {U512::max(), (U512(7) << 300)},
+               {0, 5}};
   for (const auto& [dividend, divisor] : cases) {
     const auto [quotient, remainder] = dividend.divided_by(divisor);
     EXPECT_TRUE(remainder < divisor);
