@@ -52,6 +52,11 @@ extern const KernelTable PLAIN_KERNELS;
 extern const KernelTable AVX2_KERNELS;
 extern const KernelTable AVX512_KERNELS;
 
+// Elements whose factors in the hash's partial rounds are d and −d.
+inline constexpr std::size_t FACTOR_PAIRS = 9;
+inline constexpr std::size_t PAIRED[FACTOR_PAIRS][2] = {
+    {3, 6}, {11, 17}, {12, 18}, {13, 19}, {14, 20}, {9, 16}, {15, 23}, {4, 7}, {5, 8}};
+
 // The hash's constants.
 struct RoundWords {
   // Less the field's order (modulo 2^32): added to an element they give a number between the
@@ -60,6 +65,14 @@ struct RoundWords {
   std::uint32_t first[4][24];
   std::uint32_t partial[24];
   std::uint32_t last[4][24];
+
+  // For many states at a time. They are read from memory, because compilers make a slower chain of
+  // shifts from a product with a constant that they know.
+  std::uint32_t order;
+  std::uint32_t lower_bits[25];                 // [k] = 2^k − 1
+  std::uint32_t lower_factors[25];              // [k] = (order − 1) / 2^k
+  std::uint32_t inverse_factors[FACTOR_PAIRS];  // 1 / d
+  std::uint32_t half_factors[FACTOR_PAIRS];     // d / 2
 
   // For one state at a time. The constants of the full rounds, raised by RAISED_ZERO.
   std::uint32_t first_raised[4][24];

@@ -100,6 +100,17 @@ constexpr RoundWords ROUND_WORDS = [] {
   constexpr std::size_t ROUNDS = RoundConstants::PARTIAL_ROUNDS;
   words.partial[ROUNDS] = less_order(Field());
 
+  words.order = Field::ORDER;
+  for (unsigned k = 0; k <= Field::TWO_ADICITY; ++k) {
+    words.lower_bits[k] = (1u << k) - 1;
+    words.lower_factors[k] = (Field::ORDER - 1) >> k;
+  }
+  for (std::size_t i = 0; i < FACTOR_PAIRS; ++i) {
+    const Field factor = DIAGONAL[PAIRED[i][0]];
+    words.inverse_factors[i] = factor.inverse().word();
+    words.half_factors[i] = (factor * Field(2).inverse()).word();
+  }
+
   std::array<Field, ROUNDS> sums{};  // of the powers of all factors but the first
   for (std::size_t i = 1; i < HASH_WIDTH; ++i) {
     Field power(1);

@@ -22,54 +22,81 @@ inline void mix_groups(V* s) {
   for (std::size_t i = 0; i < WIDTH; ++i) s[i] = add(s[i], sums[i % 4]);
 }
 
-// sum ± a / 2^K. The division leaves the upper bits, less the lower ones times ORDER / 2^K; for
-// these, ORDER − 1 is 127 · 2^24.
+// a / 2^K. The division leaves the upper bits, less the lower ones times ORDER / 2^K.
 template <unsigned K>
-inline V lower_part(V a) {
-  return low_product(a & V::all((std::uint32_t{1} << K) - 1),
-                     V::all(std::uint32_t{127} << (24 - K)));
-}
-template <unsigned K>
-inline V plus_part(V sum, V a) {
-  return add(subtract(sum, lower_part<K>(a)), right<K>(a));
-}
-template <unsigned K>
-inline V minus_part(V sum, V a) {
-  return subtract(add(sum, lower_part<K>(a)), right<K>(a));
+inline V divided(V a) {
+  const V lower = a & V::all(ROUND_WORDS.lower_bits[K]);
+  return lifted(right<K>(a) - low_product(lower, V::all(ROUND_WORDS.lower_factors[K])));
 }
 
-inline void mix_sum(V* s) {
-  V part[4] = {s[1], s[2], s[3], s[4]};
-#pragma GCC unroll 24
-  for (std::size_t i = 5; i < WIDTH; ++i) part[i % 4] = add(part[i % 4], s[i]);
-  const V others = add(add(part[0], part[1]), add(part[2], part[3]));
-  const V sum = add(others, s[0]);
-  s[0] = subtract(others, s[0]);
-  s[1] = add(sum, s[1]);
-  s[2] = add(sum, add(s[2], s[2]));
-  s[3] = plus_part<1>(sum, s[3]);
-  s[4] = add(add(sum, s[4]), add(s[4], s[4]));
-  const V twice_5 = add(s[5], s[5]);
-  s[5] = add(sum, add(twice_5, twice_5));
-  s[6] = minus_part<1>(sum, s[6]);
-  s[7] = subtract(subtract(sum, s[7]), add(s[7], s[7]));
-  const V twice_8 = add(s[8], s[8]);
-  s[8] = subtract(sum, add(twice_8, twice_8));
-  s[9] = plus_part<8>(sum, s[9]);
-  s[10] = plus_part<2>(sum, s[10]);
-  s[11] = plus_part<3>(sum, s[11]);
-  s[12] = plus_part<4>(sum, s[12]);
-  s[13] = plus_part<5>(sum, s[13]);
-  s[14] = plus_part<6>(sum, s[14]);
-  s[15] = plus_part<24>(sum, s[15]);
-  s[16] = minus_part<8>(sum, s[16]);
-  s[17] = minus_part<3>(sum, s[17]);
-  s[18] = minus_part<4>(sum, s[18]);
-  s[19] = minus_part<5>(sum, s[19]);
-  s[20] = minus_part<6>(sum, s[20]);
-  s[21] = minus_part<7>(sum, s[21]);
-  s[22] = minus_part<9>(sum, s[22]);
-  s[23] = minus_part<24>(sum, s[23]);
+// a · C for a small C. The upper bits of a tell how often ORDER goes into it, or one time less.
+template <std::uint32_t C>
+inline V times(V a) {
+  static_assert(C < 32);
+  const V count = right<7>(low_product(right<24>(a), V::all(C)));
+  return lowered(low_product(a, V::all(C)) - low_product(count, V::all(ROUND_WORDS.order)));
+}
+
+// A partial round cubes the first element and makes `sum` + d · x of each element x, where `sum` is
+// that of all and d is the element's factor. Two elements with the factors d and −d are kept as
+// what they give together: it becomes 2 · `sum` + d^2 · (what it was a round earlier). That takes
+// one multiplication for both.
+inline void partial_rounds(V* s) {
+  V older[FACTOR_PAIRS], newer[FACTOR_PAIRS];
+#pragma GCC unroll 9
+  for (std::size_t i = 0; i < FACTOR_PAIRS; ++i) {
+    const V a = s[PAIRED[i][0]], b = s[PAIRED[i][1]];
+    newer[i] = add(a, b);
+    older[i] = multiply(a - b, V::all(ROUND_WORDS.inverse_factors[i]));
+  }
+  V others = add(add(add(s[1], s[2]), s[10]), add(s[21], s[22]));
+#pragma GCC unroll 9
+  for (const V& pair : newer) others = add(others, pair);
+  V cubed = cube(s[0] + V::all(ROUND_WORDS.partial[0]));
+
+  // The next cube waits only for this one. Meanwhile all else is made ready for the next sum.
+  const auto round = [&](std::size_t r, V* pairs) __attribute__((always_inline)) {
+    const V sum = add(others, cubed), twice = add(sum, sum);
+    s[0] = subtract(others, cubed);
+    cubed = cube(s[0] + V::all(ROUND_WORDS.partial[r + 1]));
+    // Of the pairs by d^2.
+    const V products[FACTOR_PAIRS] = {divided<2>(pairs[0]),
+                                      divided<6>(pairs[1]),
+                                      divided<8>(pairs[2]),
+                                      divided<10>(pairs[3]),
+                                      divided<12>(pairs[4]),
+                                      divided<16>(pairs[5]),
+                                      divided<24>(divided<24>(pairs[6])),
+                                      times<9>(pairs[7]),
+                                      times<16>(pairs[8])};
+    const V twice_2 = add(s[2], s[2]), part_10 = divided<2>(s[10]);
+    const V part_21 = divided<7>(s[21]), part_22 = divided<9>(s[22]);
+    const V added = add(add(add(add(products[0], products[1]), add(products[2], products[3])),
+                            add(add(products[4], products[5]), add(products[6], products[7]))),
+                        add(add(products[8], s[1]), add(twice_2, part_10)));
+    others = add(times<23>(sum), subtract(added, add(part_21, part_22)));
+#pragma GCC unroll 9
+    for (std::size_t i = 0; i < FACTOR_PAIRS; ++i) pairs[i] = add(twice, products[i]);
+    s[1] = add(sum, s[1]);
+    s[2] = add(sum, twice_2);
+    s[10] = add(sum, part_10);
+    s[21] = subtract(sum, part_21);
+    s[22] = subtract(sum, part_22);
+  };
+#pragma GCC unroll 1
+  for (std::size_t r = 0; r + 1 < PARTIAL_ROUNDS; r += 2) {
+    round(r, older);
+    round(r + 1, newer);
+  }
+  round(PARTIAL_ROUNDS - 1, older);
+
+#pragma GCC unroll 9
+  for (std::size_t i = 0; i < FACTOR_PAIRS; ++i) {  // `older` is the newest now
+    const V half = divided<1>(older[i]);
+    const V half_difference = multiply(newer[i], V::all(ROUND_WORDS.half_factors[i]));
+    s[PAIRED[i][0]] = add(half, half_difference);
+    s[PAIRED[i][1]] = subtract(half, half_difference);
+  }
 }
 
 inline void full_round(V* s, const std::uint32_t* constants) {
@@ -85,11 +112,7 @@ __attribute__((noinline)) void permute_lanes(V* state) {
   mix_groups(s);
 #pragma GCC unroll 1
   for (std::size_t r = 0; r < 4; ++r) full_round(s, ROUND_WORDS.first[r]);
-#pragma GCC unroll 1
-  for (std::size_t r = 0; r < PARTIAL_ROUNDS; ++r) {
-    s[0] = cube(s[0] + V::all(ROUND_WORDS.partial[r]));
-    mix_sum(s);
-  }
+  partial_rounds(s);
 #pragma GCC unroll 1
   for (std::size_t r = 0; r < 4; ++r) full_round(s, ROUND_WORDS.last[r]);
 #pragma GCC unroll 24
