@@ -1,11 +1,13 @@
-#include "foundation/system/files/database_files.hpp"
+#include "node/chain_store/generations/database_files.hpp"
 
 #include <fcntl.h>
 #include <sys/stat.h>
 
 #include <utility>
 
-namespace korvane::system {
+namespace korvane::chain_store {
+
+using namespace system;
 
 namespace {
 
@@ -81,4 +83,4 @@ Result<FileId> path_file_id(const std::string& path) {
   return facts.id;
 }
 
-}  // namespace korvane::system
+}  // namespace korvane::chain_store
