@@ -7,6 +7,7 @@
 #include "node/peers/messages/body_exchange.hpp"
 #include "node/peers/messages/feature_exchange.hpp"
 #include "node/peers/messages/header_exchange.hpp"
+#include "node/peers/messages/offer_exchange.hpp"
 #include "node/peers/messages/piece_exchange.hpp"
 #include "node/peers/testing/known_bodies.hpp"
 #include "node/peers/testing/swarm.hpp"

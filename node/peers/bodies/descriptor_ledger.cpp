@@ -13,11 +13,11 @@ TransferResult<DescriptorLedger> DescriptorLedger::create(const Id& block_id,
       plan.sources > TransferPlan::MOST_SOURCES || plan.window.count() <= 0 ||
       plan.window > LONGEST_BODY_TIME || plan.attempts < 1 || plan.attempts > 4 ||
       plan.attempts_per_source != 1) {
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   DescriptorLedger ledger(block_id, plan, {start, plan.window, cancelled, std::nullopt});
   for (const Id& source : sources) {
-    if (!ledger.sources_.try_emplace(source).second) return refuse(TransferError::UnknownSource);
+    if (!ledger.sources_.try_emplace(source).second) return refuse(TransferError::unknown_source);
   }
   KORVANE_TRY(ledger.check(start));
   return ledger;
@@ -25,13 +25,13 @@ TransferResult<DescriptorLedger> DescriptorLedger::create(const Id& block_id,
 
 TransferResult<> DescriptorLedger::check(Instant now) const {
   KORVANE_TRY(bounds_.check(now));
-  if (failed_) return refuse(TransferError::Refused);
+  if (failed_) return refuse(TransferError::refused);
   return {};
 }
 
 TransferResult<> DescriptorLedger::bind_claim(const BodyClaim& claim, Instant now) {
   if (claim.key().block_id != block_id_ || (claim_ && *claim_ != claim.key())) {
-    return refuse(TransferError::ClaimMismatch);
+    return refuse(TransferError::claim_mismatch);
   }
   claim_ = claim.key();
   bounds_.claim = claim.bounds();
@@ -42,16 +42,16 @@ TransferResult<DescriptorLedger::Attempt> DescriptorLedger::begin(const Id& sour
                                                                   std::uint64_t bytes,
                                                                   Instant now) {
   KORVANE_TRY(check(now));
-  if (bytes == 0 || active_ || completed_) return refuse(TransferError::Unexpected);
+  if (bytes == 0 || active_ || completed_) return refuse(TransferError::unexpected);
   const auto found = sources_.find(source);
-  if (found == sources_.end()) return refuse(TransferError::UnknownSource);
+  if (found == sources_.end()) return refuse(TransferError::unknown_source);
   Source& record = found->second;
   const auto reserved = checked_add(record.reserved, bytes);
   const auto total = checked_add(reserved_, bytes);
   if (!record.eligible || attempts_ >= plan_.attempts ||
       record.attempts >= plan_.attempts_per_source || !reserved ||
       *reserved > plan_.bytes_per_source || !total || *total > plan_.bytes) {
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   ++attempts_;
   ++record.attempts;
@@ -63,7 +63,7 @@ TransferResult<DescriptorLedger::Attempt> DescriptorLedger::begin(const Id& sour
 
 TransferResult<DescriptorLedger::Source*> DescriptorLedger::active_source(const Attempt& attempt) {
   if (!active_ || active_->number != attempt.number || active_->source != attempt.source) {
-    return refuse(TransferError::Unexpected);
+    return refuse(TransferError::unexpected);
   }
   return &sources_.at(attempt.source);
 }
@@ -73,7 +73,7 @@ TransferResult<> DescriptorLedger::sent(const Attempt& attempt, std::uint64_t by
   source.sent = saturating_add(source.sent, bytes);
   if (source.sent <= REQUEST_BYTES) return {};
   failed_ = true;
-  return refuse(TransferError::Refused);
+  return refuse(TransferError::refused);
 }
 
 TransferResult<> DescriptorLedger::completed(const Attempt& attempt, std::uint64_t received,
@@ -94,7 +94,7 @@ TransferResult<> DescriptorLedger::completed(const Attempt& attempt, std::uint64
   ++source.failures;
   if (still_open && used > granted) {
     failed_ = true;
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   return still_open;
 }

@@ -65,23 +65,23 @@ TransferResult<Transfer> Transfer::create(Authenticated descriptor, const Verifi
   KORVANE_TRY(ledger.check(now));
   if (!ledger.completed_ || ledger.active_ || ledger.block_id() != descriptor.block_id() ||
       first.index != 0 || first.block_id != descriptor.block_id()) {
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   const auto origin = std::ranges::find_if(ledger.sources(), [](const auto& source) {
     return source.second.eligible && source.second.confirmed;
   });
-  if (origin == ledger.sources().end()) return refuse(TransferError::UnknownSource);
+  if (origin == ledger.sources().end()) return refuse(TransferError::unknown_source);
 
   const std::uint64_t length = descriptor.length();
   const U128 books = U128{length} + U128{512} * descriptor.piece_count() +
                      U128{4352} * ledger.plan_.sources + 4096;
   if (books > budget.maximum() || length > budget.maximum() / 2) {
-    return refuse(TransferError::Capacity);
+    return refuse(TransferError::capacity);
   }
   std::vector<Budget::Reservation> memory;
   for (const std::uint64_t bytes : {static_cast<std::uint64_t>(books), 2 * length}) {
     auto reserved = budget.reserve(bytes);
-    if (!reserved) return refuse(TransferError::Capacity);
+    if (!reserved) return refuse(TransferError::capacity);
     memory.push_back(*std::move(reserved));
   }
 
@@ -118,7 +118,7 @@ bool Transfer::confirmed_source(const Id& source) const {
 }
 
 TransferResult<> Transfer::check(Instant now) const {
-  if (handed_over_ || closed_.cancelled()) return refuse(TransferError::Cancelled);
+  if (handed_over_ || closed_.cancelled()) return refuse(TransferError::cancelled);
   return bounds_.check(now);
 }
 
@@ -130,7 +130,7 @@ void Transfer::cancel() {
 
 TransferResult<Transfer::Source*> Transfer::find(const Id& source) {
   const auto found = sources_.find(source);
-  if (found == sources_.end()) return refuse(TransferError::UnknownSource);
+  if (found == sources_.end()) return refuse(TransferError::unknown_source);
   return &found->second;
 }
 
@@ -163,7 +163,7 @@ TransferResult<> Transfer::index_piece(const VerifiedPiece& piece, Instant now) 
       sources_, [](const auto& source) { return source.second.outstanding > 0; });
   if (asking || piece.block_id != block_id() || piece.index >= pieces_.size() ||
       buffer_->received(piece.index)) {
-    return refuse(TransferError::Unexpected);
+    return refuse(TransferError::unexpected);
   }
   install(piece, sources_.at(origin_), now);
   return {};
@@ -185,8 +185,8 @@ TransferResult<std::vector<Request>> Transfer::next_batch(const Id& id,
     if (!helps) return {};
   }
   Source& source = *KORVANE_TRY(find(id));
-  if (!source.eligible) return refuse(TransferError::UnknownSource);
-  if (size == 0) return refuse(TransferError::Refused);
+  if (!source.eligible) return refuse(TransferError::unknown_source);
+  if (size == 0) return refuse(TransferError::refused);
   const auto delivering = static_cast<std::uint64_t>(std::ranges::count_if(
       sources_, [](const auto& other) { return other.second.outstanding > 0; }));
   if (delivering + (stream_ ? 1 : 0) >= plan_.sources || source.outstanding > 0) return {};
@@ -210,8 +210,8 @@ TransferResult<std::vector<Request>> Transfer::next_batch(const Id& id,
   }
   if (chosen.empty()) return {};
   std::ranges::sort(chosen);  // they will come back in this order
-  if (source.busy) return refuse(TransferError::UnknownSource);
-  if (batches_left() == 0) return refuse(TransferError::Refused);
+  if (source.busy) return refuse(TransferError::unknown_source);
+  if (batches_left() == 0) return refuse(TransferError::refused);
 
   std::uint64_t allowance = REQUEST_BYTES;
   std::vector<Request> batch;
@@ -223,7 +223,7 @@ TransferResult<std::vector<Request>> Transfer::next_batch(const Id& id,
   }
   std::uint64_t number = 0;
   if (source.qualified) {
-    if (source.credit < allowance) return refuse(TransferError::Refused);
+    if (source.credit < allowance) return refuse(TransferError::refused);
     source.credit -= allowance;
     number = QUALIFIED_BATCH | ++last_qualified_batch_;
   } else {
@@ -231,7 +231,7 @@ TransferResult<std::vector<Request>> Transfer::next_batch(const Id& id,
     const auto own = checked_add(source.allowance, allowance);
     if (source.ordinary_batches >= plan_.attempts_per_source || !total || *total > plan_.bytes ||
         !own || *own > plan_.bytes_per_source) {
-      return refuse(TransferError::Refused);
+      return refuse(TransferError::refused);
     }
     allowance_ = *total;
     ++source.ordinary_batches;
@@ -287,7 +287,7 @@ TransferResult<Transfer::OrdinaryBatch> Transfer::reserve_ordinary_batch(
   if (!candidates.contains(id) || questions == 0) return {};
   const bool added = !sources_.contains(id);
   if (added) {
-    if (sources_.size() >= TransferPlan::MOST_SOURCES) return refuse(TransferError::UnknownSource);
+    if (sources_.size() >= TransferPlan::MOST_SOURCES) return refuse(TransferError::unknown_source);
     add_source(id);
   }
 
@@ -350,12 +350,12 @@ bool Transfer::reassigns_piece(std::span<const Request> batch) const {
 TransferResult<Transfer::BatchIo> Transfer::prepare_io(std::span<const Request> batch,
                                                        const BodyClaim& claim, Instant now) {
   KORVANE_TRY(check(now));
-  if (!claim_ || claim.key() != *claim_) return refuse(TransferError::ClaimMismatch);
-  if (batch.empty()) return refuse(TransferError::Unexpected);
+  if (!claim_ || claim.key() != *claim_) return refuse(TransferError::claim_mismatch);
+  if (batch.empty()) return refuse(TransferError::unexpected);
   Source& source = *KORVANE_TRY(find(batch.front().source));
   if (source.in_io || source.outstanding != batch.size() ||
       !std::ranges::equal(batch, source.requests)) {
-    return refuse(TransferError::Unexpected);
+    return refuse(TransferError::unexpected);
   }
   source.in_io = true;
   return BatchIo{claim.bounds().cap(io_deadline()), pieces_.size(), height()};
@@ -367,7 +367,7 @@ TransferResult<> Transfer::sent(const Id& id, std::uint64_t wire, Instant now) {
   if (source.sent > plan_.bytes_per_source) {
     source.eligible = false;
     ++source.failures;
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   return check(now);
 }
@@ -378,7 +378,7 @@ TransferResult<> Transfer::count_received(Source& source, std::uint64_t wire, bo
   if (allowed && source.received <= plan_.bytes_per_source) return {};
   source.eligible = false;
   ++source.failures;
-  return refuse(TransferError::Refused);
+  return refuse(TransferError::refused);
 }
 
 TransferResult<> Transfer::received(const Request& request, ByteView payload, std::uint64_t wire,
@@ -388,7 +388,7 @@ TransferResult<> Transfer::received(const Request& request, ByteView payload, st
   KORVANE_TRY(check(now));
   const auto found = std::ranges::lower_bound(source.requests, request.piece, {}, &Request::piece);
   if (found == source.requests.end() || *found != request) {
-    return refuse(TransferError::Unexpected);
+    return refuse(TransferError::unexpected);
   }
   found->allowance = ANSWERED;
   --source.outstanding;
@@ -396,7 +396,7 @@ TransferResult<> Transfer::received(const Request& request, ByteView payload, st
   if (wire > request.allowance || wire < payload.size()) {
     source.eligible = false;
     ++source.failures;
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   const auto piece = descriptor_.verify(request.piece, payload);
   if (!piece) {
@@ -457,7 +457,7 @@ TransferResult<> Transfer::begin_stream(const Id& id, Instant now) {
   const bool asking =
       std::ranges::any_of(sources_, [](const auto& other) { return other.second.outstanding > 0; });
   if (stream_ || asking || !source.confirmed || !idle(id, source)) {
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   stream_ = Stream{id, now, now};
   return {};
@@ -466,7 +466,7 @@ TransferResult<> Transfer::begin_stream(const Id& id, Instant now) {
 TransferResult<> Transfer::streamed_piece(const Id& id, std::uint64_t index, ByteView payload,
                                           std::uint64_t wire, Instant now) {
   KORVANE_TRY(check(now));
-  if (!stream_ || stream_->source != id) return refuse(TransferError::Unexpected);
+  if (!stream_ || stream_->source != id) return refuse(TransferError::unexpected);
   Source& source = *KORVANE_TRY(find(id));
   KORVANE_TRY(count_received(source, wire, wire >= payload.size() && wire <= source.credit));
   source.credit -= wire;
@@ -481,7 +481,7 @@ TransferResult<> Transfer::streamed_piece(const Id& id, std::uint64_t index, Byt
 }
 
 TransferResult<> Transfer::end_stream(const Id& id, bool success, std::uint64_t wire) {
-  if (!stream_ || stream_->source != id) return refuse(TransferError::Unexpected);
+  if (!stream_ || stream_->source != id) return refuse(TransferError::unexpected);
   stream_.reset();
   Source& source = sources_.at(id);
   source.received = saturating_add(source.received, wire);
@@ -500,15 +500,15 @@ Deadline Transfer::forwarding_deadline(const Cancellation& cancelled) const {
 }
 
 TransferResult<> Transfer::check_forwarding(Instant now) const {
-  if (closed_.cancelled()) return refuse(TransferError::Cancelled);
-  if (!forwarding_deadline({}).check_at(now)) return refuse(TransferError::Expired);
+  if (closed_.cancelled()) return refuse(TransferError::cancelled);
+  if (!forwarding_deadline({}).check_at(now)) return refuse(TransferError::expired);
   return {};
 }
 
 TransferResult<std::optional<Bytes>> Transfer::forwarding_piece(std::uint64_t index,
                                                                 Instant now) const {
   KORVANE_TRY(check_forwarding(now));
-  if (index >= pieces_.size()) return refuse(TransferError::Refused);
+  if (index >= pieces_.size()) return refuse(TransferError::refused);
   if (!buffer_->received(index)) return std::nullopt;
   return encoded_piece(buffer_->bytes(), index).value();
 }
@@ -522,14 +522,14 @@ TransferResult<Bytes> Transfer::forwarding_descriptor(Instant now) const {
 TransferResult<RetainedBody> Transfer::finish_retained(const ledger::Header& header,
                                                        const BodyCodec& codec,
                                                        const BodyClaim& claim, Instant now) {
-  if (handed_over_) return refuse(TransferError::Capacity);
+  if (handed_over_) return refuse(TransferError::capacity);
   KORVANE_TRY(check(now));
-  if (!complete()) return refuse(TransferError::Incomplete);
+  if (!complete()) return refuse(TransferError::incomplete);
   const auto header_id = header.id();
   if (!header_id || *header_id != block_id() || !claim_ || claim.key() != *claim_) {
-    return refuse(TransferError::ClaimMismatch);
+    return refuse(TransferError::claim_mismatch);
   }
-  if (!claim.decoded(now)) return refuse(TransferError::Expired);
+  if (!claim.decoded(now)) return refuse(TransferError::expired);
   handed_over_ = true;
   // Who reads the arriving body or passes it on is not done yet; then the body becomes a copy.
   const bool needed = forwarding_ || buffer_.use_count() > 1;
@@ -544,11 +544,11 @@ TransferResult<RetainedBody> Transfer::finish_retained(const ledger::Header& hea
     forwarding_->marks().fetch_or(sound ? ForwardingCandidate::BEGUN : ForwardingCandidate::CLOSED);
   }
   if (!frame) {
-    TransferFailure failure(TransferError::InvalidBody);
+    TransferFailure failure(TransferError::invalid_body);
     failure.source = origin_;
     return refuse(failure);
   }
-  if (!sound) return refuse(TransferError::Expired);
+  if (!sound) return refuse(TransferError::expired);
   return RetainedBody{
       *std::move(body), *std::move(frame), std::move(memory_.back()),  block_id(), height(),
       origin_,          bounds_.start,     completed_at_.value_or(now)};

@@ -9,10 +9,10 @@ Deadline TransferBounds::deadline() const {
 
 TransferResult<> TransferBounds::check(Instant now) const {
   if (elapsed(start, now) >= window || (claim && now >= claim->end)) {
-    return refuse(TransferError::Expired);
+    return refuse(TransferError::expired);
   }
   if (cancelled.cancelled() || (claim && claim->cancelled.cancelled())) {
-    return refuse(TransferError::Cancelled);
+    return refuse(TransferError::cancelled);
   }
   return {};
 }

@@ -61,7 +61,7 @@ Reply<FetchedBody> receive_body(Peer& peer, std::uint64_t id, const ledger::Head
     return std::unexpected(Code::not_available);
   }
   if (!first.payload.empty() && first.payload[0] == static_cast<std::uint8_t>(Tag::busy)) {
-    const Busy busy = KORVANE_TRY(peer.decode_busy(first.payload, 1));
+    const Busy busy = KORVANE_TRY(peer.decode_busy(first.payload, Busy::BODY));
     note_busy_body(peer, block.block_id, busy.retry, std::chrono::steady_clock::now());
     return std::unexpected(Code::interrupted);
   }
@@ -144,7 +144,8 @@ Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, By
       !header.verify_body(body, peer.chain().maximum_body_bytes)) {
     return std::unexpected(Code::rejected);
   }
-  auto upload = KORVANE_TRY(admit_upload(peer, id, header.height, 1, body.size(), deadline));
+  auto upload =
+      KORVANE_TRY(admit_upload(peer, id, header.height, Busy::BODY, body.size(), deadline));
   if (!upload) return {};
 
   const Instant start = std::chrono::steady_clock::now();

@@ -15,8 +15,6 @@ using bootstrap::REPLY_HEAD;
 
 namespace {
 
-constexpr std::uint8_t MANIFEST_KIND = 3;  // in busy replies
-constexpr std::uint8_t CHUNK_KIND = 4;
 constexpr std::array NOTHING{static_cast<std::uint8_t>(Tag::nothing)};
 
 bool is_busy(ByteView payload) {
@@ -33,7 +31,7 @@ Reply<Answer<BootstrapChunk>> receive_chunk(
   auto message = KORVANE_TRY(peer.receive_reply(id, deadline, most));
   if (equal(message.payload, NOTHING)) return NotAvailable{};
   if (is_busy(message.payload)) {
-    const Busy busy = KORVANE_TRY(peer.decode_busy(message.payload, CHUNK_KIND));
+    const Busy busy = KORVANE_TRY(peer.decode_busy(message.payload, Busy::CHUNK));
     return busy;
   }
   const auto chunk = decode(message.payload);
@@ -52,7 +50,7 @@ Reply<Answer<BootstrapManifest>> fetch_bootstrap_manifest_before(
   auto message = KORVANE_TRY(peer.receive_reply(id, deadline, MOST_MANIFEST_BYTES + 1));
   if (equal(message.payload, NOTHING)) return NotAvailable{};
   if (is_busy(message.payload)) {
-    const Busy busy = KORVANE_TRY(peer.decode_busy(message.payload, MANIFEST_KIND));
+    const Busy busy = KORVANE_TRY(peer.decode_busy(message.payload, Busy::MANIFEST));
     return busy;
   }
   if (message.payload.size() < 2 ||
@@ -103,7 +101,7 @@ Reply<> send_bootstrap_manifest(Peer& peer, std::uint64_t id, ByteView manifest)
   if (manifest.empty() || manifest.size() > MOST_MANIFEST_BYTES) {
     return std::unexpected(Code::capacity);
   }
-  return send_bootstrap_payload(peer, id, MANIFEST_KIND,
+  return send_bootstrap_payload(peer, id, Busy::MANIFEST,
                                 std::array{static_cast<std::uint8_t>(Tag::manifest)}, manifest);
 }
 
@@ -113,7 +111,7 @@ Reply<> send_bootstrap_chunk(Peer& peer, std::uint64_t id, const bootstrap::Chun
   if (!request.valid() || request.data_length(chunk.total) != chunk.data.size()) {
     return std::unexpected(Code::rejected);
   }
-  return send_bootstrap_payload(peer, id, CHUNK_KIND, bootstrap::encode_chunk_head(request, chunk),
+  return send_bootstrap_payload(peer, id, Busy::CHUNK, bootstrap::encode_chunk_head(request, chunk),
                                 chunk.data);
 }
 
@@ -125,7 +123,7 @@ Reply<> send_bootstrap_range(Peer& peer, std::uint64_t id, const bootstrap::Rang
       (request.object && request.object->digest == Id{})) {
     return std::unexpected(Code::rejected);
   }
-  return send_bootstrap_payload(peer, id, CHUNK_KIND, bootstrap::encode_range_head(request),
+  return send_bootstrap_payload(peer, id, Busy::CHUNK, bootstrap::encode_range_head(request),
                                 chunk.data);
 }
 

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "node/peers/bodies/transfer.hpp"
-#include "node/peers/messages/piece_exchange.hpp"
+#include "node/peers/messages/offer_exchange.hpp"
 #include "node/peers/testing/known_bodies.hpp"
 
 namespace korvane::peers {
@@ -111,7 +111,7 @@ SwarmResult run_swarm(ByteView body, std::span<const SimulatedSource> sources) {
                                ? transfer.streamed_piece(node.id, piece, payload, wire, now)
                                : transfer.received(sending.batch[sending.next], payload, wire, now);
         failed = !taken.has_value();
-        if (failed && taken.error().error == TransferError::BadPiece) {
+        if (failed && taken.error().error == TransferError::bad_piece) {
           result.corrupt.push_back(node.source->name);
         }
         ++sending.next;

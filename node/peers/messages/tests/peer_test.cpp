@@ -9,6 +9,7 @@
 #include "node/peers/messages/bootstrap_exchange.hpp"
 #include "node/peers/messages/feature_exchange.hpp"
 #include "node/peers/messages/header_exchange.hpp"
+#include "node/peers/messages/offer_exchange.hpp"
 #include "node/peers/messages/piece_exchange.hpp"
 #include "node/peers/testing/known_bodies.hpp"
 #include "node/peers/testing/session_pair.hpp"
