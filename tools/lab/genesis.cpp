@@ -29,13 +29,12 @@ Result<> genesis(const Call& call) {
   return {};
 }
 
-const Subcommand GENESIS{
-    "genesis",
-    "Makes a folder for a node with the genesis of a new development network and an address to "
-    "mine for; prints the id of the genesis",
-    genesis,
-    {},
-    "DIR"};
+const Subcommand GENESIS{"genesis",
+                         "Begins a development network: a folder with its genesis and an address "
+                         "to mine for",
+                         genesis,
+                         {},
+                         "DIR"};
 
 }  // namespace
 }  // namespace korvane::lab
