@@ -27,7 +27,7 @@ FixtureNetwork::FixtureNetwork(const Id& network_id, bool reduced_minimum, bool 
         auto governance =
             GovernanceState::create(governors.genesis(network_id, fund.destinations()));
         return Genesis::seal_with_rule(std::move(config), std::move(governance).value(),
-                                       FeeMode::Native, reduced_minimum)
+                                       FeeMode::native, reduced_minimum)
             .value();
       }()) {}
 
