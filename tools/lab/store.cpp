@@ -49,6 +49,7 @@ Result<> grow(const Call& call) {
     const ledger::CommittedBlock committed =
         KORVANE_TRY(store.append_staged(block.header, block.body, std::move(staged)));
     storing += std::chrono::steady_clock::now() - start;
+    KORVANE_TRY(StoredChain::archive(store));
     say("{:>6}  {}  {}", committed.height, to_hex(committed.block_id),
         to_hex(committed.execution_commitment));
   }

@@ -1,5 +1,6 @@
 #include "node/chain_store/testing/stored_chain.hpp"
 
+#include "chain/ledger/testing/development_chain.hpp"
 #include "node/chain_store/retention/checkpoint_archives.hpp"
 
 namespace korvane::chain_store {
@@ -9,15 +10,9 @@ using ledger::BlockMaker;
 namespace {
 
 ledger::FixtureNetwork made(StoredChain::Network kind) {
-  ledger::FixtureNetwork network;
-  if (kind == StoredChain::Network::generations) {
-    ledger::Config rules = network.genesis.rules();
-    rules.short_half_life = true;
-    network.genesis = ledger::Genesis::seal_with_rule(rules, network.genesis.governance(),
-                                                      network.genesis.fee_mode(), true)
-                          .value();
-  }
-  return network;
+  return kind == StoredChain::Network::generations
+             ? ledger::FixtureNetwork::for_nodes(ledger::development_rules().chain_id)
+             : ledger::FixtureNetwork();
 }
 
 }  // namespace
@@ -69,10 +64,14 @@ Result<ledger::CommittedBlock> StoredChain::grow(Store& store, const BlockMaker:
 Result<ledger::CommittedBlock> StoredChain::append(Store& store, const ledger::Header& header,
                                                    const ledger::Body& body) const {
   auto committed = KORVANE_TRY(store.append(header, body, verifier_));
-  if (header.height % retention::ARCHIVE_SPACING == 0 && store.keeps_rows()) {
-    KORVANE_TRY(retention::archive_checkpoint_anchor(store));
-  }
+  KORVANE_TRY(archive(store));
   return committed;
+}
+
+Result<> StoredChain::archive(Store& store) {
+  const bool due = store.engine().height() % retention::ARCHIVE_SPACING == 0;
+  if (!due || !store.keeps_rows()) return {};
+  return retention::archive_checkpoint_anchor(store);
 }
 
 Result<> StoredChain::remember_notes(const Store& store, std::size_t transfers) {

@@ -36,6 +36,7 @@ class StoredChain {
   // As the chain's owner does it: with an archived state at every twelfth height.
   Result<ledger::CommittedBlock> append(Store& store, const ledger::Header& header,
                                         const ledger::Body& body) const;
+  static Result<> archive(Store& store);  // what that does behind a block
   // The next block of a store. There are no transfers before the first reward can be spent.
   Result<ledger::MadeBlock> make(const Store& store, ledger::BlockMaker::Content content = {});
   Result<ledger::CommittedBlock> grow(Store& store,
