@@ -149,7 +149,7 @@ using Removed = std::vector<std::map<Key, Entry>::node_type>;
 struct Registry::State {
   explicit State(Budget given) : budget(std::move(given)) {}
 
-  Granted<Guarded<Records>::Lock> lock() {
+  OwnershipResult<Guarded<Records>::Lock> lock() {
     return or_error(records.lock(text(Outcome::unavailable)), Outcome::unavailable);
   }
 
