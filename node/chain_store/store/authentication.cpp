@@ -112,6 +112,7 @@ class Authentication {
     const std::uint64_t blocks =
         KORVANE_TRY(row_count(read_, BLOCKS, refusals_.no_blocks, refusals_.blocks_uncounted));
     if (blocks != head_.height) return refuse(refusals_.other_block_count);
+    KORVANE_TRY(check_block_heights());
     const std::uint64_t rows =
         KORVANE_TRY(row_count(read_, INDEX, refusals_.no_index, refusals_.index_uncounted));
     if (rows == 0 && head_.height > 0) return refuse(refusals_.no_index);
@@ -128,6 +129,18 @@ class Authentication {
   }
 
  private:
+  // Of so many blocks none is missing if they begin at 1 and end at the head.
+  Result<> check_block_heights() const {
+    if (head_.height == 0) return {};
+    const std::string unread(refusals_.blocks_uncounted);
+    auto from_below = KORVANE_TRY(or_text(read_.range(BLOCKS), unread));
+    auto from_above = KORVANE_TRY(or_text(read_.range(BLOCKS), unread));
+    const auto first = KORVANE_TRY(or_text(from_below.next(), unread));
+    const auto last = KORVANE_TRY(or_text(from_above.next_back(), unread));
+    if (first->key != 1 || last->key != head_.height) return refuse(refusals_.other_block_count);
+    return {};
+  }
+
   // The id of the block before the newest one, which must be that of the head record.
   Result<Id> check_tip() const {
     if (head_.height == 0) return Id();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <fstream>
 
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
@@ -152,6 +153,31 @@ TEST_F(StoreTest, GoesBackAsFarAsItsPoints) {
   EXPECT_EQ(commitment_of(reopened), commitments[6]);
 }
 
+// Going back to block 4 would erase it in place of block 5.
+TEST_F(StoreTest, RefusesToGoBackByADamagedJournal) {
+  {
+    const Store store = created(6);
+  }
+  std::fstream file(chain_.file(), std::ios::in | std::ios::out | std::ios::binary);
+  const std::string content(std::istreambuf_iterator<char>(file), {});
+  // In the journal a key has the number of its table before it: blocks are the sixth one.
+  const std::string key("\x06\0\0\0\0\0\0\0\x05", 9);
+  std::size_t found = 0;
+  for (auto at = content.find(key); at != std::string::npos; at = content.find(key, at + 1)) {
+    file.seekp(static_cast<std::streamoff>(at + 8)).put('\x04');
+    ++found;
+  }
+  file.close();
+  ASSERT_GT(found, 0u);
+
+  Store store = must(chain_.resume());
+  EXPECT_EQ(refusal(store.restore_ancestor(4, id_at(store, 4))),
+            "rollback ancestor retained history count differs");
+  EXPECT_EQ(store.engine().height(), 6u);
+  EXPECT_EQ(refusal(store.block(4)), "");
+  grow(store, 1);
+}
+
 TEST_F(StoreTest, KeepsTheNewestPointsOnly) {
   {
     const Store store = created(30);
@@ -168,7 +194,7 @@ TEST_F(StoreTest, KeepsNoPointsWhereCheckpointsDecide) {
   ledger::Config rules = chain_.genesis().rules();
   rules.short_half_life = true;
   const auto genesis = must(ledger::Genesis::seal_with_rule(rules, chain_.genesis().governance(),
-                                                            ledger::FeeMode::Native, true));
+                                                            ledger::FeeMode::native, true));
   ASSERT_TRUE(genesis.checkpoint_fork_choice());
   Store store = must(Store::create(chain_.file(), genesis, pool()));
   EXPECT_TRUE(store.enable_authenticated_restart(
@@ -323,11 +349,18 @@ TEST_F(StoreTest, BelongsToItsFolderAndNetwork) {
     const Store store = created(1);
   }
   const auto other = must(ledger::Genesis::seal_with_rule(
-      chain_.genesis().rules(), chain_.genesis().governance(), ledger::FeeMode::Native, false));
+      chain_.genesis().rules(), chain_.genesis().governance(), ledger::FeeMode::native, false));
   EXPECT_EQ(refusal(Store::resume_existing(chain_.file(), other, pool())),
             "versioned restart identity binding differs");
   EXPECT_EQ(refusal(Store::resume_existing("chain.kvdb", chain_.genesis(), pool())),
             "restart parent directory missing");
+
+  {
+    const Store open = must(chain_.resume());
+    const auto second = Store::resume_existing(chain_.file(), chain_.genesis(), pool());
+    EXPECT_EQ(second.error(),
+              (Error{"versioned restart database open failed", "database file is in use"}));
+  }
 
   const system::TemporaryDirectory elsewhere;
   const Store::Path moved = elsewhere.path("chain.kvdb");
@@ -382,7 +415,7 @@ TEST_F(StoreTest, IsAuditedAndSealedOnce) {
     EXPECT_EQ(must(store.compact(2)).header.id(),
               must(decode_compact(row, chain_.genesis().rules().network_id)).header.id());
     const auto other = must(ledger::Genesis::seal_with_rule(
-        chain_.genesis().rules(), chain_.genesis().governance(), ledger::FeeMode::Native, false));
+        chain_.genesis().rules(), chain_.genesis().governance(), ledger::FeeMode::native, false));
     EXPECT_EQ(refusal(store.enable_authenticated_restart(identity(other))),
               "restart identity differs or handle is already qualified");
     EXPECT_TRUE(store.enable_authenticated_restart(own()));
