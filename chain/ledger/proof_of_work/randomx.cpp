@@ -48,7 +48,7 @@ Id Vm::hash_header(const Id& seed, std::uint64_t nonce) {
 
 Result<Cache> Cache::create(const Id& key, Mode mode) {
   Cache result;
-  result.flags_ = mode == Mode::Recommended ? randomx_get_flags() : RANDOMX_FLAG_DEFAULT;
+  result.flags_ = mode == Mode::recommended ? randomx_get_flags() : RANDOMX_FLAG_DEFAULT;
   if (result.fill(key)) return result;
   // Some systems let no program make memory executable.
   result.flags_ &= ~RANDOMX_FLAG_JIT;

@@ -38,8 +38,8 @@ class Vm {
 
 // How the library works. Hashes do not depend on it.
 enum class Mode : std::uint8_t {
-  Portable,     // an interpreter, the same code on every processor
-  Recommended,  // what suits this processor: compiled programs, several times faster, if the system
+  portable,     // an interpreter, the same code on every processor
+  recommended,  // what suits this processor: compiled programs, several times faster, if the system
                 // lets memory become executable
 };
 
