@@ -161,7 +161,8 @@ TEST_F(DatabaseTest, RefusesFilesThatAreNotItsOwn) {
          std::filesystem::create_symlink(other, path);
        },
        Failure::refused},
-      {"second name", [&] { std::filesystem::create_hard_link(path, other); }, Failure::not_private},
+      {"second name", [&] { std::filesystem::create_hard_link(path, other); },
+       Failure::not_private},
       {"readable by others", [&] { chmod(path.c_str(), 0640); }, Failure::not_private},
       {"folder",
        [&] {

@@ -160,11 +160,12 @@ TEST_F(StoreTest, RefusesToGoBackByADamagedJournal) {
   }
   std::fstream file(chain_.file(), std::ios::in | std::ios::out | std::ios::binary);
   const std::string content(std::istreambuf_iterator<char>(file), {});
-  // In the journal a key has the number of its table before it: blocks are the sixth one.
-  const std::string key("\x06\0\0\0\0\0\0\0\x05", 9);
+  // A key in the journal stands behind its savepoint and the number of its table. Blocks are the
+  // sixth one, and block 5 came after savepoint 5: the first is that of the genesis.
+  const std::string entry("\0\0\0\0\0\0\0\x05\x06\0\0\0\0\0\0\0\x05", 17);
   std::size_t found = 0;
-  for (auto at = content.find(key); at != std::string::npos; at = content.find(key, at + 1)) {
-    file.seekp(static_cast<std::streamoff>(at + 8)).put('\x04');
+  for (auto at = content.find(entry); at != std::string::npos; at = content.find(entry, at + 1)) {
+    file.seekp(static_cast<std::streamoff>(at + entry.size() - 1)).put('\x04');
     ++found;
   }
   file.close();
