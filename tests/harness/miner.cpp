@@ -4,6 +4,7 @@
 #include "chain/proofs/testing/marked_proofs.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "node/chain_store/generations/selection.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/sync/sessions/network_owner.hpp"
 
@@ -79,8 +80,8 @@ Result<std::unique_ptr<Miner>> Miner::open(const NodeProcess& folder, Proofs pro
     miner->verifier_ = std::make_shared<const proofs::MarkedVerifier>(proved, miner->pool_);
   }
   miner->maker_.emplace(*miner->prover_, *miner->verifier_, miner->pool_);
-  auto store = KORVANE_TRY(chain_store::Store::resume_existing(folder.directory() + "/chain.kvdb",
-                                                               miner->genesis_, miner->pool_));
+  auto store = KORVANE_TRY(
+      chain_store::generations::resume_selected(folder.directory(), miner->genesis_, miner->pool_));
   auto driver = KORVANE_TRY(Driver::create(std::move(store), miner->verifier_, miner->bodies_));
   miner->driver_ = std::make_unique<Guarded<Driver>>(std::move(driver));
   return miner;

@@ -9,6 +9,7 @@
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/sockets/listener.hpp"
 #include "foundation/values/json/json.hpp"
+#include "node/chain_store/generations/selection.hpp"
 
 namespace korvane::harness {
 
@@ -91,7 +92,11 @@ Result<NodeProcess> NodeProcess::set_up(std::string directory, Proofs proofs) {
   if (!std::filesystem::exists(home / "native-peer-identity.secret")) {
     KORVANE_TRY(node.command("identity-init"));
   }
-  if (!std::filesystem::exists(home / "chain.kvdb")) KORVANE_TRY(node.command("init-store"));
+  const bool interrupted =
+      KORVANE_TRY(chain_store::generations::start_unfinished(node.directory_));
+  if (interrupted || !std::filesystem::exists(home / "chain.kvdb")) {
+    KORVANE_TRY(node.command("init-store"));
+  }
   const std::string printed = KORVANE_TRY(node.command("identity-public"));
   const JsonValue receipt = KORVANE_TRY(parse_json(bytes_of(printed), MOST_OUTPUT));
   node.fingerprint_ = text_member(receipt, "fingerprint");

@@ -7,6 +7,7 @@
 
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "node/chain_store/generations/selection.hpp"
 #include "node/runtime/service/main_loop.hpp"
 #include "node/runtime/service/status_file.hpp"
 #include "node/runtime/service/stop_watch.hpp"
@@ -140,8 +141,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   if (configuration.mining) return fail("this node cannot mine yet");
 
   WorkerPool pool("zer2-node", system::available_processors());
-  auto store = KORVANE_TRY(chain_store::Store::resume_existing(
-      std::filesystem::path(home) / "chain.kvdb", genesis, pool));
+  auto store = KORVANE_TRY(chain_store::generations::resume_selected(home, genesis, pool));
   const Budget budget(BUDGET);
   const peers::body_ownership::Registry bodies(budget);
   auto verifier = KORVANE_TRY(make_verifier(genesis.proof_genesis(), pool));
