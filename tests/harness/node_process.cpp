@@ -92,8 +92,7 @@ Result<NodeProcess> NodeProcess::set_up(std::string directory, Proofs proofs) {
   if (!std::filesystem::exists(home / "native-peer-identity.secret")) {
     KORVANE_TRY(node.command("identity-init"));
   }
-  const bool interrupted =
-      KORVANE_TRY(chain_store::generations::start_unfinished(node.directory_));
+  const bool interrupted = KORVANE_TRY(chain_store::generations::start_unfinished(node.directory_));
   if (interrupted || !std::filesystem::exists(home / "chain.kvdb")) {
     KORVANE_TRY(node.command("init-store"));
   }
