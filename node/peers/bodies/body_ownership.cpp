@@ -18,10 +18,12 @@ using std::chrono::seconds;
 
 constexpr std::size_t MOST_ENTRIES = 2048;
 constexpr std::uint64_t MOST_LEASES = 32;
-constexpr std::uint64_t MOST_QUERIES = 1024;  // of one window
+// Of one window, which lasts an hour. Full blocks of our own chain take 5 GB; the rest is for
+// catching up and for other branches.
+constexpr std::uint64_t MOST_QUERIES = 16'384;
+constexpr std::uint64_t MOST_WIRE_BYTES = std::uint64_t{1} << 36;
 constexpr std::uint64_t QUERIES_EACH = 4;
 constexpr std::size_t BODIES_PER_SOURCE = 16;  // with the limit for mesh sources
-constexpr std::uint64_t MOST_WIRE_BYTES = std::uint64_t{1} << 32;
 constexpr seconds LONGEST_AUTHORIZATION{180};
 constexpr seconds STANDSTILL{30};  // after which others may take a download over
 constexpr seconds HISTORY{3600};
@@ -210,6 +212,18 @@ struct Records {
     return std::ranges::count_if(entries, [&](const auto& entry) {
              return entry.second.uses_source(source);
            }) < static_cast<std::ptrdiff_t>(BODIES_PER_SOURCE);
+  }
+
+  // Nobody needs these any more.
+  void forget_arrived(Instant now, std::vector<std::map<Key, Entry>::node_type>& removed) {
+    for (auto entry = entries.begin(); entry != entries.end();) {
+      const auto next = std::next(entry);
+      const Entry& body = entry->second;
+      if (body.terminal && body.idle() && now >= body.deadline) {
+        removed.push_back(entries.extract(entry));
+      }
+      entry = next;
+    }
   }
 
   Outcome decide(const Key& key, std::string_view phase, Outcome code, Instant now) {
@@ -404,6 +418,7 @@ Granted<Authorization> Registry::authorize(const Scope& scope, const Key& key, I
     }
     if (found == records.entries.end()) {
       if (!group.bootstrap && too_long) return Outcome::expired;
+      if (records.entries.size() >= records.most_entries) records.forget_arrived(now, removed);
       if (records.entries.size() >= records.most_entries) return Outcome::capacity;
       const auto account = take_next(records.last_account);
       if (!account) return Outcome::unavailable;
