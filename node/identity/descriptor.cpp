@@ -23,7 +23,7 @@ IdentityResult<> TlsAuthentication::validate() const {
   KORVANE_TRY(check_usable(binding));
   const auto& [client, server] = fingerprints;
   if (client == Id{} || server == Id{} || client == server) {
-    return refuse(IdentityError::Malformed);
+    return refuse(IdentityError::malformed);
   }
   return {};
 }
@@ -40,16 +40,16 @@ Descriptor::Descriptor(const FixedBytes<SIZE>& encoded)
 
 IdentityResult<Descriptor> Descriptor::decode(ByteView bytes, const PeerBinding& binding) {
   if (bytes.size() != SIZE || !equal(bytes.first(6), MAGIC_AND_VERSION)) {
-    return refuse(IdentityError::Malformed);
+    return refuse(IdentityError::malformed);
   }
   KORVANE_TRY(decode_binding(bytes.subspan(6, 96), binding));
   if (all_zero(bytes.subspan(102, 32)) || all_zero(bytes.subspan(134, 1952))) {
-    return refuse(IdentityError::Malformed);
+    return refuse(IdentityError::malformed);
   }
   const Descriptor descriptor(fixed_bytes<SIZE>(bytes.first<SIZE>()));
   if (!descriptor.signed_by_both(DESCRIPTOR_CONTEXT, descriptor_message(descriptor.head()),
                                  bytes.subspan<HEAD_SIZE, DualSignature::size()>())) {
-    return refuse(IdentityError::Signature);
+    return refuse(IdentityError::signature);
   }
   return descriptor;
 }
@@ -75,19 +75,19 @@ IdentityResult<> Descriptor::verify_tls_authentication(const TlsAuthentication& 
   KORVANE_TRY(authentication.validate());
   KORVANE_TRY(verify(authentication.binding));
   if (fingerprint_ != authentication.fingerprints.at(authentication.role)) {
-    return refuse(IdentityError::WrongPeer);
+    return refuse(IdentityError::wrong_peer);
   }
   if (!signed_by_both(TLS_CONTEXT, authentication.message(), signature.bytes)) {
-    return refuse(IdentityError::Signature);
+    return refuse(IdentityError::signature);
   }
   return {};
 }
 
 IdentityResult<> Descriptor::verify_local_storage(const Id& digest, ByteView seal) const {
-  if (seal.size() != DualSignature::size()) return refuse(IdentityError::Malformed);
+  if (seal.size() != DualSignature::size()) return refuse(IdentityError::malformed);
   if (!signed_by_both(STORAGE_CONTEXT, storage_checkpoint_message(binding(), digest),
                       seal.first<DualSignature::size()>())) {
-    return refuse(IdentityError::Signature);
+    return refuse(IdentityError::signature);
   }
   return {};
 }

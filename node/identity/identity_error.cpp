@@ -4,17 +4,17 @@ namespace korvane::identity {
 
 std::string_view text(IdentityError error) {
   switch (error) {
-    case IdentityError::Storage:
+    case IdentityError::storage:
       return "identity storage unavailable";
-    case IdentityError::Malformed:
+    case IdentityError::malformed:
       return "malformed identity record";
-    case IdentityError::Binding:
+    case IdentityError::binding:
       return "identity belongs to another network";
-    case IdentityError::Signature:
+    case IdentityError::signature:
       return "identity signature does not verify";
-    case IdentityError::WrongPeer:
+    case IdentityError::wrong_peer:
       return "identity belongs to another peer";
-    case IdentityError::Entropy:
+    case IdentityError::entropy:
       return "random bytes unavailable";
   }
   return "unknown identity error";

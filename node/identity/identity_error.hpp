@@ -9,12 +9,12 @@
 namespace korvane::identity {
 
 enum class IdentityError : std::uint8_t {
-  Storage,    // directory or file cannot be opened, read or written as required
-  Malformed,  // length, magic, version, checksum, or a value that must not be zero
-  Binding,    // of another network
-  Signature,  // does not verify
-  WrongPeer,  // belongs to another fingerprint
-  Entropy,    // the system gave no random bytes
+  storage,     // directory or file cannot be opened, read or written as required
+  malformed,   // length, magic, version, checksum, or a value that must not be zero
+  binding,     // of another network
+  signature,   // does not verify
+  wrong_peer,  // belongs to another fingerprint
+  entropy,     // the system gave no random bytes
 };
 
 std::string_view text(IdentityError error);

@@ -19,7 +19,7 @@ constexpr std::array<std::uint8_t, 6> MAGIC_AND_VERSION = {'P', 'M', 'I', 'K', 1
 
 IdentityResult<SecretArray<32>> random_seed() {
   SecretArray<32> seed;
-  if (!system::fill_random(seed.view())) return refuse(IdentityError::Entropy);
+  if (!system::fill_random(seed.view())) return refuse(IdentityError::entropy);
   return seed;
 }
 
@@ -43,7 +43,7 @@ NativeIdentity NativeIdentity::from_seeds(const PeerBinding& binding,
 IdentityResult<NativeIdentity> NativeIdentity::initialize(const std::string& directory,
                                                           const PeerBinding& binding) {
   KORVANE_TRY(check_usable(binding));
-  const auto writer = KORVANE_TRY(or_error(auxiliary_write(), IdentityError::Storage));
+  const auto writer = KORVANE_TRY(or_error(auxiliary_write(), IdentityError::storage));
   const auto storage = KORVANE_TRY(Storage::open(directory));
   const auto ed25519_seed = KORVANE_TRY(random_seed());
   const auto ml_dsa_seed = KORVANE_TRY(random_seed());
@@ -63,7 +63,7 @@ IdentityResult<NativeIdentity> NativeIdentity::load(const std::string& directory
   const std::span<const std::uint8_t, FILE_SIZE> bytes(record.data(), FILE_SIZE);
   if (!equal(bytes.first<6>(), MAGIC_AND_VERSION) ||
       !equal(bytes.last<32>(), STORAGE_CHECKSUM.hash(bytes.first<166>()))) {
-    return refuse(IdentityError::Malformed);
+    return refuse(IdentityError::malformed);
   }
   KORVANE_TRY(decode_binding(bytes.subspan<6, 96>(), binding));
   return from_seeds(binding, bytes.subspan<102, 32>(), bytes.subspan<134, 32>());
@@ -88,7 +88,7 @@ IdentityResult<DualSignature> NativeIdentity::sign_tls_authentication(
   KORVANE_TRY(authentication.validate());
   if (authentication.binding != binding_ ||
       authentication.fingerprints.at(authentication.role) != fingerprint_) {
-    return refuse(IdentityError::Binding);
+    return refuse(IdentityError::binding);
   }
   return sign(TLS_CONTEXT, authentication.message());
 }

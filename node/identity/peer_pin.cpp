@@ -24,18 +24,18 @@ IdentityResult<PeerPin> PeerPin::from_trusted_descriptor(const Descriptor& descr
 IdentityResult<PeerPin> PeerPin::load(const std::string& directory, const Id& fingerprint,
                                       const PeerBinding& binding) {
   KORVANE_TRY(check_usable(binding));
-  if (fingerprint == Id{}) return refuse(IdentityError::Malformed);
+  if (fingerprint == Id{}) return refuse(IdentityError::malformed);
   const auto storage = KORVANE_TRY(Storage::open(directory));
   const auto record = KORVANE_TRY(storage.read_exact(pin_filename(fingerprint), FILE_SIZE));
   const ByteView bytes = record;
-  if (!equal(bytes.first(6), MAGIC_AND_VERSION)) return refuse(IdentityError::Malformed);
+  if (!equal(bytes.first(6), MAGIC_AND_VERSION)) return refuse(IdentityError::malformed);
   KORVANE_TRY(decode_binding(bytes.subspan(6, 96), binding));
-  if (!equal(bytes.last(32), fingerprint)) return refuse(IdentityError::WrongPeer);
+  if (!equal(bytes.last(32), fingerprint)) return refuse(IdentityError::wrong_peer);
   return PeerPin(binding, fingerprint);
 }
 
 IdentityResult<> PeerPin::persist(const std::string& directory) const {
-  const auto writer = KORVANE_TRY(or_error(auxiliary_write(), IdentityError::Storage));
+  const auto writer = KORVANE_TRY(or_error(auxiliary_write(), IdentityError::storage));
   const auto storage = KORVANE_TRY(Storage::open(directory));
   ByteWriter record(FILE_SIZE);
   record.bytes(MAGIC_AND_VERSION).bytes(binding_).bytes(fingerprint_);
@@ -44,7 +44,7 @@ IdentityResult<> PeerPin::persist(const std::string& directory) const {
 
 IdentityResult<> PeerPin::verify(const Descriptor& descriptor) const {
   KORVANE_TRY(descriptor.verify(binding_));
-  if (descriptor.fingerprint() != fingerprint_) return refuse(IdentityError::WrongPeer);
+  if (descriptor.fingerprint() != fingerprint_) return refuse(IdentityError::wrong_peer);
   return {};
 }
 

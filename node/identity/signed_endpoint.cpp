@@ -74,8 +74,8 @@ IdentityResult<SignedEndpoint> SignedEndpoint::create(const NativeIdentity& iden
                                                       std::uint64_t issued_at) {
   const bool disguised = address.ip.family == IpAddress::Family::v6 &&
                          equal(ByteView(address.ip.bytes).first(12), IPV4_AS_IPV6);
-  if (disguised || address.port == 0 || issued_at == 0) return refuse(IdentityError::Malformed);
-  if (descriptor.fingerprint() != identity.fingerprint()) return refuse(IdentityError::WrongPeer);
+  if (disguised || address.port == 0 || issued_at == 0) return refuse(IdentityError::malformed);
+  if (descriptor.fingerprint() != identity.fingerprint()) return refuse(IdentityError::wrong_peer);
   const auto signature =
       identity.ed25519_key().sign(message(header(address, issued_at), identity.fingerprint()));
   return SignedEndpoint(address, issued_at, descriptor, signature);
@@ -84,7 +84,7 @@ IdentityResult<SignedEndpoint> SignedEndpoint::create(const NativeIdentity& iden
 IdentityResult<SignedEndpoint> SignedEndpoint::decode(ByteView bytes, const PeerBinding& binding,
                                                       std::uint64_t now) {
   if (bytes.size() != SIZE || text_of(bytes.first(4)) != "PME1") {
-    return refuse(IdentityError::Malformed);
+    return refuse(IdentityError::malformed);
   }
   ByteReader reader(bytes.subspan(4), "truncated endpoint");
   const auto ip = reader.fixed<16>().value();
@@ -92,7 +92,7 @@ IdentityResult<SignedEndpoint> SignedEndpoint::decode(ByteView bytes, const Peer
   const auto issued_at = reader.u64().value();
   if (port == 0 || issued_at == 0 || (now > issued_at && now - issued_at > OLDEST) ||
       (issued_at > now && issued_at - now > MOST_AHEAD)) {
-    return refuse(IdentityError::Malformed);
+    return refuse(IdentityError::malformed);
   }
 
   system::SocketAddress address{{IpAddress::Family::v6, ip.bytes}, port};
@@ -104,7 +104,7 @@ IdentityResult<SignedEndpoint> SignedEndpoint::decode(ByteView bytes, const Peer
   const auto signature = fixed_bytes<64>(bytes.last<64>());
   if (!crypto::ed25519_verify(descriptor.ed25519_key(),
                               message(bytes.first(30), descriptor.fingerprint()), signature)) {
-    return refuse(IdentityError::Signature);
+    return refuse(IdentityError::signature);
   }
   return SignedEndpoint(address, issued_at, descriptor, signature);
 }

@@ -10,7 +10,7 @@ namespace {
 constexpr system::FileRules CLOSED{system::Access::closed, true, true};
 
 IdentityError reason(const system::FileError& error) {
-  return error.step == system::FileStep::entropy ? IdentityError::Entropy : IdentityError::Storage;
+  return error.step == system::FileStep::entropy ? IdentityError::entropy : IdentityError::storage;
 }
 
 }  // namespace
@@ -22,15 +22,15 @@ Result<StorageWriter> auxiliary_write() {
 
 IdentityResult<Storage> Storage::open(const std::string& path) {
   auto directory = system::PrivateDirectory::open_without_links(path, CLOSED);
-  if (!directory) return refuse(IdentityError::Storage);
+  if (!directory) return refuse(IdentityError::storage);
   return Storage(*std::move(directory));
 }
 
 IdentityResult<SecretBytes> Storage::read_exact(std::string_view name, std::size_t size) const {
   const auto file = system::PrivateFile::open(directory_, name, CLOSED);
-  if (!file || file->facts().size != size) return refuse(IdentityError::Storage);
+  if (!file || file->facts().size != size) return refuse(IdentityError::storage);
   auto content = file->read_secret(size);
-  if (!content || content->size() != size) return refuse(IdentityError::Storage);
+  if (!content || content->size() != size) return refuse(IdentityError::storage);
   return *std::move(content);
 }
 

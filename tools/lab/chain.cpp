@@ -66,7 +66,7 @@ CandidateReceipts watch(const Engine& engine, const proofs::BlockVerifier& verif
   const std::size_t early = pipeline.finished();
   while (pipeline.finished() < slots && deadline.check()) {
     const std::size_t finished = pipeline.finished();
-    if (pipeline.observe(download) != Pipeline::Outcome::Waiting) break;
+    if (pipeline.observe(download) != Pipeline::Outcome::waiting) break;
     pipeline.wait_for_more(finished, deadline.expires_at());
   }
   CandidateReceipts receipts = pipeline.close();

@@ -53,7 +53,7 @@ Result<> change_the_fee(const Call& call, const Governors& governors) {
       records[0].effective_height, *records[0].proposed_issuance_fee, state.issuance_fee());
 
   const Action rotation{network, 2, OwnerRotation{{governors.key(5), governors.key(6)}}};
-  constexpr SignerRole FIRST_OWNER[] = {SignerRole::Owner0};
+  constexpr SignerRole FIRST_OWNER[] = {SignerRole::owner0};
   constexpr std::size_t HIS_KEY[] = {0};
   const Bytes alone = KORVANE_TRY(governors.sign(rotation, FIRST_OWNER, HIS_KEY).encode());
   const auto refused = next_block(state, alone);
@@ -85,7 +85,7 @@ Result<> certify_a_block() {
   lonely.votes[0] = lonely.votes[1];
   const auto refused = evaluate(lonely);
   return must_refuse("a certificate of one signer",
-                     !refused && refused.error() == CheckpointCertificateError::SignerSlots,
+                     !refused && refused.error() == CheckpointCertificateError::signer_slots,
                      "SignerSlots");
 }
 

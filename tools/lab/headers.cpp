@@ -36,11 +36,11 @@ Result<> refuse_damaged_bytes(const Header& header, const Id& chain_id) {
     std::size_t size, first, end;  // these bytes become zero
     SelectionError error;
   } cases[] = {
-      {"header cut short", 189, 0, 0, SelectionError::Encoding},
-      {"header with another magic", 190, 0, 4, SelectionError::Encoding},
-      {"header of version 0", 190, 4, 6, SelectionError::Encoding},
-      {"header of another network", 190, 6, 38, SelectionError::Network},
-      {"header without a target", 190, 86, 118, SelectionError::Target},
+      {"header cut short", 189, 0, 0, SelectionError::encoding},
+      {"header with another magic", 190, 0, 4, SelectionError::encoding},
+      {"header of version 0", 190, 4, 6, SelectionError::encoding},
+      {"header of another network", 190, 6, 38, SelectionError::network},
+      {"header without a target", 190, 86, 118, SelectionError::target},
   };
   for (const auto& [damage, size, first, end, error] : cases) {
     Bytes bytes(encoding.begin(), encoding.begin() + static_cast<std::ptrdiff_t>(size));
@@ -51,10 +51,10 @@ Result<> refuse_damaged_bytes(const Header& header, const Id& chain_id) {
   Bytes body = development_body(header.height);
   KORVANE_TRY(must_refuse("body above its limit",
                           outcome(header.verify_body(body, body.size() - 1)),
-                          SelectionError::BodyLimit));
+                          SelectionError::body_limit));
   body[0] = 'c';
   return must_refuse("body with another letter", outcome(header.verify_body(body, body.size())),
-                     SelectionError::Body);
+                     SelectionError::body);
 }
 
 // The chain as a peer sends it: one encoding after the other.

@@ -77,7 +77,7 @@ Result<> settle() {
   constexpr std::size_t positions = 576;
   constexpr std::uint64_t fee = 339'452, reward = 2'164'009'381;
   FixedSettlementWitness witness;
-  witness.plan = {1, RewardMode::Voyager, {{reward, 1}}};
+  witness.plan = {1, RewardMode::voyager, {{reward, 1}}};
   witness.network = CONTEXT.network;
   witness.rewards = {{DUV_ASSET_ID, digest_from(1), digest_from(2), reward + positions * fee}};
   for (std::uint32_t i = 0; i < positions; ++i) {

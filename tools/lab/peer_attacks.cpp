@@ -83,7 +83,7 @@ Result<> try_certificates(const Host& host) {
       if (client.handshake() && !sound) client.read({&answer, 1});
     };
     // The sound one passes, but its owner has nothing to say behind it.
-    KORVANE_TRY(attack(host, name, sound ? ChannelError::Exchange : ChannelError::Io, visit));
+    KORVANE_TRY(attack(host, name, sound ? ChannelError::exchange : ChannelError::io, visit));
   }
   return {};
 }
@@ -191,35 +191,35 @@ Result<> attacks(const Call& call) {
           std::move(socket), node, {expected, direction, steady_clock::now()}, 1, Budget(1 << 20)));
     };
   };
-  KORVANE_TRY(attack(host, "a peer with other keys than those pinned", ChannelError::Io,
+  KORVANE_TRY(attack(host, "a peer with other keys than those pinned", ChannelError::io,
                      with_node(stranger, pinned(host.node.descriptor()), Direction::outbound)));
-  KORVANE_TRY(attack(host, "the same, when it is dialled", ChannelError::Io,
+  KORVANE_TRY(attack(host, "the same, when it is dialled", ChannelError::io,
                      with_node(stranger, pinned(host.node.descriptor()), Direction::inbound),
                      Direction::outbound));
   const auto elsewhere = test_node(1, test_binding(2));
   KORVANE_TRY(attack(host, "the pinned keys on a network of another genesis",
-                     ChannelError::Rejected,
+                     ChannelError::rejected,
                      with_node(elsewhere, pinned(test_node(2, test_binding(2)).descriptor()),
                                Direction::outbound)));
   Host itself;
   itself.friendly = test_node(2);
-  KORVANE_TRY(attack(itself, "itself", ChannelError::Rejected, [](system::Stream) {}));
+  KORVANE_TRY(attack(itself, "itself", ChannelError::rejected, [](system::Stream) {}));
   KORVANE_TRY(try_certificates(host));
   KORVANE_TRY(
-      attack(host, "a client that sends garbage", ChannelError::Io, [](system::Stream socket) {
+      attack(host, "a client that sends garbage", ChannelError::io, [](system::Stream socket) {
         Bytes garbage(100'000);
         static_cast<void>(system::fill_random(garbage));
         static_cast<void>(socket.write(garbage, Deadline(std::chrono::milliseconds(500))));
       }));
   std::optional<system::Stream> kept;
-  KORVANE_TRY(attack(host, "a first message that is too long", ChannelError::Io,
+  KORVANE_TRY(attack(host, "a first message that is too long", ChannelError::io,
                      [&](system::Stream socket) { kept = send_long_hello(std::move(socket)); }));
-  KORVANE_TRY(attack(host, "a peer that sends byte after byte", ChannelError::Io, send_slowly));
-  KORVANE_TRY(attack(host, "a peer that is silent from the start", ChannelError::Io,
+  KORVANE_TRY(attack(host, "a peer that sends byte after byte", ChannelError::io, send_slowly));
+  KORVANE_TRY(attack(host, "a peer that is silent from the start", ChannelError::io,
                      [&](system::Stream socket) { kept = std::move(socket); }));
   std::optional<PlainTls> silent;
   KORVANE_TRY(attack(
-      host, "a peer that falls silent behind TLS", ChannelError::Io, [&](system::Stream socket) {
+      host, "a peer that falls silent behind TLS", ChannelError::io, [&](system::Stream socket) {
         const auto key = test_identity(1);
         const auto certificate = make_certificate(key.ed25519_key(), SystemClock().unix_seconds());
         silent.emplace(std::move(socket), PlainTls::Settings{.certificates = {certificate.value()},

@@ -134,7 +134,7 @@ Result<> spoil_two(Block block, const BlockVerifier& verifier, WorkerPool& pool)
   const WatchedVerifier watched(verifier, pool);
   const Verification result = watched.transactions(block.proofs());
   if (result) return fail("a block with two wrong proofs is accepted");
-  if (result.error() != NativeVerificationFailure(Rejected{Relation::Transaction})) {
+  if (result.error() != NativeVerificationFailure(Rejected{Relation::transaction})) {
     return fail("not the first wrong proof is reported: " + text(result.error()));
   }
   say_refused(fmt::format("with transactions {} and {} spoiled, after {} verifications: {}", first,

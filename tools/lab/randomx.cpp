@@ -135,7 +135,7 @@ Result<> randomx(const Call& call) {
   const Id key = randomx_epoch_key(genesis, 1, lookup).value();
   const Id next_key = randomx_epoch_key(genesis, 2112, lookup).value();
   const auto cache =
-      KORVANE_TRY(ledger::randomx::Cache::create(genesis, ledger::randomx::Mode::Recommended));
+      KORVANE_TRY(ledger::randomx::Cache::create(genesis, ledger::randomx::Mode::recommended));
   auto machine = KORVANE_TRY(cache.vm());
   const Id light = KORVANE_TRY(light_hash(key, seed, header.nonce));
 

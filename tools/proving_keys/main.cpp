@@ -31,13 +31,13 @@ struct Key {
 
 std::string_view name_of(Relation relation) {
   switch (relation) {
-    case Relation::Transaction:
+    case Relation::transaction:
       return "transaction";
-    case Relation::Settlement:
+    case Relation::settlement:
       return "settlement";
-    case Relation::Issuance:
+    case Relation::issuance:
       return "issuance";
-    case Relation::CompleteFee:
+    case Relation::complete_fee:
       break;
   }
   return "";

@@ -167,7 +167,7 @@ Result<> IssuanceRecord::validate_against(const Id& network,
   }
   if (!crypto::ml_dsa_verify(declaration.issuer_key, "pelmira asset issuance v1",
                              declaration.canonical_bytes(), signature)) {
-    return refuse("invalid issuance signature", proofs::IssuanceError::InvalidSignature);
+    return refuse("invalid issuance signature", proofs::IssuanceError::invalid_signature);
   }
   const std::array<ByteView, NOTES> views = {ciphertexts[0], ciphertexts[1], ciphertexts[2]};
   if (const auto valid = declaration.validate_ciphertexts(views, CIPHERTEXT_BYTES); !valid) {

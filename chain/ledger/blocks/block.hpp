@@ -35,7 +35,7 @@ struct Block {
   std::uint64_t timestamp = 0;  // seconds
   WorkTarget target;
   std::uint64_t nonce = 0;
-  proofs::RewardMode reward_mode = proofs::RewardMode::Voyager;
+  proofs::RewardMode reward_mode = proofs::RewardMode::voyager;
 
   bool operator==(const Block&) const = default;
 

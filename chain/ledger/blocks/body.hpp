@@ -26,7 +26,7 @@ struct BodyPolicy {
 struct BodyParts {
   Id network_id;
   std::uint64_t height = 0;  // of the block, not 0
-  proofs::RewardMode reward_mode = proofs::RewardMode::Voyager;
+  proofs::RewardMode reward_mode = proofs::RewardMode::voyager;
   std::vector<RewardRecord> rewards;
   RewardRecord fee_output;
   std::vector<PublicFundClaim> fund_claims;       // by rising account

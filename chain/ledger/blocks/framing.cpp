@@ -21,7 +21,7 @@ std::unexpected<FramingError> refuse(Kind kind, std::uint64_t piece = 0) {
 // Whether the bytes from `start` up to `end` have arrived.
 Framed<> require(const ArrivingBody& body, std::uint64_t start, std::uint64_t end) {
   for (std::uint64_t piece = piece_at(start); piece <= piece_at(end - 1); ++piece) {
-    if (!body.received(piece)) return refuse(Kind::Missing, piece);
+    if (!body.received(piece)) return refuse(Kind::missing, piece);
   }
   return {};
 }
@@ -35,11 +35,11 @@ struct Blob {
 Framed<Blob> blob(const ArrivingBody& body, std::uint64_t& offset, std::uint64_t least,
                   std::uint64_t most) {
   const std::uint64_t size = body.bytes().size();
-  if (size - offset < LENGTH_BYTES) return refuse(Kind::Truncated);
+  if (size - offset < LENGTH_BYTES) return refuse(Kind::truncated);
   KORVANE_TRY(require(body, offset, offset + LENGTH_BYTES));
   const std::uint64_t length = load_le<std::uint32_t>(body.bytes().data() + offset);
   const std::uint64_t start = offset + LENGTH_BYTES;
-  if (length < least || length > most || length > size - start) return refuse(Kind::Truncated);
+  if (length < least || length > most || length > size - start) return refuse(Kind::truncated);
   offset = start + length;
   return Blob{start, offset};
 }
@@ -56,11 +56,11 @@ Framed<Framing> walk(const ArrivingBody& body, const BodyPolicy& policy) {
   if (mode > 1 || rewards != proofs::note_count(proofs::RewardMode{mode}) ||
       !slots_allowed(slots, policy.reduced_minimum) || claims > MOST_FUND_PAYOUTS ||
       actions > MOST_GOVERNANCE_ACTIONS || issuances > MOST_ISSUANCES) {
-    return refuse(Kind::Malformed);
+    return refuse(Kind::malformed);
   }
   std::uint64_t offset =
       Body::HEAD_BYTES + (rewards + 1) * RewardRecord::BYTES + claims * PublicFundClaim::BYTES;
-  if (bytes.size() < offset) return refuse(Kind::Truncated);
+  if (bytes.size() < offset) return refuse(Kind::truncated);
 
   Framing framing;
   for (std::size_t i = 0; i < actions; ++i) {
@@ -76,7 +76,7 @@ Framed<Framing> walk(const ArrivingBody& body, const BodyPolicy& policy) {
     framing.slots.push_back({body.block_id(), envelope.start, envelope.end, i});
   }
   const Blob trailer = KORVANE_TRY(blob(body, offset, 1, policy.maximum_settlement_proof_bytes));
-  if (offset != bytes.size() || offset > policy.maximum_body_bytes) return refuse(Kind::Malformed);
+  if (offset != bytes.size() || offset > policy.maximum_body_bytes) return refuse(Kind::malformed);
   framing.trailer_start = trailer.start;
   framing.trailer_end = trailer.end;
   return framing;
@@ -104,23 +104,23 @@ class WholeBody final : public ArrivingBody {
 }  // namespace
 
 Framed<ByteView> Slot::envelope(const ArrivingBody& body) const {
-  if (block_id != body.block_id()) return refuse(Kind::Mismatch);
-  if (start >= end || end > body.bytes().size()) return refuse(Kind::Truncated);
+  if (block_id != body.block_id()) return refuse(Kind::mismatch);
+  if (start >= end || end > body.bytes().size()) return refuse(Kind::truncated);
   KORVANE_TRY(require(body, start, end));
   return body.bytes().subspan(start, end - start);
 }
 
 Framed<Framing> inspect(const ArrivingBody& body, const Header& header, const BodyPolicy& policy) {
   const auto block_id = header.id();
-  if (!block_id || *block_id != body.block_id()) return refuse(Kind::Mismatch);
+  if (!block_id || *block_id != body.block_id()) return refuse(Kind::mismatch);
   const ByteView bytes = body.bytes();
-  if (bytes.size() < Body::HEAD_BYTES) return refuse(Kind::Truncated);
-  if (!body.received(0)) return refuse(Kind::Missing, 0);
+  if (bytes.size() < Body::HEAD_BYTES) return refuse(Kind::truncated);
+  if (!body.received(0)) return refuse(Kind::missing, 0);
   constexpr std::uint8_t start[] = {'P', 'M', '2', 'B', 1, 0};
   if (!equal(bytes.first(sizeof start), start) || !equal(bytes.subspan(6, 32), header.chain_id) ||
       load_le<std::uint64_t>(bytes.data() + 38) != header.height ||
       !equal(bytes.subspan(46, 32), policy.profile)) {
-    return refuse(Kind::Mismatch);
+    return refuse(Kind::mismatch);
   }
   return walk(body, policy);
 }

@@ -16,12 +16,12 @@ namespace korvane::ledger {
 
 struct FramingError {
   enum class Kind : std::uint8_t {
-    Missing = 0,    // not yet: `piece` is needed first
-    Mismatch = 1,   // it belongs to another block, chain, height or proving profile
-    Truncated = 2,  // a length leads out of the body or of its bounds
-    Malformed = 3,
+    missing = 0,    // not yet: `piece` is needed first
+    mismatch = 1,   // it belongs to another block, chain, height or proving profile
+    truncated = 2,  // a length leads out of the body or of its bounds
+    malformed = 3,
   };
-  Kind kind = Kind::Malformed;
+  Kind kind = Kind::malformed;
   std::uint64_t piece = 0;
 
   bool operator==(const FramingError&) const = default;

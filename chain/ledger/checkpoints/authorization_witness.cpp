@@ -8,7 +8,7 @@
 namespace korvane::ledger {
 namespace {
 
-using enum CheckpointCertificateError;
+using Refusal = CheckpointCertificateError;
 
 constexpr std::string_view MAGIC = "PM2W";
 constexpr std::uint16_t VERSION = 1;
@@ -17,17 +17,17 @@ constexpr std::size_t COMPONENT_BYTES = 42;
 static_assert(HEAD_BYTES + COMPONENTS * COMPONENT_BYTES == AuthorizationWitness::LEAST_BYTES);
 
 const Component& governance_of(const std::array<Component, COMPONENTS>& components) {
-  return components[std::to_underlying(ComponentId::Governance) - 1u];
+  return components[std::to_underlying(ComponentId::governance) - 1u];
 }
 
 }  // namespace
 
 Certified<> AuthorizationWitness::check_shape(std::uint64_t bound) const {
   if (governance.size() > bound || governance.size() > std::numeric_limits<std::uint32_t>::max()) {
-    return std::unexpected(Bound);
+    return std::unexpected(Refusal::bound);
   }
   for (std::size_t i = 0; i < components.size(); ++i) {
-    if (std::to_underlying(components[i].id) != i + 1) return std::unexpected(Witness);
+    if (std::to_underlying(components[i].id) != i + 1) return std::unexpected(Refusal::witness);
   }
   return {};
 }
@@ -46,11 +46,11 @@ Certified<Bytes> AuthorizationWitness::encode(std::uint64_t bound) const {
 Certified<AuthorizationWitness> AuthorizationWitness::decode(ByteView bytes, std::uint64_t bound) {
   if (bytes.size() < LEAST_BYTES || text_of(bytes.first(MAGIC.size())) != MAGIC ||
       load_le<std::uint16_t>(bytes.data() + 4) != VERSION) {
-    return std::unexpected(Witness);
+    return std::unexpected(Refusal::witness);
   }
   const auto length = load_le<std::uint32_t>(bytes.data() + 6);
-  if (length > bound) return std::unexpected(Bound);
-  if (bytes.size() - LEAST_BYTES != length) return std::unexpected(Witness);
+  if (length > bound) return std::unexpected(Refusal::bound);
+  if (bytes.size() - LEAST_BYTES != length) return std::unexpected(Refusal::witness);
   AuthorizationWitness witness;
   for (std::size_t i = 0; i < COMPONENTS; ++i) {
     const ByteView entry = bytes.subspan(HEAD_BYTES + i * COMPONENT_BYTES, COMPONENT_BYTES);
@@ -68,20 +68,21 @@ Certified<WitnessBinding> AuthorizationWitness::verify_binding(const Statement& 
                                                                const VerifiedHeaders& headers,
                                                                std::uint64_t bound) const {
   KORVANE_TRY(check_shape(bound));
-  if (statement.chain_id == Id{}) return std::unexpected(ChainMismatch);
+  if (statement.chain_id == Id{}) return std::unexpected(Refusal::chain_mismatch);
   const std::uint64_t height = statement.authorization_height;
-  if (height < statement.anchor_height) return std::unexpected(HeightOrder);
-  if (headers.size() < height) return std::unexpected(HeaderUnavailable);
-  if (height == 0) return std::unexpected(Witness);
+  if (height < statement.anchor_height) return std::unexpected(Refusal::height_order);
+  if (headers.size() < height) return std::unexpected(Refusal::header_unavailable);
+  if (height == 0) return std::unexpected(Refusal::witness);
   const Header& header = headers.headers()[height - 1];
-  if (header.chain_id != statement.chain_id) return std::unexpected(ChainMismatch);
-  if (headers.id(height) != statement.authorization_block_id) return std::unexpected(Witness);
+  if (header.chain_id != statement.chain_id) return std::unexpected(Refusal::chain_mismatch);
+  if (headers.id(height) != statement.authorization_block_id)
+    return std::unexpected(Refusal::witness);
 
-  const auto component = Component::from_local_encoding(ComponentId::Governance, governance, bound);
-  if (component != governance_of(components)) return std::unexpected(Witness);
+  const auto component = Component::from_local_encoding(ComponentId::governance, governance, bound);
+  if (component != governance_of(components)) return std::unexpected(Refusal::witness);
   if (aggregate_descriptors(header.chain_id, header.height, header.parent_id, components) !=
       header.execution_commitment) {
-    return std::unexpected(Witness);
+    return std::unexpected(Refusal::witness);
   }
   return WitnessBinding{governance, header.height, header.chain_id};
 }

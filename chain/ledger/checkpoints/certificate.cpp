@@ -7,7 +7,7 @@
 namespace korvane::ledger {
 namespace {
 
-using enum CheckpointCertificateError;
+using Refusal = CheckpointCertificateError;
 
 constexpr std::string_view MAGIC = "PM2C";
 constexpr std::uint16_t VERSION = 1;
@@ -19,8 +19,8 @@ bool two_signers(const std::array<Vote, 2>& votes) {
 }  // namespace
 
 Certified<FixedBytes<Statement::BYTES>> Statement::encode() const {
-  if (chain_id == Id{}) return std::unexpected(ChainMismatch);
-  if (authorization_height < anchor_height) return std::unexpected(HeightOrder);
+  if (chain_id == Id{}) return std::unexpected(Refusal::chain_mismatch);
+  if (authorization_height < anchor_height) return std::unexpected(Refusal::height_order);
   ByteWriter writer(BYTES);
   writer.text(MAGIC).u16(VERSION).bytes(chain_id);
   writer.u64(anchor_height).bytes(anchor_block_id);
@@ -32,7 +32,7 @@ Certified<FixedBytes<Statement::BYTES>> Statement::encode() const {
 Certified<Statement> Statement::decode(ByteView bytes, const Id& expected_chain_id) {
   if (bytes.size() != BYTES || text_of(bytes.first(MAGIC.size())) != MAGIC ||
       load_le<std::uint16_t>(bytes.data() + 4) != VERSION) {
-    return std::unexpected(Malformed);
+    return std::unexpected(Refusal::malformed);
   }
   Statement statement;
   statement.chain_id = fixed_bytes<32>(bytes.subspan<6, 32>());
@@ -43,23 +43,24 @@ Certified<Statement> Statement::decode(ByteView bytes, const Id& expected_chain_
   statement.roster_sequence = load_le<std::uint64_t>(bytes.data() + 118);
   statement.roster_digest = fixed_bytes<32>(bytes.subspan<126, 32>());
   if (expected_chain_id == Id{} || statement.chain_id != expected_chain_id) {
-    return std::unexpected(ChainMismatch);
+    return std::unexpected(Refusal::chain_mismatch);
   }
-  if (statement.authorization_height < statement.anchor_height) return std::unexpected(HeightOrder);
+  if (statement.authorization_height < statement.anchor_height)
+    return std::unexpected(Refusal::height_order);
   return statement;
 }
 
 Certified<> Vote::verify(const Statement& statement, const ActiveRoster& roster) const {
-  if (signer_slot >= ActiveRoster::SLOTS) return std::unexpected(SignerSlots);
+  if (signer_slot >= ActiveRoster::SLOTS) return std::unexpected(Refusal::signer_slots);
   const auto message = KORVANE_TRY(statement.encode());
   if (!crypto::ml_dsa_verify(roster.keys[signer_slot], SIGNATURE_CONTEXT, message, signature)) {
-    return std::unexpected(Signature);
+    return std::unexpected(Refusal::signature);
   }
   return {};
 }
 
 Certified<Bytes> Certificate::encode() const {
-  if (!two_signers(votes)) return std::unexpected(SignerSlots);
+  if (!two_signers(votes)) return std::unexpected(Refusal::signer_slots);
   const auto head = KORVANE_TRY(statement.encode());
   ByteWriter writer(BYTES);
   writer.bytes(head);
@@ -68,7 +69,7 @@ Certified<Bytes> Certificate::encode() const {
 }
 
 Certified<Certificate> Certificate::decode(ByteView bytes, const Id& expected_chain_id) {
-  if (bytes.size() != BYTES) return std::unexpected(Malformed);
+  if (bytes.size() != BYTES) return std::unexpected(Refusal::malformed);
   Certificate certificate;
   certificate.statement =
       KORVANE_TRY(Statement::decode(bytes.first(Statement::BYTES), expected_chain_id));
@@ -76,13 +77,13 @@ Certified<Certificate> Certificate::decode(ByteView bytes, const Id& expected_ch
     const ByteView vote = bytes.subspan(Statement::BYTES + i * Vote::BYTES, Vote::BYTES);
     certificate.votes[i] = {vote[0], fixed_bytes<3309>(vote.last<3309>())};
   }
-  if (!two_signers(certificate.votes)) return std::unexpected(SignerSlots);
+  if (!two_signers(certificate.votes)) return std::unexpected(Refusal::signer_slots);
   return certificate;
 }
 
 Certified<> Certificate::check_signatures(const ActiveRoster& roster) const {
-  if (!two_signers(votes)) return std::unexpected(SignerSlots);
-  if (!roster_keys(roster)) return std::unexpected(RosterKeys);
+  if (!two_signers(votes)) return std::unexpected(Refusal::signer_slots);
+  if (!roster_keys(roster)) return std::unexpected(Refusal::roster_keys);
   for (const Vote& vote : votes) KORVANE_TRY(vote.verify(statement, roster));
   return {};
 }
@@ -93,17 +94,17 @@ Certified<CertificateEvaluation> Certificate::evaluate_current(
     std::uint64_t governance_bound) const {
   if (current.network_id() != position.chain_id || current.height() != position.height ||
       statement.chain_id != current.network_id()) {
-    return std::unexpected(Witness);
+    return std::unexpected(Refusal::witness);
   }
   const WitnessBinding binding =
       KORVANE_TRY(witness.verify_binding(statement, headers, governance_bound));
-  const GovernanceState authorizing = KORVANE_TRY(
-      or_error(GovernanceState::decode_component(binding.governance, binding.chain_id), Witness));
+  const GovernanceState authorizing = KORVANE_TRY(or_error(
+      GovernanceState::decode_component(binding.governance, binding.chain_id), Refusal::witness));
   const ActiveRoster& roster = authorizing.roster();
   const Id roster_digest = roster.digest(statement.chain_id);
   if (authorizing.height() != binding.height || binding.height < roster.activation_height ||
       roster.sequence != statement.roster_sequence || roster_digest != statement.roster_digest) {
-    return std::unexpected(Witness);
+    return std::unexpected(Refusal::witness);
   }
   KORVANE_TRY(check_signatures(roster));
 
@@ -111,9 +112,9 @@ Certified<CertificateEvaluation> Certificate::evaluate_current(
   if (statement.roster_sequence < now.sequence) return OlderRosterCertificate{};
   if (statement.roster_sequence > now.sequence ||
       now.digest(current.network_id()) != roster_digest) {
-    return std::unexpected(Witness);
+    return std::unexpected(Refusal::witness);
   }
-  const Id local = KORVANE_TRY(or_error(headers.id(statement.anchor_height), Witness));
+  const Id local = KORVANE_TRY(or_error(headers.id(statement.anchor_height), Refusal::witness));
   if (local != statement.anchor_block_id) {
     return ConflictingCertificate{statement.anchor_height, local, statement.anchor_block_id};
   }

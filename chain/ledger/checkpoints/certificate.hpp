@@ -17,15 +17,15 @@ struct AuthorizationWitness;
 
 // Callers say it in their own words.
 enum class CheckpointCertificateError : std::uint8_t {
-  Malformed,          // length, magic or version
-  ChainMismatch,      // another chain, or none
-  HeightOrder,        // the authorization lies before the anchor
-  SignerSlots,        // not two different signers of three
-  RosterKeys,         // a key is missing or stands twice
-  Signature,          // does not verify
-  Witness,            // malformed, of another block, or its roster is not the statement's
-  Bound,              // more bytes than the caller allows
-  HeaderUnavailable,  // the verified headers end before the authorization
+  malformed,           // length, magic or version
+  chain_mismatch,      // another chain, or none
+  height_order,        // the authorization lies before the anchor
+  signer_slots,        // not two different signers of three
+  roster_keys,         // a key is missing or stands twice
+  signature,           // does not verify
+  witness,             // malformed, of another block, or its roster is not the statement's
+  bound,               // more bytes than the caller allows
+  header_unavailable,  // the verified headers end before the authorization
 };
 
 template <class T = void>

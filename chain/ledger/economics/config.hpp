@@ -17,8 +17,8 @@ inline constexpr std::string_view FEE_RULE =
 
 // How a genesis lets fees be paid. It may choose the first only.
 enum class FeeMode : std::uint8_t {
-  Native = 0,
-  ConfidentialDestination = 1,
+  native = 0,
+  confidential_destination = 1,
 };
 
 // The rules of a network that its genesis fixes for ever. There are three kinds of networks:

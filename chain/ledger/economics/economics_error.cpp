@@ -4,29 +4,29 @@ namespace korvane::ledger {
 
 std::string_view text(EconomicsError error) {
   switch (error) {
-    case EconomicsError::InvalidHeight:
+    case EconomicsError::invalid_height:
       return "subsidy requires a positive block height";
-    case EconomicsError::NonConsecutiveHeight:
+    case EconomicsError::non_consecutive_height:
       return "economic transition height is not consecutive";
-    case EconomicsError::InvalidParameters:
+    case EconomicsError::invalid_parameters:
       return "invalid immutable economic timing parameters";
-    case EconomicsError::UnconfiguredFund:
+    case EconomicsError::unconfigured_fund:
       return "development fund allocation is not configured";
-    case EconomicsError::InvalidMode:
+    case EconomicsError::invalid_mode:
       return "unknown reward mode";
-    case EconomicsError::InvalidAmount:
+    case EconomicsError::invalid_amount:
       return "fund expenditure must be positive";
-    case EconomicsError::Overflow:
+    case EconomicsError::overflow:
       return "economic accounting overflow";
-    case EconomicsError::FundCounter:
+    case EconomicsError::fund_counter:
       return "fund expenditure counter is not the next counter";
-    case EconomicsError::FundOverdraft:
+    case EconomicsError::fund_overdraft:
       return "fund expenditure exceeds unlocked unspent entitlement";
-    case EconomicsError::InvalidFundAccount:
+    case EconomicsError::invalid_fund_account:
       return "fund wallet index is not configured";
-    case EconomicsError::SupplyMismatch:
+    case EconomicsError::supply_mismatch:
       return "subsidy conservation invariant failed";
-    case EconomicsError::RewardMismatch:
+    case EconomicsError::reward_mismatch:
       return "reward notes differ from the selected mode allocation";
   }
   return "";

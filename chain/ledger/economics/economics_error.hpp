@@ -7,18 +7,18 @@
 namespace korvane::ledger {
 
 enum class EconomicsError : std::uint8_t {
-  InvalidHeight,
-  NonConsecutiveHeight,
-  InvalidParameters,
-  UnconfiguredFund,
-  InvalidMode,
-  InvalidAmount,
-  Overflow,
-  FundCounter,
-  FundOverdraft,
-  InvalidFundAccount,
-  SupplyMismatch,
-  RewardMismatch,
+  invalid_height,
+  non_consecutive_height,
+  invalid_parameters,
+  unconfigured_fund,
+  invalid_mode,
+  invalid_amount,
+  overflow,
+  fund_counter,
+  fund_overdraft,
+  invalid_fund_account,
+  supply_mismatch,
+  reward_mismatch,
 };
 std::string_view text(EconomicsError error);
 

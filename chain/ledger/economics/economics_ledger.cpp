@@ -11,7 +11,7 @@ Economic<EconomicsLedger> EconomicsLedger::create(const EconomicsParams& params)
 }
 
 Economic<EconomicsLedger> EconomicsLedger::with_fund_allocation(FundAllocation allocation) && {
-  if (allocation_) return std::unexpected(EconomicsError::InvalidParameters);
+  if (allocation_) return std::unexpected(EconomicsError::invalid_parameters);
   allocation_ = std::move(allocation);
   return std::move(*this);
 }

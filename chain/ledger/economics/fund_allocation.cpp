@@ -14,7 +14,7 @@ Economic<FundAllocation> FundAllocation::new_bps(std::vector<std::uint16_t> shar
   if (members == 0 || members > MOST_MEMBERS || remainder_member >= members ||
       std::ranges::count(shares_bps, 0) != 0 ||
       std::accumulate(shares_bps.begin(), shares_bps.end(), std::uint32_t{0}) != 10000) {
-    return std::unexpected(EconomicsError::InvalidParameters);
+    return std::unexpected(EconomicsError::invalid_parameters);
   }
   return FundAllocation(std::move(shares_bps), remainder_member);
 }

@@ -188,7 +188,7 @@ Result<> FundLedger::validate_cohorts() const {
 Result<> FundLedger::validate_member(std::size_t member) const {
   const FundBalance& balance = balances_[member];
   const auto unlocked = checked_add(balance.direct_released, balance.monthly_released);
-  if (!unlocked) return fail(std::string(text(EconomicsError::Overflow)));
+  if (!unlocked) return fail(std::string(text(EconomicsError::overflow)));
   if (balance.credited < *unlocked || *unlocked < balance.spent ||
       (balance.spent == 0) != (balance.next_counter == 0) || balance.spent < balance.next_counter) {
     return fail("fund balance or counter invariant invalid");

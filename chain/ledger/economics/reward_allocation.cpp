@@ -13,20 +13,20 @@ constexpr std::uint64_t RELEASE_PARTS = 4032;  // of the pool; one goes to a blo
 template <class T>
 Economic<T> add(T a, std::type_identity_t<T> b) {
   const auto sum = checked_add<T>(a, b);
-  if (!sum) return std::unexpected(EconomicsError::Overflow);
+  if (!sum) return std::unexpected(EconomicsError::overflow);
   return *sum;
 }
 
 }  // namespace
 
 std::string_view name(RewardMode mode) {
-  return mode == RewardMode::Voyager ? "voyager" : "holder";
+  return mode == RewardMode::voyager ? "voyager" : "holder";
 }
 
 Economic<RewardMode> reward_mode_from_name(std::string_view name) {
-  if (name == "voyager") return RewardMode::Voyager;
-  if (name == "holder") return RewardMode::Holder;
-  return std::unexpected(EconomicsError::InvalidMode);
+  if (name == "voyager") return RewardMode::voyager;
+  if (name == "holder") return RewardMode::holder;
+  return std::unexpected(EconomicsError::invalid_mode);
 }
 
 Economic<> EconomicsParams::validate() const {
@@ -37,7 +37,7 @@ Economic<> EconomicsParams::validate() const {
     valid = valid && unlock_offsets[i] > previous && unlock_offsets[i] <= LATEST[i];
     previous = unlock_offsets[i];
   }
-  if (!valid) return std::unexpected(EconomicsError::InvalidParameters);
+  if (!valid) return std::unexpected(EconomicsError::invalid_parameters);
   return {};
 }
 
@@ -57,7 +57,7 @@ Economic<RewardAllocation> allocate_reward(const EconomicsParams& params,
                                            const FundAllocation& allocation, std::uint64_t height,
                                            RewardMode mode, std::uint64_t subsidy, U128 pool) {
   KORVANE_TRY(params.validate());
-  if (height == 0) return std::unexpected(EconomicsError::InvalidHeight);
+  if (height == 0) return std::unexpected(EconomicsError::invalid_height);
 
   RewardAllocation result{mode, height, subsidy, pool};
   result.fund_credits = allocation.credits(subsidy);
@@ -68,13 +68,13 @@ Economic<RewardAllocation> allocate_reward(const EconomicsParams& params,
 
   std::uint64_t immediate = result.miner_share;
   std::uint64_t locked = 0;  // of each note that unlocks later
-  if (mode == RewardMode::Voyager) {
+  if (mode == RewardMode::voyager) {
     result.pool_deposit = result.miner_share / 5;
     result.burn = result.miner_share / 20;
     immediate -= result.pool_deposit + result.burn;
     pool = KORVANE_TRY(add(pool, result.pool_deposit));
   } else {
-    if ((pool >> 64) >= RELEASE_PARTS) return std::unexpected(EconomicsError::Overflow);
+    if ((pool >> 64) >= RELEASE_PARTS) return std::unexpected(EconomicsError::overflow);
     result.pool_release = static_cast<std::uint64_t>(pool / RELEASE_PARTS);
     locked = result.miner_share / 10;
     immediate = KORVANE_TRY(add(immediate - 4 * locked, result.pool_release));
@@ -95,7 +95,7 @@ Economic<RewardAllocation> allocate_reward(const EconomicsParams& params,
   after = KORVANE_TRY(add(after, fund));
   for (const RewardNote& note : result.notes) after = KORVANE_TRY(add(after, note.amount));
   const U128 before = KORVANE_TRY(add(result.previous_pool, subsidy));
-  if (before != after) return std::unexpected(EconomicsError::SupplyMismatch);
+  if (before != after) return std::unexpected(EconomicsError::supply_mismatch);
   return result;
 }
 

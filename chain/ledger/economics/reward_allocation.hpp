@@ -49,7 +49,7 @@ struct RewardNote {
 // burned. In holder mode four tenths of it unlock over two years, and he takes a 4032nd of the
 // pool.
 struct RewardAllocation {
-  RewardMode mode = RewardMode::Voyager;
+  RewardMode mode = RewardMode::voyager;
   std::uint64_t height = 0;
   std::uint64_t subsidy = 0;
   U128 previous_pool = 0;

@@ -26,7 +26,7 @@ std::uint64_t block_subsidy(std::uint64_t height) {
 }
 
 Economic<std::uint64_t> fee_base(std::uint64_t height) {
-  if (height == 0) return std::unexpected(EconomicsError::InvalidHeight);
+  if (height == 0) return std::unexpected(EconomicsError::invalid_height);
   return block_subsidy(height) / 1000;
 }
 

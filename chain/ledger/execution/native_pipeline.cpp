@@ -104,10 +104,10 @@ bool Pipeline::stopped() const {
 }
 
 Pipeline::Outcome Pipeline::observe(const ArrivingBody& body) {
-  if (stopped()) return Outcome::Closed;
-  if (!deadline_.check()) return Outcome::Expired;
+  if (stopped()) return Outcome::closed;
+  if (!deadline_.check()) return Outcome::expired;
   auto state = state_.lock(FAILED);
-  if (!state) return Outcome::Refused;
+  if (!state) return Outcome::refused;
   return begin(**state, body);
 }
 
@@ -116,25 +116,25 @@ Pipeline::Outcome Pipeline::begin(State& state, const ArrivingBody& body) {
   if (!state.checks) {
     const auto framing = inspect(body, header_, capture_.material_->policy);
     if (!framing) {
-      const bool early = framing.error().kind == FramingError::Kind::Missing;
-      return early ? Outcome::Waiting : Outcome::Damaged;
+      const bool early = framing.error().kind == FramingError::Kind::missing;
+      return early ? Outcome::waiting : Outcome::damaged;
     }
     state.checks.emplace();
     for (const Slot& slot : framing->slots) state.checks->push_back({slot});
     state.keys.resize(framing->slots.size());
   }
-  if (body.block_id() != block_id_) return Outcome::Closed;
+  if (body.block_id() != block_id_) return Outcome::closed;
   for (Check& check : *state.checks) {
     if (check.started) continue;
-    if (state.in_flight >= MOST_IN_FLIGHT) return Outcome::Waiting;
+    if (state.in_flight >= MOST_IN_FLIGHT) return Outcome::waiting;
     const auto envelope = check.slot.envelope(body);
     if (!envelope) {
-      if (envelope.error().kind == FramingError::Kind::Missing) continue;
-      return Outcome::Damaged;
+      if (envelope.error().kind == FramingError::Kind::missing) continue;
+      return Outcome::damaged;
     }
     if (const auto outcome = begin(state, check, *envelope)) return *outcome;
   }
-  return Outcome::Waiting;
+  return Outcome::waiting;
 }
 
 std::optional<Pipeline::Outcome> Pipeline::begin(State& state, Check& check, ByteView envelope) {
@@ -150,9 +150,9 @@ std::optional<Pipeline::Outcome> Pipeline::begin(State& state, Check& check, Byt
     return std::nullopt;
   }
   auto permit = proofs::verification_executor().try_acquire();
-  if (!permit) return Outcome::Waiting;
+  if (!permit) return Outcome::waiting;
   auto reservation = budget_.reserve(envelope.size() + BYTES_FOR_EACH_CHECK);
-  if (!reservation) return Outcome::Refused;
+  if (!reservation) return Outcome::refused;
 
   Bytes proof(job->proof.begin(), job->proof.end());
   state.threads.reserve(state.threads.size() + 1);
@@ -170,7 +170,7 @@ std::optional<Pipeline::Outcome> Pipeline::begin(State& state, Check& check, Byt
                      reservation = {};
                      finish(index, key);
                    });
-  if (!thread) return Outcome::Refused;
+  if (!thread) return Outcome::refused;
   check.started = true;
   ++state.in_flight;
   state.threads.push_back(*std::move(thread));

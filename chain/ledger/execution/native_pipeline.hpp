@@ -65,11 +65,11 @@ class CandidateReceipts {
 class Pipeline {
  public:
   enum class Outcome : std::uint8_t {
-    Closed = 0,     // cancelled, or the pieces are those of another block
-    Damaged = 1,    // this is no body
-    Expired = 2,    // the deadline has passed
-    Refused = 3,    // no memory, or no thread
-    Waiting = 255,  // nothing more can begin now
+    closed = 0,     // cancelled, or the pieces are those of another block
+    damaged = 1,    // this is no body
+    expired = 2,    // the deadline has passed
+    refused = 3,    // no memory, or no thread
+    waiting = 255,  // nothing more can begin now
   };
 
   Pipeline(Capture capture, const Header& header, const Budget& budget, Deadline deadline);

@@ -144,7 +144,7 @@ Result<Action> Action::decode_unsigned(ByteView bytes) {
 }
 
 std::span<const SignerRole> Action::required_signers() const {
-  static constexpr std::array BOTH = {SignerRole::Owner0, SignerRole::Owner1};
+  static constexpr std::array BOTH = {SignerRole::owner0, SignerRole::owner1};
   const std::span<const SignerRole> both(BOTH);
   return std::visit(
       [both]<class Payload>(const Payload&) {
@@ -192,7 +192,7 @@ Result<SignedAction> SignedAction::decode(ByteView bytes) {
   if (count < 1 || count > 2) return fail("governance signature count invalid");
   for (std::uint8_t i = 0; i < count; ++i) {
     const std::uint8_t role = KORVANE_TRY(reader.u8());
-    if (role > std::to_underlying(SignerRole::RosterSlot2)) {
+    if (role > std::to_underlying(SignerRole::roster_slot2)) {
       return fail("unknown governance signer role");
     }
     const auto signature = KORVANE_TRY(reader.fixed<3309>());

@@ -78,11 +78,11 @@ struct IssuanceFeeCancellation {
 };
 
 enum class SignerRole : std::uint8_t {
-  Owner0 = 0,
-  Owner1 = 1,
-  RosterSlot0 = 2,
-  RosterSlot1 = 3,
-  RosterSlot2 = 4,
+  owner0 = 0,
+  owner1 = 1,
+  roster_slot0 = 2,
+  roster_slot1 = 3,
+  roster_slot2 = 4,
 };
 
 // A change of who governs, who signs checkpoints or who is paid.
@@ -114,7 +114,7 @@ struct Action {
 };
 
 struct Authorization {
-  SignerRole role = SignerRole::Owner0;
+  SignerRole role = SignerRole::owner0;
   crypto::MlDsaSignature signature;
 
   bool operator==(const Authorization&) const = default;

@@ -304,7 +304,7 @@ Result<std::vector<InclusionRecord>> GovernanceState::apply(std::uint64_t height
     }
     for (const auto& [role, signature] : entry.authorizations) {
       const Bytes message = KORVANE_TRY(entry.signing_bytes(role));
-      const auto& key = next.owner_keys_[role == SignerRole::Owner0 ? 0 : 1];
+      const auto& key = next.owner_keys_[role == SignerRole::owner0 ? 0 : 1];
       if (!crypto::ml_dsa_verify(key, Signed::SIGNATURE_CONTEXT, message, signature)) {
         return fail("governance ML-DSA-65 signature invalid");
       }

@@ -31,7 +31,7 @@ static_assert(NONCE == Header::SEED_BYTES && NONCE + 8 == Header::BYTES);
 }  // namespace
 
 std::expected<FixedBytes<Header::BYTES>, HeaderError> Header::encode() const {
-  if (target == WorkTarget{}) return std::unexpected(HeaderError::Target);
+  if (target == WorkTarget{}) return std::unexpected(HeaderError::target);
   FixedBytes<BYTES> result;
   std::uint8_t* const to = result.data();
   const auto put = [to](std::size_t offset, const Id& value) {
@@ -51,7 +51,7 @@ std::expected<FixedBytes<Header::BYTES>, HeaderError> Header::encode() const {
 
 std::expected<Header, HeaderError> Header::decode(ByteView bytes, const Id& expected_chain_id) {
   if (bytes.size() != BYTES || !equal(bytes.first<sizeof START>(), START)) {
-    return std::unexpected(HeaderError::Encoding);
+    return std::unexpected(HeaderError::encoding);
   }
   const auto id_at = [bytes](std::size_t offset) {
     return fixed_bytes<32>(bytes.subspan(offset).first<32>());
@@ -68,8 +68,8 @@ std::expected<Header, HeaderError> Header::decode(ByteView bytes, const Id& expe
   header.execution_commitment = id_at(EXECUTION);
   header.body_commitment = id_at(BODY);
   header.nonce = number_at(NONCE);
-  if (header.chain_id != expected_chain_id) return std::unexpected(HeaderError::Network);
-  if (header.target == WorkTarget{}) return std::unexpected(HeaderError::Target);
+  if (header.chain_id != expected_chain_id) return std::unexpected(HeaderError::network);
+  if (header.target == WorkTarget{}) return std::unexpected(HeaderError::target);
   return header;
 }
 
@@ -88,12 +88,12 @@ std::expected<Id, HeaderError> Header::id() const {
 std::expected<void, HeaderError> Header::verify_body(ByteView body,
                                                      std::uint64_t maximum_length) const {
   const Id commitment = KORVANE_TRY(ledger::body_commitment(body, maximum_length));
-  if (commitment != body_commitment) return std::unexpected(HeaderError::Body);
+  if (commitment != body_commitment) return std::unexpected(HeaderError::body);
   return {};
 }
 
 std::expected<Id, HeaderError> body_commitment(ByteView body, std::uint64_t maximum_length) {
-  if (body.size() > maximum_length) return std::unexpected(HeaderError::BodyLimit);
+  if (body.size() > maximum_length) return std::unexpected(HeaderError::body_limit);
   std::uint8_t length[8];
   store_le(length, std::uint64_t{body.size()});
   return BODY_CONTEXT.hash({length, body});

@@ -13,11 +13,11 @@ namespace korvane::ledger {
 using WorkTarget = FixedBytes<32>;
 
 enum class HeaderError : std::uint8_t {
-  Encoding,   // length, magic or version
-  Network,    // another chain
-  Target,     // all zero
-  Body,       // the body is not the one that the header commits to
-  BodyLimit,  // the body is longer than the caller allows
+  encoding,    // length, magic or version
+  network,     // another chain
+  target,      // all zero
+  body,        // the body is not the one that the header commits to
+  body_limit,  // the body is longer than the caller allows
 };
 
 // What miners search and peers exchange of a block. 190 bytes, numbers little-endian:

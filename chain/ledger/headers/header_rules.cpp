@@ -19,13 +19,13 @@ HeaderTip HeaderTip::genesis(const HeaderRules& rules) {
 Selected<> HeaderTip::check_next(const HeaderRules& rules, const Header& header) const {
   const auto next_height = checked_add(height, 1);
   if (header.chain_id != rules.chain_id || header.height != next_height || header.parent_id != id) {
-    return std::unexpected(SelectionError::Sequence);
+    return std::unexpected(SelectionError::sequence);
   }
-  if (header.timestamp <= timestamps.median()) return std::unexpected(SelectionError::Timestamp);
+  if (header.timestamp <= timestamps.median()) return std::unexpected(SelectionError::timestamp);
   const WorkTarget target =
       asert_target_with_half_life(rules.genesis_target, rules.genesis_timestamp, rules.spacing,
                                   height, timestamps.newest(), rules.short_half_life);
-  if (header.target != target) return std::unexpected(SelectionError::Difficulty);
+  if (header.target != target) return std::unexpected(SelectionError::difficulty);
   return {};
 }
 
@@ -33,7 +33,7 @@ Selected<> HeaderTip::advance(const Header& header) {
   const auto new_id = header.id();
   if (!new_id) return std::unexpected(identity(new_id.error()));
   const auto new_work = checked_add(work, block_work(header.target));
-  if (!new_work) return std::unexpected(SelectionError::WorkOverflow);
+  if (!new_work) return std::unexpected(SelectionError::work_overflow);
   height = header.height;
   id = *new_id;
   timestamps.push(header.timestamp);

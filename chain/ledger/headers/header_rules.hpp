@@ -13,19 +13,19 @@ namespace korvane::ledger {
 // Why a header does not belong to a chain. The first five are those of HeaderError. Other code
 // passes the numbers on.
 enum class SelectionError : std::uint8_t {
-  Encoding = 0,
-  Network = 1,
-  Target = 2,
-  Body = 3,
-  BodyLimit = 4,
-  Rules = 5,              // the rules themselves are not valid
-  Limit = 6,              // too many headers, too little memory, or the caller said stop
-  Sequence = 7,           // chain, height or parent; also a position behind the end
-  Timestamp = 8,          // not newer than the median time past
-  Difficulty = 9,         // another target than the chain demands
-  InsufficientWork = 10,  // the hash is not below the target
-  ProofOfWork = 11,       // the hash could not be made
-  WorkOverflow = 12,      // more than 512 bits
+  encoding = 0,
+  network = 1,
+  target = 2,
+  body = 3,
+  body_limit = 4,
+  rules = 5,               // the rules themselves are not valid
+  limit = 6,               // too many headers, too little memory, or the caller said stop
+  sequence = 7,            // chain, height or parent; also a position behind the end
+  timestamp = 8,           // not newer than the median time past
+  difficulty = 9,          // another target than the chain demands
+  insufficient_work = 10,  // the hash is not below the target
+  proof_of_work = 11,      // the hash could not be made
+  work_overflow = 12,      // more than 512 bits
 };
 
 constexpr SelectionError identity(HeaderError error) { return static_cast<SelectionError>(error); }

@@ -13,7 +13,7 @@ namespace {
 
 // One key at a time, and the portable mode: a wallet checks few headers, on any processor.
 Result<Id> wallet_hash(const Id& key, const Id& seed, std::uint64_t nonce) {
-  static Guarded<LightCaches> light(1u, randomx::Mode::Portable);
+  static Guarded<LightCaches> light(1u, randomx::Mode::portable);
   auto caches = KORVANE_TRY(light.lock("zer2 wallet RandomX cache poisoned"));
   return caches->hash(key, seed, nonce);
 }
@@ -32,7 +32,7 @@ Result<> verify_header_shape(const HeaderRules& rules, const HeaderTip& tip, con
   if (header.chain_id == rules.chain_id && last_height) return fail("zer2 wallet height overflow");
   const auto checked = tip.check_next(rules, header);
   if (checked) return {};
-  return fail(checked.error() == SelectionError::Difficulty
+  return fail(checked.error() == SelectionError::difficulty
                   ? "zer2 wallet header difficulty rejected"
                   : "zer2 wallet header continuity or time rejected");
 }
@@ -55,7 +55,7 @@ Result<Id> verify_header_work(const HeaderRules& rules, std::span<const Header> 
 Result<> advance_header(HeaderTip& tip, const Header& header) {
   const auto advanced = tip.advance(header);
   if (advanced) return {};
-  return fail(advanced.error() == SelectionError::WorkOverflow
+  return fail(advanced.error() == SelectionError::work_overflow
                   ? "zer2 wallet cumulative work overflow"
                   : "zer2 wallet header identity rejected");
 }

@@ -43,11 +43,11 @@ Selected<VerifiedHeaders> VerifiedHeaders::verify(const HeaderRules& rules,
 Selected<VerifiedHeaders> VerifiedHeaders::verify_bounded(const HeaderRules& rules,
                                                           std::vector<Header> headers,
                                                           const BudgetCheck& may_go_on) {
-  if (!may_go_on()) return refuse(SelectionError::Limit);
-  if (!rules.valid()) return refuse(SelectionError::Rules);
-  if (headers.size() > rules.maximum_headers) return refuse(SelectionError::Limit);
+  if (!may_go_on()) return refuse(SelectionError::limit);
+  if (!rules.valid()) return refuse(SelectionError::rules);
+  if (headers.size() > rules.maximum_headers) return refuse(SelectionError::limit);
   VerifiedHeaders run(rules, std::move(headers), {});
-  if (!reserve(run.works_, run.size())) return refuse(SelectionError::Limit);
+  if (!reserve(run.works_, run.size())) return refuse(SelectionError::limit);
   KORVANE_TRY(run.verify_rest(HeaderTip::genesis(rules), may_go_on));
   return run;
 }
@@ -55,12 +55,12 @@ Selected<VerifiedHeaders> VerifiedHeaders::verify_bounded(const HeaderRules& rul
 Selected<VerifiedHeaders> VerifiedHeaders::verify_extension_bounded(const VerifiedHeaders& base,
                                                                     std::span<const Header> further,
                                                                     const BudgetCheck& may_go_on) {
-  if (!may_go_on()) return refuse(SelectionError::Limit);
+  if (!may_go_on()) return refuse(SelectionError::limit);
   const std::size_t size = base.size() + further.size();
-  if (size > base.rules_.maximum_headers) return refuse(SelectionError::Limit);
+  if (size > base.rules_.maximum_headers) return refuse(SelectionError::limit);
   VerifiedHeaders run(base.rules_, {}, {});
   if (!reserve(run.headers_, size) || !reserve(run.works_, size))
-    return refuse(SelectionError::Limit);
+    return refuse(SelectionError::limit);
   run.headers_.assign(base.headers_.begin(), base.headers_.end());
   run.headers_.insert(run.headers_.end(), further.begin(), further.end());
   run.works_.assign(base.works_.begin(), base.works_.end());
@@ -80,14 +80,14 @@ VerifiedHeaders VerifiedHeaders::from_authenticated(const HeaderRules& rules,
 Selected<> VerifiedHeaders::verify_rest(HeaderTip tip, const BudgetCheck& may_go_on) {
   for (std::size_t i = works_.size(); i < headers_.size(); ++i) {
     const Header& header = headers_[i];
-    if (!may_go_on()) return refuse(SelectionError::Limit);
+    if (!may_go_on()) return refuse(SelectionError::limit);
     KORVANE_TRY(tip.check_next(rules_, header));
     const auto enough_work = proof_of_work::verify(rules_.randomx, rules_.iterations, header, [&] {
       return branch_epoch(rules_.genesis_id, header.height, std::span(headers_).first(i));
     });
-    if (!enough_work) return refuse(SelectionError::ProofOfWork);
-    if (!*enough_work) return refuse(SelectionError::InsufficientWork);
-    if (!may_go_on()) return refuse(SelectionError::Limit);
+    if (!enough_work) return refuse(SelectionError::proof_of_work);
+    if (!*enough_work) return refuse(SelectionError::insufficient_work);
+    if (!may_go_on()) return refuse(SelectionError::limit);
     KORVANE_TRY(tip.advance(header));
     works_.push_back(tip.work);
   }
@@ -95,7 +95,7 @@ Selected<> VerifiedHeaders::verify_rest(HeaderTip tip, const BudgetCheck& may_go
 }
 
 Selected<TimestampWindow> VerifiedHeaders::timestamp_window(std::uint64_t position) const {
-  if (position > size()) return refuse(SelectionError::Sequence);
+  if (position > size()) return refuse(SelectionError::sequence);
   TimestampWindow window(rules_.genesis_timestamp);
   const std::uint64_t first = position < MEDIAN_WINDOW ? 0 : position - MEDIAN_WINDOW;
   for (std::uint64_t i = first; i < position; ++i) window.push(headers_[i].timestamp);
@@ -103,7 +103,7 @@ Selected<TimestampWindow> VerifiedHeaders::timestamp_window(std::uint64_t positi
 }
 
 Selected<Id> VerifiedHeaders::id(std::uint64_t position) const {
-  if (position > size()) return refuse(SelectionError::Sequence);
+  if (position > size()) return refuse(SelectionError::sequence);
   if (position == 0) return rules_.genesis_id;
   const auto id = headers_[position - 1].id();
   if (!id) return refuse(identity(id.error()));
@@ -111,7 +111,7 @@ Selected<Id> VerifiedHeaders::id(std::uint64_t position) const {
 }
 
 Selected<VerifiedHeaders> VerifiedHeaders::prefix(std::uint64_t count) const {
-  if (count > size()) return refuse(SelectionError::Sequence);
+  if (count > size()) return refuse(SelectionError::sequence);
   const auto length = static_cast<std::ptrdiff_t>(count);
   return VerifiedHeaders(rules_, {headers_.begin(), headers_.begin() + length},
                          {works_.begin(), works_.begin() + length});

@@ -113,7 +113,7 @@ class Builders {
 
   Result<randomx::Dataset> build(const Id& key, std::size_t workers) const {
     try {
-      const auto cache = KORVANE_TRY(randomx::Cache::create(key, randomx::Mode::Recommended));
+      const auto cache = KORVANE_TRY(randomx::Cache::create(key, randomx::Mode::recommended));
       return randomx::Dataset::create(cache, workers, stop_);
     } catch (...) {
       return fail("RandomX dataset builder panicked");

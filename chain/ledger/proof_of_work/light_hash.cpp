@@ -28,7 +28,7 @@ std::vector<Id> LightCaches::keys() const {
 }
 
 Result<Id> light_hash(const Id& key, const Id& seed, std::uint64_t nonce) {
-  static Guarded<LightCaches> light(2u, randomx::Mode::Recommended);
+  static Guarded<LightCaches> light(2u, randomx::Mode::recommended);
   auto caches = KORVANE_TRY(light.lock("RandomX light cache poisoned"));
   return caches->hash(key, seed, nonce);
 }

@@ -46,7 +46,7 @@ Id Vm::hash_header(const Id& seed, std::uint64_t nonce) {
 
 Result<Cache> Cache::create(const Id& key, Mode mode) {
   Cache result;
-  result.flags_ = mode == Mode::Recommended ? randomx_get_flags() : RANDOMX_FLAG_DEFAULT;
+  result.flags_ = mode == Mode::recommended ? randomx_get_flags() : RANDOMX_FLAG_DEFAULT;
   result.cache_.reset(randomx_alloc_cache(static_cast<randomx_flags>(result.flags_)));
   if (!result.cache_) return fail("RandomX cache allocation failed");
   randomx_init_cache(result.cache_.get(), key.data(), key.size());

@@ -38,8 +38,8 @@ class Vm {
 
 // How the library works. Hashes do not depend on it.
 enum class Mode : std::uint8_t {
-  Portable,     // an interpreter, the same code on every processor
-  Recommended,  // what suits this processor: compiled programs, several times faster
+  portable,     // an interpreter, the same code on every processor
+  recommended,  // what suits this processor: compiled programs, several times faster
 };
 
 // What one key needs for light hashes: 256 MiB, filled in half a second.

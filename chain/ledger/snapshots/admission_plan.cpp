@@ -20,14 +20,14 @@ U512 work_at(const VerifiedHeaders& run, std::uint64_t height) {
 
 Admitted<AdmissionPlan> AdmissionPlan::select_signed(std::span<const Run> candidates,
                                                      const U512& work_floor) {
-  if (work_floor.is_zero()) return std::unexpected(AdmissionError::InsufficientWork);
+  if (work_floor.is_zero()) return std::unexpected(AdmissionError::insufficient_work);
   if (candidates.empty() || candidates.size() > MOST_CANDIDATES) {
-    return std::unexpected(AdmissionError::CandidateCount);
+    return std::unexpected(AdmissionError::candidate_count);
   }
   const Run* best = &candidates[0];
   bool tied = false;
   for (const Run& run : candidates.subspan(1)) {
-    if (run->rules() != (*best)->rules()) return std::unexpected(AdmissionError::Rules);
+    if (run->rules() != (*best)->rules()) return std::unexpected(AdmissionError::rules);
     if (run->work() > (*best)->work()) {
       best = &run;
       tied = false;
@@ -37,8 +37,8 @@ Admitted<AdmissionPlan> AdmissionPlan::select_signed(std::span<const Run> candid
       tied = tied || tip != best_tip;
     }
   }
-  if (tied) return std::unexpected(AdmissionError::EqualWork);
-  if ((*best)->tail_work() < work_floor) return std::unexpected(AdmissionError::InsufficientWork);
+  if (tied) return std::unexpected(AdmissionError::equal_work);
+  if ((*best)->tail_work() < work_floor) return std::unexpected(AdmissionError::insufficient_work);
 
   AdmissionPlan plan(*best, work_floor);
   const VerifiedHeaders& headers = plan.headers();
@@ -55,22 +55,22 @@ Admitted<AdmissionPlan> AdmissionPlan::at_checkpoint(std::uint64_t height, std::
   const std::uint64_t tip = tip_height();
   if (height == 0 || height > tip || tip - height < LEAST_DISTANCE ||
       tip - height > MOST_DISTANCE) {
-    return std::unexpected(AdmissionError::CheckpointDistance);
+    return std::unexpected(AdmissionError::checkpoint_distance);
   }
   if (maximum_tip < tip || height + 1 < minimum) {
-    return std::unexpected(AdmissionError::HeightBound);
+    return std::unexpected(AdmissionError::height_bound);
   }
   AdmissionPlan plan = *this;
   plan.anchor_.height = height;
   plan.anchor_.id = KORVANE_TRY(admitted(headers_->id(height)));
   if (*checked_sub(headers_->work(), work_at(*headers_, height)) < work_floor_) {
-    return std::unexpected(AdmissionError::InsufficientWork);
+    return std::unexpected(AdmissionError::insufficient_work);
   }
   return plan;
 }
 
 Admitted<> AdmissionPlan::check_anchor_metadata(const State& chain) const {
-  const auto differs = std::unexpected(AdmissionError::AnchorDiffers);
+  const auto differs = std::unexpected(AdmissionError::anchor_differs);
   const HeaderRules& rules = headers_->rules();
   const Config& config = chain.rules();
   if (config.network_id != rules.chain_id || config.genesis_target != rules.genesis_target ||

@@ -12,15 +12,15 @@ namespace korvane::ledger {
 
 // Why a plan is refused. The numbers are those of SelectionError, and some more.
 enum class AdmissionError : std::uint8_t {
-  Target = 2,               // a header without one
-  Rules = 5,                // the candidates follow different rules
-  Sequence = 7,             // a position behind the last header
-  CandidateCount = 13,      // none, or more than 64
-  EqualWork = 15,           // two different chains have the most work
-  InsufficientWork = 16,    // no floor, or less work than it behind the anchor
-  AnchorDiffers = 18,       // the state is not the one at the anchor
-  CheckpointDistance = 20,  // too near to the tip, or too far from it
-  HeightBound = 21,         // outside what the caller allows
+  target = 2,                // a header without one
+  rules = 5,                 // the candidates follow different rules
+  sequence = 7,              // a position behind the last header
+  candidate_count = 13,      // none, or more than 64
+  equal_work = 15,           // two different chains have the most work
+  insufficient_work = 16,    // no floor, or less work than it behind the anchor
+  anchor_differs = 18,       // the state is not the one at the anchor
+  checkpoint_distance = 20,  // too near to the tip, or too far from it
+  height_bound = 21,         // outside what the caller allows
 };
 template <class T = void>
 using Admitted = std::expected<T, AdmissionError>;

@@ -46,7 +46,7 @@ Result<Genesis> Genesis::seal_with_rule(Config rules, GovernanceState governance
   if (rules.randomx && !reduced_minimum) {
     return fail("RandomX requires the public slot and checkpoint-fork rules");
   }
-  if (fee_mode != FeeMode::Native) {
+  if (fee_mode != FeeMode::native) {
     return fail("confidential destination profile is not qualified for internal activation");
   }
   if (!rules.fund_allocation) return fail("internal genesis requires fund allocation");
@@ -121,7 +121,7 @@ Result<Genesis> Genesis::decode(ByteView bytes) {
   GovernanceState governance =
       KORVANE_TRY(GovernanceState::decode_component(component, rules.network_id));
   Genesis genesis = KORVANE_TRY(
-      seal_with_rule(std::move(rules), std::move(governance), FeeMode::Native, magic != PLAIN));
+      seal_with_rule(std::move(rules), std::move(governance), FeeMode::native, magic != PLAIN));
   if (!equal(genesis.encode(), bytes)) return fail("noncanonical internal genesis encoding");
   return genesis;
 }

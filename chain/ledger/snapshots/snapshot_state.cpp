@@ -12,11 +12,11 @@ namespace {
 constexpr std::size_t place(ComponentId id) { return std::to_underlying(id) - 1u; }
 
 ChainEncodings chain_encodings(const SnapshotComponents& components) {
-  return {components[place(ComponentId::ChainContext)],
-          components[place(ComponentId::CommitmentTree)],
-          components[place(ComponentId::NullifierSet)],
-          components[place(ComponentId::CanonicalSnapshots)],
-          components[place(ComponentId::AssetRegistry)]};
+  return {components[place(ComponentId::chain_context)],
+          components[place(ComponentId::commitment_tree)],
+          components[place(ComponentId::nullifier_set)],
+          components[place(ComponentId::canonical_snapshots)],
+          components[place(ComponentId::asset_registry)]};
 }
 
 // The state with these components, around a chain that has been made from them already.
@@ -27,15 +27,15 @@ Result<SnapshotState> with_ledgers(State chain, const Genesis& genesis, std::uin
   const Id& network = genesis.rules().network_id;
   EconomicState economics = KORVANE_TRY(EconomicState::from_components(
       network, height,
-      {components[place(ComponentId::HolderPool)], components[place(ComponentId::IssuanceTotals)],
-       components[place(ComponentId::LockedRewards)]}));
+      {components[place(ComponentId::holder_pool)], components[place(ComponentId::issuance_totals)],
+       components[place(ComponentId::locked_rewards)]}));
   FundLedger fund = KORVANE_TRY(FundLedger::decode_component(
-      components[place(ComponentId::FundLedger)], network, *genesis.rules().fund_allocation));
+      components[place(ComponentId::fund_ledger)], network, *genesis.rules().fund_allocation));
   GovernanceState governance = KORVANE_TRY(
-      GovernanceState::decode_component(components[place(ComponentId::Governance)], network));
+      GovernanceState::decode_component(components[place(ComponentId::governance)], network));
   KORVANE_TRY(check_fixed_issuance_genesis(governance, genesis.governance()));
   if (!equal(governance.canonical_fee_destination_bytes(),
-             components[place(ComponentId::IssuanceFeeDestination)])) {
+             components[place(ComponentId::issuance_fee_destination)])) {
     return fail(std::string(destination_differs));
   }
   SnapshotState state{.chain = std::move(chain),
@@ -52,7 +52,7 @@ bool has_ledgers(const SnapshotState& state, const SnapshotComponents& component
   const auto encodings = state.ledgers().encodings();
   return std::ranges::equal(
       encodings,
-      std::span(components).subspan(place(ComponentId::HolderPool), VersionedLedgers::COUNT),
+      std::span(components).subspan(place(ComponentId::holder_pool), VersionedLedgers::COUNT),
       [](ByteView a, ByteView b) { return equal(a, b); });
 }
 
@@ -117,23 +117,23 @@ Result<Bytes> SnapshotState::encode(const ChainBinding& binding, WorkerPool& poo
   const Bytes snapshots = chain.head().snapshots.encode();
   const Bytes assets = chain.head().assets.encode_canonical_state();
   SnapshotComponents known;  // empty where the component is written in place
-  known[place(ComponentId::ChainContext)] = context;
-  known[place(ComponentId::CanonicalSnapshots)] = snapshots;
-  std::ranges::copy(of_ledgers, known.begin() + place(ComponentId::HolderPool));
-  known[place(ComponentId::AssetRegistry)] = assets;
+  known[place(ComponentId::chain_context)] = context;
+  known[place(ComponentId::canonical_snapshots)] = snapshots;
+  std::ranges::copy(of_ledgers, known.begin() + place(ComponentId::holder_pool));
+  known[place(ComponentId::asset_registry)] = assets;
 
   std::array<std::uint64_t, COMPONENTS> lengths;
   std::ranges::transform(known, lengths.begin(), &ByteView::size);
-  lengths[place(ComponentId::CommitmentTree)] = tree_component_length(chain.notes().size());
-  lengths[place(ComponentId::NullifierSet)] =
+  lengths[place(ComponentId::commitment_tree)] = tree_component_length(chain.notes().size());
+  lengths[place(ComponentId::nullifier_set)] =
       nullifier_component_length(chain.head().nullifiers.count());
   SnapshotFrame frame = KORVANE_TRY(SnapshotFrame::create(lengths, limits));
   for (std::size_t i = 0; i < COMPONENTS; ++i) {
     std::ranges::copy(known[i], frame.components[i].begin());
   }
-  write_tree_component(chain, frame.components[place(ComponentId::CommitmentTree)], pool);
+  write_tree_component(chain, frame.components[place(ComponentId::commitment_tree)], pool);
   write_nullifier_component(chain.head().nullifiers,
-                            frame.components[place(ComponentId::NullifierSet)]);
+                            frame.components[place(ComponentId::nullifier_set)]);
   return std::move(frame.bytes);
 }
 

@@ -11,17 +11,17 @@ namespace korvane::ledger {
 
 // The parts that the state of the chain is cut into, in the order of every list of them.
 enum class ComponentId : std::uint16_t {
-  ChainContext = 1,
-  CommitmentTree,
-  NullifierSet,
-  CanonicalSnapshots,
-  HolderPool,
-  FundLedger,
-  IssuanceFeeDestination,
-  Governance,
-  IssuanceTotals,
-  LockedRewards,
-  AssetRegistry,
+  chain_context = 1,
+  commitment_tree,
+  nullifier_set,
+  canonical_snapshots,
+  holder_pool,
+  fund_ledger,
+  issuance_fee_destination,
+  governance,
+  issuance_totals,
+  locked_rewards,
+  asset_registry,
 };
 inline constexpr std::size_t COMPONENTS = 11;
 

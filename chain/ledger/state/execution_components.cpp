@@ -67,7 +67,7 @@ Result<std::array<Component, VersionedLedgers::COUNT>> VersionedLedgers::compone
   const Encodings bytes = encodings();
   std::array<Component, COUNT> components;
   for (std::size_t i = 0; i < COUNT; ++i) {
-    const auto id = static_cast<ComponentId>(std::to_underlying(ComponentId::HolderPool) + i);
+    const auto id = static_cast<ComponentId>(std::to_underlying(ComponentId::holder_pool) + i);
     components[i] =
         KORVANE_TRY(bounded(id, bytes[i], limits, "external snapshot component byte bound"));
   }
@@ -130,11 +130,11 @@ Result<ExecutionComponents> ExecutionComponents::from_view(const ExecutionView& 
                                          .bytes(head.nullifiers.root()))
                                .take();
   const std::pair<ComponentId, Bytes> encodings[] = {
-      {ComponentId::ChainContext, encode_chain_context(view, binding)},
-      {ComponentId::CommitmentTree, tree},
-      {ComponentId::NullifierSet, nullifiers},
-      {ComponentId::CanonicalSnapshots, head.snapshots.encode()},
-      {ComponentId::AssetRegistry, head.assets.encode_canonical_state()},
+      {ComponentId::chain_context, encode_chain_context(view, binding)},
+      {ComponentId::commitment_tree, tree},
+      {ComponentId::nullifier_set, nullifiers},
+      {ComponentId::canonical_snapshots, head.snapshots.encode()},
+      {ComponentId::asset_registry, head.assets.encode_canonical_state()},
   };
   ExecutionComponents result{.network = view.rules.network_id,
                              .parent = binding.parent_id,

@@ -20,9 +20,9 @@ std::vector<Digest> ring_with(std::uint64_t height, const Digest& tree_root) {
 
 std::string_view text(SnapshotError error) {
   switch (error) {
-    case SnapshotError::OutOfWindow:
+    case SnapshotError::out_of_window:
       return "expired or future canonical snapshot";
-    case SnapshotError::Absent:
+    case SnapshotError::absent:
       return "unknown or removed canonical snapshot";
   }
   return "";
@@ -64,14 +64,14 @@ void SnapshotWindow::push(const Digest& tree_root, const Id& block_id) {
 std::expected<CanonicalSnapshot, SnapshotError> SnapshotWindow::find(
     const SnapshotReference& reference, std::uint64_t height) const {
   if (reference.height > height || height - reference.height >= MOST) {
-    return std::unexpected(SnapshotError::OutOfWindow);
+    return std::unexpected(SnapshotError::out_of_window);
   }
   const std::uint64_t oldest = snapshots_.front().height;
   if (reference.height < oldest || reference.height > newest().height) {
-    return std::unexpected(SnapshotError::Absent);
+    return std::unexpected(SnapshotError::absent);
   }
   const CanonicalSnapshot& snapshot = snapshots_[reference.height - oldest];
-  if (snapshot.block_id != reference.block_id) return std::unexpected(SnapshotError::Absent);
+  if (snapshot.block_id != reference.block_id) return std::unexpected(SnapshotError::absent);
   return snapshot;
 }
 

@@ -27,7 +27,7 @@ struct SnapshotReference {
   std::uint64_t height = 0;
 };
 
-enum class SnapshotError : std::uint8_t { OutOfWindow, Absent };
+enum class SnapshotError : std::uint8_t { out_of_window, absent };
 std::string_view text(SnapshotError error);
 
 // The newest 4096 blocks, the genesis among them, by rising height.

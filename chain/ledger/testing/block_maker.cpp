@@ -34,7 +34,7 @@ Digest random(const Id& seed, std::uint64_t number, std::uint32_t which) {
 }
 
 RewardMode mode_of(std::uint64_t height) {
-  return height % 2 == 1 ? RewardMode::Voyager : RewardMode::Holder;
+  return height % 2 == 1 ? RewardMode::voyager : RewardMode::holder;
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ AuthorizationWitness CheckpointChain::witness(std::uint64_t authorization) const
   for (std::uint16_t i = 0; i < COMPONENTS; ++i) {
     const auto id = static_cast<ComponentId>(i + 1);
     const ByteView bytes =
-        id == ComponentId::Governance ? ByteView(witness.governance) : ByteView();
+        id == ComponentId::governance ? ByteView(witness.governance) : ByteView();
     witness.components[i] = Component::from_local_encoding(id, bytes, bytes.size()).value();
   }
   return witness;

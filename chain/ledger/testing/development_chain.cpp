@@ -57,20 +57,20 @@ std::vector<DamagedChain> damaged_chains() {
     return damaged.emplace_back(std::move(damage), error, rules, headers);
   };
 
-  add("spacing of 600 seconds", SelectionError::Rules).rules.spacing = 600;
-  DamagedChain& randomx = add("RandomX with the long half-life", SelectionError::Rules);
+  add("spacing of 600 seconds", SelectionError::rules).rules.spacing = 600;
+  DamagedChain& randomx = add("RandomX with the long half-life", SelectionError::rules);
   randomx.rules.randomx = true;
   randomx.rules.iterations = 0;
-  add("one header too many", SelectionError::Limit).rules.maximum_headers = 15;
-  add("header of another chain", SelectionError::Sequence).headers[4].chain_id = rules.genesis_id;
-  add("missing header", SelectionError::Sequence).headers.erase(damaged.back().headers.begin() + 4);
-  add("wrong parent", SelectionError::Sequence).headers[0].parent_id = rules.chain_id;
-  add("time of the genesis", SelectionError::Timestamp).headers[0].timestamp = 1700000000;
+  add("one header too many", SelectionError::limit).rules.maximum_headers = 15;
+  add("header of another chain", SelectionError::sequence).headers[4].chain_id = rules.genesis_id;
+  add("missing header", SelectionError::sequence).headers.erase(damaged.back().headers.begin() + 4);
+  add("wrong parent", SelectionError::sequence).headers[0].parent_id = rules.chain_id;
+  add("time of the genesis", SelectionError::timestamp).headers[0].timestamp = 1700000000;
   // The last 11 timestamps before height 12 are those of heights 1 to 11, and 1800 is their median.
-  add("time of the median", SelectionError::Timestamp).headers[11].timestamp = 1700001800;
-  add("easier target", SelectionError::Difficulty).headers[13].target.bytes[0] = 0x10;
-  add("nonce without work", SelectionError::InsufficientWork).headers[12].nonce = 39;
-  add("changed execution", SelectionError::InsufficientWork).headers[12].execution_commitment = {};
+  add("time of the median", SelectionError::timestamp).headers[11].timestamp = 1700001800;
+  add("easier target", SelectionError::difficulty).headers[13].target.bytes[0] = 0x10;
+  add("nonce without work", SelectionError::insufficient_work).headers[12].nonce = 39;
+  add("changed execution", SelectionError::insufficient_work).headers[12].execution_commitment = {};
   return damaged;
 }
 

@@ -14,7 +14,7 @@ Economy Economy::genesis() {
 Result<> Economy::advance_to(std::uint64_t height) {
   while (state.height() < height) {
     const std::uint64_t next = state.height() + 1;
-    const RewardMode mode = next % 2 == 1 ? RewardMode::Voyager : RewardMode::Holder;
+    const RewardMode mode = next % 2 == 1 ? RewardMode::voyager : RewardMode::holder;
     EconomicState::Prepared prepared = KORVANE_TRY(state.prepare(next, mode, fund.allocation()));
     KORVANE_TRY(fund.advance(next, block_subsidy(next)));
     KORVANE_TRY(prepared.state.verify_fund_entitlement(fund.credited_total()));

@@ -20,7 +20,7 @@ FixtureNetwork::FixtureNetwork(bool reduced_minimum)
                   GovernanceState::create(
                       governors.genesis(fund.authority().network_id, fund.destinations()))
                       .value(),
-                  FeeMode::Native, reduced_minimum)
+                  FeeMode::native, reduced_minimum)
                   .value()) {}
 
 }  // namespace korvane::ledger

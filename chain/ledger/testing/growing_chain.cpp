@@ -55,7 +55,7 @@ void GrowingChain::add_block(std::size_t notes, std::size_t nullifiers, WorkerPo
 
   const FundAllocation& allocation = *rules.fund_allocation;
   state_.economics =
-      state_.economics.prepare(header.height, RewardMode::Holder, allocation).value().state;
+      state_.economics.prepare(header.height, RewardMode::holder, allocation).value().state;
   KORVANE_REQUIRE(state_.fund.advance(header.height, block_subsidy(header.height)),
                   "the fund did not advance");
   KORVANE_REQUIRE(state_.governance.apply_block(header.height, {}), "governance did not advance");

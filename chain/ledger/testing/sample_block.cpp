@@ -51,7 +51,7 @@ SampleBlock::SampleBlock(const FixtureNetwork& network, std::uint64_t height, Si
   for (SampleTransaction& each : transactions) {
     block.transactions.push_back(std::move(each.transaction));
   }
-  block.reward_mode = proofs::RewardMode::Holder;
+  block.reward_mode = proofs::RewardMode::holder;
   for (std::uint32_t i = 0; i < 5; ++i) block.rewards.push_back(sample_reward(i));
   for (std::uint8_t member = 0; member < FixtureNetwork::MEMBERS; ++member) {
     fund_claims.push_back(network.fund.claim(member, 0, 1000, height));

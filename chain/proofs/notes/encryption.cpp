@@ -73,7 +73,7 @@ EncryptionResult<Note> open(const Key& key, const FixedBytes<12>& nonce, const B
   NotePlaintext plaintext;
   if (!crypto::chacha20_poly1305_decrypt(key.view(), nonce.bytes, associated, ciphertext.body,
                                          ciphertext.tag.bytes, plaintext.view())) {
-    return std::unexpected(Authentication);
+    return std::unexpected(authentication);
   }
   return decode_note(owner, commitment, plaintext);
 }
@@ -82,19 +82,19 @@ EncryptionResult<Note> open(const Key& key, const FixedBytes<12>& nonce, const B
 
 std::string_view text(EncryptionError error) {
   switch (error) {
-    case Entropy:
+    case entropy:
       return "Entropy";
-    case KeyGeneration:
+    case key_generation:
       return "KeyGeneration";
-    case UnsupportedContext:
+    case unsupported_context:
       return "UnsupportedContext";
-    case Authentication:
+    case authentication:
       return "Authentication";
-    case MalformedPlaintext:
+    case malformed_plaintext:
       return "MalformedPlaintext";
-    case CommitmentMismatch:
+    case commitment_mismatch:
       return "CommitmentMismatch";
-    case OwnerMismatch:
+    case owner_mismatch:
       return "OwnerMismatch";
   }
   return "";
@@ -116,13 +116,13 @@ PaymentCiphertext PaymentCiphertext::decode(std::span<const std::uint8_t, BYTES>
 
 EncryptionResult<PaymentAddress> PaymentAddress::create(const Digest& owner,
                                                         const crypto::MlKemPublicKey& key) {
-  if (!crypto::ml_kem_key_is_sound(key)) return std::unexpected(KeyGeneration);
+  if (!crypto::ml_kem_key_is_sound(key)) return std::unexpected(key_generation);
   return PaymentAddress(owner, key);
 }
 
 EncryptionResult<RecipientViewKey> RecipientViewKey::generate(const Digest& owner) {
   Seed seed;
-  if (!system::fill_random(seed.view())) return std::unexpected(Entropy);
+  if (!system::fill_random(seed.view())) return std::unexpected(entropy);
   return from_seed(owner, seed);
 }
 
@@ -136,7 +136,7 @@ EncryptionResult<RecipientViewKey> RecipientViewKey::from_seed(const Digest& own
 EncryptionResult<Note> RecipientViewKey::decrypt_payment(const Digest& commitment,
                                                          const PaymentCiphertext& payment,
                                                          const EncryptionContext& context) const {
-  if (context.version != FORMAT_VERSION) return std::unexpected(UnsupportedContext);
+  if (context.version != FORMAT_VERSION) return std::unexpected(unsupported_context);
   return decrypt_payment_with_shared_secret(address_.owner(), commitment, payment, context,
                                             key_.decapsulate(payment.kem_ciphertext));
 }
@@ -144,10 +144,10 @@ EncryptionResult<Note> RecipientViewKey::decrypt_payment(const Digest& commitmen
 EncryptionResult<Note> PaymentEncryptionOpening::verify_payment(
     const PaymentAddress& address, const Digest& commitment, const PaymentCiphertext& payment,
     const EncryptionContext& context) const {
-  if (context.version != FORMAT_VERSION) return std::unexpected(UnsupportedContext);
+  if (context.version != FORMAT_VERSION) return std::unexpected(unsupported_context);
   const auto again = crypto::ml_kem_encapsulate(address.encapsulation_key(), randomness.view());
   if (!again || again->ciphertext != payment.kem_ciphertext) {
-    return std::unexpected(Authentication);
+    return std::unexpected(authentication);
   }
   return decrypt_payment_with_shared_secret(address.owner(), commitment, payment, context,
                                             again->secret);
@@ -156,14 +156,14 @@ EncryptionResult<Note> PaymentEncryptionOpening::verify_payment(
 EncryptionResult<EncryptedPayment> encrypt_payment_with_opening(const PaymentAddress& address,
                                                                 const Note& note,
                                                                 const EncryptionContext& context) {
-  if (context.version != FORMAT_VERSION) return std::unexpected(UnsupportedContext);
-  if (address.owner() != note.owner) return std::unexpected(OwnerMismatch);
+  if (context.version != FORMAT_VERSION) return std::unexpected(unsupported_context);
+  if (address.owner() != note.owner) return std::unexpected(owner_mismatch);
 
   EncryptedPayment result;
-  if (!system::fill_random(result.opening.randomness.view())) return std::unexpected(Entropy);
+  if (!system::fill_random(result.opening.randomness.view())) return std::unexpected(entropy);
   const auto encapsulated =
       crypto::ml_kem_encapsulate(address.encapsulation_key(), result.opening.randomness.view());
-  if (!encapsulated) return std::unexpected(KeyGeneration);
+  if (!encapsulated) return std::unexpected(key_generation);
 
   const Digest commitment = Hasher::note_cm(note);
   const Key& secret = encapsulated->secret;
@@ -183,9 +183,9 @@ EncryptionResult<Note> decrypt_payment_with_shared_secret(const Digest& owner,
                                                           const PaymentCiphertext& payment,
                                                           const EncryptionContext& context,
                                                           const SecretArray<32>& shared_secret) {
-  if (context.version != FORMAT_VERSION) return std::unexpected(UnsupportedContext);
+  if (context.version != FORMAT_VERSION) return std::unexpected(unsupported_context);
   if (view_tag(PAYMENT_VIEW, shared_secret) != payment.view_tag) {
-    return std::unexpected(Authentication);
+    return std::unexpected(authentication);
   }
   return open(derive_secret(PAYMENT_KEY, {shared_secret.view()}), PAYMENT_NONCE,
               aad(context, 0, commitment), owner, commitment, payment);
@@ -193,7 +193,7 @@ EncryptionResult<Note> decrypt_payment_with_shared_secret(const Digest& owner,
 
 EncryptionResult<SenderChangeSecret> SenderChangeSecret::generate() {
   SenderChangeSecret result;
-  if (!system::fill_random(result.bytes.view())) return std::unexpected(Entropy);
+  if (!system::fill_random(result.bytes.view())) return std::unexpected(entropy);
   return result;
 }
 
@@ -201,12 +201,12 @@ EncryptionResult<ChangeCiphertext> encrypt_change_at(const SenderChangeSecret& s
                                                      const Note& note,
                                                      const EncryptionContext& context,
                                                      std::uint8_t index) {
-  if (!supports_change(context, index)) return std::unexpected(UnsupportedContext);
+  if (!supports_change(context, index)) return std::unexpected(unsupported_context);
   const Digest commitment = Hasher::note_cm(note);
   const Key key = change_key_at(secret, commitment, index);
 
   ChangeCiphertext result;
-  if (!system::fill_random(result.nonce.bytes)) return std::unexpected(Entropy);
+  if (!system::fill_random(result.nonce.bytes)) return std::unexpected(entropy);
   seal(key, result.nonce, aad(context, index, commitment), note, result);
   result.view_tag = view_tag(CHANGE_VIEW, key);
 
@@ -217,9 +217,9 @@ EncryptionResult<ChangeCiphertext> encrypt_change_at(const SenderChangeSecret& s
 EncryptionResult<Note> decrypt_change_at(const SenderChangeSecret& secret, const Digest& owner,
                                          const Digest& commitment, const ChangeCiphertext& change,
                                          const EncryptionContext& context, std::uint8_t index) {
-  if (!supports_change(context, index)) return std::unexpected(UnsupportedContext);
+  if (!supports_change(context, index)) return std::unexpected(unsupported_context);
   const Key key = change_key_at(secret, commitment, index);
-  if (view_tag(CHANGE_VIEW, key) != change.view_tag) return std::unexpected(Authentication);
+  if (view_tag(CHANGE_VIEW, key) != change.view_tag) return std::unexpected(authentication);
   return open(key, change.nonce, aad(context, index, commitment), owner, commitment, change);
 }
 
@@ -240,12 +240,12 @@ EncryptionResult<Note> decode_note(const Digest& owner, const Digest& commitment
   const auto rseed = Digest::from_bytes(bytes.subspan<64, Digest::BYTES>());
   const bool padded =
       std::ranges::all_of(bytes.subspan<144>(), [](auto byte) { return byte == 0; });
-  if (!padded || !rho || !rseed) return std::unexpected(MalformedPlaintext);
+  if (!padded || !rho || !rseed) return std::unexpected(malformed_plaintext);
 
   const Note note{
       {fixed_bytes(bytes.subspan<112, 32>())},  owner, load_le<std::uint64_t>(bytes.data()),
       load_le<std::uint64_t>(bytes.data() + 8), *rho,  *rseed};
-  if (Hasher::note_cm(note) != commitment) return std::unexpected(CommitmentMismatch);
+  if (Hasher::note_cm(note) != commitment) return std::unexpected(commitment_mismatch);
   return note;
 }
 

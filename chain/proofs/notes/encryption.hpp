@@ -26,13 +26,13 @@ struct EncryptionContext {
 };
 
 enum class EncryptionError {
-  Entropy,             // the system gave no random bytes
-  KeyGeneration,       // not an encapsulation key
-  UnsupportedContext,  // another version, or an index that change cannot have
-  Authentication,      // not for this key, or changed on the way
-  MalformedPlaintext,  // what was decrypted is no note
-  CommitmentMismatch,  // it is another note than the output's
-  OwnerMismatch,       // the address belongs to another owner than the note
+  entropy,              // the system gave no random bytes
+  key_generation,       // not an encapsulation key
+  unsupported_context,  // another version, or an index that change cannot have
+  authentication,       // not for this key, or changed on the way
+  malformed_plaintext,  // what was decrypted is no note
+  commitment_mismatch,  // it is another note than the output's
+  owner_mismatch,       // the address belongs to another owner than the note
 };
 std::string_view text(EncryptionError error);
 

@@ -18,53 +18,53 @@ static_assert(sizeof DECLARATION_DOMAIN == 38);
 
 std::string_view text(IssuanceError error) {
   switch (error) {
-    case IssuanceError::WrongNetwork:
+    case IssuanceError::wrong_network:
       return "WrongNetwork";
-    case IssuanceError::WrongVersion:
+    case IssuanceError::wrong_version:
       return "WrongVersion";
-    case IssuanceError::AssetIdMismatch:
+    case IssuanceError::asset_id_mismatch:
       return "AssetIdMismatch";
-    case IssuanceError::ReservedDuvAsset:
+    case IssuanceError::reserved_duv_asset:
       return "ReservedDuvAsset";
-    case IssuanceError::ZeroSupply:
+    case IssuanceError::zero_supply:
       return "ZeroSupply";
-    case IssuanceError::NoteLimit:
+    case IssuanceError::note_limit:
       return "NoteLimit";
-    case IssuanceError::MetadataLimit:
+    case IssuanceError::metadata_limit:
       return "MetadataLimit";
-    case IssuanceError::WrongIssuanceFee:
+    case IssuanceError::wrong_issuance_fee:
       return "WrongIssuanceFee";
-    case IssuanceError::MissingSignature:
+    case IssuanceError::missing_signature:
       return "MissingSignature";
-    case IssuanceError::InvalidSignature:
+    case IssuanceError::invalid_signature:
       return "InvalidSignature";
-    case IssuanceError::NoteCountMismatch:
+    case IssuanceError::note_count_mismatch:
       return "NoteCountMismatch";
-    case IssuanceError::CiphertextCountMismatch:
+    case IssuanceError::ciphertext_count_mismatch:
       return "CiphertextCountMismatch";
-    case IssuanceError::CiphertextLimit:
+    case IssuanceError::ciphertext_limit:
       return "CiphertextLimit";
-    case IssuanceError::CiphertextBindingMismatch:
+    case IssuanceError::ciphertext_binding_mismatch:
       return "CiphertextBindingMismatch";
-    case IssuanceError::NoteAssetMismatch:
+    case IssuanceError::note_asset_mismatch:
       return "NoteAssetMismatch";
-    case IssuanceError::LockedInitialNote:
+    case IssuanceError::locked_initial_note:
       return "LockedInitialNote";
-    case IssuanceError::NoteCommitmentMismatch:
+    case IssuanceError::note_commitment_mismatch:
       return "NoteCommitmentMismatch";
-    case IssuanceError::DuplicateNoteCommitment:
+    case IssuanceError::duplicate_note_commitment:
       return "DuplicateNoteCommitment";
-    case IssuanceError::SupplyOverflow:
+    case IssuanceError::supply_overflow:
       return "SupplyOverflow";
-    case IssuanceError::SupplyMismatch:
+    case IssuanceError::supply_mismatch:
       return "SupplyMismatch";
-    case IssuanceError::InvalidProof:
+    case IssuanceError::invalid_proof:
       return "InvalidProof";
-    case IssuanceError::UnpaidIssuanceFee:
+    case IssuanceError::unpaid_issuance_fee:
       return "UnpaidIssuanceFee";
-    case IssuanceError::SequenceReuse:
+    case IssuanceError::sequence_reuse:
       return "SequenceReuse";
-    case IssuanceError::AssetReuse:
+    case IssuanceError::asset_reuse:
       return "AssetReuse";
   }
   return "";
@@ -110,24 +110,24 @@ std::expected<void, IssuanceError> IssuanceDeclaration::validate(
     const Id& expected_network, std::uint32_t expected_version,
     const IssuancePolicy& policy) const {
   using enum IssuanceError;
-  if (network != expected_network) return std::unexpected(WrongNetwork);
-  if (version != expected_version) return std::unexpected(WrongVersion);
-  if (asset_id == DUV_ASSET_ID) return std::unexpected(ReservedDuvAsset);
+  if (network != expected_network) return std::unexpected(wrong_network);
+  if (version != expected_version) return std::unexpected(wrong_version);
+  if (asset_id == DUV_ASSET_ID) return std::unexpected(reserved_duv_asset);
   if (asset_id != derive_asset_id(network, issuer_key, sequence)) {
-    return std::unexpected(AssetIdMismatch);
+    return std::unexpected(asset_id_mismatch);
   }
-  if (public_supply == 0) return std::unexpected(ZeroSupply);
+  if (public_supply == 0) return std::unexpected(zero_supply);
   if (note_commitments.empty() || note_commitments.size() > policy.max_notes) {
-    return std::unexpected(NoteLimit);
+    return std::unexpected(note_limit);
   }
-  if (metadata.name.size() >= policy.max_metadata_bytes) return std::unexpected(MetadataLimit);
-  if (issuance_fee_atoms != policy.required_fee_atoms) return std::unexpected(WrongIssuanceFee);
+  if (metadata.name.size() >= policy.max_metadata_bytes) return std::unexpected(metadata_limit);
+  if (issuance_fee_atoms != policy.required_fee_atoms) return std::unexpected(wrong_issuance_fee);
   if (note_ciphertext_digests.size() != note_commitments.size()) {
-    return std::unexpected(CiphertextCountMismatch);
+    return std::unexpected(ciphertext_count_mismatch);
   }
   for (auto each = note_commitments.begin(); each != note_commitments.end(); ++each) {
     if (std::find(note_commitments.begin(), each, *each) != each) {
-      return std::unexpected(DuplicateNoteCommitment);
+      return std::unexpected(duplicate_note_commitment);
     }
   }
   return {};
@@ -138,14 +138,14 @@ std::expected<void, IssuanceError> IssuanceDeclaration::validate_ciphertexts(
   using enum IssuanceError;
   if (ciphertexts.size() != note_commitments.size() ||
       ciphertexts.size() != note_ciphertext_digests.size()) {
-    return std::unexpected(CiphertextCountMismatch);
+    return std::unexpected(ciphertext_count_mismatch);
   }
   for (std::size_t i = 0; i < ciphertexts.size(); ++i) {
     if (ciphertexts[i].empty() || ciphertexts[i].size() > max_bytes) {
-      return std::unexpected(CiphertextLimit);
+      return std::unexpected(ciphertext_limit);
     }
     if (crypto::blake3(ciphertexts[i]) != note_ciphertext_digests[i]) {
-      return std::unexpected(CiphertextBindingMismatch);
+      return std::unexpected(ciphertext_binding_mismatch);
     }
   }
   return {};

@@ -32,15 +32,15 @@ void visit_ciphertexts(Transaction& transaction, const Visit& visit) {
 
 std::string_view text(CodecError error) {
   switch (error) {
-    case CodecError::Length:
+    case CodecError::length:
       return "Length";
-    case CodecError::NoncanonicalDigest:
+    case CodecError::noncanonical_digest:
       return "NoncanonicalDigest";
-    case CodecError::DuplicateNullifier:
+    case CodecError::duplicate_nullifier:
       return "DuplicateNullifier";
-    case CodecError::UnsupportedVersion:
+    case CodecError::unsupported_version:
       return "UnsupportedVersion";
-    case CodecError::WitnessMismatch:
+    case CodecError::witness_mismatch:
       return "WitnessMismatch";
   }
   return "";
@@ -59,17 +59,17 @@ FixedBytes<PUBLIC_TRANSACTION_BYTES> PublicTransaction::encode() const {
 }
 
 std::expected<PublicTransaction, CodecError> PublicTransaction::decode(ByteView bytes) {
-  if (bytes.size() != PUBLIC_TRANSACTION_BYTES) return std::unexpected(CodecError::Length);
+  if (bytes.size() != PUBLIC_TRANSACTION_BYTES) return std::unexpected(CodecError::length);
 
   PublicTransaction result;
   for (Digest* digest :
        {&result.nf[0], &result.nf[1], &result.cm[0], &result.cm[1], &result.cm[2]}) {
     const auto read = Digest::from_bytes(bytes.first<Digest::BYTES>());
-    if (!read) return std::unexpected(CodecError::NoncanonicalDigest);
+    if (!read) return std::unexpected(CodecError::noncanonical_digest);
     *digest = *read;
     bytes = bytes.subspan(Digest::BYTES);
   }
-  if (result.nf[0] == result.nf[1]) return std::unexpected(CodecError::DuplicateNullifier);
+  if (result.nf[0] == result.nf[1]) return std::unexpected(CodecError::duplicate_nullifier);
 
   visit_ciphertexts(result, [&](std::span<std::uint8_t> field) {
     std::ranges::copy(bytes.first(field.size()), field.begin());
@@ -91,9 +91,9 @@ Id PublicTransaction::ciphertext_digest(const ProofContext& context) const {
 
 std::expected<void, CodecError> PublicTransaction::bind_witness(AccWitness& witness,
                                                                 const ProofContext& context) const {
-  if (nf[0] == nf[1]) return std::unexpected(CodecError::DuplicateNullifier);
+  if (nf[0] == nf[1]) return std::unexpected(CodecError::duplicate_nullifier);
   const PublicInputs inputs = witness.slot.public_inputs();
-  if (inputs.nf != nf || inputs.cm_out != cm) return std::unexpected(CodecError::WitnessMismatch);
+  if (inputs.nf != nf || inputs.cm_out != cm) return std::unexpected(CodecError::witness_mismatch);
   witness.d_ct = ciphertext_digest(context);
   return {};
 }

@@ -30,11 +30,11 @@ struct ProofContext {
 };
 
 enum class CodecError {
-  Length,
-  NoncanonicalDigest,
-  DuplicateNullifier,
-  UnsupportedVersion,  // for callers that choose by version
-  WitnessMismatch,
+  length,
+  noncanonical_digest,
+  duplicate_nullifier,
+  unsupported_version,  // for callers that choose by version
+  witness_mismatch,
 };
 std::string_view text(CodecError error);
 

@@ -7,7 +7,8 @@
 namespace korvane::proofs {
 
 BuiltinFriConfig FriParams::config(WorkerPool& pool) const {
-  constexpr SuiteIdV1 SUITE = SuiteIdV1::ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri;
+  constexpr SuiteIdV1 SUITE =
+      SuiteIdV1::experimental_koala_bear_d8_poseidon2_w24_random_codeword_fri;
   const FriConfigV1 descriptor{.log_blowup = log_blowup,
                                .log_final_poly_len = 0,
                                .max_log_arity = max_log_arity,

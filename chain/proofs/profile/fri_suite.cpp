@@ -30,31 +30,51 @@ struct Suite {
 };
 
 constexpr Suite SUITES[] = {
-#define SUITE(name, ...) {SuiteIdV1::name, #name, __VA_ARGS__}
-    SUITE(BabyBearD4Poseidon2BinaryFri, BabyBear, 4, true, 2, Fri),
-    SUITE(BabyBearD4Poseidon1BinaryFri, BabyBear, 4, false, 2, Fri),
-    SUITE(KoalaBearD4Poseidon2BinaryFri, KoalaBear, 4, true, 2, Fri),
-    SUITE(KoalaBearD4Poseidon1BinaryFri, KoalaBear, 4, false, 2, Fri),
-    SUITE(GoldilocksD2Poseidon2BinaryFri, Goldilocks, 2, true, 2, Fri),
-    SUITE(GoldilocksD2Poseidon1BinaryFri, Goldilocks, 2, false, 2, Fri),
-    SUITE(KoalaBearD5Poseidon2BinaryFri, KoalaBear, 5, true, 2, Fri),
-    SUITE(KoalaBearD5Poseidon1BinaryFri, KoalaBear, 5, false, 2, Fri),
-    SUITE(BabyBearD4Poseidon2QuaternaryFri, BabyBear, 4, true, 4, Fri),
-    SUITE(KoalaBearD4Poseidon2QuaternaryFri, KoalaBear, 4, true, 4, Fri),
-    SUITE(GoldilocksD2Poseidon2QuaternaryFri, Goldilocks, 2, true, 4, Fri),
-    SUITE(KoalaBearD5Poseidon2QuaternaryFri, KoalaBear, 5, true, 4, Fri),
-    SUITE(BabyBearD4Poseidon2RandomCodewordFri, BabyBear, 4, true, 2, RandomCodewordFri),
-    SUITE(BabyBearD4Poseidon1RandomCodewordFri, BabyBear, 4, false, 2, RandomCodewordFri),
-    SUITE(KoalaBearD4Poseidon2RandomCodewordFri, KoalaBear, 4, true, 2, RandomCodewordFri),
-    SUITE(KoalaBearD4Poseidon1RandomCodewordFri, KoalaBear, 4, false, 2, RandomCodewordFri),
-    SUITE(GoldilocksD2Poseidon2RandomCodewordFri, Goldilocks, 2, true, 2, RandomCodewordFri),
-    SUITE(GoldilocksD2Poseidon1RandomCodewordFri, Goldilocks, 2, false, 2, RandomCodewordFri),
-    SUITE(KoalaBearD4Poseidon2SaltedFri, KoalaBear, 4, true, 2, SaltedFri),
-    SUITE(BabyBearD4Poseidon2Whir, BabyBear, 4, true, 2, Whir),
-    SUITE(KoalaBearD4Poseidon2Whir, KoalaBear, 4, true, 2, Whir),
-    SUITE(ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri, KoalaBear, 8, true, 2,
-          RandomCodewordFri),
-#undef SUITE
+    {SuiteIdV1::baby_bear_d4_poseidon2_binary_fri, "BabyBearD4Poseidon2BinaryFri", baby_bear, 4,
+     true, 2, fri},
+    {SuiteIdV1::baby_bear_d4_poseidon1_binary_fri, "BabyBearD4Poseidon1BinaryFri", baby_bear, 4,
+     false, 2, fri},
+    {SuiteIdV1::koala_bear_d4_poseidon2_binary_fri, "KoalaBearD4Poseidon2BinaryFri", koala_bear, 4,
+     true, 2, fri},
+    {SuiteIdV1::koala_bear_d4_poseidon1_binary_fri, "KoalaBearD4Poseidon1BinaryFri", koala_bear, 4,
+     false, 2, fri},
+    {SuiteIdV1::goldilocks_d2_poseidon2_binary_fri, "GoldilocksD2Poseidon2BinaryFri", goldilocks, 2,
+     true, 2, fri},
+    {SuiteIdV1::goldilocks_d2_poseidon1_binary_fri, "GoldilocksD2Poseidon1BinaryFri", goldilocks, 2,
+     false, 2, fri},
+    {SuiteIdV1::koala_bear_d5_poseidon2_binary_fri, "KoalaBearD5Poseidon2BinaryFri", koala_bear, 5,
+     true, 2, fri},
+    {SuiteIdV1::koala_bear_d5_poseidon1_binary_fri, "KoalaBearD5Poseidon1BinaryFri", koala_bear, 5,
+     false, 2, fri},
+    {SuiteIdV1::baby_bear_d4_poseidon2_quaternary_fri, "BabyBearD4Poseidon2QuaternaryFri",
+     baby_bear, 4, true, 4, fri},
+    {SuiteIdV1::koala_bear_d4_poseidon2_quaternary_fri, "KoalaBearD4Poseidon2QuaternaryFri",
+     koala_bear, 4, true, 4, fri},
+    {SuiteIdV1::goldilocks_d2_poseidon2_quaternary_fri, "GoldilocksD2Poseidon2QuaternaryFri",
+     goldilocks, 2, true, 4, fri},
+    {SuiteIdV1::koala_bear_d5_poseidon2_quaternary_fri, "KoalaBearD5Poseidon2QuaternaryFri",
+     koala_bear, 5, true, 4, fri},
+    {SuiteIdV1::baby_bear_d4_poseidon2_random_codeword_fri, "BabyBearD4Poseidon2RandomCodewordFri",
+     baby_bear, 4, true, 2, random_codeword_fri},
+    {SuiteIdV1::baby_bear_d4_poseidon1_random_codeword_fri, "BabyBearD4Poseidon1RandomCodewordFri",
+     baby_bear, 4, false, 2, random_codeword_fri},
+    {SuiteIdV1::koala_bear_d4_poseidon2_random_codeword_fri,
+     "KoalaBearD4Poseidon2RandomCodewordFri", koala_bear, 4, true, 2, random_codeword_fri},
+    {SuiteIdV1::koala_bear_d4_poseidon1_random_codeword_fri,
+     "KoalaBearD4Poseidon1RandomCodewordFri", koala_bear, 4, false, 2, random_codeword_fri},
+    {SuiteIdV1::goldilocks_d2_poseidon2_random_codeword_fri,
+     "GoldilocksD2Poseidon2RandomCodewordFri", goldilocks, 2, true, 2, random_codeword_fri},
+    {SuiteIdV1::goldilocks_d2_poseidon1_random_codeword_fri,
+     "GoldilocksD2Poseidon1RandomCodewordFri", goldilocks, 2, false, 2, random_codeword_fri},
+    {SuiteIdV1::koala_bear_d4_poseidon2_salted_fri, "KoalaBearD4Poseidon2SaltedFri", koala_bear, 4,
+     true, 2, salted_fri},
+    {SuiteIdV1::baby_bear_d4_poseidon2_whir, "BabyBearD4Poseidon2Whir", baby_bear, 4, true, 2,
+     whir},
+    {SuiteIdV1::koala_bear_d4_poseidon2_whir, "KoalaBearD4Poseidon2Whir", koala_bear, 4, true, 2,
+     whir},
+    {SuiteIdV1::experimental_koala_bear_d8_poseidon2_w24_random_codeword_fri,
+     "ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri", koala_bear, 8, true, 2,
+     random_codeword_fri},
 };
 
 const Suite& suite_of(SuiteIdV1 id) {
@@ -68,11 +88,11 @@ struct FieldBounds {
 };
 constexpr FieldBounds bounds_of(SuiteField field) {
   switch (field) {
-    case BabyBear:
+    case baby_bear:
       return {30, 27};
-    case KoalaBear:
+    case koala_bear:
       return {30, stark::Field::TWO_ADICITY};
-    case Goldilocks:
+    case goldilocks:
       return {63, 32};
   }
   return {};
@@ -81,21 +101,21 @@ constexpr FieldBounds bounds_of(SuiteField field) {
 std::string_view text(FriInputError::Kind kind) {
   switch (kind) {
     using enum FriInputError::Kind;
-    case ZeroQueries:
+    case zero_queries:
       return "ZeroQueries";
-    case ZeroMaxLogArity:
+    case zero_max_log_arity:
       return "ZeroMaxLogArity";
-    case ZeroBlowup:
+    case zero_blowup:
       return "ZeroBlowup";
-    case LogNotRepresentable:
+    case log_not_representable:
       return "LogNotRepresentable";
-    case HeightExceedsWord:
+    case height_exceeds_word:
       return "HeightExceedsWord";
-    case HeightExceedsTwoAdicity:
+    case height_exceeds_two_adicity:
       return "HeightExceedsTwoAdicity";
-    case MaxArityExceedsTwoAdicity:
+    case max_arity_exceeds_two_adicity:
       return "MaxArityExceedsTwoAdicity";
-    case PowBitsOutOfRange:
+    case pow_bits_out_of_range:
       return "PowBitsOutOfRange";
   }
   return "";
@@ -104,13 +124,13 @@ std::string_view text(FriInputError::Kind kind) {
 std::string_view text(FriVerifierParamsError::Kind kind) {
   switch (kind) {
     using enum FriVerifierParamsError::Kind;
-    case ZeroQueries:
+    case zero_queries:
       return "ZeroQueries";
-    case ZeroMaxLogArity:
+    case zero_max_log_arity:
       return "ZeroMaxLogArity";
-    case LogNotRepresentable:
+    case log_not_representable:
       return "LogNotRepresentable";
-    case HeightOverflow:
+    case height_overflow:
       return "HeightOverflow";
   }
   return "";
@@ -170,7 +190,7 @@ std::string text(const BuiltinConfigError& error) { return std::visit(Describe{}
 SuiteSpecV1 spec(SuiteIdV1 id) {
   const Suite& suite = suite_of(id);
   // A sponge keeps as much to itself as it takes in, and its digest is what it gives at once.
-  const unsigned rate = suite.field == Goldilocks ? 4 : suite.extension_degree == 8 ? 12 : 8;
+  const unsigned rate = suite.field == goldilocks ? 4 : suite.extension_degree == 8 ? 12 : 8;
   return {.extension_degree = suite.extension_degree,
           .hash_width = 2 * rate,
           .hash_rate = rate,
@@ -178,7 +198,7 @@ SuiteSpecV1 spec(SuiteIdV1 id) {
           .sibling_elements = (suite.arity - 1) * rate,
           .digest_elements = rate,
           .arity = suite.arity,
-          .salt_elements = suite.family == SaltedFri ? 4u : 0u,
+          .salt_elements = suite.family == salted_fri ? 4u : 0u,
           .family = suite.family,
           .field = suite.field,
           .odd_extension = suite.extension_degree % 2 != 0,
@@ -187,11 +207,11 @@ SuiteSpecV1 spec(SuiteIdV1 id) {
 
 PermConfig permutation_of(SuiteIdV1 id) {
   const SuiteSpecV1 suite = spec(id);
-  const bool cubes = suite.field == KoalaBear;
+  const bool cubes = suite.field == koala_bear;
   const unsigned width = suite.compress_width;
   unsigned partial_rounds = 22;
-  if (suite.field == BabyBear) partial_rounds = width == 32 ? 30 : 13;
-  if (suite.field == KoalaBear) partial_rounds = width == 32 ? 31 : width == 24 ? 23 : 20;
+  if (suite.field == baby_bear) partial_rounds = width == 32 ? 30 : 13;
+  if (suite.field == koala_bear) partial_rounds = width == 32 ? 31 : width == 24 ? 23 : 20;
   return {.poseidon2 = suite.poseidon2,
           // Extensions of degree 5 and 8 are computed with element by element.
           .extension_degree = suite.extension_degree > 4 ? 1 : suite.extension_degree,
@@ -210,41 +230,41 @@ std::expected<NativeFriParams, FriInputError> NativeFriParams::try_from_native(
     return std::unexpected(FriInputError{kind, name});
   };
   const FieldBounds bounds = bounds_of(field);
-  if (given.num_queries == 0) return refuse(ZeroQueries);
-  if (given.max_log_arity == 0) return refuse(ZeroMaxLogArity);
-  if (given.log_blowup == 0) return refuse(ZeroBlowup);
-  if (given.log_blowup >= WORD_BITS) return refuse(LogNotRepresentable, "log_blowup");
+  if (given.num_queries == 0) return refuse(zero_queries);
+  if (given.max_log_arity == 0) return refuse(zero_max_log_arity);
+  if (given.log_blowup == 0) return refuse(zero_blowup);
+  if (given.log_blowup >= WORD_BITS) return refuse(log_not_representable, "log_blowup");
   if (given.log_final_poly_len >= WORD_BITS) {
-    return refuse(LogNotRepresentable, "log_final_poly_len");
+    return refuse(log_not_representable, "log_final_poly_len");
   }
-  if (given.max_log_arity >= WORD_BITS) return refuse(LogNotRepresentable, "max_log_arity");
-  if (given.batch_pow_bits > bounds.pow_bits) return refuse(PowBitsOutOfRange, "batch");
-  if (given.commit_pow_bits > bounds.pow_bits) return refuse(PowBitsOutOfRange, "commit");
-  if (given.query_pow_bits > bounds.pow_bits) return refuse(PowBitsOutOfRange, "query");
+  if (given.max_log_arity >= WORD_BITS) return refuse(log_not_representable, "max_log_arity");
+  if (given.batch_pow_bits > bounds.pow_bits) return refuse(pow_bits_out_of_range, "batch");
+  if (given.commit_pow_bits > bounds.pow_bits) return refuse(pow_bits_out_of_range, "commit");
+  if (given.query_pow_bits > bounds.pow_bits) return refuse(pow_bits_out_of_range, "query");
   const std::size_t height = given.log_blowup + given.log_final_poly_len;
-  if (height >= WORD_BITS) return refuse(HeightExceedsWord);
-  if (height > bounds.two_adicity) return refuse(HeightExceedsTwoAdicity);
-  if (given.max_log_arity > bounds.two_adicity) return refuse(MaxArityExceedsTwoAdicity);
+  if (height >= WORD_BITS) return refuse(height_exceeds_word);
+  if (height > bounds.two_adicity) return refuse(height_exceeds_two_adicity);
+  if (given.max_log_arity > bounds.two_adicity) return refuse(max_arity_exceeds_two_adicity);
   return given;
 }
 
 std::expected<FriVerifierParams, FriVerifierParamsError> FriVerifierParams::try_with_mmcs_and_batch(
     const FriVerifierParams& given) {
   using enum FriVerifierParamsError::Kind;
-  if (given.num_queries == 0) return std::unexpected(FriVerifierParamsError{ZeroQueries});
+  if (given.num_queries == 0) return std::unexpected(FriVerifierParamsError{zero_queries});
   const std::pair<std::size_t, std::string_view> logs[] = {
       {given.log_blowup, "log_blowup"},           {given.log_final_poly_len, "log_final_poly_len"},
       {given.max_log_arity, "max_log_arity"},     {given.batch_pow_bits, "batch_pow_bits"},
       {given.commit_pow_bits, "commit_pow_bits"}, {given.query_pow_bits, "query_pow_bits"}};
   for (const auto& [log, name] : logs) {
     if (log >= WORD_BITS) {
-      return std::unexpected(FriVerifierParamsError{LogNotRepresentable, name});
+      return std::unexpected(FriVerifierParamsError{log_not_representable, name});
     }
   }
   if (given.log_blowup + given.log_final_poly_len >= WORD_BITS) {
-    return std::unexpected(FriVerifierParamsError{HeightOverflow});
+    return std::unexpected(FriVerifierParamsError{height_overflow});
   }
-  if (given.max_log_arity == 0) return std::unexpected(FriVerifierParamsError{ZeroMaxLogArity});
+  if (given.max_log_arity == 0) return std::unexpected(FriVerifierParamsError{zero_max_log_arity});
   return given;
 }
 
@@ -278,8 +298,8 @@ std::expected<FriVerifierParams, FriVerifierParamsError> verifier_params(
 
 std::expected<void, BuiltinConfigError> FriConfigV1::validate(const VerifierLimits& limits) const {
   const SuiteSpecV1 described = spec(suite);
-  if (described.family == Whir) return std::unexpected(DescriptorFamilyMismatch{suite, "FRI"});
-  const bool enough_codewords = described.family == Fri
+  if (described.family == whir) return std::unexpected(DescriptorFamilyMismatch{suite, "FRI"});
+  const bool enough_codewords = described.family == fri
                                     ? num_random_codewords == 0
                                     : num_random_codewords >= described.extension_degree;
   if (!enough_codewords) {
@@ -310,7 +330,8 @@ experimental_koala_bear_d8_poseidon2_w24_random_codeword(const FriConfigV1& desc
                                                          const VerifierLimits& limits,
                                                          stark::RandomElements generator,
                                                          WorkerPool& pool) {
-  constexpr SuiteIdV1 SUITE = SuiteIdV1::ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri;
+  constexpr SuiteIdV1 SUITE =
+      SuiteIdV1::experimental_koala_bear_d8_poseidon2_w24_random_codeword_fri;
   if (descriptor.suite != SUITE) {
     return std::unexpected(WrongFactorySuite{SUITE, descriptor.suite});
   }

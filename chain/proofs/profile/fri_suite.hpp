@@ -14,33 +14,33 @@
 namespace korvane::proofs {
 
 enum class SuiteIdV1 : std::uint16_t {
-  BabyBearD4Poseidon2BinaryFri = 257,
-  BabyBearD4Poseidon1BinaryFri = 258,
-  KoalaBearD4Poseidon2BinaryFri = 259,
-  KoalaBearD4Poseidon1BinaryFri = 260,
-  GoldilocksD2Poseidon2BinaryFri = 261,
-  GoldilocksD2Poseidon1BinaryFri = 262,
-  KoalaBearD5Poseidon2BinaryFri = 263,
-  KoalaBearD5Poseidon1BinaryFri = 264,
-  BabyBearD4Poseidon2QuaternaryFri = 513,
-  KoalaBearD4Poseidon2QuaternaryFri = 514,
-  GoldilocksD2Poseidon2QuaternaryFri = 515,
-  KoalaBearD5Poseidon2QuaternaryFri = 516,
-  BabyBearD4Poseidon2RandomCodewordFri = 769,
-  BabyBearD4Poseidon1RandomCodewordFri = 770,
-  KoalaBearD4Poseidon2RandomCodewordFri = 771,
-  KoalaBearD4Poseidon1RandomCodewordFri = 772,
-  GoldilocksD2Poseidon2RandomCodewordFri = 773,
-  GoldilocksD2Poseidon1RandomCodewordFri = 774,
-  KoalaBearD4Poseidon2SaltedFri = 1025,
-  BabyBearD4Poseidon2Whir = 1281,
-  KoalaBearD4Poseidon2Whir = 1282,
-  ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri = 0xF824,
+  baby_bear_d4_poseidon2_binary_fri = 257,
+  baby_bear_d4_poseidon1_binary_fri = 258,
+  koala_bear_d4_poseidon2_binary_fri = 259,
+  koala_bear_d4_poseidon1_binary_fri = 260,
+  goldilocks_d2_poseidon2_binary_fri = 261,
+  goldilocks_d2_poseidon1_binary_fri = 262,
+  koala_bear_d5_poseidon2_binary_fri = 263,
+  koala_bear_d5_poseidon1_binary_fri = 264,
+  baby_bear_d4_poseidon2_quaternary_fri = 513,
+  koala_bear_d4_poseidon2_quaternary_fri = 514,
+  goldilocks_d2_poseidon2_quaternary_fri = 515,
+  koala_bear_d5_poseidon2_quaternary_fri = 516,
+  baby_bear_d4_poseidon2_random_codeword_fri = 769,
+  baby_bear_d4_poseidon1_random_codeword_fri = 770,
+  koala_bear_d4_poseidon2_random_codeword_fri = 771,
+  koala_bear_d4_poseidon1_random_codeword_fri = 772,
+  goldilocks_d2_poseidon2_random_codeword_fri = 773,
+  goldilocks_d2_poseidon1_random_codeword_fri = 774,
+  koala_bear_d4_poseidon2_salted_fri = 1025,
+  baby_bear_d4_poseidon2_whir = 1281,
+  koala_bear_d4_poseidon2_whir = 1282,
+  experimental_koala_bear_d8_poseidon2_w24_random_codeword_fri = 0xF824,
 };
 std::string_view text(SuiteIdV1 suite);  // its name
 
-enum class SuiteFamily : std::uint8_t { Fri, RandomCodewordFri, SaltedFri, Whir };
-enum class SuiteField : std::uint8_t { BabyBear, KoalaBear, Goldilocks };
+enum class SuiteFamily : std::uint8_t { fri, random_codeword_fri, salted_fri, whir };
+enum class SuiteField : std::uint8_t { baby_bear, koala_bear, goldilocks };
 
 struct SuiteSpecV1 {
   unsigned version = 1;
@@ -85,20 +85,20 @@ struct VerifierLimits {
 // `name` is the field that is wrong, where several can be.
 struct FriInputError {
   enum class Kind {
-    ZeroQueries,
-    ZeroMaxLogArity,
-    ZeroBlowup,
-    LogNotRepresentable,
-    HeightExceedsWord,
-    HeightExceedsTwoAdicity,
-    MaxArityExceedsTwoAdicity,
-    PowBitsOutOfRange,
+    zero_queries,
+    zero_max_log_arity,
+    zero_blowup,
+    log_not_representable,
+    height_exceeds_word,
+    height_exceeds_two_adicity,
+    max_arity_exceeds_two_adicity,
+    pow_bits_out_of_range,
   };
   Kind kind;
   std::string_view name = {};
 };
 struct FriVerifierParamsError {
-  enum class Kind { ZeroQueries, ZeroMaxLogArity, LogNotRepresentable, HeightOverflow };
+  enum class Kind { zero_queries, zero_max_log_arity, log_not_representable, height_overflow };
   Kind kind;
   std::string_view name = {};
 };

@@ -118,15 +118,15 @@ DecodeResult<NativeProofShape> NativeProofShape::from_trusted(
     const stark::Relation& constraints, const stark::VerifyingKey& key, const Profile& profile,
     Relation relation, const ProtocolBinding& binding, std::size_t frame_limit) {
   // The proving library folds by two.
-  if (relation == Relation::CompleteFee || frame_limit <= FRAME_BYTES ||
+  if (relation == Relation::complete_fee || frame_limit <= FRAME_BYTES ||
       frame_limit > proofs::maximum_frame_bytes(relation) || profile.params.max_log_arity != 1) {
-    return std::unexpected(ProofDecodeError{InvalidTrustedShape});
+    return std::unexpected(ProofDecodeError{invalid_trusted_shape});
   }
   ProofShape schema = KORVANE_TRY(ProofShape::derive(
       constraints, key, profile.parameters(), frame_limit - FRAME_BYTES, maximum_pruned_hashes));
   const Identity identity = bind_identity(relation, binding, profile, key, schema);
   if (maximum_frame_bytes(schema) > frame_limit) {
-    return std::unexpected(ProofDecodeError{BodyTooLarge});
+    return std::unexpected(ProofDecodeError{body_too_large});
   }
   return NativeProofShape(std::move(schema), identity, frame_limit);
 }

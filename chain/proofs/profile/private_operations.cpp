@@ -5,17 +5,17 @@ namespace korvane::proofs::gate {
 OwnerError refusal(Phase phase) {
   switch (phase) {
     case Phase::ready:
-      return OwnerError::Inactive;
+      return OwnerError::inactive;
     case Phase::active:
-      return OwnerError::Active;
+      return OwnerError::active;
     case Phase::working:
-      return OwnerError::Busy;
+      return OwnerError::busy;
     case Phase::spent:
-      return OwnerError::Spent;
+      return OwnerError::spent;
     case Phase::poisoned:
       break;
   }
-  return OwnerError::Poisoned;
+  return OwnerError::poisoned;
 }
 
 Close::~Close() {

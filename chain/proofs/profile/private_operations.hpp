@@ -14,11 +14,11 @@
 namespace korvane::proofs {
 
 enum class OwnerError : std::uint8_t {
-  Inactive,  // the owner has not entered yet
-  Active,    // the owner is inside already
-  Spent,     // closed for good
-  Busy,      // another operation runs at this moment
-  Poisoned,  // an operation ended by an exception
+  inactive,  // the owner has not entered yet
+  active,    // the owner is inside already
+  spent,     // closed for good
+  busy,      // another operation runs at this moment
+  poisoned,  // an operation ended by an exception
 };
 
 // The gate refused, or the operation itself failed.

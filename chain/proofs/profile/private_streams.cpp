@@ -16,7 +16,7 @@ const crypto::HashContext FOLD_SALTS("pelmira native hiding v2 private FRI leaf 
 std::expected<stark::HidingScheme::Streams, EntropyError> streams_from_os(EntropySource source) {
   constexpr std::size_t SEED = 32;
   SecretArray<3 * SEED> entropy;
-  if (!source(entropy.view())) return std::unexpected(EntropyError::Unavailable);
+  if (!source(entropy.view())) return std::unexpected(EntropyError::unavailable);
   const std::span<const std::uint8_t, 3 * SEED> drawn = entropy.view();
   SecretArray<SEED> masks, input_salts, fold_salts;
   MASKS.start().update(drawn.first<SEED>()).finish_into(masks.view());

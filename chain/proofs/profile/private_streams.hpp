@@ -9,7 +9,7 @@
 
 namespace korvane::proofs {
 
-enum class EntropyError : std::uint8_t { Unavailable };
+enum class EntropyError : std::uint8_t { unavailable };
 
 using EntropySource = bool (*)(std::span<std::uint8_t> out);
 

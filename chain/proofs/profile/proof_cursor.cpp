@@ -18,23 +18,23 @@ std::unexpected<ProofDecodeError> refuse(ProofDecodeError::Kind kind, std::strin
 
 std::string_view text(ProofDecodeError::Kind kind) {
   switch (kind) {
-    case InvalidTrustedShape:
+    case invalid_trusted_shape:
       return "InvalidTrustedShape";
-    case BodyTooLarge:
+    case body_too_large:
       return "BodyTooLarge";
-    case Truncated:
+    case truncated:
       return "Truncated";
-    case NonCanonical:
+    case non_canonical:
       return "NonCanonical";
-    case NonCanonicalField:
+    case non_canonical_field:
       return "NonCanonicalField";
-    case Shape:
+    case shape:
       return "Shape";
-    case AllocationBudget:
+    case allocation_budget:
       return "AllocationBudget";
-    case TrailingBytes:
+    case trailing_bytes:
       return "TrailingBytes";
-    case DependencyCodec:
+    case dependency_codec:
       return "DependencyCodec";
   }
   return "";
@@ -43,40 +43,40 @@ std::string_view text(ProofDecodeError::Kind kind) {
 }  // namespace
 
 std::string text(const ProofDecodeError& error) {
-  if (error.kind != Shape) return std::string(text(error.kind));
+  if (error.kind != shape) return std::string(text(error.kind));
   return fmt::format("Shape(\"{}\")", error.field);
 }
 
 DecodeResult<std::uint64_t> Cursor::varint() {
   const auto value = read_varint(reader_);
   if (value) return *value;
-  return refuse(value.error() == VarintFailure::truncated ? Truncated : NonCanonical);
+  return refuse(value.error() == VarintFailure::truncated ? truncated : non_canonical);
 }
 
 DecodeResult<> Cursor::charge(std::uint64_t count, std::size_t element_bytes) {
   const auto bytes = checked_mul<std::uint64_t>(count, element_bytes);
   const auto vector = bytes ? checked_add(*bytes, VECTOR_BYTES) : std::nullopt;
   const auto total = vector ? checked_add(*vector, charged_) : std::nullopt;
-  if (!total || *total > ALLOCATION_BUDGET) return refuse(AllocationBudget);
+  if (!total || *total > ALLOCATION_BUDGET) return refuse(allocation_budget);
   charged_ = *total;
   return {};
 }
 
 DecodeResult<> Cursor::elements(std::uint64_t count) {
   const auto bytes = reader_.take(count * BASE_BYTES);
-  if (!bytes) return refuse(Truncated);
+  if (!bytes) return refuse(truncated);
   bool canonical = true;
   for (std::size_t i = 0; i < bytes->size(); i += BASE_BYTES) {
     canonical &= load_le<std::uint32_t>(bytes->data() + i) < stark::Field::ORDER;
   }
-  if (!canonical) return refuse(NonCanonicalField);
+  if (!canonical) return refuse(non_canonical_field);
   return {};
 }
 
 DecodeResult<> Cursor::exact_vec(std::string_view name, std::size_t expected,
                                  std::size_t element_bytes) {
   const std::uint64_t count = KORVANE_TRY(varint());
-  if (count != expected) return refuse(Shape, name);
+  if (count != expected) return refuse(shape, name);
   return charge(count, element_bytes);
 }
 
@@ -92,8 +92,8 @@ DecodeResult<> Cursor::extension_vec(std::string_view name, std::size_t expected
 
 DecodeResult<> Cursor::tag(std::string_view name, bool expected) {
   const auto byte = reader_.u8();
-  if (!byte) return refuse(Truncated);
-  if (*byte != (expected ? 1 : 0)) return refuse(Shape, name);
+  if (!byte) return refuse(truncated);
+  if (*byte != (expected ? 1 : 0)) return refuse(shape, name);
   return {};
 }
 
@@ -110,7 +110,7 @@ DecodeResult<> Cursor::digests(std::string_view name, std::size_t expected) {
 
 DecodeResult<> Cursor::path(std::string_view name, std::size_t most) {
   const std::uint64_t count = KORVANE_TRY(varint());
-  if (count > most) return refuse(Shape, name);
+  if (count > most) return refuse(shape, name);
   KORVANE_TRY(charge(count, DIGEST_BYTES));
   return elements(count * DIGEST_ELEMENTS);
 }
@@ -132,14 +132,14 @@ DecodeResult<> Cursor::salts(std::size_t queries, std::size_t matrices, std::siz
 
 DecodeResult<> Cursor::word(std::string_view name, bool must_be_zero) {
   const auto word = reader_.u32();
-  if (!word) return refuse(Truncated);
-  if (*word >= stark::Field::ORDER) return refuse(NonCanonicalField);
-  if (must_be_zero && *word != 0) return refuse(Shape, name);
+  if (!word) return refuse(truncated);
+  if (*word >= stark::Field::ORDER) return refuse(non_canonical_field);
+  if (must_be_zero && *word != 0) return refuse(shape, name);
   return {};
 }
 
 DecodeResult<> Cursor::finish() const {
-  if (reader_.remaining() != 0) return refuse(TrailingBytes);
+  if (reader_.remaining() != 0) return refuse(trailing_bytes);
   return {};
 }
 

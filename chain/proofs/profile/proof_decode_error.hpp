@@ -10,15 +10,15 @@ namespace korvane::proofs {
 // Why the bytes of a proof are refused before anything is made from them.
 struct ProofDecodeError {
   enum class Kind : std::uint8_t {
-    InvalidTrustedShape,  // of our own making: there is no shape to compare with
-    BodyTooLarge,
-    Truncated,
-    NonCanonical,
-    NonCanonicalField,
-    Shape,  // with the name of the field
-    AllocationBudget,
-    TrailingBytes,
-    DependencyCodec,
+    invalid_trusted_shape,  // of our own making: there is no shape to compare with
+    body_too_large,
+    truncated,
+    non_canonical,
+    non_canonical_field,
+    shape,  // with the name of the field
+    allocation_budget,
+    trailing_bytes,
+    dependency_codec,
   };
   Kind kind;
   std::string_view field = {};

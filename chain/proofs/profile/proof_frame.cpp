@@ -12,7 +12,7 @@ std::unexpected<FrameError> refuse(FrameError error) { return std::unexpected(er
 
 std::expected<void, FrameError> check_limit(Relation relation, std::size_t limit) {
   if (limit <= FRAME_BYTES || limit > maximum_frame_bytes(relation)) {
-    return refuse(FrameError::InvalidLimit);
+    return refuse(FrameError::invalid_limit);
   }
   return {};
 }
@@ -21,12 +21,12 @@ std::expected<void, FrameError> check_limit(Relation relation, std::size_t limit
 
 std::size_t maximum_frame_bytes(Relation relation) {
   switch (relation) {
-    case Relation::Transaction:
+    case Relation::transaction:
       return MAX_TRANSACTION_PROOF_BYTES;
-    case Relation::Settlement:
-    case Relation::CompleteFee:
+    case Relation::settlement:
+    case Relation::complete_fee:
       return MAX_FEE_PROOF_BYTES;
-    case Relation::Issuance:
+    case Relation::issuance:
       return MAX_ISSUANCE_PROOF_BYTES;
   }
   return 0;
@@ -42,7 +42,7 @@ FixedBytes<ConsensusProofLimits::BYTES> ConsensusProofLimits::encode() {
 std::expected<Bytes, FrameError> encode_frame(const Identity& identity, ByteView body,
                                               std::size_t limit) {
   KORVANE_TRY(check_limit(identity.relation, limit));
-  if (body.empty() || body.size() > limit - FRAME_BYTES) return refuse(FrameError::Size);
+  if (body.empty() || body.size() > limit - FRAME_BYTES) return refuse(FrameError::size);
   ByteWriter writer(FRAME_BYTES + body.size());
   writer.bytes(FRAME_MAGIC).u16(FRAME_VERSION).u8(static_cast<std::uint8_t>(identity.relation));
   writer.u8(0).bytes(identity.profile).u32(static_cast<std::uint32_t>(body.size())).bytes(body);
@@ -52,7 +52,7 @@ std::expected<Bytes, FrameError> encode_frame(const Identity& identity, ByteView
 std::expected<void, FrameError> admit_declared_size(Relation relation, std::size_t declared,
                                                     std::size_t limit) {
   KORVANE_TRY(check_limit(relation, limit));
-  if (declared <= FRAME_BYTES || declared > limit) return refuse(FrameError::Size);
+  if (declared <= FRAME_BYTES || declared > limit) return refuse(FrameError::size);
   return {};
 }
 
@@ -66,21 +66,21 @@ std::expected<std::size_t, FrameError> preflight_header(
   const std::uint8_t relation = *reader.u8();
   const std::uint8_t reserved = *reader.u8();
   if (magic.bytes != FRAME_MAGIC || version != FRAME_VERSION || reserved != 0) {
-    return refuse(FrameError::Header);
+    return refuse(FrameError::header);
   }
   const Id profile = *reader.fixed<32>();
   if (relation != static_cast<std::uint8_t>(expected.relation) || profile != expected.profile) {
-    return refuse(FrameError::Identity);
+    return refuse(FrameError::identity);
   }
   const std::size_t body = *reader.u32();
-  if (body == 0 || body != declared - FRAME_BYTES) return refuse(FrameError::Size);
+  if (body == 0 || body != declared - FRAME_BYTES) return refuse(FrameError::size);
   return body;
 }
 
 std::expected<ByteView, FrameError> parse_frame(ByteView frame, const Identity& expected,
                                                 std::size_t limit) {
   KORVANE_TRY(check_limit(expected.relation, limit));
-  if (frame.size() < FRAME_BYTES) return refuse(FrameError::Size);
+  if (frame.size() < FRAME_BYTES) return refuse(FrameError::size);
   KORVANE_TRY(preflight_header(frame.first<FRAME_BYTES>(), expected, frame.size(), limit));
   return frame.subspan(FRAME_BYTES);
 }

@@ -62,7 +62,7 @@ struct ConsensusProofLimits {
   static FixedBytes<BYTES> encode();
 };
 
-enum class FrameError : std::uint8_t { InvalidLimit, Size, Header, Identity };
+enum class FrameError : std::uint8_t { invalid_limit, size, header, identity };
 
 // `limit` counts the whole frame and must be one that the relation can have.
 std::expected<Bytes, FrameError> encode_frame(const Identity& identity, ByteView body,

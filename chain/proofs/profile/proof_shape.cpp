@@ -31,13 +31,13 @@ DecodeResult<ProofShape> ProofShape::derive(const stark::Relation& relation,
   const auto layout = stark::ProofLayout::create(parameters, relation, key.degree_bits);
   if (!layout || key.preprocessed_width != relation.preprocessed_width() ||
       key.preprocessed_width > MAX_PREPROCESSED_WIDTH || relation.width() == 0) {
-    return refuse(InvalidTrustedShape);
+    return refuse(invalid_trusted_shape);
   }
   const std::size_t log_height = key.degree_bits + parameters.log_blowup;
   const std::size_t input_cap = std::min<std::size_t>(log_height, stark::INPUT_CAP_HEIGHT);
   const auto input_path = path_bound(log_height, input_cap, parameters.num_queries);
   if (key.preprocessed_cap.size() != std::size_t{1} << input_cap || !input_path) {
-    return refuse(InvalidTrustedShape);
+    return refuse(invalid_trusted_shape);
   }
 
   ProofShape shape{.body_limit = body_limit,
@@ -63,7 +63,7 @@ DecodeResult<ProofShape> ProofShape::derive(const stark::Relation& relation,
   for (std::size_t height = log_height; height-- > parameters.log_blowup;) {
     const std::size_t cap = std::min<std::size_t>(height, stark::FOLD_CAP_HEIGHT);
     const auto path = path_bound(height, cap, parameters.num_queries);
-    if (!path) return refuse(InvalidTrustedShape);
+    if (!path) return refuse(invalid_trusted_shape);
     shape.folds.push_back({std::size_t{1} << cap, 1, *path});
   }
   return shape;
@@ -74,15 +74,15 @@ DecodeResult<ProofShape> ProofShape::from_trusted(const stark::Relation& relatio
                                                   const BuiltinFriConfig& config,
                                                   std::size_t body_limit) {
   const FriConfigV1& descriptor = config.descriptor;
-  if (descriptor.suite != SuiteIdV1::ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri ||
+  if (descriptor.suite != SuiteIdV1::experimental_koala_bear_d8_poseidon2_w24_random_codeword_fri ||
       descriptor.salt_elements != 0 || !descriptor.validate()) {
-    return refuse(InvalidTrustedShape);
+    return refuse(invalid_trusted_shape);
   }
   return derive(relation, key, config.scheme.parameters(), body_limit, whole_paths);
 }
 
 DecodeResult<> ProofShape::validate_encoding(ByteView body) const {
-  if (body.size() > body_limit) return refuse(BodyTooLarge);
+  if (body.size() > body_limit) return refuse(body_too_large);
   Cursor cursor(body);
 
   KORVANE_TRY(cursor.digests("trace_commitment", input_cap_roots));
@@ -146,21 +146,21 @@ DecodeResult<> ProofShape::validate_encoding(ByteView body) const {
   KORVANE_TRY(cursor.extension_vec("final_polynomial", final_poly_len));
   KORVANE_TRY(cursor.word("query_work", zero_query_work));
   const std::uint64_t degree = KORVANE_TRY(cursor.varint());
-  if (degree != degree_bits) return std::unexpected(ProofDecodeError{Shape, "degree_bits"});
+  if (degree != degree_bits) return std::unexpected(ProofDecodeError{shape, "degree_bits"});
   KORVANE_TRY(cursor.word("ood_work", zero_ood_work));
   return cursor.finish();
 }
 
 DecodeResult<stark::Proof> ProofShape::decode(ByteView body) const {
-  if (salt_elements != 0) return refuse(InvalidTrustedShape);
+  if (salt_elements != 0) return refuse(invalid_trusted_shape);
   KORVANE_TRY(validate_encoding(body));
   return decode_validated(body);
 }
 
 DecodeResult<stark::Proof> ProofShape::decode_validated(ByteView body) const {
   auto proof = stark::Proof::decode(body, layout);
-  if (!proof) return refuse(DependencyCodec);
-  if (!equal(proof->encode(layout), body)) return refuse(NonCanonical);
+  if (!proof) return refuse(dependency_codec);
+  if (!equal(proof->encode(layout), body)) return refuse(non_canonical);
   return *std::move(proof);
 }
 

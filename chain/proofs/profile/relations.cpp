@@ -19,13 +19,13 @@ ConstraintSystem system_of(Air air) {
 ConstraintSystem ConstraintSystem::of(const RelationInForce& relation) {
   const std::size_t least = relation.params.hiding_min_height();
   switch (relation.relation) {
-    case Relation::Transaction:
+    case Relation::transaction:
       return system_of(TransactionAir(least));
-    case Relation::Settlement:
+    case Relation::settlement:
       return system_of(SettlementAir(relation.capacity, least));
-    case Relation::Issuance:
+    case Relation::issuance:
       return system_of(IssuanceAir(relation.capacity, least));
-    case Relation::CompleteFee:
+    case Relation::complete_fee:
       break;
   }
   raise_fault("a relation that the network proves", __FILE__, __LINE__);

@@ -12,10 +12,10 @@ namespace korvane::proofs {
 
 // What a proof is about. The values stand in frames and identities.
 enum class Relation : std::uint8_t {
-  Transaction = 1,
-  Settlement = 2,
-  Issuance = 3,
-  CompleteFee = 4,  // the frame knows it, nothing proves it
+  transaction = 1,
+  settlement = 2,
+  issuance = 3,
+  complete_fee = 4,  // the frame knows it, nothing proves it
 };
 
 // The relations of the network, at the sizes that it uses.
@@ -28,11 +28,11 @@ struct RelationInForce {
 inline constexpr std::uint32_t SETTLEMENT_CAPACITY = 576;
 inline constexpr std::uint32_t ISSUANCE_NOTES = 3;
 inline constexpr RelationInForce TRANSACTION_IN_FORCE{
-    Relation::Transaction, 0, {7, 41, 20, 0, 20, 1}, 655'360};
+    Relation::transaction, 0, {7, 41, 20, 0, 20, 1}, 655'360};
 inline constexpr RelationInForce SETTLEMENT_IN_FORCE{
-    Relation::Settlement, SETTLEMENT_CAPACITY, {8, 36, 20, 0, 20, 1}, 655'360};
+    Relation::settlement, SETTLEMENT_CAPACITY, {8, 36, 20, 0, 20, 1}, 655'360};
 inline constexpr RelationInForce ISSUANCE_IN_FORCE{
-    Relation::Issuance, ISSUANCE_NOTES, {8, 36, 20, 0, 20, 1}, 524'288};
+    Relation::issuance, ISSUANCE_NOTES, {8, 36, 20, 0, 20, 1}, 524'288};
 inline constexpr std::array RELATIONS_IN_FORCE{TRANSACTION_IN_FORCE, SETTLEMENT_IN_FORCE,
                                                ISSUANCE_IN_FORCE};
 

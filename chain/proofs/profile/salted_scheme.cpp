@@ -26,15 +26,15 @@ stark::HidingScheme scheme_of(const Profile& profile, stark::HidingScheme::Strea
 
 std::string_view text(OwnerError error) {
   switch (error) {
-    case OwnerError::Inactive:
+    case OwnerError::inactive:
       return "Inactive";
-    case OwnerError::Active:
+    case OwnerError::active:
       return "Active";
-    case OwnerError::Spent:
+    case OwnerError::spent:
       return "Spent";
-    case OwnerError::Busy:
+    case OwnerError::busy:
       return "Busy";
-    case OwnerError::Poisoned:
+    case OwnerError::poisoned:
       return "Poisoned";
   }
   return "";

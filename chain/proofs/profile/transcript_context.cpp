@@ -18,7 +18,7 @@ Result<TranscriptContext> TranscriptContext::create(const Id& network,
                                                     const ProtocolBinding& binding,
                                                     const Identity& identity) {
   const auto& [genesis, rules, air] = binding;
-  bool valid = identity.relation != Relation::CompleteFee;
+  bool valid = identity.relation != Relation::complete_fee;
   for (const Id& id : {network, genesis, rules, air, identity.profile}) valid &= id != Id{};
   if (!valid) return fail("invalid retained proof transcript context");
   const auto relation = static_cast<std::uint8_t>(identity.relation);

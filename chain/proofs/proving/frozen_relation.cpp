@@ -29,7 +29,7 @@ Result<FrozenRelation> FrozenRelation::create(const RelationInForce& relation,
 Verification FrozenRelation::verify(ByteView proof, std::span<const stark::Field> statement) const {
   const auto decoded = shape_.decode(proof);
   if (!decoded) {
-    return std::unexpected(Preparation{admission(decoded.error()), NativePreparation::Structure});
+    return std::unexpected(Preparation{admission(decoded.error()), NativePreparation::structure});
   }
   if (!stark::verify(config_.scheme, config_.challenger, *system_.relation, *decoded, statement,
                      key_)) {

@@ -15,7 +15,7 @@ constexpr std::string_view OTHER_NETWORK = "salted transaction network differs f
 
 std::unexpected<NativeVerificationFailure> unprepared(std::string_view message) {
   return std::unexpected<NativeVerificationFailure>(
-      Preparation{std::string(message), NativePreparation::Context});
+      Preparation{std::string(message), NativePreparation::context});
 }
 
 // Both sides refuse the same contexts. Empty if this one is fine.
@@ -37,7 +37,7 @@ Result<Context> Context::from_genesis(const ProofGenesis& genesis) {
 }
 
 NativeVerificationFailure frame_rejected() {
-  return Preparation{"salted native proof frame rejected", NativePreparation::Structure};
+  return Preparation{"salted native proof frame rejected", NativePreparation::structure};
 }
 
 std::expected<TransactionStatement, NativeVerificationFailure> transaction_statement(
@@ -143,18 +143,18 @@ Verification Verifier::verify(Relation relation, ByteView frame,
 Verification Verifier::transaction(const TransactionProof& proof) const {
   const TransactionStatement statement =
       KORVANE_TRY(transaction_statement(context_.network, proof));
-  return verify(Relation::Transaction, proof.proof, statement);
+  return verify(Relation::transaction, proof.proof, statement);
 }
 
 Verification Verifier::settlement(const SettlementProof& proof) const {
   const std::vector<Field> statement = KORVANE_TRY(settlement_statement(context_.network, proof));
-  return verify(Relation::Settlement, proof.proof, statement);
+  return verify(Relation::settlement, proof.proof, statement);
 }
 
 Verification Verifier::issuance(const IssuanceDeclaration& declaration, ByteView frame) const {
   const std::vector<Field> statement =
       KORVANE_TRY(issuance_statement(context_.network, declaration));
-  return verify(Relation::Issuance, frame, statement);
+  return verify(Relation::issuance, frame, statement);
 }
 
 Result<Prover> Prover::create(const ProofGenesis& genesis, WorkerPool& pool) {
@@ -165,7 +165,7 @@ Result<Bytes> Prover::transaction(AccWitness&& witness, const PublicTransaction&
                                   const ProofContext& context) const {
   const BoundStatement bound =
       KORVANE_TRY(bind_witness(verifier_.context().network, witness, transaction, context));
-  const Verifier::Bound& relation = verifier_.bound(Relation::Transaction);
+  const Verifier::Bound& relation = verifier_.bound(Relation::transaction);
   const ProvenStatement proven =
       KORVANE_TRY(prove_transaction(relation.transcript, witness, bound.snapshot_height, pool_));
   if (!std::ranges::equal(proven.public_values,
@@ -182,7 +182,7 @@ Result<Bytes> Prover::transaction(AccWitness&& witness, const PublicTransaction&
 
 Result<Bytes> Prover::settlement(const FixedSettlementWitness& witness) const {
   KORVANE_TRY(check_binding(verifier_.context().network, witness));
-  const Verifier::Bound& relation = verifier_.bound(Relation::Settlement);
+  const Verifier::Bound& relation = verifier_.bound(Relation::settlement);
   const ProvenStatement proven = KORVANE_TRY(prove_settlement(relation.transcript, witness, pool_));
   const SettlementCommitments commitments(witness);
   const std::vector<Field> statement =

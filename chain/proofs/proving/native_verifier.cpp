@@ -39,12 +39,12 @@ Verification NativeVerifier::verify_transaction(const TransactionProof& proof) c
   if (hiding_) return hiding_->transaction(proof);
   if (proof.context.version != FORMAT_VERSION || !proof.context.snapshot) {
     return unprepared("native transaction requires a locally selected canonical snapshot",
-                      NativePreparation::Context);
+                      NativePreparation::context);
   }
   const auto canonical = PublicTransaction::decode(proof.transaction.encode());
   if (!canonical) {
     return unprepared("public transaction: " + std::string(text(canonical.error())),
-                      NativePreparation::Structure);
+                      NativePreparation::structure);
   }
   return transaction_.verify(proof.proof,
                              canonical->statement(proof.context, proof.fee, proof.root));
@@ -54,11 +54,11 @@ Verification NativeVerifier::verify_settlement(const SettlementProof& proof) con
   if (hiding_) return hiding_->settlement(proof);
   if (proof.fees.size() != SETTLEMENT_CAPACITY) {
     return unprepared("native settlement requires exactly 576 locally derived fee commitments",
-                      NativePreparation::Context);
+                      NativePreparation::context);
   }
   const auto statement = settlement_public(proof.fees, proof.plan, proof.network,
                                            proof.transaction_list_digest, proof.rewards);
-  if (!statement) return unprepared(statement.error().text, NativePreparation::Context);
+  if (!statement) return unprepared(statement.error().text, NativePreparation::context);
   return settlement_.verify(proof.proof, *statement);
 }
 

@@ -28,18 +28,18 @@ Result<stark::ProvingKey> set_up_in_force(const RelationInForce& relation, unsig
 
 // What the constraints rely on and do not check.
 Result<> check_statement(const RelationInForce& relation, std::span<const Field> public_values) {
-  if (relation.relation == Relation::Settlement) {
+  if (relation.relation == Relation::settlement) {
     return validate_settlement_public(relation.capacity, public_values);
   }
-  if (relation.relation == Relation::Issuance) {
+  if (relation.relation == Relation::issuance) {
     constexpr std::size_t LIMBS_END = IssuanceAir::PUBLIC_COMMITMENTS;
     const auto refuse = [](IssuanceError error) { return fail(std::string(text(error))); };
     if (public_values.size() != LIMBS_END + relation.capacity * Digest::ELEMENTS) {
-      return refuse(IssuanceError::NoteCountMismatch);
+      return refuse(IssuanceError::note_count_mismatch);
     }
     const auto is_limb = [](Field value) { return value.value() >> LIMB_BITS == 0; };
     if (!std::ranges::all_of(public_values.first(LIMBS_END), is_limb)) {
-      return refuse(IssuanceError::InvalidProof);
+      return refuse(IssuanceError::invalid_proof);
     }
   }
   return {};
@@ -121,8 +121,8 @@ Result<> RelationVerifier::verify_with_context(const TranscriptContext& context,
   const auto verified =
       stark::verify(config.scheme, config.challenger, *constraints_, proof, public_values, key_);
   if (verified) return {};
-  return fail(relation_.relation == Relation::Issuance
-                  ? std::string(text(IssuanceError::InvalidProof))
+  return fail(relation_.relation == Relation::issuance
+                  ? std::string(text(IssuanceError::invalid_proof))
                   : "native hiding V2 proof verification failed");
 }
 

@@ -7,13 +7,13 @@ namespace {
 
 std::string_view rejection(Relation relation) {
   switch (relation) {
-    case Relation::Transaction:
+    case Relation::transaction:
       return "native transaction proof verification failed";
-    case Relation::Settlement:
+    case Relation::settlement:
       return "native settlement proof verification failed";
-    case Relation::Issuance:
+    case Relation::issuance:
       return "native issuance proof verification failed";
-    case Relation::CompleteFee:
+    case Relation::complete_fee:
       break;
   }
   return "";
@@ -39,7 +39,7 @@ Failure Failure::from(const NativeVerificationFailure& failure) {
   }
   const Preparation& preparation = std::get<Preparation>(failure);
   return {.message = preparation.message,
-          .detail = preparation.kind == NativePreparation::Structure ? Detail::malformed
+          .detail = preparation.kind == NativePreparation::structure ? Detail::malformed
                                                                      : Detail::context,
           .category = Class::not_checked};
 }

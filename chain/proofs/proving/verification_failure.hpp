@@ -11,8 +11,8 @@ namespace korvane::proofs {
 
 // Why a proof was not even checked.
 enum class NativePreparation : std::uint8_t {
-  Structure = 0,  // whoever sent it is to blame: proof or transaction are malformed
-  Context = 1,    // this node could not form the statement
+  structure = 0,  // whoever sent it is to blame: proof or transaction are malformed
+  context = 1,    // this node could not form the statement
 };
 struct Preparation {
   std::string message;

@@ -9,11 +9,11 @@
 namespace korvane::proofs {
 
 enum class RewardMode : std::uint8_t {  // the values stand in statements
-  Voyager = 0,                          // the miner takes a smaller reward in one note
-  Holder = 1,                           // or the full one in five, four of which unlock later
+  voyager = 0,                          // the miner takes a smaller reward in one note
+  holder = 1,                           // or the full one in five, four of which unlock later
 };
 
-constexpr std::size_t note_count(RewardMode mode) { return mode == RewardMode::Voyager ? 1 : 5; }
+constexpr std::size_t note_count(RewardMode mode) { return mode == RewardMode::voyager ? 1 : 5; }
 
 struct RewardAllocation {
   std::uint64_t amount = 0;  // atoms, without fees
@@ -26,7 +26,7 @@ struct RewardAllocation {
 // block come on top of the first.
 struct RewardPlan {
   std::uint64_t block_height = 0;
-  RewardMode mode = RewardMode::Voyager;
+  RewardMode mode = RewardMode::voyager;
   std::vector<RewardAllocation> allocations;
 
   bool operator==(const RewardPlan&) const = default;

@@ -40,7 +40,7 @@ class SettlementConstraints {
 
     builder_.assert_bool(mode_);
     builder_.assert_eq(builder_.public_value(reward_mode_offset(capacity_) + 1),
-                       mode_ * Field(note_count(RewardMode::Holder) - 1) + ONE);
+                       mode_ * Field(note_count(RewardMode::holder) - 1) + ONE);
     for (std::size_t i = 0; i < ASSET_LIMBS; ++i) builder_.assert_zero(row_[ASSET + i]);
     for (std::size_t note = 0; note < MAX_REWARD_NOTES; ++note) reward(note);
   }

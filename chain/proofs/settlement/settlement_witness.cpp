@@ -21,29 +21,29 @@ std::vector<Digest> fee_commitments(const FixedSettlementWitness& witness) {
 std::string text(const SettlementError& error) {
   switch (error.kind) {
     using enum SettlementError::Kind;
-    case EmptySettlement:
+    case empty_settlement:
       return "EmptySettlement";
-    case InvalidRewardPlan:
+    case invalid_reward_plan:
       return "InvalidRewardPlan";
-    case MinerAssetNotDuv:
+    case miner_asset_not_duv:
       return "MinerAssetNotDuv";
-    case DuplicateCommitment:
+    case duplicate_commitment:
       return fmt::format("DuplicateCommitment {{ index: {} }}", error.index);
-    case DummyFeeNonZero:
+    case dummy_fee_non_zero:
       return "DummyFeeNonZero";
-    case RealFeeZero:
+    case real_fee_zero:
       return "RealFeeZero";
-    case WrongFeeTier:
+    case wrong_fee_tier:
       return "WrongFeeTier";
-    case CommitmentMismatch:
+    case commitment_mismatch:
       return fmt::format("CommitmentMismatch {{ index: {} }}", error.index);
-    case FeeSumOverflow:
+    case fee_sum_overflow:
       return "FeeSumOverflow";
-    case RewardOverflow:
+    case reward_overflow:
       return "RewardOverflow";
-    case MinerUnlockOverflow:
+    case miner_unlock_overflow:
       return "MinerUnlockOverflow";
-    case MinerAmountMismatch:
+    case miner_amount_mismatch:
       return fmt::format("MinerAmountMismatch {{ expected: {}, actual: {} }}", error.expected,
                          error.actual);
   }
@@ -55,30 +55,30 @@ std::expected<void, SettlementError> FixedSettlementWitness::check() const {
   const auto refuse = [](SettlementError error) { return std::unexpected(error); };
 
   if (!plan.validate() || rewards.size() != note_count(plan.mode)) {
-    return refuse({InvalidRewardPlan});
+    return refuse({invalid_reward_plan});
   }
-  if (slots.empty()) return refuse({EmptySettlement});
+  if (slots.empty()) return refuse({empty_settlement});
 
   std::uint64_t fees = 0;
   for (std::size_t i = 0; i < slots.size(); ++i) {
     const auto& [commitment, opening] = slots[i];
     for (std::size_t earlier = 0; earlier < i; ++earlier) {
-      if (slots[earlier].commitment == commitment) return refuse({DuplicateCommitment, i});
+      if (slots[earlier].commitment == commitment) return refuse({duplicate_commitment, i});
     }
     if (Hasher::fee_commit(opening.fee, opening.blind) != commitment) {
-      return refuse({CommitmentMismatch, i});
+      return refuse({commitment_mismatch, i});
     }
     const auto sum = checked_add(fees, opening.fee);
-    if (!sum) return refuse({FeeSumOverflow});
+    if (!sum) return refuse({fee_sum_overflow});
     fees = *sum;
   }
 
   for (std::size_t i = 0; i < rewards.size(); ++i) {
-    if (rewards[i].asset_id != DUV_ASSET_ID) return refuse({MinerAssetNotDuv});
+    if (rewards[i].asset_id != DUV_ASSET_ID) return refuse({miner_asset_not_duv});
     const auto expected = checked_add(plan.allocations[i].amount, i == 0 ? fees : 0);
-    if (!expected) return refuse({RewardOverflow});
+    if (!expected) return refuse({reward_overflow});
     if (rewards[i].amount != *expected) {
-      return refuse({MinerAmountMismatch, 0, *expected, rewards[i].amount});
+      return refuse({miner_amount_mismatch, 0, *expected, rewards[i].amount});
     }
   }
   return {};

@@ -37,18 +37,18 @@ struct RewardNoteWitness {
 // Why a settlement cannot be proved.
 struct SettlementError {
   enum class Kind {
-    EmptySettlement,
-    InvalidRewardPlan,
-    MinerAssetNotDuv,
-    DuplicateCommitment,  // with `index`, the slot's position
-    DummyFeeNonZero,      // this and the next two are left to the proofs of the transactions
-    RealFeeZero,
-    WrongFeeTier,
-    CommitmentMismatch,  // with `index`
-    FeeSumOverflow,
-    RewardOverflow,
-    MinerUnlockOverflow,  // excluded by the reward plan
-    MinerAmountMismatch,  // with `expected` and `actual`, in atoms
+    empty_settlement,
+    invalid_reward_plan,
+    miner_asset_not_duv,
+    duplicate_commitment,  // with `index`, the slot's position
+    dummy_fee_non_zero,    // this and the next two are left to the proofs of the transactions
+    real_fee_zero,
+    wrong_fee_tier,
+    commitment_mismatch,  // with `index`
+    fee_sum_overflow,
+    reward_overflow,
+    miner_unlock_overflow,  // excluded by the reward plan
+    miner_amount_mismatch,  // with `expected` and `actual`, in atoms
   };
 
   Kind kind;

@@ -42,32 +42,32 @@ Verification check(Relation relation, const ProofGenesis& genesis, std::span<con
 
 Verification MarkedVerifier::verify_transaction(const TransactionProof& proof) const {
   const auto statement = KORVANE_TRY(hiding::transaction_statement(genesis_.network, proof));
-  return check(Relation::Transaction, genesis_, statement, proof.proof);
+  return check(Relation::transaction, genesis_, statement, proof.proof);
 }
 
 Verification MarkedVerifier::verify_settlement(const SettlementProof& proof) const {
   const auto statement = KORVANE_TRY(hiding::settlement_statement(genesis_.network, proof));
-  return check(Relation::Settlement, genesis_, statement, proof.proof);
+  return check(Relation::settlement, genesis_, statement, proof.proof);
 }
 
 Verification MarkedVerifier::verify_issuance(const IssuanceDeclaration& declaration,
                                              ByteView proof) const {
   const auto statement = KORVANE_TRY(hiding::issuance_statement(genesis_.network, declaration));
-  return check(Relation::Issuance, genesis_, statement, proof);
+  return check(Relation::issuance, genesis_, statement, proof);
 }
 
 Result<Bytes> MarkedProver::transaction(AccWitness&& witness, const PublicTransaction& transaction,
                                         const ProofContext& context) const {
   const auto bound =
       KORVANE_TRY(hiding::bind_witness(genesis_.network, witness, transaction, context));
-  return frame_of(Relation::Transaction, genesis_,
+  return frame_of(Relation::transaction, genesis_,
                   transaction.statement(context, bound.fee, bound.root));
 }
 
 Result<Bytes> MarkedProver::settlement(const FixedSettlementWitness& witness) const {
   KORVANE_TRY(hiding::check_binding(genesis_.network, witness));
   if (const auto checked = witness.check(); !checked) return fail(text(checked.error()));
-  return frame_of(Relation::Settlement, genesis_, witness.public_inputs());
+  return frame_of(Relation::settlement, genesis_, witness.public_inputs());
 }
 
 Result<Bytes> MarkedProver::issuance(const IssuanceDeclaration& declaration,
@@ -82,7 +82,7 @@ Result<Bytes> MarkedProver::issuance(const IssuanceDeclaration& declaration,
       stark::find_broken_constraint(air, instance.trace, statement)) {
     return fail("issuance witness rejected");
   }
-  return frame_of(Relation::Issuance, genesis_, statement);
+  return frame_of(Relation::issuance, genesis_, statement);
 }
 
 }  // namespace korvane::proofs

@@ -30,7 +30,7 @@ FixedSettlementWitness sample_settlement(std::span<const SamplePayment> payments
     slots.push_back(payment.witness().slot);
     fees[slots.size() - 1] = slots.back().fee;
   }
-  FixedSettlementWitness witness = settlement_witness(fees, RewardMode::Holder);
+  FixedSettlementWitness witness = settlement_witness(fees, RewardMode::holder);
   witness.network = SAMPLE_GENESIS.network;
   for (std::size_t i = 0; i < slots.size(); ++i) {
     witness.slots[i].opening.blind = slots[i].fee_blind;
@@ -53,7 +53,7 @@ SampleIssuance::SampleIssuance() {
 }
 
 Result<Bytes> SampleIssuance::prove(const hiding::Verifier& verifier, WorkerPool& pool) const {
-  const auto& relation = verifier.bound(Relation::Issuance);
+  const auto& relation = verifier.bound(Relation::issuance);
   const IssuanceAir air(ISSUANCE_NOTES, relation.verifier.profile().minimum_height());
   const stark::ProvingKey setup = KORVANE_TRY(shared_setup(ISSUANCE_IN_FORCE, pool));
   const ProvenStatement proven =

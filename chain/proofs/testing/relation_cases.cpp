@@ -148,32 +148,32 @@ std::vector<RelationCase> settlement_cases() {
   };
   using enum RewardMode;
 
-  add("one-fee", {}, 1, Holder, {});
-  add("small-block-voyager", {}, small, Voyager, {});
-  add("small-block-holder", {}, small, Holder, {});
-  add("full-block-voyager", {}, full, Voyager, {});
-  add("full-block-holder", {}, full, Holder, {});
+  add("one-fee", {}, 1, holder, {});
+  add("small-block-voyager", {}, small, voyager, {});
+  add("small-block-holder", {}, small, holder, {});
+  add("full-block-voyager", {}, full, voyager, {});
+  add("full-block-holder", {}, full, holder, {});
 
-  add("fee-sum", {{0, 560}}, small, Holder, {},
+  add("fee-sum", {{0, 560}}, small, holder, {},
       [](Instance& instance) { add_on_rows(instance, 1, 3, settlement::SUM); });
-  add("fee-commitment", {{2, 263}}, small, Holder, {},
+  add("fee-commitment", {{2, 263}}, small, holder, {},
       [](Instance& instance) { instance.public_values[2 * Digest::ELEMENTS] += Field(1); });
-  add("reward-with-too-much", {{3, 563}}, small, Holder, [](auto& w) { w.rewards[0].amount += 1; });
-  add("reward-above-64-bits", {{3, 579}}, small, Holder, [](auto& w) {
+  add("reward-with-too-much", {{3, 563}}, small, holder, [](auto& w) { w.rewards[0].amount += 1; });
+  add("reward-above-64-bits", {{3, 579}}, small, holder, [](auto& w) {
     w.plan.allocations[0].amount = MOST;
     w.rewards[0].amount -= 1001;  // what is left of the sum
   });
-  add("reward-amount", {{10, 3067}}, small, Holder, [](auto& w) { w.rewards[1].amount += 1; });
-  add("reward-asset", {{10, 583}}, small, Holder,
+  add("reward-amount", {{10, 3067}}, small, holder, [](auto& w) { w.rewards[1].amount += 1; });
+  add("reward-asset", {{10, 583}}, small, holder,
       [](auto& w) { w.rewards[1].asset_id = issued_asset(); });
-  add("reward-owner", {{5, 1447}}, small, Holder, {}, [](Instance& instance) {
+  add("reward-owner", {{5, 1447}}, small, holder, {}, [](Instance& instance) {
     add_on_rows(instance, small, settlement::REWARD_ROWS, settlement::OWNER);
   });
-  add("reward-unlocked", {{10, 3068}}, small, Holder, {}, [](Instance& instance) {
+  add("reward-unlocked", {{10, 3068}}, small, holder, {}, [](Instance& instance) {
     // The second note's allocation in the statement says a later height.
     instance.public_values[small * Digest::ELEMENTS + 38 + 12] += Field(1);
   });
-  add("holder-rewards-for-voyager", {{10, 3451}}, small, Voyager, {}, [](Instance& instance) {
+  add("holder-rewards-for-voyager", {{10, 3451}}, small, voyager, {}, [](Instance& instance) {
     instance.public_values[small * Digest::ELEMENTS + 4] = Field(1);
     instance.public_values[small * Digest::ELEMENTS + 5] = Field(5);
   });

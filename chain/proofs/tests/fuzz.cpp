@@ -26,7 +26,7 @@ struct SmallProof {
   }();
   proofs::NativeProofShape shape =
       proofs::NativeProofShape::from_trusted(relation, setup.verifying, profile,
-                                             proofs::Relation::Transaction, binding,
+                                             proofs::Relation::transaction, binding,
                                              proofs::MAX_PROOF_BYTES)
           .value();
   proofs::TranscriptContext context =

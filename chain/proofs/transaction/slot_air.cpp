@@ -25,17 +25,17 @@ stark::Matrix SlotAir::preprocessed_trace() const {
     const RowSpec& spec = schedule_.rows[r];
     const auto row = trace.row(r);
     switch (spec.kind) {
-      case RowSpec::Kind::First:
+      case RowSpec::Kind::first:
         row[SlotSchedule::PRE_TAG] = Field(spec.tag);
         row[SlotSchedule::PRE_LEN] = Field(spec.len);
         row[SlotSchedule::PRE_FIRST] = one;
         row[SlotSchedule::PRE_ABSORB + spec.absorb] = one;
         break;
-      case RowSpec::Kind::Cont:
+      case RowSpec::Kind::cont:
         row[SlotSchedule::PRE_CONT] = one;
         row[SlotSchedule::PRE_ABSORB + spec.absorb] = one;
         break;
-      case RowSpec::Kind::Merkle:
+      case RowSpec::Kind::merkle:
         row[SlotSchedule::PRE_MERKLE] = one;
         if (spec.level == TREE_DEPTH - 1) row[SlotSchedule::PRE_ROOT + spec.input] = one;
         break;

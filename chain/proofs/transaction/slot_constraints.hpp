@@ -61,11 +61,11 @@ class SlotConstraints {
 
   Expr element(const Src& source, std::size_t i) const {
     switch (source.place) {
-      case Src::Place::Reg:
+      case Src::Place::reg:
         return row_[source.offset + i];
-      case Src::Place::Stmt:
+      case Src::Place::stmt:
         return builder_.public_value(source.offset + i);
-      case Src::Place::Zero:
+      case Src::Place::zero:
         break;
     }
     return Expr(Field());

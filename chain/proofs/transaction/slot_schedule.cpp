@@ -9,8 +9,8 @@ namespace {
 
 using namespace slot;
 
-Src reg(std::size_t column) { return {Src::Place::Reg, column}; }
-Src stmt(std::size_t element) { return {Src::Place::Stmt, element}; }
+Src reg(std::size_t column) { return {Src::Place::reg, column}; }
+Src stmt(std::size_t element) { return {Src::Place::stmt, element}; }
 
 std::size_t index_in(std::vector<Src>& list, const Src& source) {
   const auto found = std::ranges::find(list, source);
@@ -30,7 +30,7 @@ SlotSchedule::SlotSchedule() {
                 reg(in + IN_RSEED)},
                {});
     for (std::size_t level = 0; level < TREE_DEPTH; ++level) {
-      rows.push_back({.kind = RowSpec::Kind::Merkle, .input = i, .level = level});
+      rows.push_back({.kind = RowSpec::Kind::merkle, .input = i, .level = level});
     }
     add_sponge(TAG_NF, {reg(in + IN_NK), reg(in + IN_RHO)}, reg(pub_nf(i)));
   }
@@ -51,7 +51,7 @@ SlotSchedule::SlotSchedule() {
               reg(ACC_DCT), reg(ACC_DCT + ELEMENTS)},
              stmt(0));
   for (std::size_t element = ELEMENTS; element < SET_LEN; element += ELEMENTS) {
-    rows.push_back({.kind = RowSpec::Kind::Cont,
+    rows.push_back({.kind = RowSpec::Kind::cont,
                     .absorb = index_in(absorb, Src{}),
                     .out = index_in(outs, stmt(element))});
   }
@@ -75,9 +75,9 @@ void SlotSchedule::add_sponge(std::uint32_t tag, std::initializer_list<Src> bloc
     const std::size_t index = index_in(absorb, block);
     if (&block == blocks.begin()) {
       rows.push_back(
-          {.kind = RowSpec::Kind::First, .tag = tag, .len = blocks.size(), .absorb = index});
+          {.kind = RowSpec::Kind::first, .tag = tag, .len = blocks.size(), .absorb = index});
     } else {
-      rows.push_back({.kind = RowSpec::Kind::Cont, .absorb = index});
+      rows.push_back({.kind = RowSpec::Kind::cont, .absorb = index});
     }
   }
   if (out) rows.back().out = index_in(outs, *out);

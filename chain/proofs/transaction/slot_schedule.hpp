@@ -13,11 +13,11 @@ namespace korvane::proofs {
 // Where a row's constraints find 12 elements.
 struct Src {
   enum class Place {
-    Reg,   // in the registers, from this column on
-    Stmt,  // in the statement, from this element on
-    Zero,
+    reg,   // in the registers, from this column on
+    stmt,  // in the statement, from this element on
+    zero,
   };
-  Place place = Place::Zero;
+  Place place = Place::zero;
   std::size_t offset = 0;
 
   bool operator==(const Src&) const = default;
@@ -26,9 +26,9 @@ struct Src {
 // What a row hashes.
 struct RowSpec {
   enum class Kind {
-    First,   // the first block of a sponge
-    Cont,    // a later one
-    Merkle,  // one step of an input's path through the note tree
+    first,   // the first block of a sponge
+    cont,    // a later one
+    merkle,  // one step of an input's path through the note tree
   };
   Kind kind;
   std::uint32_t tag = 0;           // First: of the sponge

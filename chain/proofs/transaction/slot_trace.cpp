@@ -173,11 +173,11 @@ std::span<const Field> elements(const Src& source, std::span<const Field> row,
                                 std::span<const Field> statement) {
   static constexpr std::array<Field, ELEMENTS> zeros{};
   switch (source.place) {
-    case Src::Place::Reg:
+    case Src::Place::reg:
       return row.subspan(source.offset, ELEMENTS);
-    case Src::Place::Stmt:
+    case Src::Place::stmt:
       return statement.subspan(source.offset, ELEMENTS);
-    case Src::Place::Zero:
+    case Src::Place::zero:
       break;
   }
   return zeros;
@@ -205,14 +205,14 @@ TransactionStatement SlotAir::generate_at_snapshot(const AccWitness& witness,
 
     if (r < schedule_.rows.size()) {
       const RowSpec& spec = schedule_.rows[r];
-      if (spec.kind == RowSpec::Kind::Merkle) {
+      if (spec.kind == RowSpec::Kind::merkle) {
         const PathStep& step = witness.slot.inputs[spec.input].path[spec.level];
         if (step.is_right) std::copy_n(state.begin(), ELEMENTS, state.begin() + ELEMENTS);
         std::ranges::copy(step.sibling.elements, state.begin() + (step.is_right ? 0 : ELEMENTS));
         row[BIT] = Field(step.is_right);
       } else {
         std::ranges::copy(elements(schedule_.absorb[spec.absorb], row, statement), state.begin());
-        if (spec.kind == RowSpec::Kind::First) {
+        if (spec.kind == RowSpec::Kind::first) {
           std::fill(state.begin() + stark::HASH_RATE, state.end(), Field());
           state[stark::HASH_RATE] = Field(spec.tag);
           state[stark::HASH_RATE + 1] = Field(spec.len);

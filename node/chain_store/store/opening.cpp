@@ -73,7 +73,7 @@ Result<Database> existing_file(const Store::Path& path, const FileTexts& texts) 
 Result<RestartContext> load_identity(const Store::Path& directory, const Genesis& genesis) {
   auto identity = identity::NativeIdentity::load(directory, genesis.peer_binding());
   if (!identity) {
-    return fail(identity.error() == identity::IdentityError::Binding
+    return fail(identity.error() == identity::IdentityError::binding
                     ? "versioned restart identity binding differs"
                     : "existing versioned restart identity unavailable");
   }

@@ -54,14 +54,14 @@ bool both_signed(const Descriptor& by, std::string_view context, ByteView messag
 TEST(NativeIdentity, IsWrittenOnceAndLoadedAgain) {
   const system::TemporaryDirectory folder;
   EXPECT_EQ(outcome(NativeIdentity::load(folder.path(), test_binding())),
-            outcome(IdentityError::Storage));
+            outcome(IdentityError::storage));
   const auto made = NativeIdentity::initialize(folder.path(), test_binding());
   ASSERT_TRUE(made);
   const Bytes stored = content(folder.path(SECRET));
   EXPECT_EQ(stored.size(), 198U);
 
   EXPECT_EQ(outcome(NativeIdentity::initialize(folder.path(), test_binding())),
-            outcome(IdentityError::Storage));
+            outcome(IdentityError::storage));
   EXPECT_EQ(content(folder.path(SECRET)), stored);
   EXPECT_EQ(files_in(folder.path()), 1U);
 
@@ -69,7 +69,7 @@ TEST(NativeIdentity, IsWrittenOnceAndLoadedAgain) {
   ASSERT_TRUE(loaded);
   EXPECT_EQ(loaded->fingerprint(), made->fingerprint());
   EXPECT_EQ(outcome(NativeIdentity::load(folder.path(), test_binding(2))),
-            outcome(IdentityError::Binding));
+            outcome(IdentityError::binding));
 }
 
 TEST(NativeIdentity, RefusesFilesThatAreDamagedOrWithinReachOfOthers) {
@@ -83,31 +83,31 @@ TEST(NativeIdentity, RefusesFilesThatAreDamagedOrWithinReachOfOthers) {
     Bytes damaged = sound;
     damaged[at] ^= 1;
     put(path, damaged);
-    EXPECT_EQ(load(), outcome(IdentityError::Malformed)) << at;
+    EXPECT_EQ(load(), outcome(IdentityError::malformed)) << at;
   }
   for (const std::size_t size : {197U, 199U}) {
     Bytes resized = sound;
     resized.resize(size);
     put(path, resized);
-    EXPECT_EQ(load(), outcome(IdentityError::Storage)) << size;
+    EXPECT_EQ(load(), outcome(IdentityError::storage)) << size;
   }
   put(path, sound);
   EXPECT_EQ(load(), "accepted");
   chmod(path.c_str(), 0640);
-  EXPECT_EQ(load(), outcome(IdentityError::Storage));
+  EXPECT_EQ(load(), outcome(IdentityError::storage));
   chmod(path.c_str(), 0400);
   EXPECT_EQ(load(), "accepted");
   std::filesystem::create_hard_link(path, folder.path("second"));
-  EXPECT_EQ(load(), outcome(IdentityError::Storage));
+  EXPECT_EQ(load(), outcome(IdentityError::storage));
   std::filesystem::remove(folder.path("second"));
 
   std::filesystem::create_symlink(folder.path(), folder.path("link"));
   for (const std::string_view way : {"/link", "/../"}) {
     EXPECT_EQ(outcome(NativeIdentity::load(folder.path() + std::string(way), test_binding())),
-              outcome(IdentityError::Storage));
+              outcome(IdentityError::storage));
   }
   chmod(folder.path().c_str(), 0750);
-  EXPECT_EQ(load(), outcome(IdentityError::Storage));
+  EXPECT_EQ(load(), outcome(IdentityError::storage));
   chmod(folder.path().c_str(), 0700);
   EXPECT_EQ(load(), "accepted");
 }
@@ -132,16 +132,16 @@ TEST(Descriptor, IsAcceptedOnlyUnchangedAndOnItsNetwork) {
     std::uint8_t value;
     IdentityError error;
   } cases[] = {
-      {0, 1, 'X', IdentityError::Malformed},
-      {4, 5, 2, IdentityError::Malformed},
-      {6, 7, 9, IdentityError::Binding},
-      {101, 102, 9, IdentityError::Binding},
-      {102, 134, 0, IdentityError::Malformed},
-      {134, 2086, 0, IdentityError::Malformed},
-      {102, 103, 0xff, IdentityError::Signature},
-      {2085, 2086, 0xff, IdentityError::Signature},
-      {2086, 2087, 0xff, IdentityError::Signature},
-      {5458, 5459, 0xff, IdentityError::Signature},
+      {0, 1, 'X', IdentityError::malformed},
+      {4, 5, 2, IdentityError::malformed},
+      {6, 7, 9, IdentityError::binding},
+      {101, 102, 9, IdentityError::binding},
+      {102, 134, 0, IdentityError::malformed},
+      {134, 2086, 0, IdentityError::malformed},
+      {102, 103, 0xff, IdentityError::signature},
+      {2085, 2086, 0xff, IdentityError::signature},
+      {2086, 2087, 0xff, IdentityError::signature},
+      {5458, 5459, 0xff, IdentityError::signature},
   };
   for (const auto& [first, end, value, error] : cases) {
     Bytes damaged = sound;
@@ -151,11 +151,11 @@ TEST(Descriptor, IsAcceptedOnlyUnchangedAndOnItsNetwork) {
     EXPECT_EQ(outcome(Descriptor::decode(damaged, test_binding())), outcome(error)) << first;
   }
   EXPECT_EQ(outcome(Descriptor::decode(ByteView(sound).first(5458), test_binding())),
-            outcome(IdentityError::Malformed));
+            outcome(IdentityError::malformed));
   // A network with a value of zeros is none, even if the descriptor says the same.
   PeerBinding half_empty = test_binding();
   std::fill(half_empty.begin() + 32, half_empty.begin() + 64, std::uint8_t{0});
-  EXPECT_EQ(outcome(test_identity(7, half_empty).descriptor()), outcome(IdentityError::Binding));
+  EXPECT_EQ(outcome(test_identity(7, half_empty).descriptor()), outcome(IdentityError::binding));
 }
 
 TEST(TlsAuthentication, VerifiesForOnePeerRoleAndTranscript) {
@@ -179,28 +179,28 @@ TEST(TlsAuthentication, VerifiesForOnePeerRoleAndTranscript) {
   const auto nothing = [](auto&) {};
   DualSignature damaged = signature;
   damaged.bytes[0] ^= 1;
-  EXPECT_EQ(verify(nothing, damaged), outcome(IdentityError::Signature));
+  EXPECT_EQ(verify(nothing, damaged), outcome(IdentityError::signature));
   damaged = signature;
   damaged.bytes[3372] ^= 1;
-  EXPECT_EQ(verify(nothing, damaged), outcome(IdentityError::Signature));
+  EXPECT_EQ(verify(nothing, damaged), outcome(IdentityError::signature));
   EXPECT_EQ(verify([](auto& s) { s.transcript = Id{{4}}; }, signature),
-            outcome(IdentityError::Signature));
-  EXPECT_EQ(verify([](auto& s) { s.role = 1; }, signature), outcome(IdentityError::WrongPeer));
+            outcome(IdentityError::signature));
+  EXPECT_EQ(verify([](auto& s) { s.role = 1; }, signature), outcome(IdentityError::wrong_peer));
   EXPECT_EQ(verify([](auto& s) { s.role = 1, std::swap(s.fingerprints[0], s.fingerprints[1]); },
                    signature),
-            outcome(IdentityError::Signature));
+            outcome(IdentityError::signature));
   EXPECT_EQ(verify([](auto& s) { s.fingerprints[1] = s.fingerprints[0]; }, signature),
-            outcome(IdentityError::Malformed));
+            outcome(IdentityError::malformed));
   EXPECT_EQ(verify([](auto& s) { s.binding = test_binding(2); }, signature),
-            outcome(IdentityError::Binding));
+            outcome(IdentityError::binding));
 
   // Nor does a node sign for another place or network.
   TlsAuthentication other = statement;
   other.role = 1;
-  EXPECT_EQ(outcome(client.sign_tls_authentication(other)), outcome(IdentityError::Binding));
+  EXPECT_EQ(outcome(client.sign_tls_authentication(other)), outcome(IdentityError::binding));
   other = statement;
   other.binding = test_binding(2);
-  EXPECT_EQ(outcome(client.sign_tls_authentication(other)), outcome(IdentityError::Binding));
+  EXPECT_EQ(outcome(client.sign_tls_authentication(other)), outcome(IdentityError::binding));
 }
 
 TEST(NativeIdentity, SealsAndTagsWhatItHasChecked) {
@@ -210,9 +210,9 @@ TEST(NativeIdentity, SealsAndTagsWhatItHasChecked) {
   const auto seal = identity.seal_local_storage(digest).value();
   EXPECT_TRUE(descriptor.verify_local_storage(digest, seal));
   EXPECT_EQ(outcome(descriptor.verify_local_storage(Id{{6}}, seal)),
-            outcome(IdentityError::Signature));
+            outcome(IdentityError::signature));
   EXPECT_EQ(outcome(descriptor.verify_local_storage(digest, ByteView(seal).first(3372))),
-            outcome(IdentityError::Malformed));
+            outcome(IdentityError::malformed));
 
   const auto tag = [&](const NativeIdentity& by, Id first, std::string_view record) {
     return by.bootstrap_header_cache_tag(first, Id{{2}}, bytes_of(record));
@@ -228,13 +228,13 @@ TEST(PeerPin, IsWrittenOnceAndHoldsForOnePeer) {
   const auto descriptor = peer.descriptor().value();
   const auto pin = PeerPin::from_trusted_descriptor(descriptor, test_binding()).value();
   EXPECT_EQ(outcome(PeerPin::from_trusted_descriptor(descriptor, test_binding(2))),
-            outcome(IdentityError::Binding));
+            outcome(IdentityError::binding));
   ASSERT_TRUE(pin.persist(folder.path()));
 
   const std::string path = folder.path("peer-" + to_hex(peer.fingerprint()) + ".pin");
   const Bytes sound = content(path);
   EXPECT_EQ(sound.size(), 134U);
-  EXPECT_EQ(outcome(pin.persist(folder.path())), outcome(IdentityError::Storage));
+  EXPECT_EQ(outcome(pin.persist(folder.path())), outcome(IdentityError::storage));
   EXPECT_EQ(content(path), sound);
   EXPECT_EQ(files_in(folder.path()), 1U);
 
@@ -244,15 +244,15 @@ TEST(PeerPin, IsWrittenOnceAndHoldsForOnePeer) {
   ASSERT_TRUE(load());
   EXPECT_TRUE(load()->verify(descriptor));
   EXPECT_EQ(outcome(load()->verify(stranger.descriptor().value())),
-            outcome(IdentityError::WrongPeer));
+            outcome(IdentityError::wrong_peer));
 
   const struct {
     std::size_t at;
     IdentityError error;
-  } cases[] = {{0, IdentityError::Malformed},
-               {4, IdentityError::Malformed},
-               {6, IdentityError::Binding},
-               {133, IdentityError::WrongPeer}};
+  } cases[] = {{0, IdentityError::malformed},
+               {4, IdentityError::malformed},
+               {6, IdentityError::binding},
+               {133, IdentityError::wrong_peer}};
   for (const auto& [at, error] : cases) {
     Bytes damaged = sound;
     damaged[at] ^= 1;
@@ -262,7 +262,7 @@ TEST(PeerPin, IsWrittenOnceAndHoldsForOnePeer) {
   Bytes longer = sound;
   longer.push_back(0);
   put(path, longer);
-  EXPECT_EQ(outcome(load()), outcome(IdentityError::Storage));
+  EXPECT_EQ(outcome(load()), outcome(IdentityError::storage));
 }
 
 TEST(SignedEndpoint, IsAcceptedWhileFreshAndUnchanged) {
@@ -280,12 +280,12 @@ TEST(SignedEndpoint, IsAcceptedWhileFreshAndUnchanged) {
     EXPECT_EQ(decoded.issued_at(), now);
     EXPECT_EQ(decoded.descriptor(), descriptor);
   }
-  EXPECT_EQ(outcome(sign("[::ffff:10.0.0.1]:4000", now)), outcome(IdentityError::Malformed));
-  EXPECT_EQ(outcome(sign("192.0.2.1:0", now)), outcome(IdentityError::Malformed));
-  EXPECT_EQ(outcome(sign("192.0.2.1:1", 0)), outcome(IdentityError::Malformed));
+  EXPECT_EQ(outcome(sign("[::ffff:10.0.0.1]:4000", now)), outcome(IdentityError::malformed));
+  EXPECT_EQ(outcome(sign("192.0.2.1:0", now)), outcome(IdentityError::malformed));
+  EXPECT_EQ(outcome(sign("192.0.2.1:1", 0)), outcome(IdentityError::malformed));
   EXPECT_EQ(outcome(SignedEndpoint::create(test_identity(2), descriptor,
                                            {system::IpAddress::v4(8, 8, 8, 8), 1}, now)),
-            outcome(IdentityError::WrongPeer));
+            outcome(IdentityError::wrong_peer));
 
   const Bytes sound = sign("192.0.2.1:4000", now)->encode();
   const struct {
@@ -300,10 +300,10 @@ TEST(SignedEndpoint, IsAcceptedWhileFreshAndUnchanged) {
   const struct {
     std::size_t at;
     IdentityError error;
-  } cases[] = {{0, IdentityError::Malformed},   {16, IdentityError::Signature},
-               {21, IdentityError::Signature},  {22, IdentityError::Signature},
-               {30, IdentityError::Malformed},  {40, IdentityError::Binding},
-               {200, IdentityError::Signature}, {5552, IdentityError::Signature}};
+  } cases[] = {{0, IdentityError::malformed},   {16, IdentityError::signature},
+               {21, IdentityError::signature},  {22, IdentityError::signature},
+               {30, IdentityError::malformed},  {40, IdentityError::binding},
+               {200, IdentityError::signature}, {5552, IdentityError::signature}};
   for (const auto& [at, error] : cases) {
     Bytes damaged = sound;
     damaged[at] ^= 1;

@@ -23,13 +23,13 @@ using Reply = std::expected<T, Code>;
 
 constexpr Code code_of(ChannelError error) {
   switch (error) {
-    case ChannelError::Rejected:
+    case ChannelError::rejected:
       return Code::rejected;
-    case ChannelError::Exhausted:
+    case ChannelError::exhausted:
       return Code::capacity;
-    case ChannelError::Negotiation:
-    case ChannelError::Exchange:
-    case ChannelError::Io:
+    case ChannelError::negotiation:
+    case ChannelError::exchange:
+    case ChannelError::io:
       break;
   }
   return Code::interrupted;

@@ -13,11 +13,11 @@
 namespace korvane::peers::propagation {
 
 enum class AuthenticationError : std::uint8_t {
-  LengthOutOfRange = 0,
-  DescriptorShape = 1,     // entries, or the first piece, do not fit the length
-  CommitmentMismatch = 2,  // not the body that the header commits to
-  PieceMismatch = 3,
-  LengthPrefixMismatch = 4,
+  length_out_of_range = 0,
+  descriptor_shape = 1,     // entries, or the first piece, do not fit the length
+  commitment_mismatch = 2,  // not the body that the header commits to
+  piece_mismatch = 3,
+  length_prefix_mismatch = 4,
 };
 
 template <class T>

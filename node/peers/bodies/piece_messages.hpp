@@ -11,7 +11,7 @@
 // The two messages in which pieces are asked for and sent.
 namespace korvane::peers::propagation {
 
-enum class WireError : std::uint8_t { OutOfRange = 0, Malformed = 1 };
+enum class WireError : std::uint8_t { out_of_range = 0, malformed = 1 };
 
 // One piece that one source was asked for.
 struct Request {

@@ -35,10 +35,10 @@ Deadline TransferBounds::deadline() const {
 
 Transferred<> TransferBounds::check(Instant now) const {
   if (elapsed(start, now) >= window || (claim && now >= claim->end)) {
-    return refuse(TransferError::Expired);
+    return refuse(TransferError::expired);
   }
   if (cancelled.cancelled() || (claim && claim->cancelled.cancelled())) {
-    return refuse(TransferError::Cancelled);
+    return refuse(TransferError::cancelled);
   }
   return {};
 }
@@ -51,11 +51,11 @@ Transferred<DescriptorLedger> DescriptorLedger::create(const Id& block_id,
       plan.sources > Transfer::MOST_SOURCES || plan.window.count() <= 0 ||
       plan.window > LONGEST_WINDOW || plan.attempts < 1 || plan.attempts > 4 ||
       plan.attempts_per_source != 1) {
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   DescriptorLedger ledger(block_id, plan, {start, plan.window, cancelled, std::nullopt});
   for (const Id& source : sources) {
-    if (!ledger.sources_.try_emplace(source).second) return refuse(TransferError::UnknownSource);
+    if (!ledger.sources_.try_emplace(source).second) return refuse(TransferError::unknown_source);
   }
   KORVANE_TRY(ledger.check(start));
   return ledger;
@@ -63,13 +63,13 @@ Transferred<DescriptorLedger> DescriptorLedger::create(const Id& block_id,
 
 Transferred<> DescriptorLedger::check(Instant now) const {
   KORVANE_TRY(bounds_.check(now));
-  if (failed_) return refuse(TransferError::Refused);
+  if (failed_) return refuse(TransferError::refused);
   return {};
 }
 
 Transferred<> DescriptorLedger::bind_claim(const BodyClaim& claim, Instant now) {
   if (claim.key().block_id != block_id_ || (claim_ && *claim_ != claim.key())) {
-    return refuse(TransferError::ClaimMismatch);
+    return refuse(TransferError::claim_mismatch);
   }
   claim_ = claim.key();
   bounds_.claim = claim.bounds();
@@ -79,16 +79,16 @@ Transferred<> DescriptorLedger::bind_claim(const BodyClaim& claim, Instant now) 
 Transferred<DescriptorLedger::Attempt> DescriptorLedger::begin(const Id& source,
                                                                std::uint64_t bytes, Instant now) {
   KORVANE_TRY(check(now));
-  if (bytes == 0 || active_ || completed_) return refuse(TransferError::Unexpected);
+  if (bytes == 0 || active_ || completed_) return refuse(TransferError::unexpected);
   const auto found = sources_.find(source);
-  if (found == sources_.end()) return refuse(TransferError::UnknownSource);
+  if (found == sources_.end()) return refuse(TransferError::unknown_source);
   Source& record = found->second;
   const auto reserved = checked_add(record.reserved, bytes);
   const auto total = checked_add(reserved_, bytes);
   if (!record.eligible || attempts_ >= plan_.attempts ||
       record.attempts >= plan_.attempts_per_source || !reserved ||
       *reserved > plan_.bytes_per_source || !total || *total > plan_.bytes) {
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   ++attempts_;
   ++record.attempts;
@@ -100,7 +100,7 @@ Transferred<DescriptorLedger::Attempt> DescriptorLedger::begin(const Id& source,
 
 Transferred<DescriptorLedger::Source*> DescriptorLedger::active_source(const Attempt& attempt) {
   if (!active_ || active_->number != attempt.number || active_->source != attempt.source) {
-    return refuse(TransferError::Unexpected);
+    return refuse(TransferError::unexpected);
   }
   return &sources_.at(attempt.source);
 }
@@ -110,7 +110,7 @@ Transferred<> DescriptorLedger::sent(const Attempt& attempt, std::uint64_t bytes
   source.sent = saturating_add(source.sent, bytes);
   if (source.sent <= REQUEST_BYTES) return {};
   failed_ = true;
-  return refuse(TransferError::Refused);
+  return refuse(TransferError::refused);
 }
 
 Transferred<> DescriptorLedger::completed(const Attempt& attempt, std::uint64_t received,
@@ -131,7 +131,7 @@ Transferred<> DescriptorLedger::completed(const Attempt& attempt, std::uint64_t 
   ++source.failures;
   if (still_open && used > granted) {
     failed_ = true;
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   return still_open;
 }
@@ -178,23 +178,23 @@ Transferred<Transfer> Transfer::create(Authenticated descriptor, const VerifiedP
   KORVANE_TRY(ledger.check(now));
   if (!ledger.completed_ || ledger.active_ || ledger.block_id() != descriptor.block_id() ||
       first.index != 0 || first.block_id != descriptor.block_id()) {
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   const auto origin = std::ranges::find_if(ledger.sources(), [](const auto& source) {
     return source.second.eligible && source.second.confirmed;
   });
-  if (origin == ledger.sources().end()) return refuse(TransferError::UnknownSource);
+  if (origin == ledger.sources().end()) return refuse(TransferError::unknown_source);
 
   const std::uint64_t length = descriptor.length();
   const U128 books = U128{length} + U128{512} * descriptor.piece_count() +
                      U128{4352} * ledger.plan_.sources + 4096;
   if (books > budget.maximum() || length > budget.maximum() / 2) {
-    return refuse(TransferError::Capacity);
+    return refuse(TransferError::capacity);
   }
   std::vector<Budget::Reservation> memory;
   for (const std::uint64_t bytes : {static_cast<std::uint64_t>(books), 2 * length}) {
     auto reserved = budget.reserve(bytes);
-    if (!reserved) return refuse(TransferError::Capacity);
+    if (!reserved) return refuse(TransferError::capacity);
     memory.push_back(*std::move(reserved));
   }
 
@@ -231,7 +231,7 @@ bool Transfer::confirmed_source(const Id& source) const {
 }
 
 Transferred<> Transfer::check(Instant now) const {
-  if (handed_over_ || closed_.cancelled()) return refuse(TransferError::Cancelled);
+  if (handed_over_ || closed_.cancelled()) return refuse(TransferError::cancelled);
   return bounds_.check(now);
 }
 
@@ -243,7 +243,7 @@ void Transfer::cancel() {
 
 Transferred<Transfer::Source*> Transfer::find(const Id& source) {
   const auto found = sources_.find(source);
-  if (found == sources_.end()) return refuse(TransferError::UnknownSource);
+  if (found == sources_.end()) return refuse(TransferError::unknown_source);
   return &found->second;
 }
 
@@ -276,7 +276,7 @@ Transferred<> Transfer::index_piece(const VerifiedPiece& piece, Instant now) {
       sources_, [](const auto& source) { return source.second.outstanding > 0; });
   if (asking || piece.block_id != block_id() || piece.index >= pieces_.size() ||
       buffer_->received(piece.index)) {
-    return refuse(TransferError::Unexpected);
+    return refuse(TransferError::unexpected);
   }
   install(piece, sources_.at(origin_), now);
   return {};
@@ -298,8 +298,8 @@ Transferred<std::vector<Request>> Transfer::next_batch(const Id& id,
     if (!helps) return {};
   }
   Source& source = *KORVANE_TRY(find(id));
-  if (!source.eligible) return refuse(TransferError::UnknownSource);
-  if (size == 0) return refuse(TransferError::Refused);
+  if (!source.eligible) return refuse(TransferError::unknown_source);
+  if (size == 0) return refuse(TransferError::refused);
   const auto delivering = static_cast<std::uint64_t>(std::ranges::count_if(
       sources_, [](const auto& other) { return other.second.outstanding > 0; }));
   if (delivering + (stream_ ? 1 : 0) >= plan_.sources || source.outstanding > 0) return {};
@@ -323,8 +323,8 @@ Transferred<std::vector<Request>> Transfer::next_batch(const Id& id,
   }
   if (chosen.empty()) return {};
   std::ranges::sort(chosen);  // they will come back in this order
-  if (source.busy) return refuse(TransferError::UnknownSource);
-  if (batches_left() == 0) return refuse(TransferError::Refused);
+  if (source.busy) return refuse(TransferError::unknown_source);
+  if (batches_left() == 0) return refuse(TransferError::refused);
 
   std::uint64_t allowance = REQUEST_BYTES;
   std::vector<Request> batch;
@@ -336,7 +336,7 @@ Transferred<std::vector<Request>> Transfer::next_batch(const Id& id,
   }
   std::uint64_t number = 0;
   if (source.qualified) {
-    if (source.credit < allowance) return refuse(TransferError::Refused);
+    if (source.credit < allowance) return refuse(TransferError::refused);
     source.credit -= allowance;
     number = QUALIFIED_BATCH | ++last_qualified_batch_;
   } else {
@@ -344,7 +344,7 @@ Transferred<std::vector<Request>> Transfer::next_batch(const Id& id,
     const auto own = checked_add(source.allowance, allowance);
     if (source.ordinary_batches >= plan_.attempts_per_source || !total || *total > plan_.bytes ||
         !own || *own > plan_.bytes_per_source) {
-      return refuse(TransferError::Refused);
+      return refuse(TransferError::refused);
     }
     allowance_ = *total;
     ++source.ordinary_batches;
@@ -400,7 +400,7 @@ Transferred<Transfer::OrdinaryBatch> Transfer::reserve_ordinary_batch(
   if (!candidates.contains(id) || questions == 0) return {};
   const bool added = !sources_.contains(id);
   if (added) {
-    if (sources_.size() >= MOST_SOURCES) return refuse(TransferError::UnknownSource);
+    if (sources_.size() >= MOST_SOURCES) return refuse(TransferError::unknown_source);
     add_source(id);
   }
 
@@ -463,12 +463,12 @@ bool Transfer::reassigns_piece(std::span<const Request> batch) const {
 Transferred<Transfer::BatchIo> Transfer::prepare_io(std::span<const Request> batch,
                                                     const BodyClaim& claim, Instant now) {
   KORVANE_TRY(check(now));
-  if (!claim_ || claim.key() != *claim_) return refuse(TransferError::ClaimMismatch);
-  if (batch.empty()) return refuse(TransferError::Unexpected);
+  if (!claim_ || claim.key() != *claim_) return refuse(TransferError::claim_mismatch);
+  if (batch.empty()) return refuse(TransferError::unexpected);
   Source& source = *KORVANE_TRY(find(batch.front().source));
   if (source.in_io || source.outstanding != batch.size() ||
       !std::ranges::equal(batch, source.requests)) {
-    return refuse(TransferError::Unexpected);
+    return refuse(TransferError::unexpected);
   }
   source.in_io = true;
   return BatchIo{claim.bounds().cap(io_deadline()), pieces_.size(), height()};
@@ -480,7 +480,7 @@ Transferred<> Transfer::sent(const Id& id, std::uint64_t wire, Instant now) {
   if (source.sent > plan_.bytes_per_source) {
     source.eligible = false;
     ++source.failures;
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   return check(now);
 }
@@ -491,7 +491,7 @@ Transferred<> Transfer::count_received(Source& source, std::uint64_t wire, bool 
   if (allowed && source.received <= plan_.bytes_per_source) return {};
   source.eligible = false;
   ++source.failures;
-  return refuse(TransferError::Refused);
+  return refuse(TransferError::refused);
 }
 
 Transferred<> Transfer::received(const Request& request, ByteView payload, std::uint64_t wire,
@@ -501,7 +501,7 @@ Transferred<> Transfer::received(const Request& request, ByteView payload, std::
   KORVANE_TRY(check(now));
   const auto found = std::ranges::lower_bound(source.requests, request.piece, {}, &Request::piece);
   if (found == source.requests.end() || *found != request) {
-    return refuse(TransferError::Unexpected);
+    return refuse(TransferError::unexpected);
   }
   found->allowance = ANSWERED;
   --source.outstanding;
@@ -509,7 +509,7 @@ Transferred<> Transfer::received(const Request& request, ByteView payload, std::
   if (wire > request.allowance || wire < payload.size()) {
     source.eligible = false;
     ++source.failures;
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   const auto piece = descriptor_.verify(request.piece, payload);
   if (!piece) {
@@ -570,7 +570,7 @@ Transferred<> Transfer::begin_stream(const Id& id, Instant now) {
   const bool asking =
       std::ranges::any_of(sources_, [](const auto& other) { return other.second.outstanding > 0; });
   if (stream_ || asking || !source.confirmed || !idle(id, source)) {
-    return refuse(TransferError::Refused);
+    return refuse(TransferError::refused);
   }
   stream_ = Stream{id, now, now};
   return {};
@@ -579,7 +579,7 @@ Transferred<> Transfer::begin_stream(const Id& id, Instant now) {
 Transferred<> Transfer::streamed_piece(const Id& id, std::uint64_t index, ByteView payload,
                                        std::uint64_t wire, Instant now) {
   KORVANE_TRY(check(now));
-  if (!stream_ || stream_->source != id) return refuse(TransferError::Unexpected);
+  if (!stream_ || stream_->source != id) return refuse(TransferError::unexpected);
   Source& source = *KORVANE_TRY(find(id));
   KORVANE_TRY(count_received(source, wire, wire >= payload.size() && wire <= source.credit));
   source.credit -= wire;
@@ -594,7 +594,7 @@ Transferred<> Transfer::streamed_piece(const Id& id, std::uint64_t index, ByteVi
 }
 
 Transferred<> Transfer::end_stream(const Id& id, bool success, std::uint64_t wire) {
-  if (!stream_ || stream_->source != id) return refuse(TransferError::Unexpected);
+  if (!stream_ || stream_->source != id) return refuse(TransferError::unexpected);
   stream_.reset();
   Source& source = sources_.at(id);
   source.received = saturating_add(source.received, wire);
@@ -613,15 +613,15 @@ Deadline Transfer::forwarding_deadline(const Cancellation& cancelled) const {
 }
 
 Transferred<> Transfer::check_forwarding(Instant now) const {
-  if (closed_.cancelled()) return refuse(TransferError::Cancelled);
-  if (!forwarding_deadline({}).check_at(now)) return refuse(TransferError::Expired);
+  if (closed_.cancelled()) return refuse(TransferError::cancelled);
+  if (!forwarding_deadline({}).check_at(now)) return refuse(TransferError::expired);
   return {};
 }
 
 Transferred<std::optional<Bytes>> Transfer::forwarding_piece(std::uint64_t index,
                                                              Instant now) const {
   KORVANE_TRY(check_forwarding(now));
-  if (index >= pieces_.size()) return refuse(TransferError::Refused);
+  if (index >= pieces_.size()) return refuse(TransferError::refused);
   if (!buffer_->received(index)) return std::nullopt;
   return encoded_piece(buffer_->bytes(), index).value();
 }
@@ -635,14 +635,14 @@ Transferred<Bytes> Transfer::forwarding_descriptor(Instant now) const {
 Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header,
                                                     const BodyCodec& codec, const BodyClaim& claim,
                                                     Instant now) {
-  if (handed_over_) return refuse(TransferError::Capacity);
+  if (handed_over_) return refuse(TransferError::capacity);
   KORVANE_TRY(check(now));
-  if (!complete()) return refuse(TransferError::Incomplete);
+  if (!complete()) return refuse(TransferError::incomplete);
   const auto header_id = header.id();
   if (!header_id || *header_id != block_id() || !claim_ || claim.key() != *claim_) {
-    return refuse(TransferError::ClaimMismatch);
+    return refuse(TransferError::claim_mismatch);
   }
-  if (!claim.decoded(now)) return refuse(TransferError::Expired);
+  if (!claim.decoded(now)) return refuse(TransferError::expired);
   handed_over_ = true;
   // Who reads the arriving body or passes it on is not done yet; then the body becomes a copy.
   const bool needed = forwarding_ || buffer_.use_count() > 1;
@@ -657,11 +657,11 @@ Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header
     forwarding_->marks().fetch_or(sound ? ForwardingCandidate::BEGUN : ForwardingCandidate::CLOSED);
   }
   if (!frame) {
-    TransferFailure failure(TransferError::InvalidBody);
+    TransferFailure failure(TransferError::invalid_body);
     failure.source = origin_;
     return refuse(failure);
   }
-  if (!sound) return refuse(TransferError::Expired);
+  if (!sound) return refuse(TransferError::expired);
   return RetainedBody{
       *std::move(body), *std::move(frame), std::move(memory_.back()),  block_id(), height(),
       origin_,          bounds_.start,     completed_at_.value_or(now)};

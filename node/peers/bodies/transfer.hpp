@@ -22,25 +22,25 @@
 namespace korvane::peers::propagation {
 
 enum class TransferError : std::uint8_t {
-  Refused = 0,   // a limit or rule is broken
-  Capacity = 1,  // no memory, or the body was handed over already
-  Expired = 2,
-  Cancelled = 3,
-  UnknownSource = 4,  // or no place for one more
-  Unexpected = 5,     // nobody asked for this
-  BadPiece = 6,
-  Incomplete = 7,
-  ClaimMismatch = 8,  // another body than the one that was claimed
-  InvalidBody = 9,    // all pieces are right, and yet it is no block body
+  refused = 0,   // a limit or rule is broken
+  capacity = 1,  // no memory, or the body was handed over already
+  expired = 2,
+  cancelled = 3,
+  unknown_source = 4,  // or no place for one more
+  unexpected = 5,      // nobody asked for this
+  bad_piece = 6,
+  incomplete = 7,
+  claim_mismatch = 8,  // another body than the one that was claimed
+  invalid_body = 9,    // all pieces are right, and yet it is no block body
 };
 
 struct TransferFailure {
-  TransferError error = TransferError::Refused;
+  TransferError error = TransferError::refused;
   std::optional<AuthenticationError> reason;  // of a bad piece
   std::optional<Id> source;                   // who answers for an invalid body
 
   TransferFailure(TransferError what) : error(what) {}
-  TransferFailure(AuthenticationError why) : error(TransferError::BadPiece), reason(why) {}
+  TransferFailure(AuthenticationError why) : error(TransferError::bad_piece), reason(why) {}
 };
 
 template <class T = void>

@@ -13,7 +13,7 @@ AdmissionContext::AdmissionContext(identity::ExpectedPeer expected, Direction di
 
 ChannelResult<> AdmissionContext::check() const {
   if (!inbound() && !expected_.pinned() && !expected_.admitted_without_pin()) {
-    return refuse(ChannelError::Rejected);
+    return refuse(ChannelError::rejected);
   }
   return or_code(deadline_.check());
 }

@@ -12,15 +12,15 @@ thread_local std::optional<IoError> last_failure;
 
 std::string_view text(ChannelError error) {
   switch (error) {
-    case ChannelError::Rejected:
+    case ChannelError::rejected:
       return "rejected";
-    case ChannelError::Negotiation:
+    case ChannelError::negotiation:
       return "negotiation failed";
-    case ChannelError::Exchange:
+    case ChannelError::exchange:
       return "identity exchange interrupted";
-    case ChannelError::Io:
+    case ChannelError::io:
       return "connection unavailable";
-    case ChannelError::Exhausted:
+    case ChannelError::exhausted:
       return "refused by a limit";
   }
   return "unknown error";
@@ -28,11 +28,11 @@ std::string_view text(ChannelError error) {
 
 ChannelError io_error(const IoError& error) {
   last_failure = error;
-  return error.kind == IoError::Kind::invalid_data ? ChannelError::Rejected : ChannelError::Io;
+  return error.kind == IoError::Kind::invalid_data ? ChannelError::rejected : ChannelError::io;
 }
 
 ChannelError budget_error(const BudgetError& error) {
-  return error.kind == BudgetError::Kind::unavailable ? ChannelError::Io : ChannelError::Exhausted;
+  return error.kind == BudgetError::Kind::unavailable ? ChannelError::io : ChannelError::exhausted;
 }
 
 std::optional<IoError> take_io_failure() { return std::exchange(last_failure, std::nullopt); }

@@ -40,7 +40,7 @@ IdentityExchange::IdentityExchange(Timed& wire, const identity::NativeIdentity& 
 }
 
 ChannelResult<Descriptor> IdentityExchange::run() {
-  if (!system::fill_random(nonce_.bytes) || nonce_ == Id{}) return refuse(ChannelError::Rejected);
+  if (!system::fill_random(nonce_.bytes) || nonce_ == Id{}) return refuse(ChannelError::rejected);
   std::optional<Descriptor> peer;
   for (std::uint8_t tag = 1; tag <= 2; ++tag) {
     if (mine(tag)) {
@@ -63,7 +63,7 @@ ChannelResult<> IdentityExchange::send(std::uint8_t tag, ByteView body) {
   if (!sent) {
     io_error(sent.error());
     KORVANE_TRY(admission_.check());
-    return refuse(ChannelError::Exchange);
+    return refuse(ChannelError::exchange);
   }
   remember(tag, body);
   return {};
@@ -75,11 +75,11 @@ ChannelResult<> IdentityExchange::receive(std::uint8_t tag, std::span<std::uint8
     if (done) return {};
     io_error(done.error());
     KORVANE_TRY(admission_.check());
-    return refuse(ChannelError::Exchange);
+    return refuse(ChannelError::exchange);
   };
   FixedBytes<HEAD_SIZE> received;
   KORVANE_TRY(read(received.bytes));
-  if (received != head(tag, body.size())) return refuse(ChannelError::Negotiation);
+  if (received != head(tag, body.size())) return refuse(ChannelError::negotiation);
   return read(body);
 }
 
@@ -99,11 +99,11 @@ ChannelResult<Descriptor> IdentityExchange::receive_hello(std::uint8_t tag) {
   KORVANE_TRY(receive(tag, hello));
   const std::span<const std::uint8_t, HELLO_SIZE> bytes(hello);
   if (!equal(bytes.first<8>(), AGREED) || bytes[8] != tag) {
-    return refuse(ChannelError::Negotiation);
+    return refuse(ChannelError::negotiation);
   }
   const Id nonce = fixed_bytes<32>(bytes.subspan<9, 32>());
   if (nonce == Id{} || nonce == nonce_ || !equal(bytes.subspan<41, 32>(), own_.fingerprint())) {
-    return refuse(ChannelError::Rejected);
+    return refuse(ChannelError::rejected);
   }
   const auto& expected = admission_.expected().descriptor();
   const ByteView sent = bytes.subspan<73>();
@@ -113,7 +113,7 @@ ChannelResult<Descriptor> IdentityExchange::receive_hello(std::uint8_t tag) {
                         : Descriptor::decode(sent, admission_.binding());
   // The fingerprint covers both public keys.
   if (!peer || peer->fingerprint() != expected.fingerprint()) {
-    return refuse(ChannelError::Rejected);
+    return refuse(ChannelError::rejected);
   }
   remember(tag, hello);
   return *peer;
@@ -125,12 +125,12 @@ ChannelResult<> IdentityExchange::prove(std::uint8_t tag, const Descriptor& peer
                                               transcript_.finish()};
   if (mine(tag)) {
     const auto signature =
-        KORVANE_TRY(or_error(identity_.sign_tls_authentication(statement), ChannelError::Rejected));
+        KORVANE_TRY(or_error(identity_.sign_tls_authentication(statement), ChannelError::rejected));
     return send(tag, signature);
   }
   identity::DualSignature signature;
   KORVANE_TRY(receive(tag, signature.bytes));
-  if (!peer.verify_tls_authentication(statement, signature)) return refuse(ChannelError::Rejected);
+  if (!peer.verify_tls_authentication(statement, signature)) return refuse(ChannelError::rejected);
   remember(tag, signature);
   return {};
 }
@@ -140,7 +140,7 @@ ChannelResult<> IdentityExchange::confirm(std::uint8_t tag) {
   if (mine(tag)) return send(tag, digest);
   Id received;
   KORVANE_TRY(receive(tag, received.bytes));
-  if (received != digest) return refuse(ChannelError::Rejected);
+  if (received != digest) return refuse(ChannelError::rejected);
   remember(tag, received);
   return {};
 }

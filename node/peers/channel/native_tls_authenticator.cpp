@@ -43,10 +43,10 @@ ChannelResult<Authenticated> NativeTlsAuthenticator::authenticate(
   const auto& expected = admission.expected();
   KORVANE_TRY(admission.check());
   if (!own.verify(admission.binding()) || own.fingerprint() == expected.fingerprint()) {
-    return refuse(ChannelError::Rejected);
+    return refuse(ChannelError::rejected);
   }
   const auto certificate = make_certificate(identity->ed25519_key(), SystemClock().unix_seconds());
-  if (!certificate) return refuse(ChannelError::Rejected);
+  if (!certificate) return refuse(ChannelError::rejected);
 
   auto connection = KORVANE_TRY(or_code(
       TlsConnection::open(std::move(socket), settings,
@@ -57,15 +57,15 @@ ChannelResult<Authenticated> NativeTlsAuthenticator::authenticate(
     const auto progress = connection->handshake_slice();
     if (!progress) {
       const ChannelError error = io_error(progress.error());
-      return refuse(connection->no_common_protocol() ? ChannelError::Negotiation : error);
+      return refuse(connection->no_common_protocol() ? ChannelError::negotiation : error);
     }
     done = *progress;
   }
   auto negotiated = connection->negotiated();
-  if (!negotiated) return refuse(ChannelError::Negotiation);
+  if (!negotiated) return refuse(ChannelError::negotiation);
   const auto exported =
       connection->export_key("EXPORTER-PELMIRA-native-dual-auth-v1", admission.binding());
-  if (!exported) return refuse(ChannelError::Rejected);
+  if (!exported) return refuse(ChannelError::rejected);
   connection->meter().allow_identities();
 
   NativeTlsChannel channel(std::move(connection), *std::move(negotiated));

@@ -53,7 +53,7 @@ ChannelResult<Session> establish_socket(system::Stream socket,
   }();
   KORVANE_TRY(or_code(exchanged));
   const auto peer_kind = SessionHello::decode(hello, admission.binding());
-  if (!peer_kind) return refuse(ChannelError::Rejected);
+  if (!peer_kind) return refuse(ChannelError::rejected);
   KORVANE_TRY(admission.check());
   authenticated.channel.lift_wire_budget();
   return Session(std::move(authenticated), admission.binding(), *peer_kind, budget,
@@ -88,10 +88,10 @@ ChannelResult<> Session::send_control(std::uint8_t type, std::uint64_t id, ByteV
 ChannelResult<> Session::send_control_before(std::uint8_t type, std::uint64_t id,
                                              std::span<const ByteView> payload,
                                              const Deadline& deadline) {
-  if (type < 1 || type > 11 || type == ControlHeader::BLOCK) return refuse(ChannelError::Rejected);
+  if (type < 1 || type > 11 || type == ControlHeader::BLOCK) return refuse(ChannelError::rejected);
   std::uint64_t size = 0;
   for (const ByteView part : payload) size += part.size();
-  if (size > ControlHeader::most_payload(type)) return refuse(ChannelError::Exhausted);
+  if (size > ControlHeader::most_payload(type)) return refuse(ChannelError::exhausted);
   KORVANE_TRY(check_unbroken());
   KORVANE_TRY(check_wire(size + ControlHeader::SIZE));
   const auto reservation = KORVANE_TRY(or_code(budget_.reserve(size + SEND_EXTRA)));
@@ -123,7 +123,7 @@ ChannelResult<ControlHeader> Session::receive_header(Deadline& deadline,
   const auto header = ControlHeader::decode(bytes, binding_);
   if (!header || (policy.accepted >> header->type & 1) == 0 ||
       (header->type == ControlHeader::BLOCK && !policy.read_block)) {
-    return refuse(ChannelError::Rejected);
+    return refuse(ChannelError::rejected);
   }
   if (header->length > std::min(ControlHeader::most_payload(header->type), policy.most_payload)) {
     return refuse(policy.too_long);
@@ -173,14 +173,14 @@ ChannelResult<ReceivedFrame> Session::receive_frame(const Deadline& deadline,
 
 ChannelResult<> Session::check_wire(std::uint64_t bytes) {
   if (wire_account_ && !wire_account_->check(bytes, std::chrono::steady_clock::now())) {
-    return refuse(ChannelError::Exhausted);
+    return refuse(ChannelError::exhausted);
   }
   if (wire_fence_) return or_code(wire_fence_->check_wire(bytes));
   return {};
 }
 
 ChannelResult<> Session::set_body_accounting(std::shared_ptr<WireAccount> account) {
-  if (wire_account_ && account) return refuse(ChannelError::Rejected);
+  if (wire_account_ && account) return refuse(ChannelError::rejected);
   wire_account_ = std::move(account);
   return {};
 }

@@ -29,7 +29,7 @@ struct ReceivePolicy {
 
   std::uint16_t accepted = ANY_TYPE;  // bit n stands for type n
   std::uint32_t most_payload = std::numeric_limits<std::uint32_t>::max();  // beside the type's cap
-  ChannelError too_long = ChannelError::Exhausted;  // what it means if the payload has more
+  ChannelError too_long = ChannelError::exhausted;  // what it means if the payload has more
   Pace pace = Pace::one_deadline;
   // Notes when the payload arrives that follows its first so many bytes.
   std::optional<std::size_t> time_behind;

@@ -27,7 +27,7 @@ ChannelResult<Peer> Peer::establish(system::Stream socket,
                                     const NativeTlsAuthenticator& authenticator,
                                     const AdmissionContext& admission, std::uint8_t kind,
                                     const Budget& budget, const PeerChain& chain) {
-  if (authenticator.identity().binding() != chain.binding) return refuse(ChannelError::Rejected);
+  if (authenticator.identity().binding() != chain.binding) return refuse(ChannelError::rejected);
   auto session =
       KORVANE_TRY(establish_socket(std::move(socket), authenticator, admission, kind, budget));
   return over(std::move(session), chain);
@@ -36,7 +36,7 @@ ChannelResult<Peer> Peer::establish(system::Stream socket,
 ChannelResult<Peer> Peer::over(Session session, const PeerChain& chain) {
   if (session.binding() != chain.binding ||
       chain.proof_profile != proofs::protocol_profile_fingerprint()) {
-    return refuse(ChannelError::Exhausted);
+    return refuse(ChannelError::exhausted);
   }
   const std::uint64_t value = ++last_session_value;
   KORVANE_REQUIRE(value != 0, "no session number is left");
@@ -59,7 +59,7 @@ Reply<> Peer::send(std::uint64_t id, ByteView payload) {
 Reply<Message> Peer::receive() { return receive_before(Deadline(REPLY_TIME)); }
 
 Reply<Message> Peer::receive_before(const Deadline& deadline, std::uint32_t most) {
-  return receive_message(deadline, most, ChannelError::Exhausted);
+  return receive_message(deadline, most, ChannelError::exhausted);
 }
 
 Reply<Message> Peer::receive_message(const Deadline& deadline, std::uint32_t most,
@@ -74,7 +74,7 @@ Reply<Message> Peer::receive_message(const Deadline& deadline, std::uint32_t mos
 
 Reply<Message> Peer::receive_reply(std::uint64_t id, const Deadline& deadline, std::uint32_t most) {
   // No honest peer answers with more than the longest reply to the question.
-  auto message = KORVANE_TRY(receive_message(deadline, most, ChannelError::Rejected));
+  auto message = KORVANE_TRY(receive_message(deadline, most, ChannelError::rejected));
   if (message.id != id) return std::unexpected(Code::rejected);
   return message;
 }

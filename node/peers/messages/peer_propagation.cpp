@@ -30,9 +30,9 @@ Reply<T> or_capacity(propagation::Transferred<T> result) {
 // Why a transfer did not take a piece.
 Code code_of_piece(propagation::TransferError error) {
   switch (error) {
-    case propagation::TransferError::BadPiece:
+    case propagation::TransferError::bad_piece:
       return Code::invalid_body;
-    case propagation::TransferError::Unexpected:
+    case propagation::TransferError::unexpected:
       return Code::rejected;  // it came before, or nobody asked for it
     default:
       return Code::capacity;

@@ -111,7 +111,7 @@ SwarmResult run_swarm(ByteView body, std::span<const SimulatedSource> sources) {
                                ? transfer.streamed_piece(node.id, piece, payload, wire, now)
                                : transfer.received(sending.batch[sending.next], payload, wire, now);
         failed = !taken.has_value();
-        if (failed && taken.error().error == TransferError::BadPiece) {
+        if (failed && taken.error().error == TransferError::bad_piece) {
           result.corrupt.push_back(node.source->name);
         }
         ++sending.next;

@@ -54,7 +54,7 @@ TEST_F(BodyFraming, IsKnownOnceTheFirstPiecesAreThere) {
   EXPECT_EQ(first.front(), 0u);
   EXPECT_LT(first.size(), count);
   for (std::uint64_t piece = 0; piece < count; ++piece) pieces.missing.insert(piece);
-  EXPECT_EQ(inspect(pieces, header, policy).error(), (FramingError{Kind::Missing, 0}));
+  EXPECT_EQ(inspect(pieces, header, policy).error(), (FramingError{Kind::missing, 0}));
   for (const std::uint64_t piece : first) pieces.missing.erase(piece);
 
   const auto framing = inspect(pieces, header, policy);
@@ -65,7 +65,7 @@ TEST_F(BodyFraming, IsKnownOnceTheFirstPiecesAreThere) {
     // Fetch what is named until the envelope is whole.
     auto envelope = slot.envelope(pieces);
     while (!envelope) {
-      ASSERT_EQ(envelope.error().kind, Kind::Missing);
+      ASSERT_EQ(envelope.error().kind, Kind::missing);
       ASSERT_EQ(pieces.missing.erase(envelope.error().piece), 1u);
       envelope = slot.envelope(pieces);
     }
@@ -82,15 +82,15 @@ TEST_F(BodyFraming, RefusesWhatDoesNotFit) {
     std::uint8_t value;
     Kind kind;
   } cases[] = {
-      {0, 'X', Kind::Mismatch},    // magic
-      {38, 6, Kind::Mismatch},     // height
-      {46, 0xee, Kind::Mismatch},  // profile
-      {78, 15, Kind::Malformed},   // number of transactions
-      {80, 2, Kind::Malformed},    // reward mode
-      {82, 9, Kind::Malformed},    // fund claims
-      {trailer + 3, 0xff, Kind::Truncated},
+      {0, 'X', Kind::mismatch},    // magic
+      {38, 6, Kind::mismatch},     // height
+      {46, 0xee, Kind::mismatch},  // profile
+      {78, 15, Kind::malformed},   // number of transactions
+      {80, 2, Kind::malformed},    // reward mode
+      {82, 9, Kind::malformed},    // fund claims
+      {trailer + 3, 0xff, Kind::truncated},
       {trailer, static_cast<std::uint8_t>(pieces.body[trailer] - 1),
-       Kind::Malformed},  // a byte left
+       Kind::malformed},  // a byte left
   };
   for (const auto& [offset, value, kind] : cases) {
     const std::uint8_t good = std::exchange(pieces.body[offset], value);
@@ -100,7 +100,7 @@ TEST_F(BodyFraming, RefusesWhatDoesNotFit) {
     pieces.body[offset] = good;
   }
   pieces.id = {};
-  EXPECT_EQ(inspect(pieces, header, policy).error().kind, Kind::Mismatch);
+  EXPECT_EQ(inspect(pieces, header, policy).error().kind, Kind::mismatch);
   EXPECT_FALSE(index_pieces(ByteView(pieces.body).first(84), policy));
   EXPECT_FALSE(index_pieces(ByteView(pieces.body).first(5000), policy));
 }

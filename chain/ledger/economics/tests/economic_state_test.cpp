@@ -46,13 +46,13 @@ TEST(EconomicState, UnlocksRewardsAtTheirHeight) {
   ASSERT_TRUE(economy.advance_to(24));
   const U128 locked = economy.state.totals().locked_reward_atoms;
   const auto [next, rewards] =
-      economy.state.prepare(25, RewardMode::Voyager, economy.fund.allocation()).value();
+      economy.state.prepare(25, RewardMode::voyager, economy.fund.allocation()).value();
   EXPECT_EQ(next.unlock_schedule().entries().front().height, 26u);
   EXPECT_TRUE(next.totals().locked_reward_atoms == locked - 2214927248 + rewards.notes[0].amount);
 
   for (const std::uint64_t height : {24u, 26u}) {
     const auto refused =
-        economy.state.prepare(height, RewardMode::Voyager, economy.fund.allocation());
+        economy.state.prepare(height, RewardMode::voyager, economy.fund.allocation());
     EXPECT_EQ(refused.error().text, "nonconsecutive economic height");
   }
   EXPECT_EQ(economy.state.verify_fund_entitlement(economy.fund.credited_total() + 1).error().text,

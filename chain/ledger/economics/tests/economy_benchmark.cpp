@@ -32,7 +32,7 @@ EconomicState old_state() {
 void next_state(benchmark::State& state) {
   const EconomicState old = old_state();
   for (auto _ : state) {
-    benchmark::DoNotOptimize(old.prepare(HEIGHT + 1, RewardMode::Holder, ALLOCATION));
+    benchmark::DoNotOptimize(old.prepare(HEIGHT + 1, RewardMode::holder, ALLOCATION));
   }
 }
 BENCHMARK(next_state)->Unit(benchmark::kMillisecond);
@@ -43,7 +43,7 @@ void encode_and_hash(benchmark::State& state) {
   for (auto _ : state) {
     const EconomicState::Parts parts = old.component_bytes();
     benchmark::DoNotOptimize(
-        Component::from_local_encoding(ComponentId::LockedRewards, parts[2], parts[2].size()));
+        Component::from_local_encoding(ComponentId::locked_rewards, parts[2], parts[2].size()));
   }
 }
 BENCHMARK(encode_and_hash)->Unit(benchmark::kMillisecond);

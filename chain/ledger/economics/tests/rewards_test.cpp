@@ -63,16 +63,16 @@ TEST(Reward, SplitsTheFirstSubsidyAsPublished) {
     std::uint64_t miner_share, burn, next_pool;
     std::vector<std::uint64_t> notes;
   } cases[] = {
-      {HALVES, RewardMode::Voyager, 2953236329, 147661816, 692483000, {2214927248}},
+      {HALVES, RewardMode::voyager, 2953236329, 147661816, 692483000, {2214927248}},
       {HALVES,
-       RewardMode::Holder,
+       RewardMode::holder,
        2953236329,
        0,
        101835735,
        {1771941801, 295323632, 295323632, 295323632, 295323632}},
-      {revised, RewardMode::Voyager, 2885345839, 144267291, 678904902, {2164009381}},
+      {revised, RewardMode::voyager, 2885345839, 144267291, 678904902, {2164009381}},
       {revised,
-       RewardMode::Holder,
+       RewardMode::holder,
        2885345839,
        0,
        101835735,
@@ -86,7 +86,7 @@ TEST(Reward, SplitsTheFirstSubsidyAsPublished) {
     EXPECT_TRUE(result->next_pool == expected.next_pool);
     EXPECT_EQ(amounts(*result), expected.notes);
     EXPECT_EQ(result->notes.front().unlock_height, 25u);
-    if (expected.mode == RewardMode::Holder) {
+    if (expected.mode == RewardMode::holder) {
       EXPECT_EQ(result->notes.back(), (RewardNote{expected.notes[4], 210241, 4}));
     }
   }
@@ -105,29 +105,29 @@ TEST(Reward, IsRefusedBeforeANumberOverflows) {
     U128 pool;
     std::string_view error;
   } cases[] = {
-      {early, 0, RewardMode::Holder, 0, text(InvalidParameters)},
-      {{}, 0, RewardMode::Holder, 0, text(InvalidHeight)},
-      {{}, 1, RewardMode::Holder, full_pool, text(Overflow)},
-      {{}, 1, RewardMode::Holder, full_pool - 1, text(Overflow)},  // the immediate note
-      {{}, 1, RewardMode::Holder, full_pool - (U128{4032} << 32), ""},
-      {{}, 1, RewardMode::Voyager, full_pool, ""},
-      {{}, 1, RewardMode::Voyager, all, text(Overflow)},
-      {{}, 1, RewardMode::Voyager, all - 590647265, text(Overflow)},  // the contribution
-      {{}, ~std::uint64_t{0} - 24, RewardMode::Voyager, 0, ""},
-      {{}, ~std::uint64_t{0} - 23, RewardMode::Voyager, 0, text(Overflow)},
-      {{}, ~std::uint64_t{0} - 24, RewardMode::Holder, 0, text(Overflow)},
+      {early, 0, RewardMode::holder, 0, text(invalid_parameters)},
+      {{}, 0, RewardMode::holder, 0, text(invalid_height)},
+      {{}, 1, RewardMode::holder, full_pool, text(overflow)},
+      {{}, 1, RewardMode::holder, full_pool - 1, text(overflow)},  // the immediate note
+      {{}, 1, RewardMode::holder, full_pool - (U128{4032} << 32), ""},
+      {{}, 1, RewardMode::voyager, full_pool, ""},
+      {{}, 1, RewardMode::voyager, all, text(overflow)},
+      {{}, 1, RewardMode::voyager, all - 590647265, text(overflow)},  // the contribution
+      {{}, ~std::uint64_t{0} - 24, RewardMode::voyager, 0, ""},
+      {{}, ~std::uint64_t{0} - 23, RewardMode::voyager, 0, text(overflow)},
+      {{}, ~std::uint64_t{0} - 24, RewardMode::holder, 0, text(overflow)},
   };
   for (const auto& [params, height, mode, pool, error] : cases) {
     EXPECT_EQ(failure(allocate_reward(params, HALVES, height, mode, 3394524515, pool)), error)
         << height << name(mode);
   }
   // Nothing is lost where the parts round to nothing.
-  const auto small = allocate_reward({}, HALVES, 1, RewardMode::Holder, 9, 0);
+  const auto small = allocate_reward({}, HALVES, 1, RewardMode::holder, 9, 0);
   EXPECT_EQ(amounts(small.value()), (std::vector<std::uint64_t>{9, 0, 0, 0, 0}));
 }
 
 TEST(Reward, ModesHaveOneSpelling) {
-  for (const RewardMode mode : {RewardMode::Voyager, RewardMode::Holder}) {
+  for (const RewardMode mode : {RewardMode::voyager, RewardMode::holder}) {
     EXPECT_EQ(reward_mode_from_name(name(mode)), mode);
   }
   for (const auto* refused : {"Holder", "holder ", "VOYAGER", ""}) {

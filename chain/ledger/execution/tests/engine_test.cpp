@@ -165,7 +165,7 @@ TEST(Engine, SaysWhoIsToBlame) {
     Failure failure;
     std::function<void(BodyParts&)> change;
   } cases[] = {
-      {Failure::from_native_verifier(proofs::Relation::Transaction),
+      {Failure::from_native_verifier(proofs::Relation::transaction),
        [](BodyParts& parts) {
          std::swap(parts.transactions[0].proof, parts.transactions[1].proof);
        }},
@@ -209,7 +209,7 @@ TEST(Engine, PublishesOneOfTwoBlocksOnTheSameTip) {
   EXPECT_FALSE(preview.spent(second.delta.nullifiers.front()));
   EXPECT_FALSE(preview.committed(second.delta.notes.front()));
   EXPECT_TRUE(preview.snapshot_checked({first.block_id(), 1}));
-  EXPECT_EQ(preview.snapshot_checked({second.block_id(), 1}).error(), SnapshotError::Absent);
+  EXPECT_EQ(preview.snapshot_checked({second.block_id(), 1}).error(), SnapshotError::absent);
 
   const StagedBlock again = first;
   EXPECT_EQ(chain.engine.publish(std::move(first))->block_id, chain.engine.tip_id());
@@ -274,7 +274,7 @@ TEST(Engine, GoesOnFromWhatAStoreHasKept) {
   Config rules = chain.genesis().rules();
   --rules.issuance->metadata_limit;
   const Genesis other =
-      must(Genesis::seal_with_rule(rules, chain.genesis().governance(), FeeMode::Native, true));
+      must(Genesis::seal_with_rule(rules, chain.genesis().governance(), FeeMode::native, true));
   EXPECT_EQ(refusal(reopen(other)), "authenticated local state differs from sealed genesis");
 }
 
@@ -338,7 +338,7 @@ TEST(Engine, ReadsGovernanceWithWhatIsDue) {
     }
     ASSERT_TRUE(state.fund.advance(height, block_subsidy(height)));
     state.economics =
-        must(state.economics.prepare(height, RewardMode::Voyager, *rules.fund_allocation)).state;
+        must(state.economics.prepare(height, RewardMode::voyager, *rules.fund_allocation)).state;
   }
   ChainHead head = state.chain.head();
   std::vector<CanonicalSnapshot> snapshots(HEIGHT, head.snapshots.newest());
@@ -378,7 +378,7 @@ TEST(Engine, ChecksTheWorkOfARandomXNetwork) {
   rules.fund_allocation = FundAllocation::new_bps({5000, 5000}, 1).value().with_revised_split();
   const GovernanceState governance = must(GovernanceState::create(
       fixture.governors.genesis(network, fixture.fund.destinations(), FIXED_ISSUANCE_FEE)));
-  const Genesis genesis = must(Genesis::seal_with_rule(rules, governance, FeeMode::Native, true));
+  const Genesis genesis = must(Genesis::seal_with_rule(rules, governance, FeeMode::native, true));
   const proofs::MarkedProver prover(genesis.proof_genesis());
   const proofs::MarkedVerifier verifier(genesis.proof_genesis(), pool());
   BlockMaker maker(prover, verifier, pool());

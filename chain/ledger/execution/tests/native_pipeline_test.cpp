@@ -63,7 +63,7 @@ class PipelineTest : public testing::Test {
   }
   void finish(Pipeline& pipeline, const Download& download) const {
     for (std::size_t done = 0; done < 16; done = pipeline.finished()) {
-      ASSERT_EQ(pipeline.observe(download), Pipeline::Outcome::Waiting);
+      ASSERT_EQ(pipeline.observe(download), Pipeline::Outcome::waiting);
       pipeline.wait_for_more(done, std::chrono::steady_clock::now() + LONG);
       std::this_thread::yield();
     }
@@ -85,12 +85,12 @@ TEST_F(PipelineTest, SparesTheEngineWhatWasCheckedWhileTheBodyArrived) {
   const std::uint64_t pieces = piece_count(download.content.size());
   while (download.pieces < pieces) {
     ++download.pieces;
-    ASSERT_EQ(pipeline.observe(download), Pipeline::Outcome::Waiting);
+    ASSERT_EQ(pipeline.observe(download), Pipeline::Outcome::waiting);
   }
   finish(pipeline, download);
   const CandidateReceipts receipts = pipeline.close();
   EXPECT_EQ(receipts.count(), 16u);
-  EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::Closed);
+  EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::closed);
   EXPECT_EQ(verifier->transactions, 16u);
 
   const auto verified_again = [&](const Header& header) {
@@ -141,7 +141,7 @@ TEST_F(PipelineTest, GivesNoReceiptForAWrongProofOrAnUnknownAnchor) {
   context.snapshots = context.snapshots.subspan(1);  // without the genesis, which they name
   Pipeline pipeline(Capture::create(context, verifier, budget, {}).value(), header, budget,
                     Deadline(LONG));
-  EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::Waiting);
+  EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::waiting);
   EXPECT_EQ(pipeline.finished(), 16u);
   EXPECT_EQ(verifier->transactions, 0u);
 }
@@ -152,14 +152,14 @@ TEST_F(PipelineTest, NeverHoldsMoreThanItMay) {
   verifier->slow = true;
   {
     Pipeline pipeline(capture().value(), block.header, budget, Deadline(LONG));
-    EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::Waiting);
-    EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::Waiting);
+    EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::waiting);
+    EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::waiting);
     verifier->gate.release(4);
     pipeline.wait_for_more(3, std::chrono::steady_clock::now() + LONG);
     EXPECT_EQ(verifier->transactions, 4u);
     EXPECT_EQ(pipeline.finished(), 4u);
 
-    EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::Waiting);
+    EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::waiting);
     const CandidateReceipts receipts = pipeline.close();
     verifier->gate.release(4);  // too late
     EXPECT_EQ(receipts.count(), 4u);
@@ -168,15 +168,15 @@ TEST_F(PipelineTest, NeverHoldsMoreThanItMay) {
 
   const Budget small(2000);
   Pipeline poor(capture().value(), block.header, small, Deadline(LONG));
-  EXPECT_EQ(poor.observe(download), Pipeline::Outcome::Refused);
+  EXPECT_EQ(poor.observe(download), Pipeline::Outcome::refused);
   EXPECT_FALSE(Capture::create(chain.engine.verification_context(), verifier, Budget(1000), {}));
   Pipeline late(capture().value(), block.header, budget, Deadline(std::chrono::nanoseconds(0)));
-  EXPECT_EQ(late.observe(download), Pipeline::Outcome::Expired);
+  EXPECT_EQ(late.observe(download), Pipeline::Outcome::expired);
 
   Header other = block.header;
   ++other.nonce;
   Pipeline wrong(capture().value(), other, budget, Deadline(LONG));
-  EXPECT_EQ(wrong.observe(download), Pipeline::Outcome::Damaged);
+  EXPECT_EQ(wrong.observe(download), Pipeline::Outcome::damaged);
 }
 
 // Peers send several bodies at once, some are given up half way, and the engine works meanwhile.
@@ -192,7 +192,7 @@ TEST_F(PipelineTest, ServesManyBodiesWhileTheEngineWorks) {
         const std::uint64_t pieces = piece_count(download.content.size());
         while (download.pieces < pieces * (round + 1) / 3) {
           ++download.pieces;
-          ASSERT_EQ(pipeline.observe(download), Pipeline::Outcome::Waiting);
+          ASSERT_EQ(pipeline.observe(download), Pipeline::Outcome::waiting);
         }
         if (peer % 2 == 1) continue;
         if (round == 2) finish(pipeline, download);

@@ -46,7 +46,7 @@ TEST(Observation, ReportsOnlyWhatItCanProve) {
   EXPECT_FALSE(RunIdentity::from_resident({}, {}, std::nullopt, hex, hex));
   const auto run = RunIdentity::from_resident(header.chain_id, {}, Id{}, hex, hex).value();
 
-  const auto failure = proofs::Failure::from_native_verifier(proofs::Relation::Transaction);
+  const auto failure = proofs::Failure::from_native_verifier(proofs::Relation::transaction);
   Observation observation;
   EXPECT_FALSE(observation.begin(header, frame));
   EXPECT_EQ(observation.unreported(), 0u);

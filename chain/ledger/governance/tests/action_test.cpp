@@ -29,7 +29,7 @@ TEST(Action, HasTheKnownIdentities) {
   const Action action = known_fee_proposal();
   const SignedAction plain{action, {}};
   EXPECT_EQ(to_hex(plain.id().value()), KNOWN_FEE_PROPOSAL);
-  const Bytes message = plain.signing_bytes(SignerRole::Owner0).value();
+  const Bytes message = plain.signing_bytes(SignerRole::owner0).value();
   EXPECT_EQ(message.size(), 102u);
   EXPECT_EQ(to_hex(crypto::blake3(message)),
             "182dc465001f1c999fbef0733de480af4d7e4823dea8f65f1b31932d576d7cbb");
@@ -58,7 +58,7 @@ TEST(Action, ReadsBackEveryKind) {
   };
   for (const auto& [kind, length] : cases) {
     const SignedAction action{{NETWORK, 7, kind},
-                              {{SignerRole::Owner0, {}}, {SignerRole::RosterSlot2, {}}}};
+                              {{SignerRole::owner0, {}}, {SignerRole::roster_slot2, {}}}};
     const Bytes bytes = action.action.unsigned_bytes().value();
     EXPECT_EQ(bytes.size(), length);
     EXPECT_EQ(bytes[48], kind.index());
@@ -119,7 +119,7 @@ TEST(Action, RefusesWhatNoStateCouldAccept) {
 
 TEST(SignedAction, HasOneOrTwoSignaturesInOrder) {
   const SignedAction action{{NETWORK, 7, JointCancellation{1}},
-                            {{SignerRole::Owner0, {}}, {SignerRole::Owner1, {}}}};
+                            {{SignerRole::owner0, {}}, {SignerRole::owner1, {}}}};
   const Bytes good = action.encode().value();
   constexpr std::size_t COUNT = 4 + 57, FIRST = COUNT + 1, SECOND = FIRST + 3310;
   ASSERT_EQ(good.size(), SECOND + 3310);

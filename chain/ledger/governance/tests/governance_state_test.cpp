@@ -92,7 +92,7 @@ TEST(GovernanceState, ChangesTakeEffectAtTheirHeight) {
   EXPECT_EQ(state.pending().size(), 4u);
 
   // The new owner signs from the very block on that installs him, and the old one no longer.
-  constexpr SignerRole FIRST_OWNER[] = {SignerRole::Owner0};
+  constexpr SignerRole FIRST_OWNER[] = {SignerRole::owner0};
   constexpr std::size_t NEW_KEY[] = {5};
   const Action proposal = action(9, IssuanceFeeProposal{200000000});
   EXPECT_EQ(failure(next(state, {GOVERNORS.sign(proposal)})),
@@ -164,7 +164,7 @@ TEST(GovernanceState, RefusesActionsAndStaysAsItWas) {
                   GOVERNORS.sign(action(7, RosterReplacement{{{0, GOVERNORS.key(5)}}})),
                   GOVERNORS.sign(action(8, OwnerRotation{{GOVERNORS.key(5), GOVERNORS.key(6)}}))})),
       "");
-  constexpr SignerRole FIRST[] = {SignerRole::Owner0}, SECOND[] = {SignerRole::Owner1};
+  constexpr SignerRole FIRST[] = {SignerRole::owner0}, SECOND[] = {SignerRole::owner1};
   constexpr std::size_t KEY0[] = {0}, KEY1[] = {1};
   const std::string sequence = "governance network or monotonic sequence mismatch";
   const std::string roles = "governance requires exact ordered owner roles";

@@ -69,14 +69,14 @@ TEST(Header, RefusesDamageAndReportsTheFirstFault) {
     bool without_target;
     HeaderError error;
   } cases[] = {
-      {"one byte less", 189, 0, 'P', false, HeaderError::Encoding},
-      {"one byte more", 191, 0, 'P', false, HeaderError::Encoding},
-      {"magic", 190, 3, '3', false, HeaderError::Encoding},
-      {"version 1", 190, 4, 1, false, HeaderError::Encoding},
-      {"version 258", 190, 5, 1, false, HeaderError::Encoding},
-      {"foreign chain", 190, 6, 9, false, HeaderError::Network},
-      {"foreign chain, no target", 190, 6, 9, true, HeaderError::Network},
-      {"no target", 190, 0, 'P', true, HeaderError::Target},
+      {"one byte less", 189, 0, 'P', false, HeaderError::encoding},
+      {"one byte more", 191, 0, 'P', false, HeaderError::encoding},
+      {"magic", 190, 3, '3', false, HeaderError::encoding},
+      {"version 1", 190, 4, 1, false, HeaderError::encoding},
+      {"version 258", 190, 5, 1, false, HeaderError::encoding},
+      {"foreign chain", 190, 6, 9, false, HeaderError::network},
+      {"foreign chain, no target", 190, 6, 9, true, HeaderError::network},
+      {"no target", 190, 0, 'P', true, HeaderError::target},
   };
   for (const auto& [what, size, offset, value, without_target, error] : cases) {
     Bytes bytes = *bytes_from_hex(ENCODING);
@@ -90,8 +90,8 @@ TEST(Header, RefusesDamageAndReportsTheFirstFault) {
 
   Header header = first_block();
   header.target = {};
-  EXPECT_EQ(header.encode().error(), HeaderError::Target);
-  EXPECT_EQ(header.id().error(), HeaderError::Target);
+  EXPECT_EQ(header.encode().error(), HeaderError::target);
+  EXPECT_EQ(header.id().error(), HeaderError::target);
 }
 
 TEST(Header, CommitsToABodyWithinItsBound) {
@@ -99,8 +99,8 @@ TEST(Header, CommitsToABodyWithinItsBound) {
             "58725c28312fcb2d37a43f6ecc2a038aa0d2574e3ab95e15aa69e3b5553c7cb0");
   const Header header = first_block();
   EXPECT_TRUE(header.verify_body(bytes_of("b"), 1));
-  EXPECT_EQ(header.verify_body(bytes_of("c"), 1).error(), HeaderError::Body);
-  EXPECT_EQ(header.verify_body(bytes_of("bb"), 1).error(), HeaderError::BodyLimit);
+  EXPECT_EQ(header.verify_body(bytes_of("c"), 1).error(), HeaderError::body);
+  EXPECT_EQ(header.verify_body(bytes_of("bb"), 1).error(), HeaderError::body_limit);
 }
 
 }  // namespace korvane::ledger

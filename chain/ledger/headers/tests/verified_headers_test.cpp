@@ -39,12 +39,12 @@ TEST(VerifiedHeaders, AcceptsTheKnownChain) {
   EXPECT_EQ(run->tail_work(), U512(246));
 
   EXPECT_EQ(run->id(0), development_rules().genesis_id);
-  EXPECT_EQ(run->id(17).error(), SelectionError::Sequence);
+  EXPECT_EQ(run->id(17).error(), SelectionError::sequence);
   EXPECT_EQ(times(*run, 0), (std::vector<std::uint64_t>{0}));
   EXPECT_EQ(times(*run, 3), (std::vector<std::uint64_t>{0, 400, 800, 900}));
   EXPECT_EQ(times(*run, 15), (std::vector<std::uint64_t>{1700, 1800, 2200, 2600, 2700, 3100, 3500,
                                                          6600, 3300, 4200, 3300}));
-  EXPECT_EQ(run->timestamp_window(17).error(), SelectionError::Sequence);
+  EXPECT_EQ(run->timestamp_window(17).error(), SelectionError::sequence);
 }
 
 TEST(VerifiedHeaders, RefusesEachDamageWithItsError) {
@@ -67,20 +67,20 @@ TEST(VerifiedHeaders, ExtendsAPrefixToTheSameRun) {
     EXPECT_EQ(longer->headers(), run.headers()) << length;
     EXPECT_EQ(longer->works(), run.works()) << length;
   }
-  EXPECT_EQ(run.prefix(17).error(), SelectionError::Sequence);
+  EXPECT_EQ(run.prefix(17).error(), SelectionError::sequence);
 
   // The same headers do not fit on another base.
   const auto base = run.prefix(5).value();
   const auto gap =
       VerifiedHeaders::verify_extension_bounded(base, std::span(headers).subspan(6), always);
-  EXPECT_EQ(gap.error(), SelectionError::Sequence);
+  EXPECT_EQ(gap.error(), SelectionError::sequence);
 
   std::vector<U512> full(15, U512::max());
   const auto heavy = VerifiedHeaders::from_authenticated(
       development_rules(), {headers.begin(), headers.end() - 1}, std::move(full));
   const auto overflow =
       VerifiedHeaders::verify_extension_bounded(heavy, std::span(headers).last(1), always);
-  EXPECT_EQ(overflow.error(), SelectionError::WorkOverflow);
+  EXPECT_EQ(overflow.error(), SelectionError::work_overflow);
 }
 
 TEST(VerifiedHeaders, StopsWhenTheCallerSaysSo) {
@@ -90,7 +90,7 @@ TEST(VerifiedHeaders, StopsWhenTheCallerSaysSo) {
     const auto run = VerifiedHeaders::verify_bounded(development_rules(), development_chain(),
                                                      [&] { return asked++ < allowed; });
     ASSERT_EQ(run.has_value(), allowed == 33) << allowed;
-    EXPECT_TRUE(run || run.error() == SelectionError::Limit) << allowed;
+    EXPECT_TRUE(run || run.error() == SelectionError::limit) << allowed;
     EXPECT_EQ(asked, std::min(allowed + 1, 33));
   }
 }

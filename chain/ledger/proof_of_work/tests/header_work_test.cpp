@@ -65,7 +65,7 @@ TEST(HeaderWork, RandomxHashIsThisNetworksOwn) {
 }
 
 TEST(LightCaches, KeepTheKeysUsedLast) {
-  LightCaches caches(2, randomx::Mode::Recommended);
+  LightCaches caches(2, randomx::Mode::recommended);
   const auto use = [&caches](std::uint8_t key) {
     return caches.hash(filled(key), SEED, 6).value();
   };
@@ -79,7 +79,7 @@ TEST(LightCaches, KeepTheKeysUsedLast) {
 }
 
 TEST(Randomx, HashesAreThoseOfTheConfiguredSalt) {
-  const auto cache = randomx::Cache::create(filled(0x11), randomx::Mode::Recommended).value();
+  const auto cache = randomx::Cache::create(filled(0x11), randomx::Mode::recommended).value();
   auto vm = cache.vm().value();
   EXPECT_EQ(to_hex(vm.hash(bytes_of("hello"))),
             "54ac35af53d6e372dfc8c338b71856b160f6a932030fcb64dff94edc07d8f90b");

@@ -48,7 +48,7 @@ TEST(Genesis, HasOneMagicForEachKindOfRules) {
   std::vector<Id> ids;
   for (const auto& [magic, rules, reduced_minimum, fork_choice] : cases) {
     const Genesis genesis =
-        Genesis::seal_with_rule(rules, governance(), FeeMode::Native, reduced_minimum).value();
+        Genesis::seal_with_rule(rules, governance(), FeeMode::native, reduced_minimum).value();
     EXPECT_EQ(genesis.checkpoint_fork_choice(), fork_choice);
     Bytes bytes = genesis.encode();
     EXPECT_EQ(text_of(ByteView(bytes).first(8)), magic);
@@ -59,7 +59,7 @@ TEST(Genesis, HasOneMagicForEachKindOfRules) {
     bytes[7] = bytes[7] == '4' ? '3' : '4';
     EXPECT_FALSE(Genesis::decode(bytes));
   }
-  EXPECT_EQ(error_of(Genesis::seal_with_rule(randomx, governance(), FeeMode::Native, false)),
+  EXPECT_EQ(error_of(Genesis::seal_with_rule(randomx, governance(), FeeMode::native, false)),
             "RandomX requires the public slot and checkpoint-fork rules");
 }
 
@@ -98,13 +98,13 @@ TEST(Genesis, IsSealedOnlyWithRulesAndGovernanceThatFit) {
   GovernanceState later = governance();
   ASSERT_TRUE(later.apply_block(1, {}));
 
-  EXPECT_EQ(error_of(Genesis::seal_with_rule(rules, governance(), FeeMode::ConfidentialDestination,
+  EXPECT_EQ(error_of(Genesis::seal_with_rule(rules, governance(), FeeMode::confidential_destination,
                                              true)),
             "confidential destination profile is not qualified for internal activation");
-  EXPECT_EQ(error_of(Genesis::seal_with_rule(without_fund, governance(), FeeMode::Native, true)),
+  EXPECT_EQ(error_of(Genesis::seal_with_rule(without_fund, governance(), FeeMode::native, true)),
             "internal genesis requires fund allocation");
   for (const auto& [config, state] : {std::pair(one_member, governance()), {rules, later}}) {
-    EXPECT_EQ(error_of(Genesis::seal_with_rule(config, state, FeeMode::Native, true)),
+    EXPECT_EQ(error_of(Genesis::seal_with_rule(config, state, FeeMode::native, true)),
               "internal genesis governance context or membership differs");
   }
 }
@@ -122,7 +122,7 @@ TEST(Genesis, BindsPeersToEverythingThatWasSealed) {
   start.owner_keys[0].bytes[0] ^= 1;
   const Genesis other =
       Genesis::seal_with_rule(genesis.rules(), GovernanceState::create(start).value(),
-                              FeeMode::Native, true)
+                              FeeMode::native, true)
           .value();
   const auto other_binding = other.peer_binding();
   EXPECT_TRUE(equal(ByteView(other_binding).first(32), bytes.first(32)));

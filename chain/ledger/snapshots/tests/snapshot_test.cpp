@@ -88,61 +88,62 @@ TEST_F(Snapshots, RefuseEveryDamageInItsOwnWords) {
     std::function<void(Bytes&)> damage;
     std::string text;
   } cases[] = {
-      {ChainContext, [](Bytes& b) { b[2] ^= 1; }, "imported chain network or pinned rules differ"},
-      {ChainContext, [](Bytes& b) { b[106] ^= 1; }, "imported chain parent differs"},
-      {ChainContext, [](Bytes& b) { b[202] = 12; }, "import count exceeds bound"},
-      {ChainContext, [](Bytes& b) { b.push_back(0); }, "noncanonical chain component length"},
-      {ChainContext, [](Bytes& b) { b.resize(210); }, "noncanonical chain component length"},
-      {ChainContext, [](Bytes& b) { b.resize(100); }, "truncated chain component"},
-      {ChainContext,
+      {chain_context, [](Bytes& b) { b[2] ^= 1; }, "imported chain network or pinned rules differ"},
+      {chain_context, [](Bytes& b) { b[106] ^= 1; }, "imported chain parent differs"},
+      {chain_context, [](Bytes& b) { b[202] = 12; }, "import count exceeds bound"},
+      {chain_context, [](Bytes& b) { b.push_back(0); }, "noncanonical chain component length"},
+      {chain_context, [](Bytes& b) { b.resize(210); }, "noncanonical chain component length"},
+      {chain_context, [](Bytes& b) { b.resize(100); }, "truncated chain component"},
+      {chain_context,
        [](Bytes& b) {
          b.resize(210);
          b[202] = 0;
        },
        "invalid imported chain context"},
-      {ChainContext, [](Bytes& b) { std::fill_n(&b[138], 64, std::uint8_t{0}); },
+      {chain_context, [](Bytes& b) { std::fill_n(&b[138], 64, std::uint8_t{0}); },
        "invalid imported chain context"},
-      {ChainContext, [](Bytes& b) { b[138] ^= 1; },
+      {chain_context, [](Bytes& b) { b[138] ^= 1; },
        "archived state differs from actual complete execution commitment"},
-      {CommitmentTree, [](Bytes& b) { b[56] = 39; }, "imported tree frontier length differs"},
-      {CommitmentTree, [](Bytes& b) { b[56] = 41; }, "import count exceeds bound"},
-      {CommitmentTree, [](Bytes& b) { ++b[1984]; }, "imported tree and leaf counts differ"},
-      {CommitmentTree, [](Bytes& b) { b[7] = 0xff; }, "import count exceeds bound"},
-      {CommitmentTree, [](Bytes& b) { b.pop_back(); }, "noncanonical chain component length"},
-      {CommitmentTree, [=](Bytes& b) { b[leaves + 3] = 0x7f; }, "noncanonical imported field"},
-      {CommitmentTree, [=](Bytes& b) { std::copy_n(&b[leaves], 48, &b[leaves + 480]); },
+      {commitment_tree, [](Bytes& b) { b[56] = 39; }, "imported tree frontier length differs"},
+      {commitment_tree, [](Bytes& b) { b[56] = 41; }, "import count exceeds bound"},
+      {commitment_tree, [](Bytes& b) { ++b[1984]; }, "imported tree and leaf counts differ"},
+      {commitment_tree, [](Bytes& b) { b[7] = 0xff; }, "import count exceeds bound"},
+      {commitment_tree, [](Bytes& b) { b.pop_back(); }, "noncanonical chain component length"},
+      {commitment_tree, [=](Bytes& b) { b[leaves + 3] = 0x7f; }, "noncanonical imported field"},
+      {commitment_tree, [=](Bytes& b) { std::copy_n(&b[leaves], 48, &b[leaves + 480]); },
        "duplicate imported commitment leaf"},
-      {CommitmentTree, [=](Bytes& b) { swap_digests(b, leaves + 48, leaves + 480); },
+      {commitment_tree, [=](Bytes& b) { swap_digests(b, leaves + 48, leaves + 480); },
        "reconstructed tree differs from imported root or frontier"},
-      {CommitmentTree, [=](Bytes& b) { swap_digests(b, members, members + 48); },
+      {commitment_tree, [=](Bytes& b) { swap_digests(b, members, members + 48); },
        "noncanonical imported commitment membership"},
-      {CommitmentTree, [=](Bytes& b) { b[members] ^= 1; },
+      {commitment_tree, [=](Bytes& b) { b[members] ^= 1; },
        "noncanonical imported commitment membership"},
-      {NullifierSet, [](Bytes& b) { swap_digests(b, 8, 56); },
+      {nullifier_set, [](Bytes& b) { swap_digests(b, 8, 56); },
        "noncanonical imported nullifier order"},
-      {NullifierSet, [](Bytes& b) { std::copy_n(&b[8], 48, &b[56]); },
+      {nullifier_set, [](Bytes& b) { std::copy_n(&b[8], 48, &b[56]); },
        "noncanonical imported nullifier order"},
-      {NullifierSet,
+      {nullifier_set,
        [](Bytes& b) {
          --b[0];
          b.resize(b.size() - 48);
        },
        "archived state differs from actual complete execution commitment"},
-      {CanonicalSnapshots, [](Bytes& b) { b[0] = 30; },
+      {canonical_snapshots, [](Bytes& b) { b[0] = 30; },
        "imported recent-root window length differs"},
-      {CanonicalSnapshots, [](Bytes& b) { b[8] = 1; },
+      {canonical_snapshots, [](Bytes& b) { b[8] = 1; },
        "imported snapshot heights are not contiguous"},
-      {CanonicalSnapshots, [](Bytes& b) { b[16] = 1; },
+      {canonical_snapshots, [](Bytes& b) { b[16] = 1; },
        "imported historical snapshot has a self selector"},
-      {CanonicalSnapshots, [](Bytes& b) { b[b.size() - 97] = 0; },
+      {canonical_snapshots, [](Bytes& b) { b[b.size() - 97] = 0; },
        "imported newest snapshot is not SelfAtHeight"},
-      {CanonicalSnapshots, [](Bytes& b) { b[17] ^= 1; }, "snapshot genesis differs"},
-      {CanonicalSnapshots, [](Bytes& b) { b[b.size() - 48] ^= 1; },
+      {canonical_snapshots, [](Bytes& b) { b[17] ^= 1; }, "snapshot genesis differs"},
+      {canonical_snapshots, [](Bytes& b) { b[b.size() - 48] ^= 1; },
        "imported latest recent root differs from versioned fees"},
-      {CanonicalSnapshots, [](Bytes& b) { b[b.size() - 96] ^= 1; },
+      {canonical_snapshots, [](Bytes& b) { b[b.size() - 96] ^= 1; },
        "imported commitment tree or membership differs"},
-      {CanonicalSnapshots, [](Bytes& b) { b.push_back(0); }, "noncanonical chain component length"},
-      {IssuanceFeeDestination, [](Bytes& b) { b[60] ^= 1; },
+      {canonical_snapshots, [](Bytes& b) { b.push_back(0); },
+       "noncanonical chain component length"},
+      {issuance_fee_destination, [](Bytes& b) { b[60] ^= 1; },
        "archived fee destination differs from actual governance"},
   };
   const auto read = [&](ByteView bytes) {
@@ -221,16 +222,16 @@ TEST_F(Snapshots, BeginANodeAtTheirCheckpoint) {
   EXPECT_EQ(import(plan, snapshots[10]), "imported chain parent differs");
   // Work that the headers do not have; a block that is not among them.
   EXPECT_EQ(
-      import(plan, with(snapshots[9], ComponentId::ChainContext, [](Bytes& b) { b[138] ^= 1; })),
+      import(plan, with(snapshots[9], ComponentId::chain_context, [](Bytes& b) { b[138] ^= 1; })),
       "reconstructed anchor lineage differs");
-  EXPECT_EQ(import(plan, with(snapshots[9], ComponentId::CanonicalSnapshots,
+  EXPECT_EQ(import(plan, with(snapshots[9], ComponentId::canonical_snapshots,
                               [](Bytes& b) { b[8 + 137 + 9] ^= 1; })),
             "reconstructed anchor lineage differs");
-  EXPECT_EQ(import(plan, with(snapshots[9], ComponentId::IssuanceFeeDestination,
+  EXPECT_EQ(import(plan, with(snapshots[9], ComponentId::issuance_fee_destination,
                               [](Bytes& b) { b[60] ^= 1; })),
             "fee destination differs from actual governance state");
   EXPECT_EQ(
-      import(plan, with(snapshots[9], ComponentId::NullifierSet, [](Bytes& b) { b[8] ^= 1; })),
+      import(plan, with(snapshots[9], ComponentId::nullifier_set, [](Bytes& b) { b[8] ^= 1; })),
       "reconstructed state differs from selected header commitment");
   const Bytes genesis =
       SnapshotState::initial(chain.genesis())
@@ -298,11 +299,11 @@ TEST(Admission, TakesTheChainWithTheMostWorkBehindItsAnchor) {
   EXPECT_EQ(select({run, short_run})->tip_height(), 330u);
   EXPECT_EQ(select({short_run, run, run})->anchor().height, 18u);
   EXPECT_EQ(select({short_run})->anchor().height, 0u);
-  EXPECT_EQ(select({run}, 0).error(), InsufficientWork);
-  EXPECT_EQ(select({run}, 313).error(), InsufficientWork);
-  EXPECT_EQ(select({}).error(), CandidateCount);
+  EXPECT_EQ(select({run}, 0).error(), insufficient_work);
+  EXPECT_EQ(select({run}, 313).error(), insufficient_work);
+  EXPECT_EQ(select({}).error(), candidate_count);
   EXPECT_TRUE(select(std::vector(64, run)));
-  EXPECT_EQ(select(std::vector(65, run)).error(), CandidateCount);
+  EXPECT_EQ(select(std::vector(65, run)).error(), candidate_count);
 
   const auto changed = [&](const AdmissionPlan::Run& from, auto change) {
     HeaderRules rules = from->rules();
@@ -313,21 +314,21 @@ TEST(Admission, TakesTheChainWithTheMostWorkBehindItsAnchor) {
   };
   const auto other = changed(run, [](HeaderRules&, Header& last) { ++last.nonce; });
   const auto other_short = changed(short_run, [](HeaderRules&, Header& last) { ++last.nonce; });
-  EXPECT_EQ(select({run, other}).error(), EqualWork);
+  EXPECT_EQ(select({run, other}).error(), equal_work);
   EXPECT_TRUE(select({short_run, other_short, run}));
   EXPECT_EQ(
       select({run, changed(run, [](HeaderRules& rules, Header&) { ++rules.spacing; })}).error(),
-      Rules);
+      rules);
 
   const AdmissionPlan plan = *select({run}, 24);
   EXPECT_EQ(plan.at_checkpoint(306, 307, 330)->anchor().height, 306u);
   EXPECT_EQ(plan.at_checkpoint(18, 19, 330)->anchor().height, 18u);
-  EXPECT_EQ(plan.at_checkpoint(307, 308, 330).error(), CheckpointDistance);
-  EXPECT_EQ(plan.at_checkpoint(17, 18, 330).error(), CheckpointDistance);
-  EXPECT_EQ(select({short_run})->at_checkpoint(0, 1, 330).error(), CheckpointDistance);
-  EXPECT_EQ(plan.at_checkpoint(306, 307, 329).error(), HeightBound);
-  EXPECT_EQ(plan.at_checkpoint(306, 308, 330).error(), HeightBound);
-  EXPECT_EQ(select({run}, 25)->at_checkpoint(306, 307, 330).error(), InsufficientWork);
+  EXPECT_EQ(plan.at_checkpoint(307, 308, 330).error(), checkpoint_distance);
+  EXPECT_EQ(plan.at_checkpoint(17, 18, 330).error(), checkpoint_distance);
+  EXPECT_EQ(select({short_run})->at_checkpoint(0, 1, 330).error(), checkpoint_distance);
+  EXPECT_EQ(plan.at_checkpoint(306, 307, 329).error(), height_bound);
+  EXPECT_EQ(plan.at_checkpoint(306, 308, 330).error(), height_bound);
+  EXPECT_EQ(select({run}, 25)->at_checkpoint(306, 307, 330).error(), insufficient_work);
 }
 
 }  // namespace

@@ -42,7 +42,7 @@ TEST(SnapshotWindow, HoldsTheNewestBlocksAndTheirRoots) {
   EXPECT_EQ(found(4201, 4200), expired);
   EXPECT_EQ(found(105, 4201), expired);
   EXPECT_EQ(found(4201, 4201), unknown);
-  EXPECT_EQ(window.find({id_of(7), 4100}, 4200).error(), SnapshotError::Absent);
+  EXPECT_EQ(window.find({id_of(7), 4100}, 4200).error(), SnapshotError::absent);
 
   auto snapshots = window.snapshots();
   snapshots.erase(snapshots.begin() + 9);

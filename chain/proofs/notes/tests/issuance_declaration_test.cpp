@@ -84,17 +84,17 @@ TEST(IssuanceDeclaration, IsRefusedForItsFirstFault) {
     std::function<void(IssuanceDeclaration&)> spoil;
     IssuanceError error;
   } cases[] = {
-      {[](auto& d) { d.note_commitments[2] = d.note_commitments[0]; }, DuplicateNoteCommitment},
-      {[](auto& d) { d.note_ciphertext_digests.pop_back(); }, CiphertextCountMismatch},
-      {[](auto& d) { d.issuance_fee_atoms -= 1; }, WrongIssuanceFee},
-      {[](auto& d) { d.metadata.name += "."; }, MetadataLimit},
-      {[](auto& d) { d.note_commitments.push_back(digest_from(4)); }, NoteLimit},
-      {[](auto& d) { d.note_commitments.clear(); }, NoteLimit},
-      {[](auto& d) { d.public_supply = 0; }, ZeroSupply},
-      {[](auto& d) { d.sequence += 1; }, AssetIdMismatch},
-      {[](auto& d) { d.asset_id = DUV_ASSET_ID; }, ReservedDuvAsset},
-      {[](auto& d) { d.version = 2; }, WrongVersion},
-      {[](auto& d) { d.network.bytes[0] = 0; }, WrongNetwork},
+      {[](auto& d) { d.note_commitments[2] = d.note_commitments[0]; }, duplicate_note_commitment},
+      {[](auto& d) { d.note_ciphertext_digests.pop_back(); }, ciphertext_count_mismatch},
+      {[](auto& d) { d.issuance_fee_atoms -= 1; }, wrong_issuance_fee},
+      {[](auto& d) { d.metadata.name += "."; }, metadata_limit},
+      {[](auto& d) { d.note_commitments.push_back(digest_from(4)); }, note_limit},
+      {[](auto& d) { d.note_commitments.clear(); }, note_limit},
+      {[](auto& d) { d.public_supply = 0; }, zero_supply},
+      {[](auto& d) { d.sequence += 1; }, asset_id_mismatch},
+      {[](auto& d) { d.asset_id = DUV_ASSET_ID; }, reserved_duv_asset},
+      {[](auto& d) { d.version = 2; }, wrong_version},
+      {[](auto& d) { d.network.bytes[0] = 0; }, wrong_network},
   };
   IssuanceDeclaration declaration = example();
   const Id network = declaration.network;

@@ -114,9 +114,9 @@ TEST(PublicTransaction, BindsItsOwnWitnessOnly) {
   EXPECT_TRUE(std::equal(leaf->set.begin(), leaf->set.end(), statement.begin()));
 
   transaction.cm[2].elements[11] += Field(1);
-  EXPECT_EQ(transaction.bind_witness(witness, CONTEXT).error(), CodecError::WitnessMismatch);
+  EXPECT_EQ(transaction.bind_witness(witness, CONTEXT).error(), CodecError::witness_mismatch);
   transaction.nf[1] = transaction.nf[0];
-  EXPECT_EQ(transaction.bind_witness(witness, CONTEXT).error(), CodecError::DuplicateNullifier);
+  EXPECT_EQ(transaction.bind_witness(witness, CONTEXT).error(), CodecError::duplicate_nullifier);
 }
 
 }  // namespace korvane::proofs

@@ -19,7 +19,7 @@ const FriConfigV1 GOOD{.log_blowup = 7,
                        .input_cap_height = 1,
                        .commit_cap_height = 2,
                        .num_random_codewords = 8,
-                       .suite = ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri};
+                       .suite = experimental_koala_bear_d8_poseidon2_w24_random_codeword_fri};
 
 TEST(FriSuite, ChecksDescriptorsInOrder) {
   const struct {
@@ -27,22 +27,22 @@ TEST(FriSuite, ChecksDescriptorsInOrder) {
     std::string error;
   } cases[] = {
       {[](auto&) {}, ""},
-      {[](auto& c) { c.suite = KoalaBearD4Poseidon2Whir, c.num_queries = 0; },
+      {[](auto& c) { c.suite = koala_bear_d4_poseidon2_whir, c.num_queries = 0; },
        "DescriptorFamilyMismatch { suite: KoalaBearD4Poseidon2Whir, expected: \"FRI\" }"},
       {[](auto& c) { c.num_random_codewords = 7, c.salt_elements = 1; },
        "InvalidParameter { component: \"num_random_codewords\", value: 7 }"},
-      {[](auto& c) { c.suite = BabyBearD4Poseidon2BinaryFri; },
+      {[](auto& c) { c.suite = baby_bear_d4_poseidon2_binary_fri; },
        "InvalidParameter { component: \"num_random_codewords\", value: 8 }"},
       {[](auto& c) { c.salt_elements = 1; },
        "InvalidParameter { component: \"salt_elements\", value: 1 }"},
-      {[](auto& c) { c.suite = KoalaBearD4Poseidon2SaltedFri, c.salt_elements = 4; }, ""},
+      {[](auto& c) { c.suite = koala_bear_d4_poseidon2_salted_fri, c.salt_elements = 4; }, ""},
       {[](auto& c) { c.input_cap_height = 16; }, ""},
       {[](auto& c) { c.input_cap_height = 17; },
        "LimitExceeded { component: \"input cap roots\", actual: 131072, limit: 65536 }"},
       {[](auto& c) { c.input_cap_height = 64, c.num_queries = 4097; },
        "ArithmeticOverflow { component: \"input cap roots\" }"},
       {[](auto& c) {
-         c.suite = KoalaBearD4Poseidon2QuaternaryFri;
+         c.suite = koala_bear_d4_poseidon2_quaternary_fri;
          c.num_random_codewords = 0;
          c.input_cap_height = 8;
          c.commit_cap_height = 9;
@@ -80,7 +80,7 @@ TEST(FriSuite, BuildsOnlyWhatTheProvingLibraryHas) {
     return config ? "" : text(config.error());
   };
   FriConfigV1 other = GOOD;
-  other.suite = KoalaBearD4Poseidon2Whir;
+  other.suite = koala_bear_d4_poseidon2_whir;
   EXPECT_EQ(refusal(other),
             "WrongFactorySuite { expected: ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri, "
             "actual: KoalaBearD4Poseidon2Whir }");
@@ -98,21 +98,21 @@ TEST(FriSuite, KnowsSuitesAndTheirPermutations) {
     SuiteSpecV1 suite;
     PermConfig permutation;
   } cases[] = {
-      {BabyBearD4Poseidon1BinaryFri,
-       {1, 4, 16, 8, 16, 8, 8, 2, 0, Fri, BabyBear, false, false},
-       {false, 4, 16, 7, 1, 4, 13, BabyBear}},
-      {KoalaBearD5Poseidon2QuaternaryFri,
-       {1, 5, 16, 8, 32, 24, 8, 4, 0, Fri, KoalaBear, true, true},
-       {true, 1, 32, 3, 0, 4, 31, KoalaBear}},
-      {GoldilocksD2Poseidon2QuaternaryFri,
-       {1, 2, 8, 4, 16, 12, 4, 4, 0, Fri, Goldilocks, false, true},
-       {true, 2, 16, 7, 1, 4, 22, Goldilocks}},
-      {KoalaBearD4Poseidon2SaltedFri,
-       {1, 4, 16, 8, 16, 8, 8, 2, 4, SaltedFri, KoalaBear, false, true},
-       {true, 4, 16, 3, 0, 4, 20, KoalaBear}},
-      {ExperimentalKoalaBearD8Poseidon2W24RandomCodewordFri,
-       {1, 8, 24, 12, 24, 12, 12, 2, 0, RandomCodewordFri, KoalaBear, false, true},
-       {true, 1, 24, 3, 0, 4, 23, KoalaBear}},
+      {baby_bear_d4_poseidon1_binary_fri,
+       {1, 4, 16, 8, 16, 8, 8, 2, 0, fri, baby_bear, false, false},
+       {false, 4, 16, 7, 1, 4, 13, baby_bear}},
+      {koala_bear_d5_poseidon2_quaternary_fri,
+       {1, 5, 16, 8, 32, 24, 8, 4, 0, fri, koala_bear, true, true},
+       {true, 1, 32, 3, 0, 4, 31, koala_bear}},
+      {goldilocks_d2_poseidon2_quaternary_fri,
+       {1, 2, 8, 4, 16, 12, 4, 4, 0, fri, goldilocks, false, true},
+       {true, 2, 16, 7, 1, 4, 22, goldilocks}},
+      {koala_bear_d4_poseidon2_salted_fri,
+       {1, 4, 16, 8, 16, 8, 8, 2, 4, salted_fri, koala_bear, false, true},
+       {true, 4, 16, 3, 0, 4, 20, koala_bear}},
+      {experimental_koala_bear_d8_poseidon2_w24_random_codeword_fri,
+       {1, 8, 24, 12, 24, 12, 12, 2, 0, random_codeword_fri, koala_bear, false, true},
+       {true, 1, 24, 3, 0, 4, 23, koala_bear}},
   };
   for (const auto& [id, suite, permutation] : cases) {
     EXPECT_EQ(spec(id), suite) << text(id);

@@ -9,7 +9,7 @@ namespace korvane::proofs {
 namespace {
 
 constexpr std::size_t LIMIT = 1000;
-const Identity IDENTITY{Relation::Transaction, {{7}}};
+const Identity IDENTITY{Relation::transaction, {{7}}};
 
 TEST(ProofFrame, ReadsItsOwnIdentityOnly) {
   const Bytes body{1, 2, 3};
@@ -30,17 +30,17 @@ TEST(ProofFrame, ReadsItsOwnIdentityOnly) {
     damaged[bit / 8] = static_cast<std::uint8_t>(damaged[bit / 8] ^ 1u << bit % 8);
     const std::size_t byte = bit / 8;
     const bool names_relation = byte == 10 || (byte >= 12 && byte < 44);
-    EXPECT_EQ(refusal(damaged), byte >= 44       ? FrameError::Size
-                                : names_relation ? FrameError::Identity
-                                                 : FrameError::Header)
+    EXPECT_EQ(refusal(damaged), byte >= 44       ? FrameError::size
+                                : names_relation ? FrameError::identity
+                                                 : FrameError::header)
         << bit;
   }
   for (std::size_t size = 0; size < frame.size(); ++size) {
-    EXPECT_EQ(refusal(ByteView(frame).first(size)), FrameError::Size) << size;
+    EXPECT_EQ(refusal(ByteView(frame).first(size)), FrameError::size) << size;
   }
   Bytes longer = frame;
   longer.push_back(0);
-  EXPECT_EQ(refusal(longer), FrameError::Size);
+  EXPECT_EQ(refusal(longer), FrameError::size);
 }
 
 TEST(ProofFrame, KeepsToTheLimitOfItsRelation) {
@@ -49,14 +49,14 @@ TEST(ProofFrame, KeepsToTheLimitOfItsRelation) {
     std::size_t body, limit;
     std::optional<FrameError> error;
   } cases[] = {
-      {Relation::Transaction, MAX_BODY_BYTES, 655'360, {}},
-      {Relation::Transaction, MAX_BODY_BYTES + 1, 655'360, FrameError::Size},
-      {Relation::Transaction, 1, 655'361, FrameError::InvalidLimit},
-      {Relation::Transaction, 1, 48, FrameError::InvalidLimit},
-      {Relation::Transaction, 0, 655'360, FrameError::Size},
-      {Relation::Issuance, 524'240, 524'288, {}},
-      {Relation::Issuance, 1, 524'289, FrameError::InvalidLimit},
-      {Relation::CompleteFee, 5'242'832, 5'242'880, {}},
+      {Relation::transaction, MAX_BODY_BYTES, 655'360, {}},
+      {Relation::transaction, MAX_BODY_BYTES + 1, 655'360, FrameError::size},
+      {Relation::transaction, 1, 655'361, FrameError::invalid_limit},
+      {Relation::transaction, 1, 48, FrameError::invalid_limit},
+      {Relation::transaction, 0, 655'360, FrameError::size},
+      {Relation::issuance, 524'240, 524'288, {}},
+      {Relation::issuance, 1, 524'289, FrameError::invalid_limit},
+      {Relation::complete_fee, 5'242'832, 5'242'880, {}},
   };
   for (const auto& [relation, body, limit, error] : cases) {
     const Identity identity{relation, {}};
@@ -107,8 +107,9 @@ TEST_F(KnownBindings, LargestFramesFitTheirLimits) {
                                                                     {ISSUANCE_IN_FORCE, 319'354}};
   for (const auto& [relation, bytes] : largest) {
     EXPECT_EQ(maximum_frame_bytes(shape(relation, bytes).value().schema()), bytes);
-    EXPECT_EQ(shape(relation, bytes - 1).error().kind, ProofDecodeError::Kind::BodyTooLarge);
-    EXPECT_EQ(shape(relation, 5'242'881).error().kind, ProofDecodeError::Kind::InvalidTrustedShape);
+    EXPECT_EQ(shape(relation, bytes - 1).error().kind, ProofDecodeError::Kind::body_too_large);
+    EXPECT_EQ(shape(relation, 5'242'881).error().kind,
+              ProofDecodeError::Kind::invalid_trusted_shape);
   }
   EXPECT_EQ(maximum_pruned_hashes(16, 16, 41), 0);
   EXPECT_EQ(maximum_pruned_hashes(16, 17, 41), std::nullopt);
@@ -117,7 +118,7 @@ TEST_F(KnownBindings, LargestFramesFitTheirLimits) {
 
 TEST_F(KnownBindings, TranscriptCoversNetworkAndIdentity) {
   const Id network{{1}};
-  const Identity identity{Relation::Transaction, {{5}}};
+  const Identity identity{Relation::transaction, {{5}}};
   const auto context = [](const Id& chosen, const ProtocolBinding& binding, const Identity& bound) {
     const auto created = TranscriptContext::create(chosen, binding, bound);
     return created ? to_hex(created->id()) : created.error().text;
@@ -125,8 +126,8 @@ TEST_F(KnownBindings, TranscriptCoversNetworkAndIdentity) {
   EXPECT_EQ(context(network, BINDING, identity),
             "c3852b594ec4f368a36a1066429ba3b2e71be16109d03049cda6dd15707402df");
   const std::string refused = "invalid retained proof transcript context";
-  EXPECT_EQ(context(network, BINDING, {Relation::CompleteFee, identity.profile}), refused);
-  EXPECT_EQ(context(network, BINDING, {Relation::Transaction, {}}), refused);
+  EXPECT_EQ(context(network, BINDING, {Relation::complete_fee, identity.profile}), refused);
+  EXPECT_EQ(context(network, BINDING, {Relation::transaction, {}}), refused);
   EXPECT_EQ(context({}, BINDING, identity), refused);
   EXPECT_EQ(context(network, {BINDING.genesis, {}, BINDING.air}, identity), refused);
 }

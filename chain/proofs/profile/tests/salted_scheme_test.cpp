@@ -19,13 +19,13 @@ TEST(PrivateOperations, RunOnlyInsideTheOneEntry) {
   const auto succeed = [] { return Outcome(1); };
   const auto never = []() -> Outcome { throw std::logic_error("called"); };
 
-  EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::Inactive);
+  EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::inactive);
   const auto run = owner.run([&] {
-    EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::Active);
+    EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::active);
     EXPECT_EQ(alias.access(false, succeed), 1);
     const auto nested = alias.access(false, [&] {
-      EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::Busy);
-      EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::Busy);
+      EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::busy);
+      EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::busy);
       return Outcome(2);
     });
     EXPECT_EQ(nested, 2);
@@ -33,24 +33,24 @@ TEST(PrivateOperations, RunOnlyInsideTheOneEntry) {
     const auto failed = alias.access(true, [] { return Outcome(std::unexpect, 'x'); });
     EXPECT_EQ(std::get<1>(failed.error()), 'x');
     EXPECT_EQ(alias.access(true, succeed), 1);
-    EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::Spent);
+    EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::spent);
     return 5;
   });
   EXPECT_EQ(run, 5);
-  EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::Spent);
-  EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::Spent);
+  EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::spent);
+  EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::spent);
 }
 
 TEST(PrivateOperations, AnExceptionClosesTheGate) {
   const auto leave = []() -> Outcome { throw std::runtime_error("left"); };
   Owner owner;
   EXPECT_THROW((void)owner.run(leave), std::runtime_error);
-  EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::Spent);
+  EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::spent);
 
   Owner other;
   const Alias alias = other.alias();
   EXPECT_THROW((void)other.run([&] { return alias.access(false, leave); }), std::runtime_error);
-  EXPECT_EQ(std::get<OwnerError>(alias.access(false, leave).error()), OwnerError::Poisoned);
+  EXPECT_EQ(std::get<OwnerError>(alias.access(false, leave).error()), OwnerError::poisoned);
 }
 
 TEST(PrivateStreams, DifferAndNeedTheOperatingSystem) {

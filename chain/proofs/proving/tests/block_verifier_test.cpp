@@ -22,7 +22,7 @@ class LetterVerifier final : public BlockVerifier {
     permits_seen = permits_seen && !verification_executor().try_acquire();
     if (proof.proof.empty()) return {};
     return std::unexpected(
-        Preparation{std::string(text_of(proof.proof)), NativePreparation::Structure});
+        Preparation{std::string(text_of(proof.proof)), NativePreparation::structure});
   }
   Verification verify_settlement(const SettlementProof&) const override { return {}; }
   Verification verify_issuance(const IssuanceDeclaration&, ByteView) const override { return {}; }
@@ -74,12 +74,12 @@ TEST(VerificationExecutor, NeverLetsSinglesOvertakeWhoWaits) {
 
 TEST(VerificationFailure, IsReportedWithItsKind) {
   const auto failure = [](NativeVerificationFailure from) { return Failure::from(from); };
-  const Failure rejected = failure(Rejected{Relation::Issuance});
+  const Failure rejected = failure(Rejected{Relation::issuance});
   EXPECT_EQ(rejected.message, "native issuance proof verification failed");
   EXPECT_EQ(rejected.proof_kind, 2);
   EXPECT_EQ(rejected.detail, Failure::Detail::proof_rejected);
   EXPECT_EQ(rejected.category, Failure::Class::proof_rejected);
-  const Failure malformed = failure(Preparation{"x", NativePreparation::Structure});
+  const Failure malformed = failure(Preparation{"x", NativePreparation::structure});
   EXPECT_EQ(malformed.message, "x");
   EXPECT_EQ(malformed.proof_kind, Failure::NO_PROOF);
   EXPECT_EQ(malformed.detail, Failure::Detail::malformed);

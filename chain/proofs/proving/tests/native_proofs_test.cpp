@@ -213,7 +213,7 @@ TEST(NativeProofsOfOneNetwork, AreWorthNothingInAnother) {
   const auto here = hiding::Verifier::create(SAMPLE_GENESIS, pool()).value();
   const auto there = hiding::Verifier::create(other_genesis(), pool()).value();
   const auto identity = [](const hiding::Verifier& verifier) {
-    return verifier.bound(Relation::Transaction).shape.identity();
+    return verifier.bound(Relation::transaction).shape.identity();
   };
   const ByteView body = parse_frame(frame, identity(here), MAX_PROOF_BYTES).value();
   const Bytes moved = encode_frame(identity(there), body, MAX_PROOF_BYTES).value();

@@ -62,7 +62,7 @@ TEST(SettlementAir, HoldsForHonestMinersAndIssuersAlone) {
 
 TEST(SettlementAir, RefusesFeesThatDoNotFitTheirSum) {
   constexpr std::uint64_t fees[] = {~std::uint64_t{0}, 1};
-  const auto witness = settlement_witness(fees, RewardMode::Voyager);
+  const auto witness = settlement_witness(fees, RewardMode::voyager);
   EXPECT_THROW(SettlementAir(2).generate_trace(witness), Fault);
 }
 

@@ -168,7 +168,7 @@ TEST_F(StoreTest, KeepsNoPointsWhereCheckpointsDecide) {
   ledger::Config rules = chain_.genesis().rules();
   rules.short_half_life = true;
   const auto genesis = must(ledger::Genesis::seal_with_rule(rules, chain_.genesis().governance(),
-                                                            ledger::FeeMode::Native, true));
+                                                            ledger::FeeMode::native, true));
   ASSERT_TRUE(genesis.checkpoint_fork_choice());
   Store store = must(Store::create(chain_.file(), genesis, pool()));
   EXPECT_TRUE(store.enable_authenticated_restart(
@@ -323,7 +323,7 @@ TEST_F(StoreTest, BelongsToItsFolderAndNetwork) {
     const Store store = created(1);
   }
   const auto other = must(ledger::Genesis::seal_with_rule(
-      chain_.genesis().rules(), chain_.genesis().governance(), ledger::FeeMode::Native, false));
+      chain_.genesis().rules(), chain_.genesis().governance(), ledger::FeeMode::native, false));
   EXPECT_EQ(refusal(Store::resume_existing(chain_.file(), other, pool())),
             "versioned restart identity binding differs");
   EXPECT_EQ(refusal(Store::resume_existing("chain.kvdb", chain_.genesis(), pool())),
@@ -382,7 +382,7 @@ TEST_F(StoreTest, IsAuditedAndSealedOnce) {
     EXPECT_EQ(must(store.compact(2)).header.id(),
               must(decode_compact(row, chain_.genesis().rules().network_id)).header.id());
     const auto other = must(ledger::Genesis::seal_with_rule(
-        chain_.genesis().rules(), chain_.genesis().governance(), ledger::FeeMode::Native, false));
+        chain_.genesis().rules(), chain_.genesis().governance(), ledger::FeeMode::native, false));
     EXPECT_EQ(refusal(store.enable_authenticated_restart(identity(other))),
               "restart identity differs or handle is already qualified");
     EXPECT_TRUE(store.enable_authenticated_restart(own()));

@@ -85,12 +85,13 @@ TEST(PieceDescriptor, ProvesEveryPieceAlone) {
       EXPECT_EQ(piece.range.start, joined.size());
       joined.insert(joined.end(), piece.bytes.begin(), piece.bytes.end());
       payload.back() ^= 1;
-      EXPECT_EQ(proved->first.verify(i, payload).error(), AuthenticationError::PieceMismatch);
+      EXPECT_EQ(proved->first.verify(i, payload).error(), AuthenticationError::piece_mismatch);
       payload.pop_back();
-      EXPECT_EQ(proved->first.verify(i, payload).error(), AuthenticationError::PieceMismatch);
+      EXPECT_EQ(proved->first.verify(i, payload).error(), AuthenticationError::piece_mismatch);
     }
     EXPECT_EQ(joined, body);
-    EXPECT_EQ(proved->first.verify(pieces, first).error(), AuthenticationError::LengthOutOfRange);
+    EXPECT_EQ(proved->first.verify(pieces, first).error(),
+              AuthenticationError::length_out_of_range);
     EXPECT_FALSE(encoded_piece(body, pieces));
   }
 }
@@ -105,22 +106,22 @@ TEST(PieceDescriptor, IsRefusedWhenAnythingIsWrong) {
   };
   Descriptor swapped = good;
   std::swap(swapped.pieces[1], swapped.pieces[2]);
-  EXPECT_EQ(refusal(swapped, header, first), AuthenticationError::CommitmentMismatch);
+  EXPECT_EQ(refusal(swapped, header, first), AuthenticationError::commitment_mismatch);
   Bytes other_length = first;
   other_length[0] ^= 1;
-  EXPECT_EQ(refusal(good, header, other_length), AuthenticationError::LengthPrefixMismatch);
+  EXPECT_EQ(refusal(good, header, other_length), AuthenticationError::length_prefix_mismatch);
   Bytes damaged = first;
   damaged.back() ^= 1;
-  EXPECT_EQ(refusal(good, header, damaged), AuthenticationError::PieceMismatch);
+  EXPECT_EQ(refusal(good, header, damaged), AuthenticationError::piece_mismatch);
   ledger::Header no_target = header;
   no_target.target = {};
-  EXPECT_EQ(refusal(good, no_target, first), AuthenticationError::CommitmentMismatch);
+  EXPECT_EQ(refusal(good, no_target, first), AuthenticationError::commitment_mismatch);
 
   Bytes encoded = good.encode(9000).value();
   encoded.resize(encoded.size() + 32);
-  EXPECT_EQ(Descriptor::decode(encoded, 9000).error(), AuthenticationError::DescriptorShape);
+  EXPECT_EQ(Descriptor::decode(encoded, 9000).error(), AuthenticationError::descriptor_shape);
   std::ranges::fill(std::span(encoded).first(8), 0xff);  // a length that no memory holds
-  EXPECT_EQ(Descriptor::decode(encoded, ~0ull).error(), AuthenticationError::LengthOutOfRange);
+  EXPECT_EQ(Descriptor::decode(encoded, ~0ull).error(), AuthenticationError::length_out_of_range);
 }
 
 TEST(PieceQuery, NamesPiecesInRuns) {
@@ -134,7 +135,7 @@ TEST(PieceQuery, NamesPiecesInRuns) {
   EXPECT_EQ(query.pieces, (std::vector<std::uint64_t>{3, 4, 5, 9}));
   EXPECT_EQ(query.height, 77u);
   batch.push_back(batch[1]);
-  EXPECT_EQ(encode_query(77, batch, 10).error(), WireError::Malformed);
+  EXPECT_EQ(encode_query(77, batch, 10).error(), WireError::malformed);
 
   // Runs of (first, count).
   using Runs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
@@ -143,12 +144,12 @@ TEST(PieceQuery, NamesPiecesInRuns) {
     std::optional<WireError> error;
   } cases[] = {
       {{{0, 3}}, std::nullopt},
-      {{{0, 2}, {2, 1}}, WireError::OutOfRange},  // they touch
-      {{{5, 1}, {0, 1}}, WireError::OutOfRange},
-      {{{0, 0}}, WireError::OutOfRange},
-      {{{9, 2}}, WireError::OutOfRange},
-      {{{0xffffffff, 0xffffffff}}, WireError::OutOfRange},
-      {{}, WireError::Malformed},
+      {{{0, 2}, {2, 1}}, WireError::out_of_range},  // they touch
+      {{{5, 1}, {0, 1}}, WireError::out_of_range},
+      {{{0, 0}}, WireError::out_of_range},
+      {{{9, 2}}, WireError::out_of_range},
+      {{{0xffffffff, 0xffffffff}}, WireError::out_of_range},
+      {{}, WireError::malformed},
   };
   for (const auto& [runs, error] : cases) {
     ByteWriter writer;
@@ -170,7 +171,7 @@ TEST(Transfer, TakesEachAnswerOnceInAnyOrder) {
     return transfer.received(request, payload, payload.size() + 89, download.now);
   };
   EXPECT_TRUE(answer(batch[2]));
-  EXPECT_EQ(answer(batch[2]).error().error, TransferError::Unexpected);
+  EXPECT_EQ(answer(batch[2]).error().error, TransferError::unexpected);
   EXPECT_TRUE(answer(batch[3]) && answer(batch[0]));
   // What did not come may be asked of others, what came may not.
   EXPECT_TRUE(transfer.end_batch(download.source, 0, BatchEnd::declined, download.now));
@@ -216,7 +217,7 @@ TEST(Transfer, KeepsItsPiecesForOthersUnlessTheyAreNoBody) {
     // The body is paid for as long as it is there, also without the transfer.
     download.transfer.reset();
     const auto available = download.budget.available().value();
-    retained = std::unexpected(TransferFailure(TransferError::Refused));
+    retained = std::unexpected(TransferFailure(TransferError::refused));
     EXPECT_GE(download.budget.available().value(), available + body.size());
   }
 }

@@ -97,17 +97,17 @@ TEST(Authentication, LetsInOnlyWhomBothSidesExpect) {
   // The client finds another key in the certificate, then the server does.
   Meeting wrong_server{first, second};
   wrong_server.client_expects = pinned(third.descriptor());
-  expect(wrong_server.connect(), ChannelError::Io, ChannelError::Io);
+  expect(wrong_server.connect(), ChannelError::io, ChannelError::io);
   Meeting wrong_client{first, second};
   wrong_client.server_expects = pinned(third.descriptor());
-  expect(wrong_client.connect(), ChannelError::Exchange, ChannelError::Io);
+  expect(wrong_client.connect(), ChannelError::exchange, ChannelError::io);
 
   // The same node on another network.
   const auto foreign = test_node(1, test_binding(2));
   Meeting other_network{foreign, second};
   other_network.client_expects = pinned(test_node(2, test_binding(2)).descriptor());
   other_network.server_expects = pinned(first.descriptor());
-  expect(other_network.connect(), ChannelError::Exchange, ChannelError::Rejected);
+  expect(other_network.connect(), ChannelError::exchange, ChannelError::rejected);
 
   // Whoever only presents himself is let in, but not dialled.
   const auto presented = [](const NativeTlsAuthenticator& node) {
@@ -119,10 +119,10 @@ TEST(Authentication, LetsInOnlyWhomBothSidesExpect) {
   EXPECT_TRUE(met.client && met.server);
   Meeting unknown_server{first, second};
   unknown_server.client_expects = presented(second);
-  EXPECT_EQ(outcome(unknown_server.connect().client), outcome(ChannelError::Rejected));
+  EXPECT_EQ(outcome(unknown_server.connect().client), outcome(ChannelError::rejected));
 
   Meeting itself{first, first};
-  expect(itself.connect(), ChannelError::Rejected, ChannelError::Rejected);
+  expect(itself.connect(), ChannelError::rejected, ChannelError::rejected);
 }
 
 TEST(Authentication, AcceptsOneKindOfTls) {
@@ -139,37 +139,37 @@ TEST(Authentication, AcceptsOneKindOfTls) {
       {"the plain protocol",
        {false, {certificate}, identity.ed25519_seed()},
        "/pelmira/native-hybrid/1",
-       ChannelError::Exchange},
+       ChannelError::exchange},
       {"both protocols",
        {.certificates = {certificate}, .key_seed = identity.ed25519_seed(), .protocols = both},
        "/pelmira/native-hybrid/checkpoint/1",
-       ChannelError::Exchange},
+       ChannelError::exchange},
       {"another protocol",
        {.certificates = {certificate}, .key_seed = identity.ed25519_seed(), .protocols = "\x02h2"},
        "",
-       ChannelError::Negotiation},
+       ChannelError::negotiation},
       {"no protocol",
        {.certificates = {certificate}, .key_seed = identity.ed25519_seed(), .protocols = ""},
        "",
-       ChannelError::Negotiation},
+       ChannelError::negotiation},
       {"a classical key exchange",
        {.certificates = {certificate}, .key_seed = identity.ed25519_seed(), .groups = "X25519"},
        "",
-       ChannelError::Io},
+       ChannelError::io},
       {"another cipher",
        {.certificates = {certificate},
         .key_seed = identity.ed25519_seed(),
         .suites = "TLS_AES_256_GCM_SHA384"},
        "",
-       ChannelError::Io},
+       ChannelError::io},
       {"no certificate",
        {.certificates = {}, .key_seed = identity.ed25519_seed()},
        "",
-       ChannelError::Io},
+       ChannelError::io},
       {"two certificates",
        {.certificates = {certificate, certificate}, .key_seed = identity.ed25519_seed()},
        "",
-       ChannelError::Io},
+       ChannelError::io},
   };
   for (const auto& [what, settings, protocol, error] : cases) {
     const auto result = visited([&](system::Stream socket) {
@@ -192,19 +192,19 @@ TEST(Authentication, RefusesMessagesThatAreNotFromThisPeerToThisNode) {
     Bytes bytes;
     ChannelError error;
   } cases[] = {
-      {"another version", 0, {2}, ChannelError::Negotiation},
-      {"another group", 4, {0x1d, 0}, ChannelError::Negotiation},
-      {"the server's part", 8, {2}, ChannelError::Negotiation},
-      {"no nonce", 9, Bytes(32), ChannelError::Rejected},
+      {"another version", 0, {2}, ChannelError::negotiation},
+      {"another group", 4, {0x1d, 0}, ChannelError::negotiation},
+      {"the server's part", 8, {2}, ChannelError::negotiation},
+      {"no nonce", 9, Bytes(32), ChannelError::rejected},
       {"a hello to another node",
        41,
        {other.fingerprint().begin(), other.fingerprint().end()},
-       ChannelError::Rejected},
+       ChannelError::rejected},
       {"another node's descriptor",
        73,
        {other.encoded().begin(), other.encoded().end()},
-       ChannelError::Rejected},
-      {"a damaged signature", 5531, {0}, ChannelError::Rejected},
+       ChannelError::rejected},
+      {"a damaged signature", 5531, {0}, ChannelError::rejected},
   };
   for (const auto& [what, at, bytes, error] : cases) {
     EXPECT_EQ(visited([&](system::Stream socket) {
@@ -227,7 +227,7 @@ TEST(Authentication, RefusesMessagesThatAreNotFromThisPeerToThisNode) {
               std::uint8_t answer = 0;
               EXPECT_FALSE(peer.wire().read({&answer, 1}));
             }),
-            outcome(ChannelError::Negotiation));
+            outcome(ChannelError::negotiation));
 
   // The certificate's key is not enough: the signatures must be there, and of this connection.
   EXPECT_EQ(visited([](system::Stream socket) {
@@ -242,14 +242,14 @@ TEST(Authentication, RefusesMessagesThatAreNotFromThisPeerToThisNode) {
                   Id{{9}}};
               peer.send(3, test_identity(1).sign_tls_authentication(stale).value());
             }),
-            outcome(ChannelError::Rejected));
+            outcome(ChannelError::rejected));
 }
 
 TEST(Authentication, EndsWithItsTimeItsBytesOrItsFlag) {
   constexpr std::chrono::milliseconds limit(100);
   const auto silent = [&](auto visitor) {
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(visited(visitor, limit), outcome(ChannelError::Io));
+    EXPECT_EQ(visited(visitor, limit), outcome(ChannelError::io));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
   };
   std::optional<system::Stream> kept;
@@ -281,7 +281,7 @@ TEST(Authentication, EndsWithItsTimeItsBytesOrItsFlag) {
   const auto first = test_node(1), second = test_node(2);
   Meeting cancelled{first, second};
   cancelled.client_cancellation.cancel();
-  EXPECT_EQ(outcome(cancelled.connect().client), outcome(ChannelError::Io));
+  EXPECT_EQ(outcome(cancelled.connect().client), outcome(ChannelError::io));
   EXPECT_EQ(take_io_failure()->text, "native admission cancelled");
 }
 

@@ -109,7 +109,7 @@ TEST(Session, CarriesFramesUpToTheirCap) {
   std::uint64_t moved = 0;
   for (const auto& [type, cap] : caps) {
     const Bytes payload = pattern(cap + 1);
-    EXPECT_EQ(outcome(client.send_control(type, 7, payload)), outcome(ChannelError::Exhausted));
+    EXPECT_EQ(outcome(client.send_control(type, 7, payload)), outcome(ChannelError::exhausted));
     for (const std::size_t size : {std::size_t{cap}, std::size_t{0}}) {
       const ByteView most = ByteView(payload).first(size);
       const ByteView parts[] = {most.first(size / 3), most.subspan(size / 3)};
@@ -126,7 +126,7 @@ TEST(Session, CarriesFramesUpToTheirCap) {
     }
   }
   for (const std::uint8_t type : Bytes{0, 4, 12}) {
-    EXPECT_EQ(outcome(client.send_control(type, 7, {})), outcome(ChannelError::Rejected));
+    EXPECT_EQ(outcome(client.send_control(type, 7, {})), outcome(ChannelError::rejected));
   }
   EXPECT_EQ(client.application_bytes(), moved);  // nothing went out for those that were refused
   EXPECT_EQ(server.application_bytes(), moved);
@@ -154,17 +154,17 @@ TEST(Session, RefusesFramesBeforeItReadsTheirPayload) {
     ReceivePolicy policy;
     ChannelError error;
   } cases[] = {
-      {"another network", header(11, 1, test_binding(2)), {}, ChannelError::Rejected},
-      {"another version", damaged, {}, ChannelError::Rejected},
-      {"type 0", header(0, 1), {}, ChannelError::Rejected},
-      {"type 12", header(12, 1), {}, ChannelError::Rejected},
+      {"another network", header(11, 1, test_binding(2)), {}, ChannelError::rejected},
+      {"another version", damaged, {}, ChannelError::rejected},
+      {"type 0", header(0, 1), {}, ChannelError::rejected},
+      {"type 12", header(12, 1), {}, ChannelError::rejected},
       {"an unwanted type",
        header(1, 1),
        {.accepted = ReceivePolicy::only(11)},
-       ChannelError::Rejected},
-      {"a block that nobody reads", header(4, 1), {}, ChannelError::Rejected},
-      {"more than its type may have", header(10, 42), {}, ChannelError::Exhausted},
-      {"more than the caller wants", header(11, 18), {.most_payload = 17}, ChannelError::Exhausted},
+       ChannelError::rejected},
+      {"a block that nobody reads", header(4, 1), {}, ChannelError::rejected},
+      {"more than its type may have", header(10, 42), {}, ChannelError::exhausted},
+      {"more than the caller wants", header(11, 18), {.most_payload = 17}, ChannelError::exhausted},
   };
   for (const auto& [what, bytes, policy, error] : cases) {
     auto [session, peer] = meet(SessionHello::encode(test_binding(), 1));
@@ -173,8 +173,8 @@ TEST(Session, RefusesFramesBeforeItReadsTheirPayload) {
     EXPECT_EQ(outcome(session->receive_frame(Deadline(MOMENT), policy)), outcome(error)) << what;
     // Its payload is not read as the next frame: that would be blamed on the peer.
     peer->send(Bytes(60));
-    EXPECT_EQ(outcome(session->receive_frame(Deadline(MOMENT))), outcome(ChannelError::Io)) << what;
-    EXPECT_EQ(outcome(session->send_control(11, 1, {})), outcome(ChannelError::Io)) << what;
+    EXPECT_EQ(outcome(session->receive_frame(Deadline(MOMENT))), outcome(ChannelError::io)) << what;
+    EXPECT_EQ(outcome(session->send_control(11, 1, {})), outcome(ChannelError::io)) << what;
     EXPECT_FALSE(session->ready_for_cycle()) << what;
   }
 }
@@ -183,10 +183,10 @@ TEST(Session, BeginsWithAHelloOfTheSameNetwork) {
   for (const std::uint8_t kind : Bytes{0, 5}) {
     auto hello = SessionHello::encode(test_binding(), 1);
     hello.bytes.back() = kind;
-    EXPECT_EQ(outcome(meet(hello).first), outcome(ChannelError::Rejected));
+    EXPECT_EQ(outcome(meet(hello).first), outcome(ChannelError::rejected));
   }
   EXPECT_EQ(outcome(meet(SessionHello::encode(test_binding(2), 1)).first),
-            outcome(ChannelError::Rejected));
+            outcome(ChannelError::rejected));
 }
 
 TEST(Session, HandsBlocksToTheirReader) {
@@ -231,10 +231,10 @@ TEST(Session, TimesTheFirstByteTheRestAndTheTail) {
 
   // Nothing comes. The deadline is seen although nothing wakes the reader.
   EXPECT_EQ(outcome(session->receive_frame(Deadline(std::chrono::milliseconds(30)))),
-            outcome(ChannelError::Io));
+            outcome(ChannelError::io));
   EXPECT_EQ(take_io_failure()->text, "native operation deadline");
   peer.reset();
-  EXPECT_EQ(outcome(session->receive_frame(Deadline(MOMENT))), outcome(ChannelError::Io));
+  EXPECT_EQ(outcome(session->receive_frame(Deadline(MOMENT))), outcome(ChannelError::io));
   EXPECT_EQ(take_io_failure()->kind, IoError::Kind::end_of_stream);
 }
 
@@ -251,7 +251,7 @@ TEST(Session, ReservesWhatItHolds) {
     }
     const auto taken = server_budget.reserve((1 << 20) - 262'144 - 1063);
     ASSERT_TRUE(client.send_control(11, 1, Bytes(1000)));
-    EXPECT_EQ(outcome(server.receive_frame(Deadline(MOMENT))), outcome(ChannelError::Exhausted));
+    EXPECT_EQ(outcome(server.receive_frame(Deadline(MOMENT))), outcome(ChannelError::exhausted));
   }
   EXPECT_EQ(client_budget.available(), 1U << 20);
   EXPECT_EQ(server_budget.available(), 1U << 20);
@@ -261,10 +261,10 @@ TEST(Session, AsksWhoeverWatchesTheWire) {
   auto [client, server] = session_pair();
   const auto account = std::make_shared<CountingAccount>(1000);
   ASSERT_TRUE(client.set_body_accounting(account));
-  EXPECT_EQ(outcome(client.set_body_accounting(account)), outcome(ChannelError::Rejected));
+  EXPECT_EQ(outcome(client.set_body_accounting(account)), outcome(ChannelError::rejected));
   ASSERT_TRUE(client.send_control(11, 1, Bytes(849)));
   EXPECT_EQ(account->charged, 900U);
-  EXPECT_EQ(outcome(client.send_control(11, 1, Bytes(50))), outcome(ChannelError::Exhausted));
+  EXPECT_EQ(outcome(client.send_control(11, 1, Bytes(50))), outcome(ChannelError::exhausted));
   ASSERT_TRUE(client.set_body_accounting(nullptr));
   ASSERT_TRUE(client.send_control(11, 1, Bytes(50)));
   EXPECT_EQ(account->charged, 900U);
@@ -274,7 +274,7 @@ TEST(Session, AsksWhoeverWatchesTheWire) {
   EXPECT_FALSE(server.set_wire_fence(std::make_shared<CountingFence>()));
   ASSERT_TRUE(server.receive_frame(Deadline(MOMENT)));
   EXPECT_EQ(fence->passed, 900U);
-  EXPECT_EQ(outcome(server.receive_frame(Deadline(MOMENT))), outcome(ChannelError::Io));
+  EXPECT_EQ(outcome(server.receive_frame(Deadline(MOMENT))), outcome(ChannelError::io));
   EXPECT_EQ(take_io_failure()->text, "fence closed");
 }
 
@@ -291,7 +291,7 @@ TEST(Session, EndsWhenItsAttemptIsCancelledOrItsLifeIsOver) {
 
   // Another thread cancels while this one waits. The peer hears of it too.
   std::thread other([&] { meeting.client_cancellation.cancel(); });
-  EXPECT_EQ(outcome(attempt.client->receive_frame(Deadline(MOMENT))), outcome(ChannelError::Io));
+  EXPECT_EQ(outcome(attempt.client->receive_frame(Deadline(MOMENT))), outcome(ChannelError::io));
   EXPECT_EQ(take_io_failure()->kind, IoError::Kind::timed_out);
   other.join();
   EXPECT_FALSE(attempt.server->receive_frame(Deadline(MOMENT)));
