@@ -89,9 +89,9 @@ Result<bool> BranchStore::retain_incremental_header(const Header& header,
     const auto fits = tip->check_next(rules_, header);
     if (!fits) {
       switch (fits.error()) {
-        case SelectionError::Timestamp:
+        case SelectionError::timestamp:
           return fail("incremental archive median time rejected");
-        case SelectionError::Difficulty:
+        case SelectionError::difficulty:
           return fail("incremental archive difficulty rejected");
         default:
           return fail("incremental archive parent rejected");
