@@ -23,15 +23,6 @@ Result<JsonValue> parse_canonical(ByteView document) {
   return value;
 }
 
-Result<Bytes> public_bytes(const JsonValue& value, std::size_t most) {
-  const auto text = value.text();
-  if (!text) return fail("expected public hexadecimal bytes");
-  if (text->empty() || text->size() % 2 != 0 || text->size() > 2 * most) return refused();
-  auto bytes = bytes_from_hex(*text);
-  if (!bytes) return fail("public bytes must use lowercase hexadecimal");
-  return *std::move(bytes);
-}
-
 Result<Id> public_id(const JsonValue& value) {
   const Bytes bytes = KORVANE_TRY(public_bytes(value, 32));
   if (bytes.size() != 32) return fail("public field has the wrong exact width");
@@ -63,6 +54,15 @@ Result<std::vector<Record>> public_records(const JsonArray& list, std::size_t mo
 }
 
 }  // namespace
+
+Result<Bytes> public_bytes(const JsonValue& value, std::size_t most) {
+  const auto text = value.text();
+  if (!text) return fail("expected public hexadecimal bytes");
+  if (text->empty() || text->size() % 2 != 0 || text->size() > 2 * most) return refused();
+  auto bytes = bytes_from_hex(*text);
+  if (!bytes) return fail("public bytes must use lowercase hexadecimal");
+  return *std::move(bytes);
+}
 
 Result<PendingOperations> PendingOperations::decode(ByteView document,
                                                     const Id& expected_network_id,

@@ -14,13 +14,21 @@ Config FixtureNetwork::rules(const FundMembers& fund) {
 }
 
 FixtureNetwork::FixtureNetwork(bool reduced_minimum)
-    : fund(development_rules().chain_id, MEMBERS),
-      genesis(Genesis::seal_with_rule(
-                  rules(fund),
-                  GovernanceState::create(
-                      governors.genesis(fund.authority().network_id, fund.destinations()))
-                      .value(),
-                  FeeMode::native, reduced_minimum)
-                  .value()) {}
+    : FixtureNetwork(development_rules().chain_id, reduced_minimum, false) {}
+
+FixtureNetwork FixtureNetwork::for_nodes(const Id& network_id) {
+  return FixtureNetwork(network_id, true, true);
+}
+
+FixtureNetwork::FixtureNetwork(const Id& network_id, bool reduced_minimum, bool short_half_life)
+    : fund(network_id, MEMBERS), genesis([&] {
+        Config config = rules(fund);
+        config.short_half_life = short_half_life;
+        auto governance =
+            GovernanceState::create(governors.genesis(network_id, fund.destinations()));
+        return Genesis::seal_with_rule(std::move(config), std::move(governance).value(),
+                                       FeeMode::native, reduced_minimum)
+            .value();
+      }()) {}
 
 }  // namespace korvane::ledger

@@ -29,7 +29,17 @@ SecretArray<32> MlKemKey::decapsulate(const MlKemCiphertext& ciphertext) const {
   return secret;
 }
 
-bool ml_kem_key_is_sound(const MlKemPublicKey& key) { return decode(key) != nullptr; }
+// OpenSSL would also expand the key to what encapsulation needs, which takes a hundred times
+// longer.
+bool ml_kem_key_is_sound(const MlKemPublicKey& key) {
+  constexpr unsigned MODULUS = 3329;
+  constexpr std::size_t COEFFICIENT_BYTES = 1152;  // two in three bytes; a seed of 32 bytes follows
+  for (std::size_t i = 0; i < COEFFICIENT_BYTES; i += 3) {
+    const unsigned pair = key.bytes[i] | key.bytes[i + 1] * 0x100u | key.bytes[i + 2] * 0x10000u;
+    if ((pair & 0xfff) >= MODULUS || pair >> 12 >= MODULUS) return false;
+  }
+  return true;
+}
 
 std::optional<Encapsulated> ml_kem_encapsulate(const MlKemPublicKey& key,
                                                std::span<const std::uint8_t, 32> randomness) {

@@ -1,25 +1,14 @@
 #include "foundation/system/files/database_files.hpp"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <utility>
+
+#include "foundation/system/files/paths.hpp"
 
 namespace korvane::system {
 
 namespace {
-
-FileResult<FileFacts> facts_at(const std::string& path) {
-  if (path.find('\0') != std::string::npos) return file_fail(FileStep::inspect, EINVAL);
-  struct stat raw{};
-  if (lstat(path.c_str(), &raw) != 0) return file_fail(FileStep::inspect);
-  return FileFacts::from(raw);
-}
-
-Descriptor open_path(const std::string& path, int flags) {
-  if (path.find('\0') != std::string::npos) return {};
-  return Descriptor(::open(path.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600));
-}
 
 int creation(bool create) { return create ? O_CREAT | O_EXCL : 0; }
 
@@ -45,8 +34,9 @@ Result<OpenedFile> open_regular_file(const std::string& path, bool create) {
     return fail("native database path must be a nonempty regular file");
   }
 
-  OpenedFile opened{open_path(path, O_RDWR | creation(!before)), !before};
-  if (!opened.file) return fail("native database file unavailable");
+  auto file = KORVANE_TRY(
+      or_text(open_path(path, O_RDWR | creation(!before)), "native database file unavailable"));
+  OpenedFile opened{std::move(file), !before};
   const auto facts = KORVANE_TRY(
       or_text(facts_of(opened.file.number()), "native database file metadata unavailable"));
   const auto after =
@@ -59,8 +49,8 @@ Result<OpenedFile> open_regular_file(const std::string& path, bool create) {
 }
 
 Result<CheckedFile> checked_file(const std::string& path, bool create) {
-  auto file = open_path(path, O_RDWR | creation(create));
-  if (!file) return fail("generation file unavailable");
+  auto file = KORVANE_TRY(
+      or_text(open_path(path, O_RDWR | creation(create)), "generation file unavailable"));
   const auto facts =
       KORVANE_TRY(or_text(facts_of(file.number()), "generation file metadata unavailable"));
   if (!keeps_to(facts, FileKind::file, PRIVATE_FILE)) {

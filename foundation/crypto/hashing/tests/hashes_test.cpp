@@ -4,6 +4,7 @@
 #include "foundation/crypto/hashing/hkdf.hpp"
 #include "foundation/crypto/hashing/hmac.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/crypto/hashing/sha256_ending.hpp"
 #include "foundation/crypto/hashing/sha3.hpp"
 
 namespace korvane::crypto {
@@ -74,6 +75,17 @@ TEST(Hmac, GivesThePublishedValues) {
     const ByteView all = bytes_of(message);
     EXPECT_EQ(to_hex(hmac_sha256(key, {all.first(all.size() / 2), all.subspan(all.size() / 2)})),
               tag);
+  }
+}
+
+TEST(Sha256Ending, HashesLikeTheWholeInput) {
+  for (const std::size_t size : {0u, 55u, 64u, 119u, 2162u}) {
+    Bytes input(size, 7);
+    Sha256Ending search(input);
+    EXPECT_EQ(search.hash(), sha256(input)) << size;
+    if (search.ending().empty()) continue;
+    search.ending().back() = input.back() = 8;
+    EXPECT_EQ(search.hash(), sha256(input)) << size;
   }
 }
 

@@ -3,6 +3,7 @@
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/crypto/hashing/hkdf.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/crypto/hashing/sha256_ending.hpp"
 #include "foundation/crypto/hashing/sha3.hpp"
 
 namespace korvane::crypto {
@@ -57,6 +58,14 @@ void sha_256(benchmark::State& state) {
   count(state);
 }
 
+void sha_256_of_endings(benchmark::State& state) {
+  Sha256Ending input(Bytes(static_cast<std::size_t>(state.range(0))));
+  for (auto _ : state) {
+    ++input.ending()[0];
+    benchmark::DoNotOptimize(input.hash());
+  }
+}
+
 void shake_256(benchmark::State& state) {
   const Bytes bytes(static_cast<std::size_t>(state.range(0)));
   Id out;
@@ -78,6 +87,7 @@ BENCHMARK(running_hasher)->Arg(64)->Arg(1024)->Arg(16 << 20);
 BENCHMARK(all_pieces)->Arg(16 << 20);
 BENCHMARK(piece_by_piece)->Arg(16 << 20);
 BENCHMARK(sha_256)->Arg(64)->Arg(65536);
+BENCHMARK(sha_256_of_endings)->Arg(2162);
 BENCHMARK(shake_256)->Arg(64)->Arg(65536);
 BENCHMARK(hkdf_both_steps);
 

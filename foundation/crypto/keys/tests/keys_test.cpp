@@ -106,12 +106,24 @@ TEST(MlKem, GivesTheKnownKeyCiphertextAndSecrets) {
 }
 
 TEST(MlKem, RefusesKeysOutOfRange) {
-  MlKemPublicKey key = MlKemKey(counting<64>().bytes).public_key();
-  EXPECT_TRUE(ml_kem_key_is_sound(key));
-  key.bytes[0] = 0x01;  // the first coefficient of 12 bits becomes 3329, the modulus
-  key.bytes[1] = static_cast<std::uint8_t>((key.bytes[1] & 0xf0) | 0x0d);
-  EXPECT_FALSE(ml_kem_key_is_sound(key));
-  EXPECT_FALSE(ml_kem_encapsulate(key, counting<32>().bytes));
+  const MlKemPublicKey sound = MlKemKey(counting<64>().bytes).public_key();
+  EXPECT_TRUE(ml_kem_key_is_sound(sound));
+  for (const std::size_t coefficient : {0u, 1u, 400u, 767u}) {
+    for (const unsigned value : {3328u, 3329u, 4095u}) {  // the modulus is 3329
+      MlKemPublicKey key = sound;
+      std::uint8_t* const pair = key.data() + coefficient / 2 * 3;
+      if (coefficient % 2 == 0) {
+        pair[0] = static_cast<std::uint8_t>(value);
+        pair[1] = static_cast<std::uint8_t>((pair[1] & 0xf0) | value >> 8);
+      } else {
+        pair[1] = static_cast<std::uint8_t>((pair[1] & 0x0f) | (value & 0xf) << 4);
+        pair[2] = static_cast<std::uint8_t>(value >> 4);
+      }
+      EXPECT_EQ(ml_kem_key_is_sound(key), value < 3329) << coefficient << " " << value;
+      EXPECT_EQ(ml_kem_encapsulate(key, counting<32>().bytes).has_value(), value < 3329)
+          << coefficient << " " << value;
+    }
+  }
   EXPECT_EQ(ERR_peek_error(), 0u);
 }
 

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <string_view>
+
+#include "chain/addresses/descriptor.hpp"
+
+namespace korvane::addresses {
+
+// The descriptors of one network that somebody has checked, found by short address. It only grows.
+class Directory {
+ public:
+  static constexpr std::size_t CAPACITY = 10'000;
+
+  Directory(bool test_network, const Id& genesis)
+      : test_network_(test_network), genesis_(genesis) {}
+
+  // `expected` is the short address under which the descriptor was asked for.
+  Result<> insert_expected(const ShortAddress& expected, ByteView descriptor);
+  Result<AddressBytes> resolve_native(std::string_view short_address) const;
+
+  // The same for everybody who holds the same descriptors, in whichever order they came.
+  struct Snapshot {
+    Id digest;
+    std::size_t count = 0;
+  };
+  Snapshot snapshot() const;
+
+ private:
+  bool test_network_;
+  Id genesis_;
+  std::map<Id, Descriptor> descriptors_;  // by digest
+};
+
+}  // namespace korvane::addresses

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "chain/addresses/verifier.hpp"
+
+namespace korvane::addresses {
+
+// What the signing service of a directory holds. It signs whatever it is told to: records and pages
+// that no honest service would make, too.
+class SignedDirectory {
+ public:
+  SignedDirectory(const Chain& chain, std::span<const std::uint8_t, 32> key_seed,
+                  unsigned zero_bits = WORK_ZERO_BITS);
+
+  const Chain& chain() const { return chain_; }
+  const crypto::Ed25519PublicKey& key() const { return key_.public_key(); }
+  Verifier verifier() const { return Verifier::create(chain_, key(), zero_bits_).value(); }
+
+  // What the owner of the address would send, with its work.
+  FixedBytes<Registration::BYTES> registration(std::string_view full_address,
+                                               std::uint64_t created_at,
+                                               const Id& registration_id) const;
+
+  // Signs a record for the position after `previous`. The log stays as it is.
+  Bytes record(const Position& previous, ByteView registration, std::uint64_t recorded_at) const;
+  void append(Bytes record) { records_.push_back(std::move(record)); }
+  void append(ByteView registration, std::uint64_t recorded_at) {
+    append(record(position(records_.size()), registration, recorded_at));
+  }
+
+  const std::vector<Bytes>& records() const { return records_; }
+  Position position(std::size_t count) const;
+  // Up to `limit` records after the first `start`.
+  Bytes page(std::size_t start, std::size_t limit = MOST_PAGE_RECORDS) const;
+
+  // Puts a valid signature in place of the last 64 bytes.
+  void sign(Bytes& bytes, std::string_view label) const;
+
+ private:
+  Chain chain_;
+  crypto::Ed25519Key key_;
+  unsigned zero_bits_;
+  std::vector<Bytes> records_;
+};
+
+// Somebody's address on the network, the same for the same number.
+std::string sample_address(const Id& network, std::uint64_t number);
+
+}  // namespace korvane::addresses

@@ -1,0 +1,60 @@
+#include "foundation/values/json/json.hpp"
+#include "node/runtime/commands/command.hpp"
+#include "node/runtime/commands/setup_commands.hpp"
+#include "node/runtime/commands/store_commands.hpp"
+#include "node/service_files/run/genesis_file.hpp"
+#include "node/service_files/run/stop_request.hpp"
+
+namespace korvane::runtime {
+
+namespace {
+
+Result<std::string> printed(Result<JsonValue> result) {
+  const auto value = KORVANE_TRY(std::move(result));
+  return json_line(value);
+}
+
+Result<std::string> silent(Result<> result) {
+  KORVANE_TRY(std::move(result));
+  return "";
+}
+
+}  // namespace
+
+std::string json_line(const JsonValue& value) { return to_json(sort_keys(value)) + "\n"; }
+
+std::vector<Command> commands(const MakeVerifier& make_verifier) {
+  return {
+      {"genesis-id DIRECTORY",
+       [](Arguments given) -> Result<std::string> {
+         const auto id = KORVANE_TRY(service_files::genesis_identifier(given[0]));
+         return id + "\n";
+       }},
+      {"identity-init DIRECTORY --expected-genesis ID",
+       [](Arguments given) { return printed(initialize_identity(given[0], given[1])); }},
+      {"identity-public DIRECTORY --expected-genesis ID",
+       [](Arguments given) { return printed(public_identity(given[0], given[1])); }},
+      {"init-store DIRECTORY --expected-genesis ID",
+       [](Arguments given) { return printed(initialize_store(given[0], given[1])); }},
+      {"qualify-restart DIRECTORY --expected-genesis ID",
+       [make_verifier](Arguments given) {
+         return printed(qualify_restart(given[0], given[1], make_verifier));
+       }},
+      {"restart-check DIRECTORY --expected-genesis ID",
+       [](Arguments given) { return printed(restart_check(given[0], given[1])); }},
+      {"peer-pin DIRECTORY DESCRIPTOR_FILE FINGERPRINT --expected-genesis ID",
+       [](Arguments given) { return silent(pin_peer(given[0], given[1], given[2], given[3])); }},
+      {"configure-miner DIRECTORY holder|voyager ADDRESS_FILE --expected-genesis ID",
+       [](Arguments given) {
+         return silent(configure_miner(given[0], given[1], given[2], given[3]));
+       }},
+      {"status DIRECTORY",
+       [](Arguments given) { return printed(service_files::exported_status(given[0])); }},
+      {"stop DIRECTORY EXPECTED_RUN_ID",
+       [](Arguments given) {
+         return silent(service_files::request_stop_expected(given[0], given[1]));
+       }},
+  };
+}
+
+}  // namespace korvane::runtime

@@ -1,0 +1,34 @@
+#include "node/service_files/run/data_directory.hpp"
+
+#include "foundation/system/files/paths.hpp"
+
+namespace korvane::service_files {
+
+Result<std::string> data_directory(const std::string& path) {
+  constexpr auto unavailable = "service directory unavailable";
+  const auto facts = KORVANE_TRY(or_text(system::facts_at(path), unavailable));
+  if (!system::keeps_to(facts, system::FileKind::directory, SERVICE_RULES)) {
+    return fail("service directory must be real and private");
+  }
+  return or_text(system::real_path(path), unavailable);
+}
+
+Result<system::PrivateDirectory> open_directory(const std::string& path) {
+  const auto real = KORVANE_TRY(data_directory(path));
+  return or_text(system::PrivateDirectory::open(real, SERVICE_RULES),
+                 "service directory unavailable");
+}
+
+std::string unopened_text(const system::PrivateDirectory& directory, std::string_view name,
+                          const system::FileError& error) {
+  if (error.step == system::FileStep::inspect) return "private service file metadata unavailable";
+  if (error.step == system::FileStep::changed) return "private service file changed while opening";
+  const auto facts = directory.facts(name);
+  if (!facts || !*facts) return "private service file unavailable";
+  if (!system::keeps_to(**facts, system::FileKind::file, SERVICE_RULES)) {
+    return "invalid private service file";
+  }
+  return "private service file open failed";
+}
+
+}  // namespace korvane::service_files

@@ -1,0 +1,113 @@
+#include "node/service_files/run/publication.hpp"
+
+#include "foundation/system/files/private_file.hpp"
+#include "foundation/values/json/json.hpp"
+#include "node/identity/storage.hpp"
+#include "node/service_files/run/data_directory.hpp"
+
+namespace korvane::service_files {
+
+namespace {
+
+constexpr std::string_view TEMPORARY = ".native-status-";
+
+std::string publication_text(const system::FileError& error, Existing existing) {
+  switch (error.step) {
+    case system::FileStep::entropy:
+      return "OS entropy unavailable for atomic export";
+    case system::FileStep::create:
+      return "refusing to overwrite service evidence";
+    case system::FileStep::inspect:
+      return "atomic export temporary metadata failed";
+    case system::FileStep::changed:
+      return "atomic export temporary changed";
+    case system::FileStep::publish:
+      return existing == Existing::replace ? "atomic service export replacement failed"
+                                           : "immutable service export installation failed";
+    case system::FileStep::flush_directory:
+      return "service directory durability failed";
+    default:
+      return "atomic service export durability failed";
+  }
+}
+
+// What stands in the place of a file that is to be published.
+Result<std::optional<system::FileId>> target_of(const system::PrivateDirectory& directory,
+                                                std::string_view name) {
+  const auto facts =
+      KORVANE_TRY(or_text(directory.facts(name), "service export metadata unavailable"));
+  if (!facts) return std::nullopt;
+  if (!system::keeps_to(*facts, system::FileKind::file, SERVICE_RULES)) {
+    return fail("invalid existing service export");
+  }
+  return facts->id;
+}
+
+}  // namespace
+
+Result<std::string> json_bytes(const JsonValue& value) {
+  auto text = to_json(sort_keys(value));
+  if (text.size() >= MOST_SERVICE_BYTES) return fail("service JSON byte limit");
+  return text + "\n";
+}
+
+Result<JsonValue> read_json(const system::PrivateDirectory& directory, std::string_view name) {
+  const auto file = system::PrivateFile::open(directory, name, SERVICE_RULES);
+  if (!file) return fail(unopened_text(directory, name, file.error()));
+  if (file->facts().size > MOST_SERVICE_BYTES) return fail("invalid private service file");
+  const auto content = file->read_all(MOST_SERVICE_BYTES);
+  if (!content && content.error().step == system::FileStep::too_large) {
+    return fail("service JSON byte limit");
+  }
+  if (!content) return fail("service JSON read failed");
+  return or_text(parse_json(*content, MOST_SERVICE_BYTES), "invalid service JSON");
+}
+
+Result<> publish_service_bytes(const std::string& directory, std::string_view name, ByteView bytes,
+                               Existing existing) {
+  const auto writer = KORVANE_TRY(identity::auxiliary_write());
+  const auto opened = KORVANE_TRY(open_directory(directory));
+  const auto before = KORVANE_TRY(target_of(opened, name));
+  const auto begin = [&]() -> system::FileResult<system::PendingFile> {
+    const auto temporary = KORVANE_TRY(system::random_temporary_name(TEMPORARY));
+    auto pending = KORVANE_TRY(system::PendingFile::create(opened, {temporary}));
+    KORVANE_TRY(pending.write(bytes));
+    KORVANE_TRY(pending.flush());
+    return pending;
+  };
+  auto pending = begin();
+  if (!pending) return fail(publication_text(pending.error(), existing));
+  const auto now = target_of(opened, name);
+  if (!now || *now != before) return fail("service export destination changed");
+  const auto published =
+      existing == Existing::replace ? pending->replace(name) : pending->publish_new(name);
+  if (!published) return fail(publication_text(published.error(), existing));
+  return {};
+}
+
+Result<> atomic_json(const std::string& directory, std::string_view name, const JsonValue& value) {
+  const auto bytes = KORVANE_TRY(json_bytes(value));
+  return publish_service_bytes(directory, name, bytes_of(bytes));
+}
+
+Result<> write_once(const system::PrivateDirectory& directory, std::string_view name,
+                    const JsonValue& value) {
+  const auto bytes = KORVANE_TRY(json_bytes(value));
+  const auto writer = KORVANE_TRY(identity::auxiliary_write());
+  const auto write = [&]() -> system::FileResult<> {
+    const auto temporary = KORVANE_TRY(system::random_temporary_name(TEMPORARY));
+    auto pending = KORVANE_TRY(system::PendingFile::create(directory, {temporary}));
+    KORVANE_TRY(pending.write(bytes_of(bytes)));
+    return pending.publish_new(name);
+  };
+  const auto written = write();
+  if (written) return {};
+  const auto step = written.error().step;
+  if (step == system::FileStep::create || step == system::FileStep::publish) {
+    return fail("refusing to overwrite service evidence");
+  }
+  if (step == system::FileStep::flush_directory) return fail("service directory durability failed");
+  return fail("immutable service evidence durability failed");
+}
+
+}  // namespace korvane::service_files
