@@ -115,12 +115,14 @@ Result<Store> Store::resume_existing(const Path& path, Genesis genesis, WorkerPo
     return authenticate(read, {genesis, restart.descriptor, limits, pool});
   };
   AuthenticatedState state = KORVANE_TRY(authenticated());
-  restart.hashes = state.hashes;
   Store store(std::move(state.engine), std::move(database), pool);
   store.restart_ = std::move(restart);
+  store.rows_ = state.hashes;
+  store.imported_ = state.imported;
   store.times_ = state.times;
   store.times_.file = file;
   KORVANE_TRY(store.ensure_exportable());
+  KORVANE_TRY(store.load_finalized_floor());
 
   // Only a look: opening a file changes nothing. What is missing is made with the next block.
   auto write =

@@ -1,0 +1,103 @@
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <optional>
+#include <string>
+
+#include "chain/ledger/execution/commit_observer.hpp"
+#include "chain/ledger/execution/observation.hpp"
+#include "foundation/concurrency/threads/guarded.hpp"
+#include "foundation/concurrency/time/clock.hpp"
+#include "node/service_files/events/block_event.hpp"
+#include "node/service_files/events/event_ring.hpp"
+
+namespace korvane::service_files {
+
+// What every line of the log is bound to. Texts are hex.
+struct EventBinding {
+  std::string run_id;
+  std::string binary_sha256;
+  Id network_id;
+  Id genesis_id;
+  std::optional<Id> node_id;  // the node's fingerprint
+};
+
+// Keeps evidence of what happens to blocks, one line of JSON for each event, with numbers that have
+// no gap. A line is on the disk before the call returns. Any thread may report.
+//
+// The first failure of any kind ends the log for this run, and the operator is told. The node goes
+// on.
+class Recorder final : public ledger::CommitObserver, public ledger::Observer {
+ public:
+  static constexpr std::size_t MOST_LINE_BYTES = 2048;  // with the line end
+
+  // The clock must outlive this.
+  Recorder(const std::string& directory, EventBinding binding, const Clock& clock);
+
+  // Something has happened just now to the block of this header.
+  void header(const BlockEvent& event, const ledger::Header& header);
+  // It happened at `when`, and nobody looked at the calendar.
+  void record(const BlockEvent& event, const ledger::Header& header, Instant when);
+
+  void committed(const ledger::Header& header) override;
+  bool rejected(std::optional<std::uint64_t> unix_ms, Instant now, const ledger::RunIdentity& run,
+                const ledger::BegunObservation& begun, const proofs::Failure& failure,
+                std::uint64_t unreported) override;
+
+  // When this block was stored, if it was the last one.
+  std::optional<Instant> accepted_at(const Id& block_id);
+
+  // Refused proofs cannot be reported, so the log would not be complete.
+  void accept_binding_unavailable();
+
+  // The last line. What comes later is lost, and ends the log.
+  void finish();
+
+  // For the node's status.
+  JsonValue diagnostic();
+
+ private:
+  struct Qualified {
+    Id block_id;
+    Instant when;
+  };
+  struct State {
+    std::deque<Qualified> qualified_headers;  // the oldest first
+    std::optional<EventRing> ring;            // none: the log has ended
+    std::uint64_t attempts = 0;               // the number of the last event
+    std::uint64_t written = 0;
+    std::uint64_t dropped = 0;
+    std::optional<std::string_view> error;  // the first
+    bool start_written = false;
+    bool end_written = false;
+  };
+  struct Accepted {
+    Id block_id;
+    Instant when;
+  };
+  using Locked = Guarded<State>::Lock;
+
+  void record(const BlockEvent& event, const ledger::Header& header,
+              std::optional<std::uint64_t> unix_ms, Instant when);
+  JsonValue node_id() const;
+  JsonObject common_members(std::string_view kind, std::optional<std::uint64_t> unix_ms,
+                            const JsonValue& elapsed) const;
+  LogResult<> marker(State& state, std::string_view kind) const;
+  // Nothing if the lock is broken.
+  std::optional<Locked> lock();
+  // The number of a new event.
+  std::optional<std::uint64_t> next(State& state);
+  bool finish_event(State& state, const LogResult<>& result);
+  void disable(State& state, std::string_view code);
+  void report(std::string_view code);
+
+  const EventBinding binding_;
+  const Clock& clock_;
+  const Instant started_;
+  Guarded<State> state_;
+  Guarded<std::optional<Accepted>> accepted_;
+  std::atomic<bool> reported_ = false;
+};
+
+}  // namespace korvane::service_files
