@@ -37,12 +37,13 @@ class FixedSafe {
   bool can_manage_decoy() const;
 
   SafeResult<std::vector<FixedEntry>> entries() const;
-  // Creates the destination only when the whole file was authenticated, and leaves none behind when
-  // it fails. `folder` is the path by which the safe was opened.
-  SafeResult<> export_file(const ItemId& id, const Path& folder, const Path& destination) const;
-  // As OwnerSafe::put_file.
-  SafeResult<> put_file(bool decoy, std::string_view name, std::uint64_t size,
-                        const system::Descriptor& source);
+  // The destination appears when all of it is on the disk. `folder` is the path by which the safe
+  // was opened.
+  SafeResult<> export_file(const ItemId& id, const Path& folder, const Path& destination,
+                           const Cancellation& cancellation = {}) const;
+  // As OwnerSafe::put_files.
+  SafeResult<> put_files(bool decoy, std::span<const NewFile> files,
+                         const Cancellation& cancellation = {});
 
  private:
   struct ReadOnlyView {

@@ -181,10 +181,12 @@ CommandResult<EntryInfo> SafeAdapter::create_directory(const std::string& sessio
   return open->payload->create_directory(name, parent);
 }
 
-CommandResult<EntryInfo> SafeAdapter::import(const std::string& session_id, const Path& source,
-                                             const std::optional<std::string>& parent) {
+CommandResult<std::vector<EntryInfo>> SafeAdapter::import(const std::string& session_id,
+                                                          const std::vector<Path>& sources,
+                                                          const std::optional<std::string>& parent,
+                                                          const Cancellation& cancellation) {
   const auto* const open = KORVANE_TRY(session(session_id, true));
-  return open->payload->import(source, parent);
+  return open->payload->import(sources, parent, cancellation);
 }
 
 CommandResult<std::string> SafeAdapter::export_name(const std::string& session_id,
@@ -197,14 +199,15 @@ CommandResult<std::string> SafeAdapter::export_name(const std::string& session_i
 }
 
 CommandResult<> SafeAdapter::export_(const std::string& session_id, const std::string& entry,
-                                     const Path& destination) {
+                                     const Path& destination, const Cancellation& cancellation) {
   const auto* const open = KORVANE_TRY(session(session_id, false));
-  return open->payload->export_(entry, open->folder, destination);
+  return open->payload->export_(entry, open->folder, destination, cancellation);
 }
 
-CommandResult<> SafeAdapter::update_decoy(const std::string& session_id, const Path& source) {
+CommandResult<> SafeAdapter::update_decoy(const std::string& session_id, const Path& source,
+                                          const Cancellation& cancellation) {
   const auto* const open = KORVANE_TRY(session(session_id, true));
-  return open->payload->update_decoy(source);
+  return open->payload->update_decoy(source, cancellation);
 }
 
 CommandResult<> SafeAdapter::rename(const std::string& safe_id, const std::string& name) {
