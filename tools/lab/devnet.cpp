@@ -98,8 +98,11 @@ class Devnet {
     NodeProcess& node = network_.node(i);
     KORVANE_TRY(network_.await_sync(Deadline(60s)));
     KORVANE_TRY(node.stop());
-    const auto size = std::filesystem::file_size(node.directory() + "/chain.kvdb");
-    KORVANE_TRY(network_.start_node(i, size / 1024 + 8));
+    std::uintmax_t largest = 0;
+    for (const auto& file : std::filesystem::directory_iterator(node.directory())) {
+      if (file.is_regular_file()) largest = std::max(largest, file.file_size());
+    }
+    KORVANE_TRY(network_.start_node(i, largest / 1024 + 8));
     const std::uint64_t height = network_.miner().height();
     while (node.running()) {
       KORVANE_TRY(network_.miner().mine());
