@@ -13,7 +13,7 @@ namespace korvane::ledger {
 // Why a block is refused, as far as it is reported. Plain errors come from the rules.
 template <class T>
 using DiagnosedResult = std::expected<T, proofs::Failure>;
-inline proofs::Failure broken_rule(const Error& error) { return {.message = error.text}; }
+inline proofs::Failure broken_rule(Error error) { return proofs::Failure::from(std::move(error)); }
 
 class CheckedActions;
 
