@@ -60,7 +60,7 @@ DiagnosedResult<StagedBlock> Engine::stage_diagnosed_with_receipts(
     const Header& header, const Body& body, const proofs::BlockVerifier& verifier,
     const CandidateReceipts* receipts) const {
   if (!verifier.authenticates(genesis_.proof_genesis())) {
-    return diagnosed<StagedBlock>(other_verifier());
+    return std::unexpected(broken_rule(other_verifier().error()));
   }
   if (receipts && !receipts->matches_engine(verification_context(), header)) receipts = nullptr;
   PreparedBlock prepared = KORVANE_TRY(
