@@ -1,28 +1,8 @@
+#include "tools/lab/store.hpp"
+
 #include <charconv>
 
-#include "foundation/system/machine/machine.hpp"
-#include "node/chain_store/testing/stored_chain.hpp"
-#include "tools/lab/lab.hpp"
-
 namespace korvane::lab {
-namespace {
-
-using chain_store::Store;
-using chain_store::StoredChain;
-
-// The chain in the folder that the user names.
-struct Chain {
-  explicit Chain(const Call& call, std::size_t arguments = 1)
-      : pool("store", system::available_processors()), stored(folder_of(call, arguments), pool) {}
-
-  static Store::Path folder_of(const Call& call, std::size_t arguments) {
-    if (call.arguments().size() != arguments) give_up("name the folder of the store");
-    return std::filesystem::absolute(call.arguments()[0]).lexically_normal();
-  }
-
-  WorkerPool pool;
-  StoredChain stored;
-};
 
 void say_head(const Store& store) {
   const ledger::State& chain = store.engine().state().chain;
@@ -34,12 +14,15 @@ void say_head(const Store& store) {
   say("{} notes, {} nullifiers", chain.notes().size(), chain.head().nullifiers.count());
 }
 
+namespace {
+
 Store open_or_create(const Chain& chain) {
-  const Store::Path file = chain.stored.file();
-  if (std::filesystem::exists(file)) return need(chain.stored.resume());
+  const bool there = chain_store::generations::GenerationControl::exists(chain.folder) ||
+                     std::filesystem::exists(chain.stored.file());
+  if (there) return need(chain.stored.resume());
   std::error_code error;
-  if (std::filesystem::create_directories(file.parent_path(), error)) {
-    std::filesystem::permissions(file.parent_path(), std::filesystem::perms::owner_all);
+  if (std::filesystem::create_directories(chain.folder, error)) {
+    std::filesystem::permissions(chain.folder, std::filesystem::perms::owner_all);
   }
   if (error) give_up("this folder cannot be made: " + error.message());
   return need(chain.stored.create());
@@ -66,6 +49,7 @@ Result<> grow(const Call& call) {
     const ledger::CommittedBlock committed =
         KORVANE_TRY(store.append_staged(block.header, block.body, std::move(staged)));
     storing += std::chrono::steady_clock::now() - start;
+    KORVANE_TRY(StoredChain::archive(store));
     say("{:>6}  {}  {}", committed.height, to_hex(committed.block_id),
         to_hex(committed.execution_commitment));
   }
@@ -73,7 +57,7 @@ Result<> grow(const Call& call) {
   if (blocks > 0) {
     const std::chrono::duration<double, std::milli> each = storing / blocks;
     say("{:.1f} ms to store each block, {} MB on disk", each.count(),
-        std::filesystem::file_size(chain.stored.file()) / 1'000'000);
+        std::filesystem::file_size(chain.file_of(store)) / 1'000'000);
   }
   return {};
 }
@@ -122,7 +106,8 @@ const Subcommand GROW{
     {{"--blocks", "COUNT", "how many (50)"},
      {"--transfers", "COUNT", "payments in each of them, once rewards can be spent (4)"},
      {"--slots", "COUNT", "transactions in each of them (16)"},
-     {"--variant", "NUMBER", "with another number, blocks differ on the same parent (0)"}},
+     {"--variant", "NUMBER", "with another number, blocks differ on the same parent (0)"},
+     {"--generations", "", "a new chain follows checkpoints, as every public one does"}},
     "DIR"};
 const Subcommand OPEN{"store open", "Opens a stored chain without replaying it", open, {}, "DIR"};
 const Subcommand BACK{

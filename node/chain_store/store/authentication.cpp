@@ -1,6 +1,7 @@
 #include "node/chain_store/store/authentication.hpp"
 
 #include "foundation/values/numbers/arithmetic.hpp"
+#include "node/chain_store/retention/cursor.hpp"
 
 namespace korvane::chain_store {
 
@@ -10,7 +11,7 @@ namespace {
 
 // The sentences of the two occasions.
 struct Refusals {
-  std::string_view no_blocks, blocks_uncounted, other_block_count;
+  std::string_view high_floor, no_blocks, blocks_uncounted, other_block_count;
   std::string_view no_index, index_uncounted, other_index_count;
   std::string_view tip_unread, no_tip, other_tip;
   std::string_view no_record, record_uncounted, incomplete_record, image_bound;
@@ -20,6 +21,7 @@ struct Refusals {
 };
 
 constexpr Refusals AT_OPENING{
+    .high_floor = "retained proof floor exceeds rollback protection",
     .no_blocks = "restart canonical table missing",
     .blocks_uncounted = "restart canonical count differs",
     .other_block_count = "restart canonical count differs",
@@ -49,6 +51,7 @@ constexpr Refusals AT_OPENING{
 };
 
 constexpr Refusals AT_RESTORING{
+    .high_floor = "rollback proof floor exceeds retained point",
     .no_blocks = "rollback ancestor blocks unavailable",
     .blocks_uncounted = "rollback ancestor block count unavailable",
     .other_block_count = "rollback ancestor retained history count differs",
@@ -109,9 +112,8 @@ class Authentication {
       : read_(read), head_(head), owner_(owner), refusals_(refusals) {}
 
   Result<AuthenticatedState> run() {
-    const std::uint64_t blocks =
-        KORVANE_TRY(row_count(read_, BLOCKS, refusals_.no_blocks, refusals_.blocks_uncounted));
-    if (blocks != head_.height) return refuse(refusals_.other_block_count);
+    imported_ = KORVANE_TRY(generations::resume_context(read_, head_.height));
+    KORVANE_TRY(check_blocks());
     const std::uint64_t rows =
         KORVANE_TRY(row_count(read_, INDEX, refusals_.no_index, refusals_.index_uncounted));
     if (rows == 0 && head_.height > 0) return refuse(refusals_.no_index);
@@ -120,14 +122,36 @@ class Authentication {
 
     Stopwatch watch;
     const Record record = KORVANE_TRY(sealed_record());
-    const Id index = KORVANE_TRY(
-        authenticate_header_prefix_seed(read_, owner_.genesis, head_.height, head_.block_id, Id()));
+    const Id index = KORVANE_TRY(authenticate_header_prefix_seed(
+        read_, owner_.genesis, head_.height, head_.block_id, imported_.index_seed));
     if (index != record.hashes.index) return refuse(refusals_.other_index);
     times_.headers = watch.lap();
     return restore(record, parent);
   }
 
  private:
+  // No block is missing above the floor, and none is there below it. A chain that has gone back may
+  // end at its floor.
+  Result<> check_blocks() const {
+    const std::uint64_t pruned =
+        KORVANE_TRY(retention::read_floor(read_, owner_.genesis.genesis_id(), owner_.descriptor));
+    const std::uint64_t floor = std::max(pruned, imported_.height);
+    if (floor > head_.height) return refuse(refusals_.high_floor);
+    const std::uint64_t count =
+        KORVANE_TRY(row_count(read_, BLOCKS, refusals_.no_blocks, refusals_.blocks_uncounted));
+    if (count != head_.height - floor) return refuse(refusals_.other_block_count);
+    if (count == 0) return {};
+    const std::string unread(refusals_.blocks_uncounted);
+    auto from_below = KORVANE_TRY(or_text(read_.range(BLOCKS), unread));
+    auto from_above = KORVANE_TRY(or_text(read_.range(BLOCKS), unread));
+    const auto first = KORVANE_TRY(or_text(from_below.next(), unread));
+    const auto last = KORVANE_TRY(or_text(from_above.next_back(), unread));
+    if (first->key != floor + 1 || last->key != head_.height) {
+      return refuse(refusals_.other_block_count);
+    }
+    return {};
+  }
+
   // The id of the block before the newest one, which must be that of the head record.
   Result<Id> check_tip() const {
     if (head_.height == 0) return Id();
@@ -182,7 +206,8 @@ class Authentication {
                 const std::function<void(std::span<const EncodedDigest>)>& take) const {
     const std::uint64_t count = KORVANE_TRY(row_count(read_, table, missing, missing));
     if (count == 0 && sealed != Id()) return refuse(missing);
-    const Id hash = KORVANE_TRY(read_rows(read_, table, most, take));
+    if (count > most) return fail("local restart permanent rows exceed bound");
+    const Id hash = KORVANE_TRY(read_rows(read_, table, count, take));
     if (hash != sealed) return refuse(refusals_.other_rows);
     return {};
   }
@@ -230,7 +255,7 @@ class Authentication {
     auto engine = KORVANE_TRY(ledger::Engine::from_authenticated_local_state(
         owner_.genesis, std::move(state.state), owner_.pool, owner_.limits));
     times_.state = watch.lap();
-    return AuthenticatedState{std::move(engine), record.hashes, times_};
+    return AuthenticatedState{std::move(engine), record.hashes, imported_, times_};
   }
 
   Result<ledger::NullifierSet> nullifier_set(std::span<ledger::Nullifier> spends) const {
@@ -243,6 +268,7 @@ class Authentication {
   const HeadRecord& head_;
   const StateOwner& owner_;
   const Refusals& refusals_;
+  ImportedCheckpoint imported_;
   OpeningTimes times_;
 };
 

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "chain/ledger/execution/engine.hpp"
+#include "node/chain_store/generations/import_marker.hpp"
 #include "node/chain_store/store/committed_state.hpp"
 #include "node/chain_store/store/records.hpp"
 
@@ -21,6 +22,7 @@ struct OpeningTimes {
 struct AuthenticatedState {
   ledger::Engine engine;
   RowHashes hashes;
+  ImportedCheckpoint imported;
   OpeningTimes times;
 };
 

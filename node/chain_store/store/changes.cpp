@@ -29,7 +29,7 @@ Result<RowHashes> Store::append_restart_rows(database::WriteTransaction& write,
                                              const ledger::StagedBlock& block,
                                              ByteView index_row) const {
   const ledger::State& chain = engine_.state().chain;
-  RowHashes hashes = restart_->hashes;
+  RowHashes hashes = *rows_;
   const std::uint64_t leaves = chain.notes().size();
   KORVANE_TRY(check_count(write, COMMITTED_LEAVES, leaves, "restart leaf count unavailable",
                           "restart leaf table differs from actual parent"));
@@ -40,9 +40,11 @@ Result<RowHashes> Store::append_restart_rows(database::WriteTransaction& write,
                           "restart spend table differs from actual parent"));
   hashes.spends = KORVANE_TRY(append_rows(write, COMMITTED_SPENDS, spends, block.delta.nullifiers,
                                           hashes.spends, "restart spend append failed"));
-  const Bytes image = KORVANE_TRY(block.restart_image(chain, engine_.limits()));
   hashes.index = index_row_hash(hashes.index, block.height(), index_row);
-  KORVANE_TRY(restart_->write(write, engine_.genesis(), image, hashes));
+  if (restart_) {
+    const Bytes image = KORVANE_TRY(block.restart_image(chain, engine_.limits()));
+    KORVANE_TRY(restart_->write(write, engine_.genesis(), image, hashes));
+  }
   return hashes;
 }
 
@@ -72,16 +74,16 @@ Result<CommittedBlock> Store::append_staged(const ledger::Header& header, const 
   if (present) return fail(std::string(OTHER_INDEX));
   KORVANE_TRY(block.delta.check_parent(engine_.state().chain));
 
-  RowHashes hashes;
+  std::optional<RowHashes> rows;
   if (restart_) {
     KORVANE_TRY(remember_rollback_state(write));  // there already, unless its row was damaged
-    hashes = KORVANE_TRY(append_restart_rows(write, block, index_row));
   } else {
     // Without its state the block would make the file one that cannot be resumed any more.
     constexpr std::string_view UNREAD = "local committed-state table unavailable";
     const std::uint64_t sealed = KORVANE_TRY(row_count(write, COMMITTED_STATE, UNREAD, UNREAD));
     if (sealed > 0) return fail("a store with sealed state grows only after it was resumed");
   }
+  if (rows_) rows = KORVANE_TRY(append_restart_rows(write, block, index_row));
   KORVANE_TRY(
       or_text(write.put(INDEX, header.height, index_row), "versioned compact index write failed"));
   const auto stored =
@@ -100,9 +102,28 @@ Result<CommittedBlock> Store::append_staged(const ledger::Header& header, const 
   KORVANE_TRY(or_text(write.commit(), "versioned canonical durable commit failed"));
   if (commit_observer_) commit_observer_->committed(header);
   CommittedBlock committed = KORVANE_TRY(engine_.publish(std::move(block)));
-  if (restart_) restart_->hashes = hashes;
+  rows_ = rows;
   settled_ = true;
   return committed;
+}
+
+// All notes and nullifiers of the engine's state.
+Result<RowHashes> Store::write_restart_rows(database::WriteTransaction& write) const {
+  const ledger::State& chain = engine_.state().chain;
+  KORVANE_TRY(check_count(write, COMMITTED_LEAVES, 0, "restart leaf count unavailable",
+                          "existing restart leaves require verified resume; preserved"));
+  RowHashes hashes;
+  std::vector<ledger::EncodedDigest> rows(chain.notes().size());
+  chain.notes().copy(0, rows);
+  hashes.leaves =
+      KORVANE_TRY(append_rows(write, COMMITTED_LEAVES, 0, rows, Id(), "restart leaf write failed"));
+  KORVANE_TRY(check_count(write, COMMITTED_SPENDS, 0, "restart spend count unavailable",
+                          "existing restart spends require verified resume; preserved"));
+  rows.resize(chain.head().nullifiers.count());
+  chain.head().nullifiers.write_sorted(rows);
+  hashes.spends = KORVANE_TRY(
+      append_rows(write, COMMITTED_SPENDS, 0, rows, Id(), "restart spend write failed"));
+  return hashes;
 }
 
 Result<> Store::enable_authenticated_restart(identity::NativeIdentity identity) {
@@ -126,33 +147,37 @@ Result<> Store::enable_authenticated_restart(identity::NativeIdentity identity) 
       ledger::restart_image(state.chain.head(), state.ledgers(), commitment, engine_.limits()));
 
   auto write = KORVANE_TRY(or_text(database_.write(), "restart qualification unavailable"));
-  KORVANE_TRY(check_count(write, COMMITTED_LEAVES, 0, "restart leaf count unavailable",
-                          "existing restart leaves require verified resume; preserved"));
-  std::vector<ledger::EncodedDigest> rows(state.chain.notes().size());
-  state.chain.notes().copy(0, rows);
-  restart.hashes.leaves =
-      KORVANE_TRY(append_rows(write, COMMITTED_LEAVES, 0, rows, Id(), "restart leaf write failed"));
-  KORVANE_TRY(check_count(write, COMMITTED_SPENDS, 0, "restart spend count unavailable",
-                          "existing restart spends require verified resume; preserved"));
-  rows.resize(state.chain.head().nullifiers.count());
-  state.chain.head().nullifiers.write_sorted(rows);
-  restart.hashes.spends = KORVANE_TRY(
-      append_rows(write, COMMITTED_SPENDS, 0, rows, Id(), "restart spend write failed"));
-  restart.hashes.index =
-      KORVANE_TRY(authenticate_header_prefix_seed(write, genesis, height, engine_.tip_id(), Id()));
-  KORVANE_TRY(restart.write(write, genesis, image, restart.hashes));
+  RowHashes rows;
+  if (rows_) {
+    rows = *rows_;
+  } else {
+    rows = KORVANE_TRY(write_restart_rows(write));
+  }
+  rows.index = KORVANE_TRY(authenticate_header_prefix_seed(write, genesis, height, engine_.tip_id(),
+                                                           imported_.index_seed));
+  KORVANE_TRY(restart.write(write, genesis, image, rows));
   KORVANE_TRY(remember_rollback_state(write));
-
-  settled_ = false;
-  KORVANE_TRY(or_text(write.commit(), "restart qualification durable commit failed"));
+  KORVANE_TRY(commit(write, "restart qualification durable commit failed"));
   restart_ = std::move(restart);
-  settled_ = true;
+  rows_ = rows;
   return {};
 }
 
+void Store::adopt(ledger::Engine engine, const RowHashes& rows,
+                  const ImportedCheckpoint& imported) {
+  KORVANE_REQUIRE(!restart_ && !generation_, "only a new store gets another state");
+  engine_ = std::move(engine);
+  rows_ = rows;
+  imported_ = imported;
+}
+
 Result<> Store::restore_ancestor(std::uint64_t height, const Id& block_id) {
+  if (generation_) return fail("selected generation requires atomic shadow replay");
   if (!settled_) return fail("ambiguous versioned commit requires verified reopen before reading");
   KORVANE_TRY(ensure_exportable());
+  if (finalized_floor_ && height < finalized_floor_->certificate.statement.anchor_height) {
+    return fail("canonical ancestor precedes finalized checkpoint");
+  }
   if (height > engine_.height()) return fail("rollback ancestor is above accepted head");
   if (engine_.height() - height >= rollback::MOST_POINTS) {
     return fail("rollback depth exceeds retained transition limit");
@@ -168,12 +193,13 @@ Result<> Store::restore_ancestor(std::uint64_t height, const Id& block_id) {
   KORVANE_TRY(or_text(write.restore(point->savepoint), "rollback ancestor restoration failed"));
   AuthenticatedState state = KORVANE_TRY(verify_restored(write, point->head, owner()));
   KORVANE_TRY(rollback::remember(write, point->head));
+  if (finalized_floor_) KORVANE_TRY(finalized_floor_->carry(write));
 
   settled_ = false;
   KORVANE_TRY(advance_revision());
   KORVANE_TRY(or_text(write.commit(), "rollback ancestor durable commit failed"));
   engine_ = std::move(state.engine);
-  restart_->hashes = state.hashes;
+  rows_ = state.hashes;
   settled_ = true;
   return {};
 }

@@ -22,7 +22,7 @@ bool canonical(ByteView row) {
 Result<RestartContext> RestartContext::create(identity::NativeIdentity identity,
                                               std::string_view without_descriptor) {
   auto descriptor = KORVANE_TRY(or_text(identity.descriptor(), std::string(without_descriptor)));
-  return RestartContext{std::move(identity), std::move(descriptor), {}};
+  return RestartContext{std::move(identity), std::move(descriptor)};
 }
 
 Result<> RestartContext::write(database::WriteTransaction& write, const ledger::Genesis& genesis,
@@ -44,29 +44,23 @@ Result<> RestartContext::write(database::WriteTransaction& write, const ledger::
   return {};
 }
 
-Result<Id> read_rows(const database::ReadTransaction& read, NumberedRows table, std::uint64_t most,
+Result<Id> read_rows(const database::ReadTransaction& read, NumberedRows table, std::uint64_t count,
                      const std::function<void(std::span<const EncodedDigest>)>& take) {
-  constexpr std::string_view UNREAD = "local restart rows unavailable";
-  const std::uint64_t count =
-      KORVANE_TRY(row_count(read, table, UNREAD, "local restart row count unavailable"));
-  if (count > most) return fail("local restart permanent rows exceed bound");
-  auto range = KORVANE_TRY(or_text(read.range(table), std::string(UNREAD)));
+  auto range = KORVANE_TRY(or_text(read.range(table), "local restart rows unavailable"));
   std::array<EncodedDigest, 512> some;
   Id hash;
-  for (std::uint64_t position = 0;; ++position) {
+  for (std::uint64_t position = 0; position < count; ++position) {
     const auto row = KORVANE_TRY(or_text(range.next(), "local restart row unavailable"));
     const std::size_t held = position % some.size();
-    if (!row) {
-      take(std::span(some).first(held));
-      return hash;
-    }
-    if (row->key != position) return fail("local restart rows are not contiguous");
+    if (!row || row->key != position) return fail("local restart rows are not contiguous");
     if (row->value.size() != EncodedDigest::size()) return fail("invalid local restart row width");
     if (!canonical(row->value)) return fail("noncanonical local restart row");
     some[held] = fixed_bytes<48>(row->value.first<48>());
     hash = ledger::row_hash(hash, position, some[held]);
     if (held + 1 == some.size()) take(some);
   }
+  take(std::span(some).first(count % some.size()));
+  return hash;
 }
 
 Result<Id> append_rows(database::WriteTransaction& write, NumberedRows table, std::uint64_t count,

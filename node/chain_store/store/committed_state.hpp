@@ -23,7 +23,7 @@ struct RowHashes {
 // "seal" is over all of them.
 inline constexpr std::uint64_t COMMITTED_STATE_ENTRIES = 5;
 
-// Who seals, and what was sealed last.
+// Who seals.
 struct RestartContext {
   static Result<RestartContext> create(identity::NativeIdentity identity,
                                        std::string_view without_descriptor);
@@ -34,12 +34,11 @@ struct RestartContext {
 
   identity::NativeIdentity identity;
   identity::Descriptor descriptor;
-  RowHashes hashes;
 };
 
-// Note commitments or nullifiers, numbered without a gap. `take` gets them in order, some at a
-// time. Gives the hash over all.
-Result<Id> read_rows(const database::ReadTransaction& read, NumberedRows table, std::uint64_t most,
+// The first note commitments or nullifiers, numbered without a gap. `take` gets them in order, some
+// at a time. Gives the hash over them.
+Result<Id> read_rows(const database::ReadTransaction& read, NumberedRows table, std::uint64_t count,
                      const std::function<void(std::span<const ledger::EncodedDigest>)>& take);
 
 // Puts rows behind the `count` that a table has. Gives the hash over all of them from the one so

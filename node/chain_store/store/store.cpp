@@ -45,8 +45,17 @@ Result<CompactRow> Store::compact(std::uint64_t height) const {
   return compact;
 }
 
+Result<Id> Store::block_id(std::uint64_t height) const {
+  if (height == 0) return engine_.genesis().genesis_id();
+  const CompactRow compact = KORVANE_TRY(this->compact(height));
+  return compact.header.id().value();  // it has a target
+}
+
 Result<StoredBlock> Store::block(std::uint64_t height) const {
   const CompactRow compact = KORVANE_TRY(this->compact(height));
+  if (height <= imported_.height) {
+    return fail("historical proof body is unavailable before imported checkpoint");
+  }
   const auto read = KORVANE_TRY(or_text(database_.read(), "versioned block read unavailable"));
   const auto row = KORVANE_TRY(or_text(read.get(BLOCKS, height), "versioned block lookup failed"));
   if (!row) return fail("versioned block missing");
@@ -57,7 +66,7 @@ Result<StoredBlock> Store::block(std::uint64_t height) const {
 
 Result<std::optional<std::uint64_t>> Store::body_availability(std::uint64_t height) const {
   if (!settled_) return fail(std::string(UNSETTLED));
-  if (height == 0 || height > engine_.height()) return std::nullopt;
+  if (height <= imported_.height || height > engine_.height()) return std::nullopt;
   const CompactRow compact = KORVANE_TRY(this->compact(height));
   const auto read =
       KORVANE_TRY(or_text(database_.read(), "versioned body availability unavailable"));
@@ -94,6 +103,13 @@ Result<> Store::ensure_exportable() const {
   if (!stored || !equal(*stored, head.encode())) {
     return fail("versioned export metadata differs from actual engine head");
   }
+  return {};
+}
+
+Result<> Store::commit(database::WriteTransaction& write, std::string_view when_uncertain) {
+  settled_ = false;
+  KORVANE_TRY(or_text(write.commit(), std::string(when_uncertain)));
+  settled_ = true;
   return {};
 }
 

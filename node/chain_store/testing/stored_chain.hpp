@@ -3,7 +3,7 @@
 #include "chain/ledger/testing/block_maker.hpp"
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
-#include "node/chain_store/store/store.hpp"
+#include "node/chain_store/generations/selection.hpp"
 
 namespace korvane::chain_store {
 
@@ -11,19 +11,32 @@ namespace korvane::chain_store {
 // stand-ins. The network is the same on every run, until the proving code changes.
 class StoredChain {
  public:
+  enum class Network {
+    one_file,
+    generations,  // follows checkpoints, as every public network does
+  };
+
   // The folder and the pool must outlive this.
-  StoredChain(Store::Path directory, WorkerPool& pool);
+  StoredChain(Store::Path directory, WorkerPool& pool, Network network = Network::one_file);
+  // That of a stored chain.
+  static Network network_in(const Store::Path& directory);
 
   Store::Path file() const { return directory_ / "chain.kvdb"; }
   const ledger::Genesis& genesis() const { return network_.genesis; }
+  const ledger::Governors& governors() const { return network_.governors; }
   const proofs::MarkedVerifier& verifier() const { return verifier_; }
 
   // A node identity and a store that it seals.
   Result<Store> create() const;
+  Result<Store> create_at(const Store::Path& file) const;  // unsealed, without a selection
   Result<Store> resume() const;
   Result<Store> audit() const { return audit_of(file()); }
   Result<Store> audit_of(const Store::Path& file) const;  // of the same network
 
+  // As the chain's owner does it: with an archived state at every twelfth height.
+  Result<ledger::CommittedBlock> append(Store& store, const ledger::Header& header,
+                                        const ledger::Body& body) const;
+  static Result<> archive(Store& store);  // what that does behind a block
   // The next block of a store. There are no transfers before the first reward can be spent.
   Result<ledger::MadeBlock> make(const Store& store, ledger::BlockMaker::Content content = {});
   Result<ledger::CommittedBlock> grow(Store& store,

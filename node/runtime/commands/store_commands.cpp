@@ -4,7 +4,7 @@
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/values/bytes/writer.hpp"
-#include "node/chain_store/store/store.hpp"
+#include "node/chain_store/generations/selection.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/service_files/run/lease.hpp"
 
@@ -52,8 +52,8 @@ Result<JsonValue> initialize_store(const std::string& directory, const std::stri
       KORVANE_TRY(or_text(NativeIdentity::load(lease.directory(), loaded.peer_binding()),
                           "existing versioned identity required; initialization is separate"));
   WorkerPool pool("zer2-store", system::available_processors());
-  auto store = KORVANE_TRY(Store::create(chain_file(lease), std::move(loaded), pool));
-  KORVANE_TRY(store.enable_authenticated_restart(std::move(identity)));
+  KORVANE_TRY(chain_store::generations::initialize_selected(lease.directory(), std::move(loaded),
+                                                            pool, std::move(identity)));
   return JsonObject{
       {"authenticated_restart", "enabled"}, {"genesis", genesis}, {"height", 0U},
       {"identity_created", false},          {"version", 2U},
@@ -91,8 +91,8 @@ Result<JsonValue> restart_check(const std::string& directory, const std::string&
   const Instant start = clock.monotonic();
   auto loaded = KORVANE_TRY(load_genesis(lease.directory(), genesis));
   WorkerPool pool("zer2-store", system::available_processors());
-  const auto store =
-      KORVANE_TRY(Store::resume_existing(chain_file(lease), std::move(loaded), pool));
+  const auto store = KORVANE_TRY(
+      chain_store::generations::resume_selected(lease.directory(), std::move(loaded), pool));
   const auto digest = KORVANE_TRY(restart_state(store, pool));
   const auto milliseconds =
       std::chrono::duration_cast<std::chrono::milliseconds>(elapsed(start, clock.monotonic()));

@@ -1,0 +1,207 @@
+#include "node/chain_store/generations/generation_control.hpp"
+
+#include "node/chain_store/generations/database_files.hpp"
+#include "node/chain_store/store/published_checkpoint.hpp"
+#include "node/chain_store/store/store.hpp"
+
+namespace korvane::chain_store::generations {
+
+using database::Database;
+using database::Failure;
+using ledger::Certificate;
+
+namespace {
+
+constexpr NamedRows SELECTION{"zer2-generation-selection-v1"};
+constexpr std::string_view ACTIVE = "active";
+
+Path control_file(const Path& directory) { return directory / "chain-control.kvdb"; }
+
+Record record_of(const Store& store, const Generation& generation,
+                 const std::optional<Certificate>& checkpoint) {
+  const ledger::HeaderTip& tip = store.engine().state().chain.head().tip;
+  return {.checkpoint = checkpoint,
+          .generation = generation,
+          .work = tip.work,
+          .head_id = tip.id,
+          .head_height = tip.height};
+}
+
+Result<> check_owner(const Store& store, std::string_view when_unsealed) {
+  if (!store.ensure_exportable()) return fail("generation store cannot be read");
+  if (!store.restart()) return fail(std::string(when_unsealed));
+  return {};
+}
+
+}  // namespace
+
+bool GenerationControl::exists(const Path& directory) {
+  std::error_code error;
+  return std::filesystem::symlink_status(control_file(directory), error).type() !=
+         std::filesystem::file_type::not_found;
+}
+
+Result<GenerationControl> GenerationControl::create(const Path& directory) {
+  auto created = Database::create(control_file(directory));
+  if (!created && created.error() == Failure::exists) {
+    created = Database::open(control_file(directory));
+  }
+  if (!created) return fail("generation control database unavailable");
+  GenerationControl control(directory, *std::move(created));
+  auto write = KORVANE_TRY(
+      or_text(control.database_.write(), "generation control initialization unavailable"));
+  const auto rows = write.length(SELECTION);
+  if (rows == 0u) return control;
+  if (rows) return fail("generation control already has a selection");
+  if (rows.error() != Failure::missing) return fail("generation control table unreadable");
+  KORVANE_TRY(or_text(write.create(SELECTION), "generation control table unavailable"));
+  KORVANE_TRY(or_text(write.commit(), "generation control write failed"));
+  return control;
+}
+
+Result<GenerationControl> GenerationControl::open(const Path& directory) {
+  if (!exists(directory)) return fail("generation file unavailable");
+  auto opened = KORVANE_TRY(
+      or_text(Database::open(control_file(directory)), "generation control database unavailable"));
+  return GenerationControl(directory, std::move(opened));
+}
+
+Result<std::optional<Bytes>> GenerationControl::sealed_record() const {
+  const auto read = KORVANE_TRY(or_text(database_.read(), "generation control read unavailable"));
+  const auto rows = read.length(SELECTION);
+  if (rows == 0u || (!rows && rows.error() == Failure::missing)) return std::nullopt;
+  if (rows != 1u) return fail("generation control must contain exactly one selection");
+  const auto sealed =
+      KORVANE_TRY(or_text(read.get(SELECTION, ACTIVE), "generation control selection unreadable"));
+  if (!sealed) return fail("generation control selection missing");
+  return Bytes(sealed->begin(), sealed->end());
+}
+
+Result<bool> GenerationControl::has_selection(const Path& directory) {
+  const GenerationControl control = KORVANE_TRY(open(directory));
+  const auto sealed = KORVANE_TRY(control.sealed_record());
+  return sealed.has_value();
+}
+
+Result<GenerationControl> GenerationControl::open(const Path& directory,
+                                                  const identity::Descriptor& owner) {
+  GenerationControl control = KORVANE_TRY(open(directory));
+  const auto sealed = KORVANE_TRY(control.sealed_record());
+  if (sealed) control.record_ = KORVANE_TRY(Record::unseal(owner, *sealed));
+  return control;
+}
+
+Result<> GenerationControl::check_consistent() const {
+  if (!consistent_) return fail("generation control commit requires authenticated reopen");
+  return {};
+}
+
+Result<> GenerationControl::verify(const Store& store) const { return verify(store, *record_); }
+
+Result<> GenerationControl::verify(const Store& store, const Record& record) const {
+  const system::FileId file = KORVANE_TRY(path_file_id(record.generation.path(directory_)));
+  if (file != store.file_id()) return fail("open generation does not match its selected file");
+
+  const Record head = record_of(store, record.generation, {});
+  const auto preserves_head = [&]() -> Result<bool> {
+    if (head.head_height < record.head_height) return false;
+    const Id id = KORVANE_TRY(store.block_id(record.head_height));
+    return id == record.head_id &&
+           (head.head_height == record.head_height ? head.work == record.work
+                                                   : head.work > record.work);
+  };
+  const bool preserved = KORVANE_TRY(preserves_head());
+  if (!preserved) {
+    return fail("selected generation does not preserve its durable publication head");
+  }
+  if (!record.checkpoint) return {};
+  const bool held = KORVANE_TRY(holds_checkpoint(store, record.checkpoint->statement));
+  if (!held) return fail("selected generation does not contain the accepted checkpoint");
+  return {};
+}
+
+Result<> GenerationControl::commit(const Record& next, const Store& owner) {
+  const Bytes sealed = KORVANE_TRY(next.seal(owner.restart()->identity));
+  auto write = KORVANE_TRY(or_text(database_.write(), "generation control write unavailable"));
+  KORVANE_TRY(or_text(write.put(SELECTION, ACTIVE, sealed), "generation control update failed"));
+  consistent_ = false;
+  if (!write.commit()) return check_consistent();
+  record_ = next;
+  consistent_ = true;
+  return {};
+}
+
+Result<> GenerationControl::select_first(const Store& store,
+                                         const std::optional<Certificate>& checkpoint) {
+  KORVANE_TRY(check_consistent());
+  KORVANE_REQUIRE(!record_, "the first generation is selected once");
+  KORVANE_TRY(check_owner(store, "generation store does not support authenticated recovery"));
+  const Record record = record_of(store, Generation(), checkpoint);
+  KORVANE_TRY(verify(store, record));
+  if (checkpoint) {
+    const auto& statement = checkpoint->statement;
+    const bool there = statement.authorization_height <= store.engine().height();
+    const auto id = there ? store.block_id(statement.authorization_height) : Id();
+    if (!id) return fail(id.error().text);
+    if (*id != statement.authorization_block_id) {
+      return fail("import authorization differs from selected history");
+    }
+  }
+  return commit(record, store);
+}
+
+Result<> GenerationControl::publish(const Store& current, const Store& candidate,
+                                    const Generation& generation) {
+  KORVANE_TRY(check_consistent());
+  KORVANE_TRY(check_owner(current, "generation custody missing"));
+  KORVANE_TRY(check_owner(candidate, "generation store does not support authenticated recovery"));
+  if (candidate.restart()->descriptor.fingerprint() !=
+      current.restart()->descriptor.fingerprint()) {
+    return fail("generation uses a different owner identity");
+  }
+  KORVANE_TRY(verify(current));
+  const Generation successor = KORVANE_TRY(record_->generation.successor(generation.id));
+  if (generation != successor) return fail("candidate is not the next generation");
+  const Record next = record_of(candidate, generation, record_->checkpoint);
+  KORVANE_TRY(verify(candidate, next));
+  if (next.work <= current.engine().state().chain.head().tip.work) {
+    return fail("candidate does not have greater verified work");
+  }
+  return commit(next, candidate);
+}
+
+Result<bool> GenerationControl::advance_floor(const Store& store,
+                                              const PublishedCheckpoint& checkpoint) {
+  KORVANE_TRY(check_consistent());
+  KORVANE_TRY(check_owner(store, "generation custody missing"));
+  if (!checkpoint.check_current(store)) {
+    return fail("checkpoint capability is stale for selected generation");
+  }
+  KORVANE_TRY(verify(store));
+  const Certificate& certificate = checkpoint.certificate();
+  const bool held = KORVANE_TRY(holds_checkpoint(store, certificate.statement));
+  if (!held) return fail("checkpoint does not name a selected block");
+  if (record_->checkpoint &&
+      record_->checkpoint->statement.anchor_height >= certificate.statement.anchor_height) {
+    return false;
+  }
+  Record next = *record_;
+  next.checkpoint = certificate;
+  KORVANE_TRY(commit(next, store));
+  return true;
+}
+
+void GenerationControl::remove_unselected() const {
+  if (!record_) return;
+  const Path selected = record_->generation.path(directory_).filename();
+  std::error_code error;
+  std::filesystem::directory_iterator entry(directory_, error);
+  for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+    const std::string name = entry->path().filename().string();
+    const bool generation = name == "chain.kvdb" || name.starts_with("chain-generation-");
+    if (!generation || name == selected || name.ends_with("-lock")) continue;
+    static_cast<void>(database::remove_database(entry->path()));  // refused while it is open
+  }
+}
+
+}  // namespace korvane::chain_store::generations

@@ -1,0 +1,131 @@
+#include "node/chain_store/generations/selection.hpp"
+
+#include "node/chain_store/generations/import_marker.hpp"
+#include "node/chain_store/store/tables.hpp"
+
+namespace korvane::chain_store::generations {
+
+using database::Database;
+using database::Failure;
+using ledger::Certificate;
+
+namespace {
+
+// Whether a chain file holds nothing that anybody could miss. Sealed ones may be whole chains at
+// their genesis.
+Result<bool> without_blocks(const Path& file, bool also_if_sealed) {
+  constexpr std::string_view UNREAD = "existing versioned restart database unavailable";
+  const Database database = KORVANE_TRY(or_text(Database::open(file), std::string(UNREAD)));
+  const auto read = KORVANE_TRY(or_text(database.read(), std::string(UNREAD)));
+  const auto rows = [&]<class Key>(database::Table<Key> table) -> Result<std::uint64_t> {
+    const auto length = read.length(table);
+    if (!length && length.error() == Failure::missing) return 0;
+    return or_text(length, std::string(UNREAD));
+  };
+  const std::uint64_t blocks = KORVANE_TRY(rows(INDEX));
+  const std::uint64_t sealed = KORVANE_TRY(rows(COMMITTED_STATE));
+  return blocks == 0 && (sealed == 0 || also_if_sealed);
+}
+
+bool is_there(const Path& file) {
+  std::error_code error;
+  return std::filesystem::symlink_status(file, error).type() !=
+         std::filesystem::file_type::not_found;
+}
+
+// The certificate with which an import began.
+Result<std::optional<Certificate>> imported_certificate(const Store& store) {
+  if (store.imported_checkpoint().height == 0) return std::nullopt;
+  constexpr std::string_view MISSING = "import checkpoint artifacts unavailable";
+  const auto read = KORVANE_TRY(or_text(store.read(), std::string(MISSING)));
+  const auto encoded =
+      KORVANE_TRY(or_text(read.get(IMPORT_ARTIFACTS, "certificate"), std::string(MISSING)));
+  if (!encoded) return fail(std::string(MISSING));
+  return or_text(Certificate::decode(*encoded, store.engine().genesis().rules().network_id),
+                 "verified import certificate framing rejected");
+}
+
+}  // namespace
+
+Result<bool> start_unfinished(const Path& directory) {
+  const Path file = Generation().path(directory);
+  if (GenerationControl::exists(directory)) {
+    const bool selected = KORVANE_TRY(GenerationControl::has_selection(directory));
+    return !selected;
+  }
+  if (!is_there(file)) return false;
+  return without_blocks(file, false);
+}
+
+Result<std::optional<GenerationControl>> begin_start(const Path& directory,
+                                                     const ledger::Genesis& genesis) {
+  constexpr std::string_view TAKEN = "new versioned database is unavailable or exists";
+  const Path file = Generation().path(directory);
+  const bool generations = genesis.checkpoint_fork_choice();
+  const bool begun = generations && GenerationControl::exists(directory);
+  if (begun) {
+    const bool selected = KORVANE_TRY(GenerationControl::has_selection(directory));
+    if (selected) return fail(std::string(TAKEN));
+  }
+  if (is_there(file)) {
+    const bool empty = KORVANE_TRY(without_blocks(file, begun));
+    if (!empty) return fail(std::string(TAKEN));
+  }
+  std::optional<GenerationControl> control;
+  if (generations) control = KORVANE_TRY(GenerationControl::create(directory));
+  for (const Path& left : {file, import_file(directory)}) {
+    const auto removed = database::remove_database(left);
+    if (!removed && removed.error() != Failure::missing) {
+      return fail(std::string(TAKEN));
+    }
+  }
+  return control;
+}
+
+Result<Store> initialize_selected(const Path& directory, ledger::Genesis genesis, WorkerPool& pool,
+                                  identity::NativeIdentity identity,
+                                  const ledger::StateLimits& limits) {
+  auto control = KORVANE_TRY(begin_start(directory, genesis));
+  Store store =
+      KORVANE_TRY(Store::create(Generation().path(directory), std::move(genesis), pool, limits));
+  KORVANE_TRY(store.enable_authenticated_restart(std::move(identity)));
+  if (control) KORVANE_TRY(control->select_first(store, {}));
+  store.generation() = std::move(control);
+  return store;
+}
+
+Result<Store> resume_selected(const Path& directory, ledger::Genesis genesis, WorkerPool& pool,
+                              const ledger::StateLimits& limits) {
+  if (!genesis.checkpoint_fork_choice()) {
+    return Store::resume_existing(Generation().path(directory), std::move(genesis), pool, limits);
+  }
+  const auto identity =
+      KORVANE_TRY(or_text(identity::NativeIdentity::load(directory, genesis.peer_binding()),
+                          "existing generation owner identity unavailable"));
+  const auto owner =
+      KORVANE_TRY(or_text(identity.descriptor(), "generation control identity unavailable"));
+  GenerationControl control = KORVANE_TRY(GenerationControl::open(directory, owner));
+
+  // A start that was interrupted behind its last step but one has left the first chain, whole.
+  const Generation generation = control.selected() ? control.selected()->generation : Generation();
+  if (!control.selected() && !is_there(generation.path(directory))) {
+    return fail("generation control must contain exactly one selection");
+  }
+  Store store = KORVANE_TRY(
+      or_text(Store::resume_existing(generation.path(directory), std::move(genesis), pool, limits),
+              "selected store could not be authenticated"));
+  if (store.finalized_floor()) {
+    return fail("selected generation carries an unexpected independent floor");
+  }
+  if (control.selected()) {
+    KORVANE_TRY(control.verify(store));
+  } else {
+    const auto certificate = KORVANE_TRY(imported_certificate(store));
+    KORVANE_TRY(control.select_first(store, certificate));
+  }
+  control.remove_unselected();
+  store.generation() = std::move(control);
+  return store;
+}
+
+}  // namespace korvane::chain_store::generations

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "foundation/concurrency/limits/budget.hpp"
+#include "node/chain_store/store/store.hpp"
+
+namespace korvane::chain_store::generations {
+
+// The way to a heavier branch:
+//   1. `capture` the selected store. That needs its owner's lock, as 4 and 5 do.
+//   2. Create a store at the path of a successor, and copy into it with `copy_next` what is final.
+//   3. `start_replay`, then append the blocks of the branch to the new store.
+//   4. `seal` it.
+//   5. `publish_shadow_generation`. Until then the old store is the chain, and goes on.
+// Between 1 and 4 any other thread may work. It sees the store as it was, whose file cannot use its
+// old pages again meanwhile.
+class ShadowPrefix {
+ public:
+  static Result<ShadowPrefix> capture(const Store& store);
+
+  std::uint64_t end() const { return end_; }  // the last height that is copied, or 0
+  // Bytes of the next step; nothing once all heights are there.
+  Result<std::optional<std::uint64_t>> next_bytes() const;
+  // Some heights in one commit. False once all are there. A text that ends in "deferred" means: not
+  // now.
+  Result<bool> copy_next(Store& target, const Budget& budget);
+
+  // Bytes that `start_replay` will write.
+  Result<std::uint64_t> snapshot_bytes() const;
+  // Puts the target to the state after the last copied block. Hold the reservation while replaying;
+  // give it the budget for copies of the state.
+  Result<Budget::Reservation> start_replay(Store& target, const Budget& budget) const;
+
+  // The selected store's own blocks behind the end.
+  Result<std::uint64_t> canonical_size(std::uint64_t height) const;  // with the header
+  Result<StoredBlock> canonical_block(std::uint64_t height) const;
+
+  // Makes the new store one that this node can open. The selection may have got a newer checkpoint
+  // meanwhile, but not another generation.
+  Result<> seal(const Store& store, Store& target, identity::NativeIdentity identity) const;
+
+ private:
+  // The heights from `next_` to here, and all bytes of their rows.
+  struct Step {
+    std::uint64_t last = 0;
+    std::uint64_t bytes = 0;
+  };
+
+  ShadowPrefix(database::ReadTransaction source, const Store& store, Generation generation)
+      : source_(std::move(source)),
+        genesis_(store.engine().genesis()),
+        owner_(store.restart()->descriptor),
+        imported_(store.imported_checkpoint()),
+        generation_(generation) {}
+  Result<std::optional<Step>> next_step() const;
+  Result<> copy(std::uint64_t height, database::WriteTransaction& write) const;
+  bool fresh(const Store& target) const;
+  Result<ByteView> canonical(std::uint64_t height) const;
+
+  database::ReadTransaction source_;
+  ledger::Genesis genesis_;
+  identity::Descriptor owner_;
+  ImportedCheckpoint imported_;
+  Generation generation_;
+  std::uint64_t floor_ = 0;  // at and below it there are receipts in place of bodies
+  std::uint64_t end_ = 0;
+  std::uint64_t next_ = 1;
+};
+
+// Selects a sealed store in place of the open one, which it must exceed in work, and whose newest
+// final checkpoint it must hold. After a failure the open store is the chain as before, unless it
+// says that it must be opened again.
+Result<> publish_shadow_generation(Store& store, const Generation& generation, Store target);
+
+}  // namespace korvane::chain_store::generations

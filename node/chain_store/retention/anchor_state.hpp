@@ -1,0 +1,37 @@
+#pragma once
+
+#include "node/chain_store/store/store.hpp"
+
+namespace korvane::chain_store::retention {
+
+// The state after an old block, as the archive has it. Its notes and nullifiers are the first rows
+// of their tables, which only grow, so all archived states share them.
+//   0 number of notes, u64, little-endian   8 number of nullifiers   16 the image of the rest
+struct AnchorState {
+  std::uint64_t notes = 0;
+  std::uint64_t nullifiers = 0;
+  ByteView row, image;  // views into the file
+
+  static Result<AnchorState> decode(ByteView row);
+  // Of the whole state in one piece.
+  std::uint64_t snapshot_bytes() const;
+};
+
+// The newest one at or below a height from which blocks may lead there.
+struct AnchorRow {
+  std::uint64_t height = 0;
+  AnchorState state;
+};
+Result<AnchorRow> find_anchor(const database::ReadTransaction& read, std::uint64_t height);
+
+// The state after the header's block.
+Result<ledger::SnapshotState> restore_anchor(const database::ReadTransaction& read,
+                                             const AnchorState& anchor,
+                                             const ledger::Header& header,
+                                             const ledger::Genesis& genesis, WorkerPool& pool,
+                                             const ledger::StateLimits& limits);
+
+// The row for the state of an engine, whose head has this header.
+Result<Bytes> encode_anchor(const ledger::Engine& engine, const ledger::Header& header);
+
+}  // namespace korvane::chain_store::retention

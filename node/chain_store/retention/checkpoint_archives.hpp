@@ -1,0 +1,101 @@
+#pragma once
+
+#include "node/chain_store/retention/anchor_state.hpp"
+#include "node/chain_store/retention/archive_work.hpp"
+
+// States at old heights, so that a checkpoint can be prepared and checked without executing the
+// chain: one is archived every 12 blocks, and the blocks behind it lead to any height between.
+namespace korvane::chain_store::retention {
+
+inline constexpr std::uint64_t ARCHIVE_SPACING = 12;
+
+// Keeps the state at the head, whose height is a multiple of 12. Of older ones stay those of the
+// last 120 heights, that of the finalised checkpoint, and those that lead to the heights in
+// `saved`.
+Result<> archive_checkpoint_anchor(Store& store, std::span<const std::uint64_t> saved = {});
+
+// The state at a height, from the archive or by executing at most 71 blocks. It is archived then.
+Result<ledger::SnapshotState> checkpoint_anchor(Store& store, std::uint64_t height,
+                                                const proofs::BlockVerifier& verifier);
+
+struct ArchiveRead;
+
+// The store as it was, for another thread. Copies share the view, which keeps old pages of the file
+// in use.
+class CheckpointArchiveRead {
+ public:
+  static Result<CheckpointArchiveRead> capture(const Store& store, std::string_view when_unread);
+
+  Result<CompactRow> compact(std::uint64_t height) const;
+  Result<StoredBlock> body(std::uint64_t height) const;
+
+  // What the state at a height can be made of. At most so many bytes of archived state.
+  Work<ArchiveRead> read(std::uint64_t height, std::uint64_t most_state_bytes,
+                         const Budget& budget) const;
+  // Names all of that.
+  Result<Id> input_digest(std::uint64_t height, std::uint64_t most_state_bytes) const;
+
+ private:
+  struct View;
+  struct Base;
+  explicit CheckpointArchiveRead(std::shared_ptr<const View> view) : view_(std::move(view)) {}
+  Result<ByteView> block_row(std::uint64_t height, const CompactRow& compact) const;
+  Result<Base> base_of(std::uint64_t height, std::uint64_t most_state_bytes) const;
+
+  std::shared_ptr<const View> view_;
+};
+
+// Blocks, one after the other.
+class CapturedSuffix {
+ public:
+  CapturedSuffix(CheckpointArchiveRead read, std::uint64_t next, std::uint64_t end)
+      : read_(std::move(read)), next_(next), end_(end) {}
+
+  Result<std::optional<StoredBlock>> next();
+
+ private:
+  CheckpointArchiveRead read_;
+  std::uint64_t next_;
+  std::uint64_t end_;  // included
+};
+
+// An archived state and the blocks that lead from it to the height that was asked for.
+struct ArchiveRead {
+  Bytes state;      // as `SnapshotState::from_committed_components` takes it
+  CompactRow base;  // the state's block
+  std::optional<CapturedSuffix> suffix;
+  Budget::Reservation reservation;  // for making the state and executing the blocks
+  Id input_digest;
+};
+
+// What the preparation of a checkpoint begins with.
+struct CheckpointArchiveCapture {
+  Bytes genesis;
+  CheckpointArchiveRead read;
+  Budget budget;
+  Budget::Reservation reservation;
+  CompactRow anchor, authorization;  // at the height asked for, and at the head
+  Id chain_id, genesis_id, rules_digest, roster_digest;
+  Id token;  // the caller's
+};
+Result<CheckpointArchiveCapture> capture_checkpoint_archive(const Store& store,
+                                                            std::uint64_t height, const Id& token,
+                                                            const Budget& budget);
+
+// The same for a checkpoint that was published before.
+struct CheckpointRestoreRead {
+  std::optional<CompactRow> head;  // none at the genesis
+  Bytes genesis;
+  CheckpointArchiveRead read;
+  CheckpointRevision revision;
+  Budget::Reservation reservation;
+  Id genesis_id, rules_digest, roster_digest;
+  std::uint64_t roster_sequence = 0;
+};
+Work<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store, const Budget& budget);
+
+// Whether the chain is still the one of that moment; and whether it has only grown since.
+Result<bool> is_current_revision(const CheckpointRevision& revision, const Store& store);
+Result<bool> is_canonical_extension(const CheckpointRevision& revision, const Store& store);
+
+}  // namespace korvane::chain_store::retention

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "chain/ledger/checkpoints/certificate.hpp"
+#include "foundation/database/transaction.hpp"
+#include "node/identity/native_identity.hpp"
+
+namespace korvane::chain_store {
+
+class Store;
+
+// The newest final checkpoint of a chain in one file. In the file, under "accepted": its
+// certificate, then the seal of this node. Chains in generations have it in their selection.
+struct FinalizedFloor {
+  ledger::Certificate certificate;
+  Bytes record;
+
+  static Result<FinalizedFloor> create(const ledger::Certificate& certificate,
+                                       const identity::NativeIdentity& identity);
+  // Nothing if there was never one.
+  static Result<std::optional<FinalizedFloor>> load(const database::ReadTransaction& read,
+                                                    const identity::Descriptor& owner,
+                                                    const Id& network_id);
+
+  Result<> check_canonical(const Store& store) const;
+  // Into the caller's transaction, also after the file has gone back.
+  Result<> carry(database::WriteTransaction& write) const;
+};
+
+// Whether the store has the block that a checkpoint names, and it was deep enough when it was
+// signed.
+Result<bool> holds_checkpoint(const Store& store, const ledger::Statement& statement);
+
+}  // namespace korvane::chain_store
