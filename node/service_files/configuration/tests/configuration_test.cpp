@@ -364,8 +364,8 @@ TEST(ConfigurationMembers, ChooseHowAMinerHashes) {
   EXPECT_EQ(randomx_mode(nullptr, true).value(), ledger::MiningMode::fast);
   EXPECT_EQ(randomx_mode(nullptr, false).value(), std::nullopt);
   EXPECT_EQ(randomx_mode(&light, true).value(), ledger::MiningMode::light);
-  EXPECT_EQ(outcome(randomx_mode(&light, false)), refused);
-  EXPECT_EQ(outcome(randomx_mode(&slow, true)), refused);
+  EXPECT_EQ(korvane::refusal(randomx_mode(&light, false)), refused);
+  EXPECT_EQ(korvane::refusal(randomx_mode(&slow, true)), refused);
 }
 
 TEST(ConfigurationMembers, SayHowManyBodiesStay) {

@@ -210,7 +210,7 @@ TEST(StopRequest, OfRootIsReadableForTheUserOfTheNode) {
                           JsonObject{{"phase", "networking"}, {"run_id", RUN}}));
   constexpr uid_t user = 65534;
   ASSERT_EQ(chown(folder.path().c_str(), user, user), 0);
-  EXPECT_EQ(outcome(request_stop_expected(folder.path(), RUN)), "");
+  EXPECT_EQ(refusal(request_stop_expected(folder.path(), RUN)), "");
   struct stat facts{};
   ASSERT_EQ(lstat(folder.path("service-stop-" + RUN + ".json").c_str(), &facts), 0);
   EXPECT_EQ(facts.st_uid, user);
