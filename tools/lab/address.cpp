@@ -1,5 +1,8 @@
 #include "chain/addresses/identifiers.hpp"
 #include "chain/addresses/public_network.hpp"
+#include "desktop/wallet_engine/keys/wallet_keys.hpp"
+#include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/crypto/passwords/recovery_words.hpp"
 #include "tools/lab/lab.hpp"
 
 namespace korvane::lab {
@@ -7,26 +10,53 @@ namespace {
 
 using namespace addresses;
 
-Result<> address(const Call& call) {
-  if (call.arguments().size() != 1) give_up("give one full address, which begins with \"pevf1\"");
-  const Id& ours = public_network().chain.genesis;
-  const Id genesis = need(addresses::network(call.text("--genesis", to_hex(ours))));
+// The full address of a wallet that exists for this purpose.
+std::string wallet_address(const Call& call, const Id& network) {
+  const auto entropy = need(hex_array<32>(call.text("--entropy", "")));
+  const auto account = static_cast<std::uint32_t>(call.number("--account", 0));
+  const auto keys =
+      need(wallet_engine::WalletKeys::from_seed(network, SecretArray<32>(entropy.bytes), account));
 
-  const FullAddress read = KORVANE_TRY(read_full(call.arguments()[0]));
+  const SecretBytes words = crypto::recovery_words(entropy);
+  const std::string_view text = words.text();
+  say("words          {} … {}", text.substr(0, text.find(' ')), text.substr(text.rfind(' ') + 1));
+  return need(full(network, address_bytes(keys.address())));
+}
+
+Result<> address(const Call& call) {
+  const PublicNetwork& ours = public_network();
+  const Id genesis = need(network(call.text("--genesis", to_hex(ours.chain.genesis))));
+  std::string text;
+  if (call.has("--entropy")) {
+    text = wallet_address(call, need(network(call.text("--network", to_hex(ours.chain.network)))));
+    say("full address   {}", text);
+  } else if (call.arguments().size() == 1) {
+    text = call.arguments()[0];
+  } else {
+    give_up("give one full address, which begins with \"pevf1\", or --entropy");
+  }
+
+  const FullAddress read = KORVANE_TRY(read_full(text));
   const Chain chain{read.network, genesis};
-  const ChainRecipient recipient = KORVANE_TRY(chain.from_full(call.arguments()[0]));
+  const ChainRecipient recipient = KORVANE_TRY(chain.from_full(text));
+  say("its BLAKE3     {}", to_hex(crypto::blake3(bytes_of(text))));
   say("network        {}", recipient.network_hex);
   say("owner          {}", to_hex(ByteView(read.address).first(48)));
   say("key            {}", to_hex(ByteView(read.address).subspan(48)));
+  say("both, BLAKE3   {}", to_hex(crypto::blake3(read.address)));
+  say("commitment     {}", commitment_text(read.network, commitment(read.network, read.address)));
   say("short address  {}", recipient.short_address);
   return {};
 }
 
 const Subcommand ADDRESS{
     "address",
-    "Shows what a full address says",
+    "Shows what a full address says, or the address of a wallet",
     address,
-    {{"--genesis", "ID", "genesis of the chain on which the short address is to hold"}},
+    {{"--genesis", "ID", "genesis of the chain on which the short address is to hold"},
+     {"--entropy", "HEX", "the wallet's secret, 32 bytes, in place of an address"},
+     {"--network", "ID", "the wallet's network"},
+     {"--account", "N", "the wallet's account, 0 unless said otherwise"}},
     "TEXT"};
 
 }  // namespace

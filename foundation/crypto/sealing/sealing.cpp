@@ -2,8 +2,8 @@
 
 #include "foundation/crypto/hashing/hkdf.hpp"
 #include "foundation/crypto/hashing/hmac.hpp"
-#include "foundation/crypto/openssl.hpp"
 #include "foundation/crypto/passwords/normalise.hpp"
+#include "foundation/crypto/sealing/argon2id.hpp"
 #include "foundation/crypto/sodium.hpp"
 #include "foundation/values/bytes/endian.hpp"
 
@@ -125,26 +125,9 @@ SafeResult<SecretArray<32>> stretch(std::string_view password, SaltView salt) {
 
 SafeResult<SecretArray<32>> stretch_with_salt(std::string_view password, ByteView salt) {
   const SecretBytes normalised = KORVANE_TRY(password_bytes(password));
-  static EVP_KDF* const algorithm = EVP_KDF_fetch(nullptr, "ARGON2ID", nullptr);
-  const std::unique_ptr<EVP_KDF_CTX, OpensslFree<EVP_KDF_CTX_free>> context(
-      EVP_KDF_CTX_new(algorithm));
-  std::uint32_t kibibytes = 65536;
-  std::uint32_t passes = 3;
-  std::uint32_t lanes = 1;
-  const OSSL_PARAM parameters[] = {
-      octets(OSSL_KDF_PARAM_PASSWORD, normalised),
-      octets(OSSL_KDF_PARAM_SALT, salt),
-      OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ARGON2_MEMCOST, &kibibytes),
-      OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ITER, &passes),
-      OSSL_PARAM_construct_uint32(OSSL_KDF_PARAM_ARGON2_LANES, &lanes),
-      OSSL_PARAM_construct_end()};
-  const RefusalExpected refusal;  // of a salt below 8 bytes
-  SecretArray<32> key;
-  openssl_must(context != nullptr);
-  if (EVP_KDF_derive(context.get(), key.data(), key.size(), parameters) != 1) {
-    return refused();
-  }
-  return key;
+  auto key = argon2id(normalised, salt);
+  if (!key) return refused();
+  return *std::move(key);
 }
 
 }  // namespace korvane::crypto

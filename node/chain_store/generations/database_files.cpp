@@ -1,4 +1,4 @@
-#include "foundation/system/files/database_files.hpp"
+#include "node/chain_store/generations/database_files.hpp"
 
 #include <fcntl.h>
 
@@ -6,7 +6,9 @@
 
 #include "foundation/system/files/paths.hpp"
 
-namespace korvane::system {
+namespace korvane::chain_store {
+
+using namespace system;
 
 namespace {
 
@@ -71,4 +73,4 @@ Result<FileId> path_file_id(const std::string& path) {
   return facts.id;
 }
 
-}  // namespace korvane::system
+}  // namespace korvane::chain_store

@@ -7,7 +7,7 @@
 
 #include "foundation/concurrency/limits/cancellation.hpp"
 
-namespace korvane {
+namespace korvane::peers {
 
 // A download whose pieces may be passed on before it is whole. Copies share the marks.
 class ForwardingCandidate {
@@ -44,4 +44,4 @@ struct ForwardingGuard {
   Cancellation second;
 };
 
-}  // namespace korvane
+}  // namespace korvane::peers

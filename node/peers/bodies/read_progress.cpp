@@ -1,10 +1,10 @@
-#include "foundation/concurrency/limits/read_progress.hpp"
+#include "node/peers/bodies/read_progress.hpp"
 
 #include <utility>
 
 #include "foundation/values/numbers/arithmetic.hpp"
 
-namespace korvane {
+namespace korvane::peers {
 
 namespace {
 
@@ -47,4 +47,4 @@ bool ReadProgress::expired() const {
   return state && (*state)->stalled;
 }
 
-}  // namespace korvane
+}  // namespace korvane::peers

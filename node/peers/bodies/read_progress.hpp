@@ -9,7 +9,7 @@
 #include "foundation/concurrency/time/instant.hpp"
 #include "foundation/values/errors/io_error.hpp"
 
-namespace korvane {
+namespace korvane::peers {
 
 // How slow a source may be.
 struct ReadPace {
@@ -38,4 +38,4 @@ class ReadProgress {
   std::shared_ptr<Guarded<State>> state_;
 };
 
-}  // namespace korvane
+}  // namespace korvane::peers

@@ -1,4 +1,4 @@
-#include "foundation/system/files/database_files.hpp"
+#include "node/chain_store/generations/database_files.hpp"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -8,7 +8,9 @@
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
-namespace korvane::system {
+namespace korvane::chain_store {
+
+using namespace system;
 
 namespace {
 
@@ -74,4 +76,4 @@ TEST(DiskSpace, IsKnownForExistingPlaces) {
   EXPECT_TRUE(free_disk_space("/no such directory").error().missing());
 }
 
-}  // namespace korvane::system
+}  // namespace korvane::chain_store
