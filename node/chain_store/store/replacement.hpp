@@ -37,12 +37,40 @@ class PrevalidatedReplacement {
                                                   const proofs::BlockVerifier& verifier,
                                                   const ReplaySource& source);
 
+  const U512& ancestor_work() const { return ancestor_work_; }
+
   // Takes the store back to the ancestor, if both it and the branch are what they were.
   Replaced<> begin(Store& store, const ReplaySource& source);
   // Then the blocks, in order.
   Replaced<ledger::CommittedBlock> append(Store& store, const ledger::Header& header,
                                           const ledger::Body& body,
                                           const proofs::BlockVerifier& verifier);
+
+ private:
+  // What a block of the branch must be.
+  struct Material {
+    Id block_id;
+    Id body_commitment;
+    std::uint64_t body_length = 0;
+  };
+
+  PrevalidatedReplacement(CheckpointRevision base, std::uint64_t ancestor_height,
+                          const Id& ancestor_id, const ReplacementLimits& limits)
+      : base_(std::move(base)),
+        ancestor_height_(ancestor_height),
+        ancestor_id_(ancestor_id),
+        limits_(limits) {}
+  Replaced<> check(std::uint64_t position, const ledger::Header& header,
+                   const ledger::Body& body) const;
+  Replaced<> check_base(const Store& store, std::string_view changed) const;
+
+  CheckpointRevision base_;  // the store as it was, and then after each change of ours
+  std::uint64_t ancestor_height_;
+  Id ancestor_id_;
+  ReplacementLimits limits_;
+  U512 ancestor_work_;
+  std::vector<Material> material_;
+  std::size_t appended_ = 0;
 };
 
 }  // namespace korvane::chain_store
