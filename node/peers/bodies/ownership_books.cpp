@@ -87,6 +87,17 @@ bool Records::source_has_room(const Id& source) const {
          }) < BODIES_PER_SOURCE;
 }
 
+void Records::forget_arrived(Instant now, Removed& removed) {
+  for (auto entry = entries.begin(); entry != entries.end();) {
+    const auto next = std::next(entry);
+    const Entry& body = entry->second;
+    if (body.terminal && body.idle() && now >= body.deadline) {
+      removed.push_back(entries.extract(entry));
+    }
+    entry = next;
+  }
+}
+
 Outcome Records::decide(const Key& key, std::string_view phase, Outcome code, Instant now) {
   decision_sequence = saturating_add(decision_sequence, 1);
   if (Entry* const entry = find(key)) {

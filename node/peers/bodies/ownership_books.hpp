@@ -16,7 +16,10 @@
 // What the registry keeps about bodies and their downloads. Only registry and leases use it.
 namespace korvane::peers::body_ownership {
 
-inline constexpr std::uint64_t MOST_QUERIES = 1024;  // of one window
+// Of one window, which lasts an hour. Full blocks of our own chain take 5 GB; the rest is for
+// catching up and for other branches.
+inline constexpr std::uint64_t MOST_QUERIES = 16'384;
+inline constexpr std::uint64_t MOST_WIRE_BYTES = std::uint64_t{1} << 36;
 inline constexpr std::uint64_t QUERIES_EACH = 4;
 
 struct Decision {
@@ -106,7 +109,7 @@ struct Entry {
 struct Wire {
   std::uint64_t charged = 0;
   std::uint64_t reserved = 0;
-  std::uint64_t maximum = std::uint64_t{1} << 32;
+  std::uint64_t maximum = MOST_WIRE_BYTES;
 };
 
 struct Window {
@@ -116,6 +119,10 @@ struct Window {
   Wire wire;
   Instant end;
 };
+
+// What leaves the registry. It frees budget, which has a lock of its own, so it is destroyed after
+// the registry has been unlocked: declare it before the lock.
+using Removed = std::vector<std::map<Key, Entry>::node_type>;
 
 struct Records {
   std::map<Key, Entry> entries;
@@ -138,13 +145,11 @@ struct Records {
   // As it was authorised; a renewal gives it another account.
   Entry* find(const Key& key, std::uint64_t account);
   bool source_has_room(const Id& source) const;
+  // Makes room: nobody needs the records of bodies that have arrived.
+  void forget_arrived(Instant now, Removed& removed);
   // Notes the decision and returns it.
   Outcome decide(const Key& key, std::string_view phase, Outcome code, Instant now);
 };
-
-// What leaves the registry. It frees budget, which has a lock of its own, so it is destroyed after
-// the registry has been unlocked: declare it before the lock.
-using Removed = std::vector<std::map<Key, Entry>::node_type>;
 
 struct Registry::State {
   explicit State(Budget given) : budget(std::move(given)) {}
