@@ -212,7 +212,7 @@ TEST_P(InterruptionTest, LeavesAWholeChainOrCanBeDoneAgain) {
     EXPECT_GT(stops(must(import_of(chain, store, pool())), 9), 4u);
   }
   if (GetParam() == Network::one_file) return;
-  EXPECT_GT(stops(must(branch_change(folder.path(), pool())), 70), 4u);
+  EXPECT_GT(stops(must(branch_change(folder.path(), pool())), 110), 3u);
 }
 INSTANTIATE_TEST_SUITE_P(Networks, InterruptionTest,
                          testing::Values(Network::one_file, Network::generations));

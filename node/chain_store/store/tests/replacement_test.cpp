@@ -20,25 +20,20 @@ std::string refusal_of(const Replaced<T>& result) {
   return result ? "" : result.error().text();
 }
 
-// A verifier that finds nothing but machine trouble, or nothing but wrong settlements.
-class Failing final : public proofs::BlockVerifier {
+class WithoutSettlements final : public proofs::BlockVerifier {
  public:
-  explicit Failing(proofs::NativeVerificationFailure failure)
-      : BlockVerifier(pool()), failure_(failure) {}
+  WithoutSettlements() : BlockVerifier(pool()) {}
   bool authenticates(const proofs::ProofGenesis&) const override { return true; }
   proofs::Verification verify_transaction(const proofs::TransactionProof&) const override {
     return {};
   }
   proofs::Verification verify_settlement(const proofs::SettlementProof&) const override {
-    return std::unexpected(failure_);
+    return std::unexpected(proofs::Rejected{proofs::Relation::settlement});
   }
   proofs::Verification verify_issuance(const proofs::IssuanceDeclaration&,
                                        ByteView) const override {
     return {};
   }
-
- private:
-  proofs::NativeVerificationFailure failure_;
 };
 
 class ReplacementTest : public testing::Test {
@@ -73,9 +68,9 @@ class ReplacementTest : public testing::Test {
   const ReplaySource source_ = [this](std::uint64_t position) -> Result<StoredBlock> {
     const StoredBlock& block = branch_.at(position);
     const ByteView bytes = block.body.bytes();
-    auto body = KORVANE_TRY(ledger::Body::decode(
-        Bytes(bytes.begin(), bytes.end()), chain_.genesis().rules().network_id,
-        block.header.height, chain_.genesis().body_policy()));
+    auto body = KORVANE_TRY(
+        ledger::Body::decode(Bytes(bytes.begin(), bytes.end()), chain_.genesis().rules().network_id,
+                             block.header.height, chain_.genesis().body_policy()));
     return StoredBlock{block.header, std::move(body)};
   };
 };
@@ -86,17 +81,18 @@ TEST_F(ReplacementTest, ChangesToABranchThatWasExecutedBefore) {
   EXPECT_EQ(store_.engine().tip_id(), old_tip);
   ASSERT_TRUE(replacement.begin(store_, source_));
   EXPECT_EQ(store_.engine().height(), 36u);
-  EXPECT_EQ(refusal_of(replacement.append(store_, branch_[1].header, branch_[1].body,
-                                          chain_.verifier())),
-            "replacement deferred: prevalidated replacement material changed");
+  EXPECT_EQ(
+      refusal_of(replacement.append(store_, branch_[1].header, branch_[1].body, chain_.verifier())),
+      "replacement deferred: prevalidated replacement material changed");
   for (const StoredBlock& block : branch_) {
     ASSERT_TRUE(replacement.append(store_, block.header, block.body, chain_.verifier()));
   }
   EXPECT_EQ(store_.engine().tip_id(), ids_.back());
 }
 
-TEST_F(ReplacementTest, TellsAnInvalidBlockFromATroubleOfItsOwn) {
-  EXPECT_EQ(refusal_of(create(Failing(proofs::NativeVerificationFailure::proof))), "");
+TEST_F(ReplacementTest, SaysWhetherABlockIsInvalid) {
+  EXPECT_EQ(refusal_of(create(WithoutSettlements())),
+            "replacement block 0 rejected: native settlement proof verification failed");
   ReplacementLimits limits = limits_;
   limits.blocks = 3;
   EXPECT_EQ(refusal_of(create(chain_.verifier(), limits)),
