@@ -93,7 +93,8 @@ Result<> AssetRegistry::check_available(const IssuanceRecord& record) const {
   const IssuerSequence issuer{
       std::make_shared<const proofs::IssuerKey>(record.declaration.issuer_key),
       record.declaration.sequence};
-  if (find(record.declaration.asset_id) != nullptr || has(shared_->tables.issuer_sequences, issuer) ||
+  if (find(record.declaration.asset_id) != nullptr ||
+      has(shared_->tables.issuer_sequences, issuer) ||
       has(shared_->tables.fee_commitments, record.fee_commitment.to_bytes())) {
     return fail(std::string(REUSED));
   }
@@ -123,17 +124,17 @@ Bytes AssetRegistry::encode_canonical_state() const {
   for (const PublicAsset& asset : shared_->tables.assets) {
     writer.bytes(asset.asset_id).u64(asset.height).u64(asset.public_supply).bytes(asset.binding);
   }
-  for (const auto& [key, sequence] : shared_->tables.issuer_sequences) writer.bytes(*key).u64(sequence);
+  for (const auto& [key, sequence] : shared_->tables.issuer_sequences)
+    writer.bytes(*key).u64(sequence);
   for (const auto& commitment : shared_->tables.fee_commitments) writer.bytes(commitment);
   return std::move(writer).take();
 }
 
 const Component& AssetRegistry::component() const {
   std::call_once(shared_->named, [this] {
-    shared_->component =
-        Component::from_local_encoding(ComponentId::asset_registry, encode_canonical_state(),
-                                       encoded_len())
-            .value();
+    shared_->component = Component::from_local_encoding(ComponentId::asset_registry,
+                                                        encode_canonical_state(), encoded_len())
+                             .value();
   });
   return shared_->component;
 }

@@ -17,8 +17,8 @@ class Remains {
   explicit Remains(std::size_t size) : bytes_(size) {}
 
   bool hold(std::uintptr_t address, ByteView secret) {
-    const ssize_t read = pread(memory_.number(), bytes_.data(), bytes_.size(),
-                               static_cast<off_t>(address));
+    const ssize_t read =
+        pread(memory_.number(), bytes_.data(), bytes_.size(), static_cast<off_t>(address));
     KORVANE_REQUIRE(read == static_cast<ssize_t>(bytes_.size()), "memory cannot be read");
     return !std::ranges::search(bytes_, secret).empty();
   }
