@@ -45,12 +45,11 @@ BENCHMARK(stage_full_block)->Unit(benchmark::kMillisecond)->UseRealTime();
 void stage_beside_assets(benchmark::State& state) {
   WorkerPool pool("benchmark", 8);
   MinedChain chain(pool);
-  chain.add_block();
-  SnapshotState rich = chain.engine.state();
+  SnapshotState rich = must(SnapshotState::initial(chain.genesis()));
   ChainHead head = rich.chain.head();
   head.assets = must(AssetRegistry::decode_canonical_state(
       many_assets(static_cast<std::uint32_t>(state.range(0))), 1));
-  rich.chain = State(rich.chain.rules(), rich.chain.economics(), head, rich.chain.notes());
+  rich.chain = State(rich.chain.rules(), rich.chain.economics(), head, {});
   const Engine with_assets =
       must(Engine::from_authenticated_local_state(chain.genesis(), std::move(rich), pool));
 
