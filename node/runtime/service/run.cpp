@@ -26,8 +26,7 @@ using service_files::RunIdentity;
 namespace {
 
 constexpr std::uint64_t BUDGET = std::uint64_t{1} << 30;
-// Room for every connection that a node may have at the most, with the stack of its thread.
-constexpr std::uint64_t CONNECTION_BUDGET = std::uint64_t{1599} * ((2 << 20) + (64 << 10));
+constexpr std::uint64_t MOST_CONNECTIONS = 1599;
 
 std::string_view variable(const char* name) {
   const char* value = std::getenv(name);
@@ -100,8 +99,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       genesis,
       std::move(identity),
       node.configuration,
-      node.budget,
-      Budget(CONNECTION_BUDGET),
+      {node.connections, node.budget},
       {{chain_driver::with_owner(node.driver), node.bodies}, node.network, node.stop}};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
@@ -155,6 +153,9 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   auto events = record_events(driver, home, run, genesis, identity->fingerprint());
   KORVANE_TRY(service_files::write_run_receipt(home, run));
 
+  // The state grows with the chain, and so does the memory that the node itself now has.
+  const std::uint64_t state_copies = configuration.checkpoint_worker_budget_bytes.value_or(
+      system::memory().available.value_or(2 * BUDGET) / 2);
   const std::set<Id> pinned_peers = pinned(configuration);
   Resident node{home,
                 std::move(run),
@@ -162,6 +163,8 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 std::chrono::steady_clock::now(),
                 Cancellation(),
                 budget,
+                Budget(MOST_CONNECTIONS * sync::CONNECTION_BYTES),
+                Budget(state_copies),
                 bodies,
                 std::move(events),
                 Guarded<Driver>(std::move(driver)),
