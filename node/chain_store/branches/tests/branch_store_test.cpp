@@ -254,7 +254,6 @@ TEST_F(BranchStoreTest, KeepsBodiesWhileTheyMayBeNeeded) {
   must(store.mark_invalid(own.back().id()));
   EXPECT_EQ(refusal(store.replay_block(back.detached, 19, policy)),
             "retained replay header changed or invalid");
-
 }
 
 TEST_F(BranchStoreTest, GivesUpTheBodyOfLeastWorkWhenRoomIsShort) {
