@@ -120,6 +120,7 @@ class BranchStore {
   Result<std::optional<ledger::Body>> body(const Id& block_id,
                                            const ledger::BodyPolicy& policy) const;
   Result<std::optional<std::uint64_t>> body_size(const Id& block_id) const;
+  Result<std::optional<BlockView>> view(const Id& block_id) const;
 
   // The heaviest branch that holds the finalised block, whether its bodies are here or not, and the
   // heaviest of those that do not hold it, if it is heavier.
@@ -128,7 +129,7 @@ class BranchStore {
   };
   Result<Choice> select_candidate(const std::optional<Position>& finalized) const;
   // The heaviest branch to which the chain could change now: behind the finalised block, with more
-  // work than the chain, and with every body. `skip` leaves tips out.
+  // work than the chain, and with every body. `skip` leaves a block out, and all behind it.
   Result<std::optional<Id>> select_shadow_candidate(
       const Store& chain, const std::optional<Position>& finalized, const Budget& budget,
       const std::function<bool(const Id&)>& skip) const;
