@@ -63,6 +63,22 @@ function(korvane_library name)
   endif()
 endfunction()
 
+# korvane_end_to_end_tests(NAME USES library...)
+#
+# The test NAME from all *.cpp of the folder. Such tests start programs and may take minutes.
+function(korvane_end_to_end_tests name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" FOLDER "USES;LINKS")
+  korvane_read_arguments()
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+  add_executable(korvane_${name}_tests ${sources})
+  set_property(GLOBAL APPEND PROPERTY korvane_programs korvane_${name}_tests)
+  korvane_precompile(korvane_${name}_tests)
+  list(TRANSFORM arg_USES PREPEND korvane_)
+  target_link_libraries(korvane_${name}_tests PRIVATE ${arg_USES} GTest::gtest_main)
+  add_test(NAME korvane_${name}_tests COMMAND korvane_${name}_tests)
+  set_tests_properties(korvane_${name}_tests PROPERTIES TIMEOUT 1200)
+endfunction()
+
 # korvane_program(NAME [FOLDER folder] [USES library...] [LINKS foreign target...] [TESTING])
 #
 # The executable NAME from all *.cpp of the folder. With TESTING it also gets the fakes of the

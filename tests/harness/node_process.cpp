@@ -93,7 +93,7 @@ Result<NodeProcess> NodeProcess::set_up(std::string directory, Proofs proofs) {
     KORVANE_TRY(node.command("identity-init"));
   }
   const bool interrupted = KORVANE_TRY(chain_store::generations::start_unfinished(node.directory_));
-  if (interrupted || !std::filesystem::exists(home / "chain.kvdb")) {
+  if (interrupted || !std::filesystem::exists(home / "chain-control.kvdb")) {
     KORVANE_TRY(node.command("init-store"));
   }
   const std::string printed = KORVANE_TRY(node.command("identity-public"));

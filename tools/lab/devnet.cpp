@@ -39,6 +39,7 @@ class Devnet {
       : network_(std::move(network)),
         blocks_(call.number("--blocks", std::numeric_limits<std::uint64_t>::max())),
         kills_(call.number("--kill", 0)),
+        full_(call.has("--full")),
         pause_(call.has("--blocks") || proofs == Proofs::real ? 0ms : 1s) {}
 
   Result<> run() {
@@ -47,6 +48,7 @@ class Devnet {
     say("Ctrl-C stops the network; the next call goes on with its chain.\n");
     say("{:>6}  {:<16}  nodes that have it", "height", "block");
     Result<> outcome = make_blocks();
+    if (outcome && full_ && !signals_.received()) outcome = fill_disk();
     if (outcome && !signals_.received()) outcome = network_.await_sync(Deadline(60s));
     show_blocks(true);
     const Result<> stopped = network_.stop();
@@ -87,6 +89,30 @@ class Devnet {
     network_.node(i).signal(SIGKILL);
     KORVANE_TRY(network_.node(i).wait(Deadline(10s)));
     say("{:>6}  node {} was killed and starts again", "", i + 1);
+    return network_.start_node(i);
+  }
+
+  // The last node may write no more. It ends, the others go on, and with room again it catches up.
+  Result<> fill_disk() {
+    constexpr std::size_t i = NODES - 1;
+    NodeProcess& node = network_.node(i);
+    KORVANE_TRY(network_.await_sync(Deadline(60s)));
+    KORVANE_TRY(node.stop());
+    std::uintmax_t largest = 0;
+    for (const auto& file : std::filesystem::directory_iterator(node.directory())) {
+      if (file.is_regular_file()) largest = std::max(largest, file.file_size());
+    }
+    KORVANE_TRY(network_.start_node(i, largest / 1024 + 8));
+    const std::uint64_t height = network_.miner().height();
+    while (node.running()) {
+      KORVANE_TRY(network_.miner().mine());
+      std::this_thread::sleep_for(200ms);
+    }
+    const auto end = KORVANE_TRY(node.wait(Deadline(10s)));
+    say("        the disk of node {} was full: status {}, {}", i + 1, end.status.code, end.errors);
+    if (end.status.code != 1) return fail("the node has not ended as it should");
+    KORVANE_TRY(network_.await_sync(Deadline(60s)));
+    say("        the others went on from block {} to {}", height, network_.miner().height());
     return network_.start_node(i);
   }
 
@@ -143,6 +169,7 @@ class Devnet {
   NodeNetwork network_;
   std::uint64_t blocks_;
   std::uint64_t kills_;
+  bool full_;
   std::chrono::milliseconds pause_;
   std::vector<Shown> waiting_;
   Instant next_look_;
@@ -151,7 +178,9 @@ class Devnet {
 
 Result<> devnet(const Call& call) {
   const Proofs proofs = call.has("--real-proofs") ? Proofs::real : Proofs::stand_ins;
-  if (call.has("--kill") && !call.has("--blocks")) give_up("--kill needs --blocks");
+  if ((call.has("--kill") || call.has("--full")) && !call.has("--blocks")) {
+    give_up("--kill and --full need --blocks");
+  }
   const std::string directory = network_directory(call, proofs);
   say("{} nodes in {}", NODES, directory);
   return Devnet(need(NodeNetwork::open(directory, NODES, proofs)), call, proofs).run();
@@ -164,6 +193,7 @@ const Subcommand DEVNET{
     {{"--real-proofs", "", "real proofs, which take seconds, in place of stand-ins"},
      {"--blocks", "COUNT", "stops after so many blocks and compares what the nodes have stored"},
      {"--kill", "COUNT", "kills nodes so many times meanwhile, at random moments"},
+     {"--full", "", "then lets the disk of one node run full, and makes room again"},
      {"--directory", "DIR", "where networks lie; your state folder otherwise"}}};
 
 }  // namespace
