@@ -94,7 +94,8 @@ class Driver final : public Owner {
   Result<> reorganization_tick(const Barrier& barrier);
   // Replays that were given up. Take them under the lock and destroy them after it: their files are
   // large.
-  std::vector<std::unique_ptr<ShadowReplay>> take_discarded();
+  using Discarded = std::vector<std::shared_ptr<const void>>;
+  Discarded take_discarded();
 
   // For the status of the node.
   std::string_view reorganization_status() const;

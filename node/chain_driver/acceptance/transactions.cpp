@@ -22,7 +22,7 @@ struct PendingTransaction {
 
 Result<PendingTransaction> read_packet(ByteView packet, const Id& network_id) {
   const std::uint64_t length = packet.size() < 4 ? 0 : load_le<std::uint32_t>(packet.data());
-  if (packet.size() < 4 || length > ledger::Transaction::LONGEST_ENVELOPE ||
+  if (packet.size() < 4 || length > ledger::BorrowedTransaction::LONGEST_ENVELOPE ||
       packet.size() != 4 + length + ledger::Sidecar::BYTES) {
     return fail("pending transaction framing rejected");
   }

@@ -160,7 +160,7 @@ void Driver::branch_changed() {
   clear_progress_context();
 }
 
-std::vector<std::unique_ptr<ShadowReplay>> Driver::take_discarded() {
+Driver::Discarded Driver::take_discarded() {
   if (!reorganization_) return {};
   return std::exchange(reorganization_->discarded, {});
 }

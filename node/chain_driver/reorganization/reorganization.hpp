@@ -64,7 +64,7 @@ struct Reorganization {
     Instant not_before, deadline;
   };
   std::optional<Parked> parked;
-  std::vector<std::unique_ptr<ShadowReplay>> discarded;
+  Driver::Discarded discarded;
 
   // Changes so far.
   std::deque<Instant> history;  // of the last hour, four at most

@@ -2,7 +2,9 @@
 
 #include <atomic>
 
+#include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
+#include "foundation/concurrency/time/instant.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/branches/branch_store.hpp"
 #include "node/chain_store/generations/shadow_prefix.hpp"
