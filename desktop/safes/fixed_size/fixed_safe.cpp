@@ -8,9 +8,10 @@
 namespace korvane::safes {
 
 SafeResult<FixedSafe> FixedSafe::create(const Path& folder, std::string_view password,
-                                        std::optional<std::string_view> decoy_password) {
+                                        std::optional<std::string_view> decoy_password,
+                                        const Cancellation& cancellation) {
   NewSlot owner = KORVANE_TRY(prepare_owner(SEGMENT_UNITS, password, decoy_password));
-  auto created = KORVANE_TRY(SegmentWriter::create(folder));
+  auto created = KORVANE_TRY(SegmentWriter::create(folder, cancellation));
   auto segments = std::make_unique<SegmentWriter>(std::move(created));
   auto safe = enroll(*segments, std::move(owner), password, decoy_password);
   if (!safe) {

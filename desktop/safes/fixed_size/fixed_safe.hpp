@@ -28,7 +28,8 @@ class FixedSafe {
  public:
   // Writes 1 GiB. Leaves nothing behind when it fails.
   static SafeResult<FixedSafe> create(const Path& folder, std::string_view password,
-                                      std::optional<std::string_view> decoy_password);
+                                      std::optional<std::string_view> decoy_password,
+                                      const Cancellation& cancellation = {});
   // With the decoy's password it is read-only in any case: without knowing which units the owner
   // uses, a writer could only destroy them.
   static SafeResult<FixedSafe> open(const Path& folder, std::string_view password, bool read_only);

@@ -73,7 +73,7 @@ SafeResult<> write_at(int file, std::uint64_t offset, ByteView bytes) {
 }
 
 // The system's random source is slower than a disk, but each processor has its own.
-SafeResult<> fill_with_random_bytes(int file) {
+SafeResult<> fill_with_random_bytes(int file, const Cancellation& cancellation) {
   constexpr std::size_t AT_ONCE = 1 << 20;
   constexpr std::size_t THREADS = 4;
   std::atomic<std::uint64_t> next = 0;
@@ -83,7 +83,9 @@ SafeResult<> fill_with_random_bytes(int file) {
     while (failure < 0) {
       const std::uint64_t offset = next.fetch_add(AT_ONCE);
       if (offset >= SEGMENT_BYTES) return;
-      if (!system::fill_random(random)) {
+      if (cancellation.cancelled()) {
+        failure = static_cast<int>(SafeError::io);
+      } else if (!system::fill_random(random)) {
         failure = static_cast<int>(SafeError::random);
       } else if (const auto written = write_at(file, offset, random); !written) {
         failure = static_cast<int>(written.error());
@@ -102,11 +104,11 @@ SafeResult<> fill_with_random_bytes(int file) {
   return {};
 }
 
-SafeResult<> create_segment(const Path& folder) {
+SafeResult<> create_segment(const Path& folder, const Cancellation& cancellation) {
   const Directory directory = KORVANE_TRY(Directory::open(folder));
   const auto file = KORVANE_TRY(directory.file(segment_name(0), FileUse::create));
   keep_in_place(file.number());
-  KORVANE_TRY(fill_with_random_bytes(file.number()));
+  KORVANE_TRY(fill_with_random_bytes(file.number(), cancellation));
   KORVANE_TRY(or_error(system::flush(file.number()), SafeError::io));
   return directory.sync();
 }
@@ -220,10 +222,11 @@ SafeResult<ExportFile> Segments::export_(const Path& safe_folder, const Path& de
   return or_error(ExportFile::create(std::move(folders[0]), name, 0600), SafeError::io);
 }
 
-SafeResult<SegmentWriter> SegmentWriter::create(const Path& folder) {
+SafeResult<SegmentWriter> SegmentWriter::create(const Path& folder,
+                                                const Cancellation& cancellation) {
   const char* const name = KORVANE_TRY(system_path(folder));
   if (mkdir(name, 0700) != 0) return io();
-  const auto created = create_segment(folder);
+  const auto created = create_segment(folder, cancellation);
   auto writer = created ? open(folder) : std::unexpected(created.error());
   if (!writer) discard(folder);
   return writer;

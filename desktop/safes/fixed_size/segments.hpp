@@ -9,6 +9,7 @@
 #include "desktop/safes/fixed_size/media.hpp"
 #include "desktop/safes/standard/directory.hpp"
 #include "desktop/safes/standard/export_file.hpp"
+#include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/system/files/lock_file.hpp"
 
 namespace korvane::safes {
@@ -60,7 +61,8 @@ class Segments : public Media {
 class SegmentWriter : public Segments {
  public:
   // A new folder with one segment full of random bytes. Leaves nothing behind when it fails.
-  static SafeResult<SegmentWriter> create(const Path& folder);
+  static SafeResult<SegmentWriter> create(const Path& folder,
+                                          const Cancellation& cancellation = {});
   static SafeResult<SegmentWriter> open(const Path& folder);
   // Takes away again what `create` made.
   static void discard(const Path& folder);

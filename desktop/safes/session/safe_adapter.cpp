@@ -115,6 +115,10 @@ CommandResult<> SafeAdapter::lock(const std::string& session_id) {
   return {};
 }
 
+CommandResult<SafeInfo> SafeAdapter::writable(const std::string& session_id) {
+  return KORVANE_TRY(session(session_id, true))->info;
+}
+
 CommandResult<SafeInfo> SafeAdapter::create_standard(const Path& folder, const std::string& name,
                                                      std::string_view password) {
   auto safe = Safe::create(folder, password);
@@ -125,9 +129,10 @@ CommandResult<SafeInfo> SafeAdapter::create_standard(const Path& folder, const s
 
 CommandResult<SafeInfo> SafeAdapter::create_fixed(const Path& folder, const std::string& name,
                                                   std::string_view password,
-                                                  std::optional<std::string_view> decoy_password) {
+                                                  std::optional<std::string_view> decoy_password,
+                                                  const Cancellation& cancellation) {
   if (standard_only_) return unavailable();
-  auto safe = FixedSafe::create(folder, password, decoy_password);
+  auto safe = FixedSafe::create(folder, password, decoy_password, cancellation);
   if (!safe) return refuse(safe.error());
   const auto directory = Directory::open(folder);
   if (!directory) return refuse(directory.error());

@@ -42,6 +42,8 @@ class SafeAdapter {
                                  bool read_only);
   // Ends the session.
   CommandResult<> lock(const std::string& session_id);
+  // The open safe, if it can be written to: for who has to ask the user before he writes.
+  CommandResult<SafeInfo> writable(const std::string& session_id);
 
   // The folder must not exist yet; the one around it must.
   CommandResult<SafeInfo> create_standard(const Path& folder, const std::string& name,
@@ -50,7 +52,8 @@ class SafeAdapter {
   // opens.
   CommandResult<SafeInfo> create_fixed(const Path& folder, const std::string& name,
                                        std::string_view password,
-                                       std::optional<std::string_view> decoy_password);
+                                       std::optional<std::string_view> decoy_password,
+                                       const Cancellation& cancellation = {});
 
   CommandResult<std::vector<EntryInfo>> list(const std::string& session_id,
                                              const std::optional<std::string>& parent);
