@@ -145,7 +145,7 @@ Result<> Driver::take_from_branches() {
     return {};
   }
   state.next_blocks.clear();
-  if (accepted.error().withheld) {
+  if (!breaks_rules(accepted.error())) {
     state.defer(block_id, clock_->monotonic());
     return fail(accepted.error().message);
   }

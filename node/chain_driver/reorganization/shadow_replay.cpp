@@ -21,6 +21,13 @@ std::uint64_t state_growth(const ledger::Body& body) {
 
 }  // namespace
 
+bool breaks_rules(const proofs::Failure& failure) {
+  using Failure = proofs::Failure;
+  const bool unformed = failure.category == Failure::Class::not_checked &&
+                        failure.detail == Failure::Detail::context;
+  return !failure.withheld && failure.category != Failure::Class::not_judged && !unformed;
+}
+
 ShadowReplay::~ShadowReplay() {
   if (!store_) return;
   store_.reset();
@@ -94,8 +101,9 @@ ShadowReplay::End ShadowReplay::execute(const StoredBlock& block, bool of_branch
                                                                *inputs_.verifier, nullptr);
   if (!staged) {
     proofs::Failure& failure = staged.error();
+    const bool invalid = breaks_rules(failure);
     Stopped stopped{std::move(failure.message), {}, false};
-    if (of_branch && !failure.withheld) stopped.invalid = block.header.id().value();
+    if (of_branch && invalid) stopped.invalid = block.header.id().value();
     return std::unexpected(std::move(stopped));
   }
   const auto stored = [&]() -> Result<> {

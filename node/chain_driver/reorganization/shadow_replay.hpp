@@ -11,6 +11,9 @@
 
 namespace korvane::chain_driver {
 
+// Whether a block was refused because it breaks the rules, whoever looks at it.
+bool breaks_rules(const proofs::Failure& failure);
+
 // Executes a branch into a new generation of the store, away from the owner lock: copies what is
 // final, then takes our own blocks up to the fork and those of the branch. The chain goes on
 // meanwhile. Memory or disk that are short interrupt it; it can go on later where it stopped.

@@ -5,8 +5,10 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
 #include "node/runtime/service/main_loop.hpp"
 #include "node/runtime/service/status_file.hpp"
@@ -26,6 +28,8 @@ using service_files::RunIdentity;
 namespace {
 
 constexpr std::uint64_t BUDGET = std::uint64_t{1} << 30;
+// Copies of the whole state, of a machine that does not tell how much memory is free.
+constexpr std::uint64_t STATE_BUDGET = std::uint64_t{1} << 30;
 // Room for every connection that a node may have at the most, with the stack of its thread.
 constexpr std::uint64_t CONNECTION_BUDGET = std::uint64_t{1599} * ((2 << 20) + (64 << 10));
 
@@ -65,6 +69,17 @@ std::set<Id> pinned(const Configuration& configuration) {
   std::set<Id> all;
   for (const auto& peer : configuration.destinations) all.insert(peer.expected.fingerprint());
   return all;
+}
+
+// Lets the chain follow the branch of most work.
+Result<> keep_branches(Driver& driver, const std::string& directory, const Budget& budget,
+                       const Configuration& configuration) {
+  auto branches = KORVANE_TRY(chain_store::branches::BranchStore::open_or_create(
+      std::filesystem::path(directory) / "branches.kvdb",
+      ledger::header_rules(driver.store().engine().genesis()), {}));
+  const std::uint64_t half = system::memory().available.value_or(2 * STATE_BUDGET) / 2;
+  const Budget states(configuration.checkpoint_worker_budget_bytes.value_or(half));
+  return driver.enable_reorganization_with_budget(std::move(branches), {budget, states});
 }
 
 // Who is told what happens to each block.
@@ -154,6 +169,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   KORVANE_TRY(refuse_isolated_production(home));
   auto events = record_events(driver, home, run, genesis, identity->fingerprint());
   KORVANE_TRY(service_files::write_run_receipt(home, run));
+  KORVANE_TRY(keep_branches(driver, home, budget, configuration));
 
   const std::set<Id> pinned_peers = pinned(configuration);
   Resident node{home,
