@@ -42,7 +42,6 @@ struct Miner::Network {
               miner.identity_,
               configuration,
               miner.budget_,
-              Budget(BUDGET),
               {{chain_driver::with_owner(*miner.driver_), miner.bodies_}, status, stop}} {}
   ~Network() { stop.cancel(); }
 

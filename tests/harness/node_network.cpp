@@ -8,6 +8,7 @@
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/machine/entropy.hpp"
+#include "foundation/values/json/json.hpp"
 
 namespace korvane::harness {
 
@@ -30,18 +31,11 @@ Result<Bytes> genesis_of(const system::PrivateDirectory& directory) {
   return genesis;
 }
 
-Result<NodeProcess> open_node(const system::PrivateDirectory& network, const std::string& path,
-                              const std::string& name, ByteView genesis, Proofs proofs) {
-  const auto folder = KORVANE_TRY(
-      or_text(network.create_directory(name), "a node's folder cannot be made: " + name));
-  KORVANE_TRY(or_text(system::write_once(folder, GENESIS, genesis),
-                      "a node has the genesis of another network: " + name));
-  return NodeProcess::set_up(path + "/" + name, proofs);
-}
-
 // Somebody may have killed the program that had started the node.
-Result<> stop_leftover(const NodeProcess& node, Proofs proofs) {
-  const auto status = node.status();
+Result<> stop_leftover(const std::string& directory, Proofs proofs) {
+  const auto printed = run_node(proofs, {"status", directory});
+  if (!printed) return {};
+  const auto status = parse_json(bytes_of(*printed), printed->size());
   if (!status) return {};
   const auto phase = status->find("phase")->text();
   if (phase == "stopped" || phase == "error") return {};
@@ -51,12 +45,22 @@ Result<> stop_leftover(const NodeProcess& node, Proofs proofs) {
   };
   if (!runs()) return {};
   const std::string run_id(status->find("run_id")->text().value_or(""));
-  KORVANE_TRY(run_node(proofs, {"stop", node.directory(), run_id}));
+  KORVANE_TRY(run_node(proofs, {"stop", directory, run_id}));
   for (const Deadline patience(10s); runs();) {
     KORVANE_TRY(patience.check());
     std::this_thread::sleep_for(50ms);
   }
   return {};
+}
+
+Result<NodeProcess> open_node(const system::PrivateDirectory& network, const std::string& path,
+                              const std::string& name, ByteView genesis, Proofs proofs) {
+  const auto folder = KORVANE_TRY(
+      or_text(network.create_directory(name), "a node's folder cannot be made: " + name));
+  KORVANE_TRY(or_text(system::write_once(folder, GENESIS, genesis),
+                      "a node has the genesis of another network: " + name));
+  KORVANE_TRY(stop_leftover(path + "/" + name, proofs));
+  return NodeProcess::set_up(path + "/" + name, proofs);
 }
 
 }  // namespace
@@ -69,7 +73,6 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
   for (std::size_t i = 0; i < count; ++i) {
     const std::string name = fmt::format("node{}", i + 1);
     nodes.push_back(KORVANE_TRY(open_node(directory, path, name, genesis, proofs)));
-    KORVANE_TRY(stop_leftover(nodes.back(), proofs));
   }
   const NodeProcess miner = KORVANE_TRY(open_node(directory, path, "miner", genesis, proofs));
   for (const NodeProcess& node : nodes) {

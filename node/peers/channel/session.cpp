@@ -39,10 +39,10 @@ Session::Session(Authenticated authenticated, const identity::PeerBinding& bindi
 ChannelResult<Session> establish_socket(system::Stream socket,
                                         const NativeTlsAuthenticator& authenticator,
                                         const AdmissionContext& admission, std::uint8_t kind,
-                                        const Budget& budget) {
+                                        const SessionBudgets& budgets) {
   KORVANE_REQUIRE(kind >= 1 && kind <= 4, "there is no such kind of session");
   KORVANE_TRY(admission.check());
-  auto place = KORVANE_TRY(or_code(budget.handshake()));
+  auto place = KORVANE_TRY(or_code(budgets.connections.handshake()));
   auto authenticated = KORVANE_TRY(authenticator.authenticate(std::move(socket), admission));
 
   Timed wire(authenticated.channel, admission.deadline());
@@ -57,7 +57,7 @@ ChannelResult<Session> establish_socket(system::Stream socket,
   if (!peer_kind) return refuse(ChannelError::rejected);
   KORVANE_TRY(admission.check());
   authenticated.channel.lift_wire_budget();
-  return Session(std::move(authenticated), admission.binding(), *peer_kind, budget,
+  return Session(std::move(authenticated), admission.binding(), *peer_kind, budgets.frames,
                  std::move(place).established());
 }
 

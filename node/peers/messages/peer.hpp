@@ -89,7 +89,7 @@ class Peer {
   static ChannelResult<Peer> establish(system::Stream socket,
                                        const NativeTlsAuthenticator& authenticator,
                                        const AdmissionContext& admission, std::uint8_t kind,
-                                       const Budget& budget, const PeerChain& chain);
+                                       const SessionBudgets& budgets, const PeerChain& chain);
   // Over a session that exists.
   static ChannelResult<Peer> over(Session session, const PeerChain& chain);
 

@@ -22,8 +22,10 @@ struct Resident {
   service_files::Configuration configuration;
   Instant started;
 
-  Cancellation stop;  // raised once, when the node ends; every thread looks at it
-  Budget budget;      // of bodies, messages and proofs
+  Cancellation stop;    // raised once, when the node ends; every thread looks at it
+  Budget budget;        // of bodies, messages and proofs
+  Budget connections;   // of their threads and sessions
+  Budget state_copies;  // of work with a whole state beside the node's own
   peers::body_ownership::Registry bodies;
   std::shared_ptr<service_files::Recorder> events;  // of blocks
   Guarded<chain_driver::Driver> driver;             // behind the owner lock

@@ -28,10 +28,7 @@ using service_files::RunIdentity;
 namespace {
 
 constexpr std::uint64_t BUDGET = std::uint64_t{1} << 30;
-// Copies of the whole state, of a machine that does not tell how much memory is free.
-constexpr std::uint64_t STATE_BUDGET = std::uint64_t{1} << 30;
-// Room for every connection that a node may have at the most, with the stack of its thread.
-constexpr std::uint64_t CONNECTION_BUDGET = std::uint64_t{1599} * ((2 << 20) + (64 << 10));
+constexpr std::uint64_t MOST_CONNECTIONS = 1599;
 
 std::string_view variable(const char* name) {
   const char* value = std::getenv(name);
@@ -73,13 +70,11 @@ std::set<Id> pinned(const Configuration& configuration) {
 
 // Lets the chain follow the branch of most work.
 Result<> keep_branches(Driver& driver, const std::string& directory, const Budget& budget,
-                       const Configuration& configuration) {
+                       const Budget& state_copies) {
   auto branches = KORVANE_TRY(chain_store::branches::BranchStore::open_or_create(
       std::filesystem::path(directory) / "branches.kvdb",
       ledger::header_rules(driver.store().engine().genesis()), {}));
-  const std::uint64_t half = system::memory().available.value_or(2 * STATE_BUDGET) / 2;
-  const Budget states(configuration.checkpoint_worker_budget_bytes.value_or(half));
-  return driver.enable_reorganization_with_budget(std::move(branches), {budget, states});
+  return driver.enable_reorganization_with_budget(std::move(branches), {budget, state_copies});
 }
 
 // Who is told what happens to each block.
@@ -115,8 +110,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       genesis,
       std::move(identity),
       node.configuration,
-      node.budget,
-      Budget(CONNECTION_BUDGET),
+      {node.connections, node.budget},
       {{chain_driver::with_owner(node.driver), node.bodies}, node.network, node.stop}};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
@@ -169,8 +163,11 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   KORVANE_TRY(refuse_isolated_production(home));
   auto events = record_events(driver, home, run, genesis, identity->fingerprint());
   KORVANE_TRY(service_files::write_run_receipt(home, run));
-  KORVANE_TRY(keep_branches(driver, home, budget, configuration));
 
+  // The state grows with the chain, and so does the memory that the node itself now has.
+  const Budget state_copies(configuration.checkpoint_worker_budget_bytes.value_or(
+      system::memory().available.value_or(2 * BUDGET) / 2));
+  KORVANE_TRY(keep_branches(driver, home, budget, state_copies));
   const std::set<Id> pinned_peers = pinned(configuration);
   Resident node{home,
                 std::move(run),
@@ -178,6 +175,8 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 std::chrono::steady_clock::now(),
                 Cancellation(),
                 budget,
+                Budget(MOST_CONNECTIONS * sync::CONNECTION_BYTES),
+                state_copies,
                 bodies,
                 std::move(events),
                 Guarded<Driver>(std::move(driver)),

@@ -98,6 +98,12 @@ JsonObject reorganization(const Driver& driver) {
   };
 }
 
+JsonValue worker_budget(const Resident& node) {
+  if (!node.configuration.checkpoint_worker_budget_bytes) return nullptr;
+  return JsonObject{{"maximum_bytes", node.state_copies.maximum()},
+                    {"peak_reserved_bytes", node.state_copies.reservation_peak().value_or(0)}};
+}
+
 // How the last blocks from peers were judged.
 JsonObject acceptance(const Driver& driver, Instant started) {
   const ledger::Observation& observation = driver.observation();
@@ -123,7 +129,8 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       append(status, chain_members(*head));
       append(status, KORVANE_TRY(peer_members(node, *head, phase)));
       append(status, reorganization(*driver));
-      append(status, {{"error_code", nullptr},
+      append(status, {{"checkpoint_worker_budget", worker_budget(node)},
+                      {"error_code", nullptr},
                       {"mining_enabled", node.configuration.mining},
                       {"native_accept_observation", acceptance(*driver, node.started)},
                       {"native_block_events", node.events->diagnostic()},

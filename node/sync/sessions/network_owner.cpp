@@ -17,7 +17,7 @@ namespace {
 constexpr auto PASS = 50ms;
 constexpr std::size_t MOST_WORKERS = 24;  // without a mesh
 constexpr std::size_t STACK = 2 << 20;
-constexpr std::uint64_t WORKER_BYTES = STACK + (64 << 10);
+static_assert(STACK < CONNECTION_THREAD_BYTES);
 
 // One connection, from the first byte to the last.
 struct Worker {
@@ -108,7 +108,8 @@ class NetworkOwner {
   }
 
   Result<> accept() {
-    while (listener_ && workers_.size() < MOST_WORKERS) {
+    // Strangers never take the place of a peer that this node dials.
+    while (listener_ && workers_.size() + outbound_.size() < MOST_WORKERS) {
       auto socket = listener_->try_accept();
       if (!socket) return fail("resident listener accept failed");
       if (!*socket) break;
@@ -126,7 +127,7 @@ class NetworkOwner {
   using Connect = std::move_only_function<peers::ChannelResult<peers::Peer>(const Cancellation&)>;
   Result<bool> start(const std::optional<Id>& dialled, Connect connect) {
     if (workers_.size() >= MOST_WORKERS) return false;
-    auto book = setup_.connections.reserve(WORKER_BYTES);
+    auto book = setup_.budgets.connections.reserve(CONNECTION_THREAD_BYTES);
     if (!book) return false;
     auto outcome = std::make_shared<Worker::Outcome>();
     auto thread = KORVANE_TRY(or_text(
@@ -163,7 +164,7 @@ Result<> run_network_owner(const NetworkSetup& setup) {
     const Cancellation& stop;
   };
   auto connector = KORVANE_TRY(
-      PinnedConnector::create(setup.genesis, setup.identity, setup.configuration, setup.budget));
+      PinnedConnector::create(setup.genesis, setup.identity, setup.configuration, setup.budgets));
   std::optional<system::Listener> listener;
   if (const auto& address = setup.configuration.listener) {
     listener = KORVANE_TRY(

@@ -14,13 +14,18 @@ struct Configuration;
 
 namespace korvane::sync {
 
+// What a connection takes of the budget for connections: its thread's stack, its session, and a
+// little more while it is made.
+inline constexpr std::uint64_t CONNECTION_THREAD_BYTES = 2'162'688;
+inline constexpr std::uint64_t CONNECTION_BYTES =
+    CONNECTION_THREAD_BYTES + Budget::HANDSHAKE_BYTES + 16'384;
+
 // What the network of a node is made of. All of it outlives the call of `run_network_owner`.
 struct NetworkSetup {
   const ledger::Genesis& genesis;
   std::shared_ptr<const identity::NativeIdentity> identity;
   const service_files::Configuration& configuration;
-  Budget budget;       // of what sessions hold
-  Budget connections;  // of their threads
+  peers::SessionBudgets budgets;
   SessionContext session;
 };
 

@@ -24,11 +24,11 @@ constexpr std::uint64_t ATTEMPT_BYTES = 9555;  // of the budget, while two nodes
 PinnedConnector::PinnedConnector(peers::NativeTlsAuthenticator authenticator,
                                  peers::PeerChain chain,
                                  const service_files::Configuration& configuration,
-                                 const Budget& budget)
+                                 const peers::SessionBudgets& budgets)
     : authenticator_(std::move(authenticator)),
       chain_(std::move(chain)),
       kind_(static_cast<std::uint8_t>(configuration.role)),
-      budget_(budget) {
+      budgets_(budgets) {
   for (const service_files::Destination& peer : configuration.destinations) {
     pinned_.emplace(peer.expected.fingerprint(), peer.expected);
   }
@@ -36,7 +36,7 @@ PinnedConnector::PinnedConnector(peers::NativeTlsAuthenticator authenticator,
 
 Result<PinnedConnector> PinnedConnector::create(
     const ledger::Genesis& genesis, std::shared_ptr<const identity::NativeIdentity> identity,
-    const service_files::Configuration& configuration, const Budget& budget) {
+    const service_files::Configuration& configuration, const peers::SessionBudgets& budgets) {
   auto authenticator =
       KORVANE_TRY(or_text(peers::NativeTlsAuthenticator::create(std::move(identity)),
                           "resident connector configuration rejected"));
@@ -45,14 +45,14 @@ Result<PinnedConnector> PinnedConnector::create(
   chain.chain_id = genesis.rules().network_id;
   chain.proof_profile = proofs::protocol_profile_fingerprint();
   chain.bodies = peers::BodyCodec::for_blocks(genesis.body_policy());
-  return PinnedConnector(std::move(authenticator), std::move(chain), configuration, budget);
+  return PinnedConnector(std::move(authenticator), std::move(chain), configuration, budgets);
 }
 
 ChannelResult<Peer> PinnedConnector::connect(const service_files::Destination& peer,
                                              const Cancellation& cancelled) const {
   const Instant start = std::chrono::steady_clock::now();
   const Deadline deadline(start, AdmissionContext::ATTEMPT, cancelled);
-  const auto book = KORVANE_TRY(peers::or_code(budget_.reserve(ATTEMPT_BYTES)));
+  const auto book = KORVANE_TRY(peers::or_code(budgets_.connections.reserve(ATTEMPT_BYTES)));
   auto socket = KORVANE_TRY(peers::or_code(system::connect_tcp(peer.endpoint, deadline)));
 
   const bool miner = kind_ == static_cast<std::uint8_t>(service_files::Role::miner);
@@ -71,7 +71,7 @@ ChannelResult<Peer> PinnedConnector::connect(const service_files::Destination& p
 ChannelResult<Peer> PinnedConnector::accept(system::Stream socket, Instant start,
                                             const Cancellation& cancelled) const {
   const Deadline deadline(start, AdmissionContext::ATTEMPT, cancelled);
-  const auto book = KORVANE_TRY(peers::or_code(budget_.reserve(ATTEMPT_BYTES)));
+  const auto book = KORVANE_TRY(peers::or_code(budgets_.connections.reserve(ATTEMPT_BYTES)));
   std::array<std::uint8_t, TAG_BYTES + sizeof(Id)> preamble;
   KORVANE_TRY(peers::or_code(socket.read_exactly(preamble, deadline)));
   const ByteView tag = ByteView(preamble).first<TAG_BYTES>();
@@ -96,7 +96,7 @@ ChannelResult<Peer> PinnedConnector::establish(system::Stream socket, const Expe
                                                Direction direction, Instant start,
                                                const Cancellation& cancelled) const {
   return Peer::establish(std::move(socket), authenticator_,
-                         AdmissionContext(expected, direction, start, cancelled), kind_, budget_,
+                         AdmissionContext(expected, direction, start, cancelled), kind_, budgets_,
                          chain_);
 }
 

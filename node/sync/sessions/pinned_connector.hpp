@@ -11,11 +11,11 @@ namespace korvane::sync {
 //   0 "PMP2", or from a miner "PMP3"   4 fingerprint of the one who dials   36 a miner's descriptor
 class PinnedConnector {
  public:
-  // Sessions take what they hold from `budget`.
+  // Sessions take what they hold from `budgets`.
   static Result<PinnedConnector> create(const ledger::Genesis& genesis,
                                         std::shared_ptr<const identity::NativeIdentity> identity,
                                         const service_files::Configuration& configuration,
-                                        const Budget& budget);
+                                        const peers::SessionBudgets& budgets);
 
   // The flag ends the connection too.
   peers::ChannelResult<peers::Peer> connect(const service_files::Destination& peer,
@@ -26,7 +26,8 @@ class PinnedConnector {
 
  private:
   PinnedConnector(peers::NativeTlsAuthenticator authenticator, peers::PeerChain chain,
-                  const service_files::Configuration& configuration, const Budget& budget);
+                  const service_files::Configuration& configuration,
+                  const peers::SessionBudgets& budgets);
   peers::ChannelResult<peers::Peer> establish(system::Stream socket,
                                               const identity::ExpectedPeer& expected,
                                               peers::Direction direction, Instant start,
@@ -36,7 +37,7 @@ class PinnedConnector {
   peers::PeerChain chain_;
   std::uint8_t kind_;
   std::map<Id, identity::ExpectedPeer> pinned_;
-  Budget budget_;
+  peers::SessionBudgets budgets_;
 };
 
 }  // namespace korvane::sync
