@@ -144,6 +144,7 @@ Result<> attack(const Call& call) {
   const Miner other = follower(race.node, *own, own->blocks.size());
   for (int i = 0; i < 2; ++i) race.show(own->add_block());
 
+  ledger::Header spent_twice;
   if (kind == "double-spend") {
     const ledger::InvalidBlock bad = ledger::invalid_block(*other, kind);
     for (std::size_t i = own->blocks.size() - 2; i < other->blocks.size(); ++i)
@@ -151,6 +152,7 @@ Result<> attack(const Call& call) {
     race.show(
         {bad.header, need(ledger::Body::decode(bad.body, bad.header.chain_id, bad.header.height,
                                                race.node.genesis().body_policy()))});
+    spent_twice = bad.header;
     // Headers can follow a block that nobody could execute.
     ledger::HeaderTip tip = other->engine.state().chain.head().tip;
     need(or_text(tip.advance(bad.header), "no header"));
@@ -182,7 +184,8 @@ Result<> attack(const Call& call) {
     KORVANE_TRY(race.node.driver().retain_fast_headers(headers));
     for (std::size_t i = first + 1; i < other->blocks.size(); ++i) race.show(other->blocks[i]);
   } else if (kind == "ahead") {
-    const std::uint64_t now = own->blocks.back().header.timestamp;
+    // Our own newest block is dated ahead as far as one may be.
+    const std::uint64_t now = own->blocks.back().header.timestamp - 900;
     race.node.clock->set_unix_ms(now * 1000);
     for (int i = 0; i < 8; ++i) race.show(other->add_block({.variant = 1}));
   } else {
@@ -192,6 +195,12 @@ Result<> attack(const Call& call) {
   say("{}, {}", race.node.driver().reorganization_status(),
       race.node.driver().reorganization_alarm().value_or("no alarm"));
   if (race.changes > 0) return fail("the branch has won");
+  if (kind == "double-spend") {
+    const auto marked = race.node.driver().retain_fast_headers({&spent_twice, 1});
+    if (marked) return fail("nobody has noticed the double spend");
+    say("the block that spends twice is refused for ever: {}", marked.error().text);
+  }
+  race.node.clock->advance(std::chrono::seconds(300));
   race.show(own->add_block());
   return race.compare(*own);
 }

@@ -110,6 +110,7 @@ void MinedChain::follow(const MadeBlock& block) {
   Body body = must(Body::decode(Bytes(bytes.begin(), bytes.end()), block.header.chain_id,
                                 block.header.height, genesis().body_policy()));
   must(engine.apply(block.header, body, verifier));
+  maker.learn(body);  // all miners have the same keys
   blocks.push_back({block.header, std::move(body)});
 }
 

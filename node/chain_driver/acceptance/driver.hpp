@@ -2,6 +2,7 @@
 
 #include "chain/ledger/execution/native_pipeline.hpp"
 #include "chain/ledger/execution/observation.hpp"
+#include "node/chain_driver/acceptance/offer_book.hpp"
 #include "node/chain_driver/acceptance/owner.hpp"
 #include "node/chain_driver/acceptance/staging.hpp"
 #include "node/chain_store/store/store.hpp"
@@ -38,6 +39,7 @@ class Driver final : public Owner {
                                              const ReorganizationSettings& settings);
   void observe_headers(std::shared_ptr<HeaderHub> hub) { hub_ = std::move(hub); }
   void observe_mining(std::shared_ptr<Staging> staging) { staging_ = std::move(staging); }
+  void offer_checkpoints(std::unique_ptr<OfferBook> offers) { offers_ = std::move(offers); }
   void hold_transactions(std::unique_ptr<block_building::Mempool> mempool) {
     mempool_ = std::move(mempool);
   }
@@ -53,6 +55,8 @@ class Driver final : public Owner {
   // changes its branch, or is about to.
   bool activities_allowed() const;
   const chain_store::Store& store() const { return store_; }
+  // For work on checkpoints, archives and receipts. Blocks come in through the driver alone.
+  chain_store::Store& store() { return store_; }
   const ledger::Observation& observation() const { return observation_; }
   // Counts changes of branch. Templates of an older number are worthless.
   std::uint64_t template_generation() const { return template_generation_; }
@@ -80,6 +84,23 @@ class Driver final : public Owner {
   void invalidate_verification();
   Result<std::optional<chain_store::branches::CheckpointHeaders>> capture_checkpoint_headers()
       const;
+
+  // Removes bodies that nobody needs any more, a few with each call: once a minute, or soon again
+  // if there are more. `checkpoint` only while it is published and current.
+  struct ProofUpkeep {
+    chain_store::retention::TickReport chain;
+    std::uint64_t removed_branch_blocks = 0;
+    std::uint64_t removed_branch_encoded_bytes = 0;
+  };
+  Result<ProofUpkeep> maintain_proofs(chain_store::retention::Maintenance& maintenance,
+                                      const chain_store::PublishedCheckpoint* checkpoint,
+                                      std::uint64_t unix_seconds, std::uint64_t monotonic_seconds,
+                                      const Budget& budget);
+  // Prepares to offer this checkpoint to nodes without a chain, for a tenth of a second with each
+  // call.
+  Result<> refresh_bootstrap(const chain_store::PublishedCheckpoint* checkpoint,
+                             const Budget& budget);
+  bool bootstrap_available() const;
 
   // Transactions. A packet is that of the mempool.
   Result<Id> submit_local_transaction(ByteView packet, const Deadline& deadline);
@@ -127,6 +148,10 @@ class Driver final : public Owner {
   Result<> discovery_body(const DiscoveryRequest& request, const ledger::Header& header,
                           const ledger::Body& body) override;
   Result<> discovery_deferred(const DiscoveryRequest& request) override;
+  Result<std::optional<Bytes>> bootstrap_manifest(const peers::bootstrap::ManifestRequest& request,
+                                                  const Id& peer) override;
+  Result<std::optional<ServedChunk>> leased_bootstrap_chunk(const BootstrapPart& part,
+                                                            const Id& peer) override;
 
  private:
   Driver(chain_store::Store store, std::shared_ptr<const proofs::BlockVerifier> verifier,
@@ -169,6 +194,8 @@ class Driver final : public Owner {
   std::shared_ptr<HeaderHub> hub_;
   std::shared_ptr<Staging> staging_;
   std::unique_ptr<block_building::Mempool> mempool_;
+  std::unique_ptr<OfferBook> offers_;
+  std::optional<std::uint64_t> next_receipt_;  // the first that is missing; not known at first
   std::uint64_t template_generation_ = 0;
   std::optional<std::string> archive_error_;
   ledger::Observation observation_;

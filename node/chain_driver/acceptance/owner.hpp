@@ -17,6 +17,28 @@ using peers::BlockPosition;
 // send it, and let it go.
 using StoredBody = chain_store::BlockView;
 
+// A part of what a signed checkpoint consists of.
+struct BootstrapPart {
+  // What the caller knows of the object already.
+  struct Whole {
+    Id digest;
+    std::uint64_t size = 0;
+
+    bool operator==(const Whole&) const = default;
+  };
+
+  Id offer_id;
+  // The receipt of a block, by its height and id; nothing: the snapshot of the state.
+  std::optional<peers::bootstrap::Object> object;
+  std::uint64_t offset = 0;
+  std::uint64_t length = 0;  // at most
+  std::optional<Whole> whole;
+};
+struct ServedChunk {
+  BootstrapPart::Whole whole;
+  Bytes data;
+};
+
 // The chain as peers see it: of a running node the driver, and something simpler of a node that has
 // no chain yet. Whoever calls it holds the owner lock, and releases it before he talks to anybody.
 class Owner {
@@ -60,6 +82,10 @@ class Owner {
   // What a node without a chain asks for. Nothing: it is not offered.
   virtual Result<std::optional<Bytes>> bootstrap_manifest(const peers::bootstrap::ManifestRequest&,
                                                           const Id&) {
+    return std::nullopt;
+  }
+  virtual Result<std::optional<ServedChunk>> leased_bootstrap_chunk(const BootstrapPart&,
+                                                                    const Id&) {
     return std::nullopt;
   }
 

@@ -156,6 +156,7 @@ Result<> Driver::take_from_branches() {
 void Driver::branch_changed() {
   invalidate_verification();
   ++template_generation_;
+  next_receipt_.reset();  // the new file may have fewer
   if (mempool_) mempool_->clear();
   clear_progress_context();
 }

@@ -36,6 +36,7 @@ struct Reorganization {
   std::optional<Instant> last_search;
   std::optional<Id> conflicting;  // the tip of a heavier branch without the finalised block
   std::deque<Id> next_blocks;     // that the branches have behind our tip
+  std::optional<Id> pruned;       // where the removal of old bodies goes on
 
   // Branches that are left alone for a while, each by its first block.
   struct Deferral {

@@ -23,8 +23,8 @@ std::uint64_t state_growth(const ledger::Body& body) {
 
 bool breaks_rules(const proofs::Failure& failure) {
   using Failure = proofs::Failure;
-  const bool unformed = failure.category == Failure::Class::not_checked &&
-                        failure.detail == Failure::Detail::context;
+  const bool unformed =
+      failure.category == Failure::Class::not_checked && failure.detail == Failure::Detail::context;
   return !failure.withheld && failure.category != Failure::Class::not_judged && !unformed;
 }
 

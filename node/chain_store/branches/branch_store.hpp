@@ -11,6 +11,7 @@
 #include "foundation/database/database.hpp"
 #include "node/chain_store/branches/entry.hpp"
 #include "node/chain_store/branches/snapshots.hpp"
+#include "node/chain_store/retention/height_range.hpp"
 #include "node/chain_store/store/store.hpp"
 
 namespace korvane::chain_store::branches {
@@ -150,10 +151,6 @@ class BranchStore {
                                 const CandidatePath& path);
 
   // Removes bodies at and below `floor`, some at a time, and keeps their receipts.
-  struct HeightRange {  // both included
-    std::uint64_t first = 0;
-    std::uint64_t last = 0;
-  };
   struct Pruned {
     std::uint64_t bodies = 0;
     std::uint64_t bytes = 0;
@@ -161,7 +158,8 @@ class BranchStore {
   };
   // The receipt of a block's header and body, as they are stored.
   using MakeReceipt = std::function<Result<Bytes>(ByteView header, ByteView body)>;
-  Result<Pruned> prune_expired_bodies(std::uint64_t floor, std::span<const HeightRange> pinned,
+  Result<Pruned> prune_expired_bodies(std::uint64_t floor,
+                                      std::span<const retention::HeightRange> pinned,
                                       const std::optional<Id>& cursor, const Budget& budget,
                                       const MakeReceipt& make_receipt);
 

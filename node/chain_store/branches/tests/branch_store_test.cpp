@@ -254,7 +254,6 @@ TEST_F(BranchStoreTest, KeepsBodiesWhileTheyMayBeNeeded) {
   must(store.mark_invalid(own.back().id()));
   EXPECT_EQ(refusal(store.replay_block(back.detached, 19, policy)),
             "retained replay header changed or invalid");
-
 }
 
 TEST_F(BranchStoreTest, GivesUpTheBodyOfLeastWorkWhenRoomIsShort) {
@@ -289,7 +288,7 @@ TEST_F(BranchStoreTest, KeepsReceiptsOfBodiesThatExpire) {
     ++made_receipts;
     return Bytes{header[38], static_cast<std::uint8_t>(body.size())};  // the height is at 38
   };
-  const BranchStore::HeightRange pinned[] = {{2, 3}};
+  const retention::HeightRange pinned[] = {{2, 3}};
   EXPECT_EQ(must(store.prune_expired_bodies(0, pinned, {}, budget, receipt)).bodies, 0u);
   std::optional<Id> cursor;
   std::uint64_t gone = 0;
