@@ -222,8 +222,9 @@ class Killed {
     other_ = std::move(other->blocks);
   }
 
-  // False if the node was done before that.
-  bool at(std::uint64_t change) {
+  // How often a run changes the disk. One that is killed before the change with this number has
+  // fewer.
+  std::uint64_t at(std::uint64_t change) {
     const system::TemporaryDirectory folder;
     for (const auto& file : std::filesystem::directory_iterator(start_.path())) {
       std::filesystem::copy_file(file.path(), folder.path(file.path().filename().string()));
@@ -239,7 +240,7 @@ class Killed {
     check(node, change);
     run(node);
     if (node.tip().id != other_.back().header.id()) differ("ends on another branch", change);
-    return !end.exit_status;
+    return end.changes;
   }
   std::uint64_t differences() const { return differences_; }
 
@@ -280,17 +281,16 @@ class Killed {
 Result<> kill(const Call& call) {
   const std::uint64_t rounds = call.number("--kill", 200);
   std::mt19937_64 random(call.number("--seed", 1));
-  std::uint64_t differences = 0, kills = 0;
+  std::uint64_t differences = 0;
   for (const auto network :
        {BranchingNode::Network::one_file, BranchingNode::Network::generations}) {
     Killed node(network);
-    // How long a whole run is.
-    std::uint64_t changes = 1;
-    while (node.at(changes)) changes *= 2;
-    for (std::uint64_t i = 0; i < rounds / 2; ++i) kills += node.at(random() % changes);
+    const std::uint64_t changes = node.at(std::numeric_limits<std::uint64_t>::max());
+    for (std::uint64_t i = 0; i < rounds / 2; ++i) node.at(random() % changes);
     differences += node.differences();
-    say("{}: {} kills so far",
-        network == BranchingNode::Network::one_file ? "in place" : "by replay", kills);
+    say("{}: killed {} times among {} changes of the disk",
+        network == BranchingNode::Network::one_file ? "in place" : "by replay", rounds / 2,
+        changes);
   }
   if (differences != 0) return fail("something was lost");
   return {};

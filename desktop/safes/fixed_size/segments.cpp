@@ -89,6 +89,9 @@ SafeResult<> fill_with_random_bytes(int file, const Cancellation& cancellation) 
         failure = static_cast<int>(SafeError::random);
       } else if (const auto written = write_at(file, offset, random); !written) {
         failure = static_cast<int>(written.error());
+      } else {
+        // The disk works meanwhile, and the flush at the end is short.
+        sync_file_range(file, static_cast<off_t>(offset), AT_ONCE, SYNC_FILE_RANGE_WRITE);
       }
     }
   };

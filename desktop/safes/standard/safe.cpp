@@ -128,8 +128,17 @@ SafeResult<> Safe::begin() {
 }
 
 SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool read_only) {
+  const auto unwrap = [&](const CommitRecord& newest) {
+    return unwrap_key(newest.wrap, newest.salt, password);
+  };
+  return open_with_key(folder, SafeKind::standard, unwrap, read_only);
+}
+
+SafeResult<Safe> Safe::open_with_key(const Path& folder, SafeKind kind, const FindKey& find_key,
+                                     bool read_only) {
   auto directory = KORVANE_TRY(Directory::open(folder));
   Safe safe(std::move(directory), read_only);
+  safe.kind_ = kind;
   // A network share locks a file exclusively only if it is open for writing. A disk that cannot be
   // written to locks it all the same.
   auto lock_file = safe.directory_.file(LOCK_NAME, read_only ? FileUse::read : FileUse::write);
@@ -146,7 +155,7 @@ SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool 
   const auto record = KORVANE_TRY(CommitRecord::decode(bytes, safe.kind_, safe.generation_));
   safe.salt_ = record.salt;
   safe.wrap_ = record.wrap;
-  safe.key_ = KORVANE_TRY(unwrap_key(record.wrap, record.salt, password));
+  safe.key_ = KORVANE_TRY(find_key(record));
   KORVANE_TRY(record.verify(bytes, safe.key_.view()));
 
   const auto index =

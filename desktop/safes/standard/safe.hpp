@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -29,6 +30,11 @@ class Safe {
   // `busy` if another one holds it. A read-only opening does not look at the pieces, so that a lost
   // one does not bar the way to all the others.
   static SafeResult<Safe> open(const Path& folder, std::string_view password, bool read_only);
+  // The same for a safe of another kind, or one whose key comes from elsewhere. `find_key` is asked
+  // once the safe is locked and its newest record was read.
+  using FindKey = std::function<SafeResult<SecretArray<32>>(const CommitRecord& newest)>;
+  static SafeResult<Safe> open_with_key(const Path& folder, SafeKind kind, const FindKey& find_key,
+                                        bool read_only);
 
   // By ascending id.
   const std::vector<Entry>& entries() const { return entries_; }

@@ -4,6 +4,7 @@
 
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "chain/ledger/testing/development_chain.hpp"
+#include "node/chain_store/store/finality.hpp"
 
 namespace korvane::chain_driver {
 
@@ -41,6 +42,16 @@ Id BranchingNode::state_commitment() const {
   const Id parent = must(store.compact(store.engine().height())).header.parent_id;
   return must(store.engine().state().execution_commitment(
       {genesis().genesis_id(), genesis().rules_digest(), parent}));
+}
+
+chain_store::SignedCheckpoint BranchingNode::checkpoint(std::uint64_t height,
+                                                        std::uint64_t published_at) {
+  const chain_store::Store& store = driver_->store();
+  return {chain_, store, height, store.engine().height(), published_at};
+}
+
+Result<> BranchingNode::finalize(std::uint64_t height) {
+  return chain_store::admit_finalized_checkpoint(driver_->store(), checkpoint(height));
 }
 
 std::string BranchingNode::offer(const ledger::MadeBlock& block) {

@@ -4,7 +4,7 @@
 #include "foundation/concurrency/testing/settable_clock.hpp"
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
-#include "node/chain_store/testing/stored_chain.hpp"
+#include "node/chain_store/testing/signed_checkpoint.hpp"
 
 namespace korvane::chain_driver {
 
@@ -34,6 +34,11 @@ class BranchingNode {
     stop();
     return start();
   }
+
+  // Signed by those in office now.
+  chain_store::SignedCheckpoint checkpoint(std::uint64_t height, std::uint64_t published_at = 0);
+  // Makes such a checkpoint final for the node.
+  Result<> finalize(std::uint64_t height);
 
   // As a peer's block comes in: the next one is taken, others are kept. The refusal, or nothing.
   std::string offer(const ledger::MadeBlock& block);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "chain/ledger/snapshots/admission_plan.hpp"
 #include "foundation/concurrency/limits/deadline.hpp"
 #include "node/chain_store/store/store.hpp"
@@ -77,7 +79,7 @@ class VerifiedImport {
   Bytes certificate_bytes_, witness_bytes_;
   Id snapshot_;
   // Of the state at the checkpoint, and of the blocks behind it.
-  Bytes anchor_;
+  std::map<std::uint64_t, Bytes> anchors_;  // what the archive gets, by height
   ledger::NullifierSet anchor_nullifiers_;
   std::vector<ledger::Nullifier> tail_nullifiers_;
   WorkerPool* pool_ = nullptr;

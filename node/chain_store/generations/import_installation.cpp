@@ -107,7 +107,9 @@ Result<std::optional<Store>> VerifiedImport::install(const Path& directory, Sour
   const RowHashes rows = KORVANE_TRY(store_rows(write));
   KORVANE_TRY(write.put(IMPORT_ARTIFACTS, ImportMarker::ARTIFACTS[0], {certificate_bytes_}));
   KORVANE_TRY(write.put(IMPORT_ARTIFACTS, ImportMarker::ARTIFACTS[1], {witness_bytes_}));
-  KORVANE_TRY(write.put(ANCHOR_STATES, marker.height, {anchor_}));
+  for (const auto& [height, anchor] : anchors_) {
+    KORVANE_TRY(write.put(ANCHOR_STATES, height, {anchor}));
+  }
   KORVANE_TRY(write.put(META, ImportMarker::KEY, {marker.encode()}));
   const HeadRecord head{newest.height, engine_.tip_id(), newest.execution_commitment};
   KORVANE_TRY(write.put(META, "head", {head.encode()}));

@@ -2,7 +2,7 @@
 #include "chain/ledger/receipts/receipt_block.hpp"
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "node/chain_store/generations/checkpoint_import.hpp"
-#include "node/chain_store/retention/anchor_state.hpp"
+#include "node/chain_store/retention/checkpoint_archives.hpp"
 
 // What shows that an import is the chain that its genesis begins and its checkpoint certifies.
 namespace korvane::chain_store::generations {
@@ -248,8 +248,12 @@ Result<VerifiedImport> VerifiedImport::verify(const ImportInput& input, Source& 
   import.entries_ = std::move(entries);
   import.pool_ = &pool;
   import.anchor_nullifiers_ = import.engine_.state().chain.head().nullifiers;
-  import.anchor_ = KORVANE_TRY(
-      retention::encode_anchor(import.engine_, import.headers_[import.checkpoint() - 1]));
+  const auto archive = [&import](std::uint64_t height) -> Result<> {
+    import.anchors_[height] =
+        KORVANE_TRY(retention::encode_anchor(import.engine_, import.headers_[height - 1]));
+    return {};
+  };
+  KORVANE_TRY(archive(import.checkpoint()));
   for (std::uint64_t height = import.checkpoint() + 1; height <= plan.tip_height(); ++height) {
     KORVANE_TRY(check_cancel(deadline));
     Bytes bytes = KORVANE_TRY(source.body(height, genesis.body_policy().maximum_body_bytes));
@@ -261,6 +265,7 @@ Result<VerifiedImport> VerifiedImport::verify(const ImportInput& input, Source& 
     const auto& spent = block.delta.nullifiers;
     import.tail_nullifiers_.insert(import.tail_nullifiers_.end(), spent.begin(), spent.end());
     KORVANE_TRY(import.engine_.publish(std::move(block)));
+    if (height % retention::ARCHIVE_SPACING == 0) KORVANE_TRY(archive(height));
     if (height == statement.authorization_height) {
       KORVANE_TRY(
           check_governance_lineage(import.engine_.state().governance, checked.witness.governance));

@@ -18,11 +18,12 @@
 // can be like those of a network share.
 static bool files_need_names = false;
 extern "C" int openat(int folder, const char* path, int flags, ...) {
+  const bool without_name = (flags & O_TMPFILE) == O_TMPFILE;
   va_list more;
   va_start(more, flags);
-  const int mode = va_arg(more, int);
+  const int mode = without_name || (flags & O_CREAT) != 0 ? va_arg(more, int) : 0;
   va_end(more);
-  if (files_need_names && (flags & O_TMPFILE) == O_TMPFILE) {
+  if (files_need_names && without_name) {
     errno = EOPNOTSUPP;
     return -1;
   }

@@ -198,6 +198,34 @@ TEST_F(SafeFolder, LetsOneWriterInOrManyReaders) {
   EXPECT_EQ(refusal(), SafeError::busy);
 }
 
+// Asking for a key may cost an attempt, so a safe that cannot open anyway does not ask.
+TEST_F(SafeFolder, AsksForTheKeyOfAnotherKindWhenItIsNeeded) {
+  int asked = 0;
+  const auto open = [&](SafeKind kind) {
+    return Safe::open_with_key(
+        folder, kind,
+        [&](const CommitRecord&) -> SafeResult<SecretArray<32>> {
+          ++asked;
+          return SecretArray<32>(all<32>(2).bytes);
+        },
+        false);
+  };
+  {
+    auto safe = Safe::create_payload(folder, all<16>(1), SecretArray<32>(all<32>(2).bytes), {},
+                                     SafeKind::controlled);
+    ASSERT_TRUE(safe);
+    ASSERT_TRUE(safe->import({file("a", "content")}, std::nullopt));
+    EXPECT_EQ(open(SafeKind::controlled).error(), SafeError::busy);
+  }
+  EXPECT_EQ(refusal(), SafeError::invalid_format);
+  EXPECT_EQ(open(SafeKind::standard).error(), SafeError::invalid_format);
+  EXPECT_EQ(asked, 0);
+  const auto safe = open(SafeKind::controlled);
+  ASSERT_TRUE(safe);
+  EXPECT_EQ(contents(*safe), (std::map<std::string, std::string>{{"a", "content"}}));
+  EXPECT_EQ(asked, 1);
+}
+
 // At each step of an import the process is killed, the disk refuses, or the power fails.
 TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
   auto safe = Safe::create(folder, PASSWORD);

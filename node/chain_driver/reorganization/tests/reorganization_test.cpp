@@ -2,8 +2,6 @@
 
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "node/chain_driver/testing/branching_node.hpp"
-#include "node/chain_store/store/finality.hpp"
-#include "node/chain_store/testing/signed_checkpoint.hpp"
 
 namespace korvane::chain_driver {
 namespace {
@@ -160,6 +158,66 @@ TEST_P(Reorganizing, WaitsForABodyAndForTheTimeOfABlock) {
   EXPECT_GT(next.header.timestamp, first);
   EXPECT_EQ(node.settle(), "");
   EXPECT_EQ(node.tip().id, other->engine.tip_id());
+}
+
+TEST_P(Reorganizing, NeverLeavesTheFinalisedBlock) {
+  part(11, 14);
+  ASSERT_TRUE(node.finalize(12));
+  show(16);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, own->engine.tip_id());
+  EXPECT_EQ(node.driver().reorganization_alarm(), "reorganization_checkpoint_conflict");
+
+  // Behind it another branch may win.
+  const auto late = node.miner();
+  for (std::size_t i = 0; i < 13; ++i) late->follow(own->blocks[i]);
+  for (int i = 0; i < 13; ++i) ASSERT_EQ(node.offer(late->add_block({.variant = 2})), "");
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, late->engine.tip_id());
+}
+
+class Replaying : public Reorganizing {};
+INSTANTIATE_TEST_SUITE_P(, Replaying, testing::Values(Network::generations));
+
+TEST_P(Replaying, GoesOnWhereItStoppedAndCatchesUp) {
+  part(5, 2);
+  auto held = node.settings.states.reserve(node.settings.states.maximum()).value();
+  show(3);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.driver().reorganization_alarm(), "reorganization_shadow_replay_deferred");
+  const auto files = [&] {
+    return std::distance(std::filesystem::directory_iterator(folder.path()), {});
+  };
+  const auto with_replay = files();
+
+  // Our own chain has overtaken what the replay began with, and the branch has grown too.
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(node.offer(own->add_block()), "");
+  show(4);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, own->engine.tip_id());
+  held = {};
+  node.clock->advance(60s);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+  EXPECT_EQ(node.state_commitment(), other->blocks.back().header.execution_commitment);
+  EXPECT_EQ(node.driver().reorganization_alarm(), std::nullopt);
+  EXPECT_LT(files(), with_replay);
+}
+
+TEST_P(Replaying, IsGivenUpWithoutATrace) {
+  part(5, 1);
+  const auto held = node.settings.states.reserve(node.settings.states.maximum()).value();
+  const auto files = [&] {
+    return std::distance(std::filesystem::directory_iterator(folder.path()), {});
+  };
+  const auto before = files();
+  show(2);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_GT(files(), before);
+  node.clock->advance(300s);
+  ASSERT_TRUE(node.driver().reorganization_tick(node.barrier));
+  node.driver().take_discarded();
+  EXPECT_EQ(files(), before);
 }
 
 }  // namespace
