@@ -25,7 +25,7 @@ struct FakeOffer final : Offer {
 
 struct FakeOffers final : OfferBook {
   bool serving() const override { return true; }
-  std::vector<HeightRange> reconcile(const chain_store::Store&, Instant) override { return pinned; }
+  std::vector<HeightRange> reconcile(const chain_store::Store&, Instant) override { return {}; }
   std::shared_ptr<const Offer> current() const override { return offer; }
   bool preparation_allowed() const override { return true; }
   Result<bool> prepare(const chain_store::Store&,
@@ -47,7 +47,6 @@ struct FakeOffers final : OfferBook {
   }
 
   std::shared_ptr<FakeOffer> offer;
-  std::vector<HeightRange> pinned;
   std::uint64_t charged = 0;
 };
 
@@ -58,9 +57,7 @@ TEST(Upkeep, ServesACheckpointToNodesWithoutAChain) {
   const auto miner = node.miner();
   for (int i = 0; i < 40; ++i) ASSERT_EQ(node.offer(miner->add_block()), "");
   Driver& driver = node.driver();
-  auto owned = std::make_unique<FakeOffers>();
-  FakeOffers& offers = *owned;
-  driver.offer_checkpoints(std::move(owned));
+  driver.offer_checkpoints(std::make_unique<FakeOffers>());
   const auto checkpoint = node.checkpoint(12);
 
   // Some receipts are there already.

@@ -161,9 +161,9 @@ TEST_P(Reorganizing, WaitsForABodyAndForTheTimeOfABlock) {
 }
 
 TEST_P(Reorganizing, NeverLeavesTheFinalisedBlock) {
-  part(11, 14);
+  part(11, 26);
   ASSERT_TRUE(node.finalize(12));
-  show(16);
+  show(28);
   EXPECT_EQ(node.settle(), "");
   EXPECT_EQ(node.tip().id, own->engine.tip_id());
   EXPECT_EQ(node.driver().reorganization_alarm(), "reorganization_checkpoint_conflict");
@@ -171,7 +171,7 @@ TEST_P(Reorganizing, NeverLeavesTheFinalisedBlock) {
   // Behind it another branch may win.
   const auto late = node.miner();
   for (std::size_t i = 0; i < 13; ++i) late->follow(own->blocks[i]);
-  for (int i = 0; i < 13; ++i) ASSERT_EQ(node.offer(late->add_block({.variant = 2})), "");
+  for (int i = 0; i < 25; ++i) ASSERT_EQ(node.offer(late->add_block({.variant = 2})), "");
   EXPECT_EQ(node.settle(), "");
   EXPECT_EQ(node.tip().id, late->engine.tip_id());
 }
