@@ -144,7 +144,6 @@ Result<> spoil_two(Block block, const BlockVerifier& verifier, WorkerPool& pool)
 
 Result<> prove_block(const Call& call) {
   const std::uint64_t slots = call.number("--slots", 64);
-  if (call.has("--flip")) give_up("--flip is for single proofs");
   if (slots < 2 || slots > SETTLEMENT_CAPACITY) give_up("a block here has 2 to 576 transactions");
   Laboratory laboratory;
   Block block;
@@ -190,6 +189,10 @@ Result<> prove(const Call& call) {
       {"issuance", prove_issuance},
       {"block", prove_block}};
   if (call.arguments().size() == 1) {
+    const bool is_block = call.arguments()[0] == "block";
+    if (is_block && call.has("--flip")) give_up("--flip is for single proofs");
+    if (!is_block && call.has("--slots")) give_up("--slots is for blocks");
+    static_cast<void>(call.number("--flip", 0));  // gives up on what is no number, before it proves
     for (const auto& [name, run] : all) {
       if (call.arguments()[0] == name) return run(call);
     }

@@ -20,8 +20,7 @@ Result<> in_words(const proofs::Verification& verification) {
 template <class T>
 Result<T> in_words(Diagnosed<T> result) {
   if (result) return *std::move(result);
-  proofs::Failure failure = std::move(result).error();
-  return fail(std::move(failure.message), std::move(failure.cause));
+  return std::unexpected(result.error().as_error());
 }
 
 }  // namespace

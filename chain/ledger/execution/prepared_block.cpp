@@ -67,6 +67,10 @@ Result<PreparedBlock> PreparedBlock::prepare_layout(const BlockInput& input,
   const auto& [state, genesis, header, body, kind] = input;
   const Config& rules = state.chain.rules();
   const BodyParts& parts = body.parts();
+  if (body.policy() != genesis.body_policy()) {
+    return fail("body was read under another policy than that of the genesis",
+                "a fault of this program");
+  }
   if (!windowed && parts.fee_output != RewardRecord()) {
     return fail("legacy fee output must be the unused all-zero sentinel");
   }

@@ -175,9 +175,9 @@ void write_tree_component(const State& state, std::span<std::uint8_t> out, Worke
   constexpr std::size_t PART = 1 << 14;
   pool.parallel_for((count + PART - 1) / PART, [&](std::size_t part) {
     const std::size_t first = part * PART, size = std::min<std::uint64_t>(PART, count - first);
-    state.notes().copy(first, leaves.subspan(first, size));
-    std::ranges::copy(leaves.subspan(first, size),
-                      members.begin() + static_cast<std::ptrdiff_t>(first));
+    const auto copied = leaves.subspan(first, size);
+    state.notes().copy(first, copied);
+    std::copy(copied.begin(), copied.end(), members.subspan(first).begin());
   });
   sort_digests(members, pool);
 }

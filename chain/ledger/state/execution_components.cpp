@@ -136,17 +136,17 @@ Result<ExecutionComponents> ExecutionComponents::from_view(const ExecutionView& 
       {ComponentId::commitment_tree, tree},
       {ComponentId::nullifier_set, nullifiers},
       {ComponentId::canonical_snapshots, head.snapshots.encode()},
-      {ComponentId::asset_registry, head.assets.encode_canonical_state()},
   };
   ExecutionComponents result{.network = view.rules.network_id,
                              .parent = binding.parent_id,
                              .height = head.tip.height,
                              .components = {}};
-  for (std::size_t i = 0; i < result.components.size(); ++i) {
+  for (std::size_t i = 0; i < std::size(encodings); ++i) {
     const auto& [id, bytes] = encodings[i];
     result.components[i] =
         KORVANE_TRY(bounded(id, bytes, limits, "local execution component byte bound"));
   }
+  result.components.back() = head.assets.component();
   return result;
 }
 

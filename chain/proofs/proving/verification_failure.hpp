@@ -58,6 +58,7 @@ struct Failure {
   static Failure from(Error error);
   static Failure from_native_verifier(Relation rejected);
   static Failure from(const NativeVerificationFailure& failure);
+  Error as_error() const { return {message, cause}; }
 };
 
 }  // namespace korvane::proofs

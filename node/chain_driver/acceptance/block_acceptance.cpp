@@ -14,8 +14,9 @@ namespace {
 enum AcceptanceOutcome : std::uint8_t { COMMITTED = 1, REJECTED = 2, FAILED_HERE = 3 };
 
 // Trouble of this node, or of this moment, that says nothing about the block.
-std::unexpected<proofs::Failure> not_now(std::string reason) {
-  return std::unexpected(proofs::Failure{.message = std::move(reason), .withheld = true});
+std::unexpected<proofs::Failure> not_now(Error reason) {
+  return std::unexpected(proofs::Failure{
+      .message = std::move(reason.text), .cause = std::move(reason.cause), .withheld = true});
 }
 
 }  // namespace
@@ -27,16 +28,16 @@ Result<ledger::CommittedBlock> Driver::accept_observed_with_receipts(
   if (accepted) return *std::move(accepted);
   proofs::Failure& failure = accepted.error();
   if (penalise && !failure.withheld && failure.proof_kind != proofs::Failure::NO_PROOF) penalise();
-  return fail(std::move(failure.message));
+  return std::unexpected(failure.as_error());
 }
 
 Driver::Accepted Driver::accept(const Header& header, const Body& body,
                                 const std::optional<ledger::FrameIdentity>& frame,
                                 const ledger::CandidateReceipts* receipts) {
-  if (switching()) return not_now("canonical switching pauses forward admission");
-  if (auto ready = store_.ensure_exportable(); !ready) return not_now(ready.error().text);
+  if (switching()) return not_now({"canonical switching pauses forward admission", {}});
+  if (auto ready = store_.ensure_exportable(); !ready) return not_now(ready.error());
   if (!ledger::timely(header.timestamp, clock_->unix_seconds())) {
-    return not_now("block is dated ahead of the local clock");
+    return not_now({"block is dated ahead of the local clock", {}});
   }
   clear_progress_context();
 
@@ -77,7 +78,7 @@ Driver::Accepted Driver::take_block(const Header& header, const Body& body,
     successor = staging_->start_verified(store_.engine(), *staged, header, mempool_.get());
   }
   auto stored = store_.append_staged(header, body, *std::move(staged));
-  if (!stored) return not_now(std::move(stored).error().text);
+  if (!stored) return not_now(std::move(stored).error());
   finish_accepted(header, body, *stored);
 
   if (successor && hub_ && activities_allowed() &&

@@ -147,7 +147,7 @@ Result<> Driver::take_from_branches() {
   state.next_blocks.clear();
   if (!breaks_rules(accepted.error())) {
     state.defer(block_id, clock_->monotonic());
-    return fail(accepted.error().message);
+    return std::unexpected(accepted.error().as_error());
   }
   return state.branches.mark_invalid(block_id);
 }

@@ -455,6 +455,14 @@ TEST(Engine, BlamesNoBlockForWhatTheNodeLacks) {
                       "invalid local incremental chain context");
   }
 
+  BodyPolicy lax = chain.genesis().body_policy();
+  ++lax.maximum_settlement_proof_bytes;
+  const ByteView bytes = block.body.bytes();
+  expect_no_verdict(chain.engine,
+                    {block.header, must(Body::decode({bytes.begin(), bytes.end()},
+                                                     block.header.chain_id, 1, lax))},
+                    chain.verifier, "body was read under another policy than that of the genesis");
+
 #ifndef __SANITIZE_ADDRESS__           // which ends the process for want of memory
   RandomxNetwork network(1700000001);  // a key whose cache is not there yet
   MadeBlock hard = network.next_block();
