@@ -7,7 +7,7 @@
 #include <span>
 
 #include "chain/ledger/assets/issuance_record.hpp"
-#include "chain/ledger/state/component.hpp"
+#include "chain/ledger/state/components/component.hpp"
 
 namespace korvane::ledger {
 

@@ -4,7 +4,7 @@
 
 #include "chain/ledger/assets/issuance_fee_rules.hpp"
 #include "chain/ledger/snapshots/admission_plan.hpp"
-#include "chain/ledger/state/chain_components.hpp"
+#include "chain/ledger/state/components/chain_components.hpp"
 
 namespace korvane::ledger {
 namespace {

@@ -32,7 +32,7 @@ struct Rejected {
 using NativeVerificationFailure = std::variant<Preparation, Rejected>;
 std::string text(const NativeVerificationFailure& failure);
 
-using Verification = std::expected<void, NativeVerificationFailure>;
+using VerificationResult = std::expected<void, NativeVerificationFailure>;
 
 // Why a block was refused, as it is reported to whoever watches the node.
 struct Failure {
