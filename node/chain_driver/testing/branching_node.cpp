@@ -4,11 +4,10 @@
 
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "chain/ledger/testing/development_chain.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_store/store/finality.hpp"
 
 namespace korvane::chain_driver {
-
-using ledger::must;
 
 BranchingNode::BranchingNode(std::filesystem::path folder, WorkerPool& pool, Network network)
     : folder_(std::move(folder)), pool_(pool), network_(network), chain_(folder_, pool, network) {

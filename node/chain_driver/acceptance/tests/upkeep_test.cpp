@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/testing/branching_node.hpp"
 #include "node/chain_store/retention/permanent_receipts.hpp"
 #include "node/chain_store/testing/signed_checkpoint.hpp"
@@ -8,7 +9,6 @@
 namespace korvane::chain_driver {
 namespace {
 
-using ledger::must;
 using Network = BranchingNode::Network;
 
 struct FakeOffer final : Offer {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/testing/branching_node.hpp"
 
 namespace korvane::chain_driver {
@@ -105,7 +106,7 @@ TEST_P(Reorganizing, MarksAnInvalidBlockAndStays) {
   part(3, 2);
   show(2);
   // A block that commits to another state than it leads to, and one behind it.
-  MadeBlock bad = ledger::must(other->maker.make(other->engine, {.variant = 1}));
+  MadeBlock bad = must(other->maker.make(other->engine, {.variant = 1}));
   bad.header.execution_commitment.bytes[0] ^= 1;
   EXPECT_EQ(node.offer(bad), "");
   EXPECT_EQ(node.settle(), "");
