@@ -91,9 +91,9 @@ Bytes reorder(const MadeBlock& honest) {
 
 }  // namespace
 
-MinedChain::MinedChain(WorkerPool& workers, bool reduced_minimum)
+MinedChain::MinedChain(WorkerPool& workers, FixtureNetwork its_network)
     : pool(workers),
-      network(reduced_minimum),
+      network(std::move(its_network)),
       prover(network.genesis.proof_genesis()),
       verifier(network.genesis.proof_genesis(), workers),
       maker(prover, verifier, workers),

@@ -20,7 +20,9 @@ T must(Result<T> result) {
 // The fixture network with a miner and a node that takes his blocks. All proofs are stand-ins.
 class MinedChain {
  public:
-  explicit MinedChain(WorkerPool& pool, bool reduced_minimum = true);
+  explicit MinedChain(WorkerPool& workers, bool reduced_minimum = true)
+      : MinedChain(workers, FixtureNetwork(reduced_minimum)) {}
+  MinedChain(WorkerPool& workers, FixtureNetwork its_network);
 
   const Genesis& genesis() const { return network.genesis; }
 
