@@ -1,4 +1,4 @@
-# korvane_library(NAME [FOLDER folder] [USES library...] [LINKS foreign target...])
+# korvane_library(NAME [FOLDER folder] [USES library...] [LINKS foreign target...] [TESTING])
 #
 # The library NAME in the folder of that name. It is the target korvane_NAME. Its files are found
 # by pattern, so that a new file changes no build file:
@@ -8,19 +8,23 @@
 #   tests/*.cpp                korvane_NAME_tests, one test for CTest
 #   tests/*_benchmark.cpp      korvane_NAME_benchmarks
 #   tests/fuzz.cpp             korvane_NAME_fuzz, with the preset "fuzz"
-# A library uses only libraries that are defined before it.
+# A library uses only libraries that are defined before it. With TESTING it also gets their fakes;
+# no program of the product may link it then.
 #
 # The tests of foundation and of each library that reads bytes from outside, which are those with
 # a fuzz.cpp, are built by the target sanitized_tests and have the label "sanitized": continuous
 # integration runs them under the address and undefined-behaviour sanitizers too.
 add_custom_target(sanitized_tests)
 function(korvane_library name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" FOLDER "USES;LINKS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg TESTING FOLDER "USES;LINKS")
   korvane_read_arguments()
 
   korvane_sort_sources(${folder})
   set(uses ${arg_USES})
   list(TRANSFORM uses PREPEND korvane_)
+  if(arg_TESTING)
+    list(TRANSFORM uses APPEND _testing)
+  endif()
   if(sources)
     add_library(korvane_${name} STATIC ${sources})
     korvane_precompile(korvane_${name})
@@ -30,8 +34,8 @@ function(korvane_library name)
     target_link_libraries(korvane_${name} INTERFACE ${uses} ${arg_LINKS})
   endif()
 
-  set(uses_testing ${uses})
-  list(TRANSFORM uses_testing APPEND _testing)
+  set(uses_testing ${arg_USES})
+  list(TRANSFORM uses_testing REPLACE "(.+)" "korvane_\\1_testing")
   if(testing_sources)
     add_library(korvane_${name}_testing STATIC EXCLUDE_FROM_ALL ${testing_sources})
     korvane_precompile(korvane_${name}_testing)
@@ -57,6 +61,22 @@ function(korvane_library name)
     korvane_test_binary(fuzz "${fuzz_sources}" "")
     target_link_options(korvane_${name}_fuzz PRIVATE -fsanitize=fuzzer,address)
   endif()
+endfunction()
+
+# korvane_end_to_end_tests(NAME USES library...)
+#
+# The test NAME from all *.cpp of the folder. Such tests start programs and may take minutes.
+function(korvane_end_to_end_tests name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" FOLDER "USES;LINKS")
+  korvane_read_arguments()
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+  add_executable(korvane_${name}_tests ${sources})
+  set_property(GLOBAL APPEND PROPERTY korvane_programs korvane_${name}_tests)
+  korvane_precompile(korvane_${name}_tests)
+  list(TRANSFORM arg_USES PREPEND korvane_)
+  target_link_libraries(korvane_${name}_tests PRIVATE ${arg_USES} GTest::gtest_main)
+  add_test(NAME korvane_${name}_tests COMMAND korvane_${name}_tests)
+  set_tests_properties(korvane_${name}_tests PROPERTIES TIMEOUT 1200)
 endfunction()
 
 # korvane_program(NAME [FOLDER folder] [USES library...] [LINKS foreign target...] [TESTING])

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/statvfs.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
@@ -68,16 +69,22 @@ DatabaseResult<std::unique_ptr<DatabaseFile>> DatabaseFile::open(
 DatabaseResult<std::unique_ptr<DatabaseFile>> DatabaseFile::take(Place place, int flags) {
   auto file = KORVANE_TRY(of_database(place.directory.open_entry(place.name, flags, 0600)));
   const auto facts = KORVANE_TRY(of_database(system::facts_of(file.number())));
-  if (!system::keeps_to(facts, system::FileKind::file, {})) return failed(Failure::refused);
+  if (facts.kind != system::FileKind::file) return failed(Failure::refused);
+  if (!system::keeps_to(facts, system::FileKind::file, {})) return failed(Failure::not_private);
 
   std::unique_ptr<DatabaseFile> taken(
       new DatabaseFile(std::move(place), std::move(file), facts.id));
   OpenFiles& open = open_files();
   const std::lock_guard lock(open.mutex);
-  if (open.files.contains(taken->id_)) return failed(Failure::refused);
+  if (open.files.contains(taken->id_)) return failed(Failure::in_use);
   if (flock(taken->descriptor(), LOCK_EX | LOCK_NB) != 0) return failed(errno);
   open.files.emplace(taken->id_, taken.get());
   return taken;
+}
+
+DatabaseResult<> DatabaseFile::flush() const {
+  if (fsync(descriptor()) != 0) return failed(errno);
+  return {};
 }
 
 DatabaseFile::~DatabaseFile() {
@@ -151,7 +158,7 @@ DatabaseResult<> remove_database(const std::filesystem::path& path) {
     OpenFiles& open = open_files();
     const std::lock_guard lock(open.mutex);
     const system::FileId id = KORVANE_TRY(place.file_id());
-    if (open.files.contains(id)) return failed(Failure::refused);
+    if (open.files.contains(id)) return failed(Failure::in_use);
     const auto file = KORVANE_TRY(of_database(place.directory.open_entry(place.name, O_RDONLY)));
     if (flock(file.number(), LOCK_EX | LOCK_NB) != 0) return failed(errno);
     // Another process may have renamed it and begun a new one while the lock was not ours yet.

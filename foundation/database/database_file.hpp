@@ -39,6 +39,7 @@ class DatabaseFile {
   system::FileId id() const { return id_; }
   // Whether its name still leads to this file.
   bool in_place() const;
+  DatabaseResult<> flush() const;
   // Whether there is no room for this file to grow.
   bool disk_full() const;
   // A new lock file for the engine. The old one holds nothing once its process has ended.

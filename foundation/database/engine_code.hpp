@@ -15,7 +15,7 @@ Failure failure_of(int code);
 
 inline Failure failure_of(const system::FileError& error) {
   // Without a number the file itself was not to the rules.
-  return error.number == 0 ? Failure::refused : failure_of(error.number);
+  return error.number == 0 ? Failure::not_private : failure_of(error.number);
 }
 
 template <class T>

@@ -58,6 +58,9 @@ DatabaseResult<std::shared_ptr<Environment>> Environment::create(
 DatabaseResult<std::shared_ptr<Environment>> Environment::open(const std::filesystem::path& path) {
   auto file = KORVANE_TRY(DatabaseFile::open(path));
   std::shared_ptr<Environment> opened(new Environment(std::move(file)));
+  // An earlier process may have failed to write a new head and put the old one back, in memory
+  // only. On disk the new one may stand, and the next commit writes over its pages.
+  KORVANE_TRY(opened->file_->flush());
   KORVANE_TRY(check_structure(opened->file_->descriptor()));
   KORVANE_TRY(opened->start(path));
 

@@ -16,8 +16,12 @@ std::string_view text(Failure failure) {
       return "database file is damaged or cut short";
     case Failure::full:
       return "disk or database is full";
+    case Failure::in_use:
+      return "database file is in use";
+    case Failure::not_private:
+      return "database file is not private to this user";
     case Failure::refused:
-      return "database file is in use, exchanged or not private";
+      return "database file cannot be reached or was exchanged";
     case Failure::input_output:
       return "database file cannot be read or written";
   }
@@ -52,9 +56,10 @@ Failure failure_of(int code) {
     case EISDIR:
     case ENOTDIR:
     case ENXIO:
+      return Failure::refused;
     case EWOULDBLOCK:
     case MDB_READERS_FULL:
-      return Failure::refused;
+      return Failure::in_use;
     default:
       return Failure::input_output;
   }

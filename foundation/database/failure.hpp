@@ -1,6 +1,7 @@
 #pragma once
 
 #include <expected>
+#include <string>
 #include <string_view>
 
 namespace korvane::database {
@@ -10,12 +11,15 @@ enum class Failure {
   exists,        // the name is taken; nothing was replaced
   damaged,       // the file is no whole database; it was left as it is
   full,          // the disk, or the most that one file may hold
-  refused,       // rights, a link, a file that is already open or was exchanged while open
+  in_use,        // another process, or another object of this one, has it open
+  not_private,   // it belongs to another user, or others may read or write it
+  refused,       // missing rights, a link, a file that was exchanged while open
   input_output,  // the disk failed
 };
 
 // A sentence for callers that have none of their own.
 std::string_view text(Failure failure);
+inline std::string cause_of(Failure failure) { return std::string(text(failure)); }
 
 template <class T = void>
 using DatabaseResult = std::expected<T, Failure>;

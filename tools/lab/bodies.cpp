@@ -4,7 +4,11 @@
 
 #include "chain/proofs/profile/profile_identity.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/messages/body_exchange.hpp"
+#include "node/peers/messages/feature_exchange.hpp"
+#include "node/peers/messages/header_exchange.hpp"
+#include "node/peers/messages/offer_exchange.hpp"
+#include "node/peers/messages/piece_exchange.hpp"
 #include "node/peers/testing/known_bodies.hpp"
 #include "node/peers/testing/swarm.hpp"
 #include "tools/lab/lab.hpp"
@@ -42,8 +46,8 @@ PeerChain laboratory_chain(const Session& session) {
 Peer mesh_peer(Session session) {
   const PeerChain chain = laboratory_chain(session);
   Peer peer = Peer::over(std::move(session), chain).value();
-  peer.notes.mesh_version = 2;
-  peer.adopt_features(BUSY_REPLIES);
+  peer.settings.mesh_version = 2;
+  adopt_features(peer, BUSY_REPLIES);
   return peer;
 }
 
@@ -81,18 +85,18 @@ void send_wrong_body(Peer& peer, std::uint64_t id, const ledger::Header& header,
 
 void send_wrong_pieces(Peer& peer, std::uint64_t id, const propagation::Query& query,
                        ByteView body) {
-  Peer::UploadCharge nothing;
+  UploadCharge nothing;
   for (const std::uint64_t piece : query.pieces) {
     Bytes payload = propagation::encoded_piece(body, piece).value();
     payload.back() ^= 1;
-    if (!peer.send_body_piece(id, query.block_id, piece, payload, Deadline(60s), &nothing)) return;
+    if (!send_body_piece(peer, id, query.block_id, piece, payload, Deadline(60s), &nothing)) return;
   }
 }
 
 // Answers one peer until it leaves.
 void serve_peer(Peer peer, const ledger::Header& header, const Bytes& body, const Uploads& uploads,
                 bool corrupt) {
-  peer.bind_mesh_uploads(uploads, {});
+  bind_mesh_uploads(peer, uploads, {});
   const BlockPosition tip{header.height, header.id().value()};
   while (auto request = peer.receive_request()) {
     const std::uint64_t id = request->id;
@@ -101,22 +105,22 @@ void serve_peer(Peer peer, const ledger::Header& header, const Bytes& body, cons
     if (upload && !uploads.try_acquire()) say("all places are taken: a request is held");
     Reply<> sent;
     if (std::holds_alternative<TipRequest>(request->content)) {
-      sent = peer.send_tip(id, tip);
+      sent = send_tip(peer, id, tip);
     } else if (std::holds_alternative<HeaderRequest>(request->content)) {
-      sent = peer.send_header(id, header);
+      sent = send_header(peer, id, header);
     } else if (std::holds_alternative<BodyRequest>(request->content)) {
       if (corrupt) {
         send_wrong_body(peer, id, header, body);
       } else {
-        sent = peer.send_body(id, header, body);
+        sent = send_body(peer, id, header, body);
       }
     } else if (std::holds_alternative<MetadataRequest>(request->content)) {
-      sent = peer.send_propagation_metadata_before(id, header, body, Deadline(180s));
+      sent = send_propagation_metadata_before(peer, id, header, body, Deadline(180s));
     } else if (const auto* query = std::get_if<propagation::Query>(&request->content)) {
       if (corrupt) {
         send_wrong_pieces(peer, id, *query, body);
       } else {
-        sent = peer.send_pieces(id, *query, header, body, Deadline(180s));
+        sent = send_pieces(peer, id, *query, header, body, Deadline(180s));
       }
     } else {
       return;
@@ -166,7 +170,7 @@ struct Books {
             .authorize(scope, {peer.session().binding(), header.height, header.id().value()}, now,
                        now + 180s)
             .value();
-    return peer.claim_body_authorized(header, authorization, registry, true).value();
+    return claim_body_authorized(peer, header, authorization, registry, true).value();
   }
 };
 
@@ -180,7 +184,7 @@ struct Fetched {
 Reply<Fetched> fetch_whole(Peer& peer, const ledger::Header& header) {
   const Books books;
   const BodyClaim claim = books.claim(peer, header);
-  const auto fetched = KORVANE_TRY(peer.fetch_body_owned(3, header, claim));
+  const auto fetched = KORVANE_TRY(fetch_body_owned(peer, 3, header, claim));
   return Fetched(fetched.body.bytes());
 }
 
@@ -192,14 +196,14 @@ Reply<Fetched> fetch_pieces(Peer& peer, const ledger::Header& header) {
                     claim.key().block_id, std::array{peer.fingerprint()},
                     {4, 4 * most, 1, most, 3, 180s}, std::chrono::steady_clock::now())
                     .value();
-  auto metadata = KORVANE_TRY(peer.fetch_propagation_metadata(4, header, ledger, claim));
+  auto metadata = KORVANE_TRY(fetch_propagation_metadata(peer, 4, header, ledger, claim));
   auto made = KORVANE_TRY(std::move(metadata).into_transfer(ledger, books.budget));
   const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(std::move(made));
   const auto held = [&] { return transfer->lock_always(); };
   const auto batch = held()->next_batch(peer.fingerprint(), std::nullopt, ~std::uint64_t{0},
                                         std::chrono::steady_clock::now());
   if (!batch) return std::unexpected(Code::capacity);
-  if (!batch->empty()) KORVANE_TRY(peer.fetch_propagation_batch(5, *batch, transfer, claim));
+  if (!batch->empty()) KORVANE_TRY(fetch_propagation_batch(peer, 5, *batch, transfer, claim));
   const auto whole =
       held()->finish_retained(header, any_bytes(), claim, std::chrono::steady_clock::now());
   if (!whole) return std::unexpected(Code::invalid_body);
@@ -219,9 +223,9 @@ Result<> fetch(const Call& call) {
   }
   if (!session) return fail(reason(session.error()));
   Peer peer = mesh_peer(std::move(*session));
-  const auto tip = peer.fetch_tip(1);
+  const auto tip = fetch_tip(peer, 1);
   if (!tip) return fail(refusal(tip.error(), peer));
-  const auto header = peer.fetch_header(2, tip->height);
+  const auto header = fetch_header(peer, 2, tip->height);
   if (!header) return fail(refusal(header.error(), peer));
   if (!*header) return fail("the peer does not have its own tip");
   say("block {} at height {}", to_hex(tip->block_id), tip->height);

@@ -98,7 +98,7 @@ void say_refused(std::string_view reason);
 // The value, or give_up().
 template <class T>
 T need(Result<T> result) {
-  if (!result) give_up(result.error().text);
+  if (!result) give_up(explained(result.error()));
   return *std::move(result);
 }
 

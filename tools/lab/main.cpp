@@ -83,7 +83,7 @@ int run(const Subcommand& subcommand, const std::vector<std::string>& words) {
   const Call call = read_call(subcommand, words, spoiled);
   const auto start = std::chrono::steady_clock::now();
   const Result<> result = subcommand.run(call);
-  if (!result) say_refused(result.error().text);
+  if (!result) say_refused(explained(result.error()));
   if (result && spoiled) say("accepted, although it was spoiled");
   print_use_of_machine(start);
   return result.has_value() != spoiled ? 0 : 1;

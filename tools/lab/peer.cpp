@@ -165,12 +165,6 @@ system::Listener listen_at(const std::string& address) {
   return *std::move(listener);
 }
 
-std::string reason(ChannelError error) {
-  const auto failure = take_io_failure();
-  return fmt::format("code {}, {}{}{}", static_cast<int>(error), text(error), failure ? ": " : "",
-                     failure ? failure->text : "");
-}
-
 void say_authenticated(const Session& session) {
   const auto& channel = session.channel();
   say("authenticated");

@@ -28,9 +28,6 @@ class PeerNode {
 // Listens on this machine only, unless the address says otherwise.
 system::Listener listen_at(const std::string& address);
 
-// The code of the error and what else is known.
-std::string reason(peers::ChannelError error);
-
 void say_authenticated(const peers::Session& session);
 
 }  // namespace korvane::lab

@@ -61,7 +61,7 @@ Result<std::optional<std::string>> OpenSafe::folder_id(const std::string& path) 
 
 Result<> OpenSafe::import(const safes::Path& source, const std::string& into) {
   const auto folder = KORVANE_TRY(folder_id(into));
-  KORVANE_TRY(plain(adapter_.import(session_, source, folder)));
+  KORVANE_TRY(plain(adapter_.import(session_, {source}, folder)));
   return {};
 }
 
@@ -248,9 +248,10 @@ const Subcommand SAFE{
   hold DIR                  keeps it open until the input ends
   damage DIR NAME           changes one byte of a stored file, or changes it back, and opens all
   damage DIR --index        the same with the newest list of files
+  damage DIR                one byte in each region of a safe of a fixed size, and back again
   crash                     kills a process while it stores files, and looks for what was lost
   compare                   two safes of a fixed size, one with a decoy: what a stranger sees
-  speed                     stores 1 GiB, beside sealing it in memory
+  speed                     stores 10,000 small files and one of 1 GiB, beside plain sealing
   password                  suggests one for a new safe
 
 The password is the first line of standard input. NAME may be a path such as folder/name.)"};

@@ -63,7 +63,11 @@ struct DiskPlace {
 std::optional<DiskPlace> place_in_fixed_safe(const safes::Path& folder, std::string_view password,
                                              const std::string& name);
 
+void flip_byte(const DiskPlace& place);
+
 Result<> damage_safe(const Call& call);
+// One byte in each region of a safe of a fixed size, one after the other.
+Result<> damage_regions(const safes::Path& folder, std::string_view password);
 Result<> crash_safe(const Call& call);
 Result<> crash_fixed_safe(const Call& call);
 Result<> compare_safes(const Call& call);

@@ -103,7 +103,7 @@ class Crashes {
     std::ofstream(source, std::ios::binary)
         .write(reinterpret_cast<const char*>(bytes.data()),
                static_cast<std::streamsize>(bytes.size()));
-    if (!safe_->import(source, std::nullopt)) return false;
+    if (!safe_->import({source}, std::nullopt)) return false;
     ++reports_->stored;
     unlink(source.c_str());
     return true;

@@ -22,19 +22,6 @@ T need_safe(safes::SafeResult<T> result) {
   return need(or_text(std::move(result), result ? "" : std::string(text(result.error()))));
 }
 
-void flip_byte(const DiskPlace& place) {
-  const system::Descriptor file(open(place.file.c_str(), O_RDWR | O_CLOEXEC));
-  const auto offset = static_cast<off_t>(place.offset);
-  std::uint8_t byte = 0;
-  if (!file || pread(file.number(), &byte, 1, offset) != 1) {
-    give_up("cannot read " + place.file.string());
-  }
-  byte ^= 1;
-  if (pwrite(file.number(), &byte, 1, offset) != 1) {
-    give_up("cannot change " + place.file.string());
-  }
-}
-
 DiskPlace middle(const Path& file) { return {file, std::filesystem::file_size(file) / 2}; }
 
 // Somewhere in the beginning of an entry's content.
@@ -121,9 +108,24 @@ Result<> damage_index(const Path& folder, std::string_view password) {
 
 }  // namespace
 
+void flip_byte(const DiskPlace& place) {
+  const system::Descriptor file(open(place.file.c_str(), O_RDWR | O_CLOEXEC));
+  const auto offset = static_cast<off_t>(place.offset);
+  std::uint8_t byte = 0;
+  if (!file || pread(file.number(), &byte, 1, offset) != 1) {
+    give_up("cannot read " + place.file.string());
+  }
+  byte ^= 1;
+  if (pwrite(file.number(), &byte, 1, offset) != 1) {
+    give_up("cannot change " + place.file.string());
+  }
+}
+
 Result<> damage_safe(const Call& call) {
   const SecretBytes password = read_password();
   const Path folder = call.arguments()[1];
+  const bool fixed = std::filesystem::exists(folder / "s-00000000");
+  if (call.arguments().size() < 3 && fixed) return damage_regions(folder, password.text());
   if (call.has("--index")) return damage_index(folder, password.text());
   if (call.arguments().size() < 3) give_up("damage needs the name of a file, or --index");
   return damage_file(call, folder, password.text());

@@ -12,9 +12,11 @@
 #include <vector>
 
 #include "desktop/safes/fixed_size/fixed_safe.hpp"
+#include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/bytes/writer.hpp"
 #include "tools/lab/safe.hpp"
 
 namespace korvane::lab {
@@ -130,8 +132,8 @@ using Files = std::map<std::string, Stored>;
 
 struct Put {
   bool decoy = false;
-  std::string name;
   Stored stored;
+  NewFile file;
 };
 
 // The slots as they are on the disk, by keys that the owner has.
@@ -170,7 +172,108 @@ std::uint64_t differences(const Media& media, const Keys& keys, bool decoy, cons
   return wrong + expected.size() - found;
 }
 
+// --- damage --------------------------------------------------------------------------------------
+
+struct Region {
+  std::string name;
+  DiskPlace place;
+  std::string file;  // what lies there, if it is a file's content
+  bool key = false;  // or the sealed key in force, which has no second copy
+};
+
+DiskPlace place_of(const Path& folder, std::uint32_t unit, std::uint32_t offset) {
+  return {folder / fmt::format("s-{:08x}", unit / SEGMENT_UNITS),
+          std::uint64_t{unit % SEGMENT_UNITS} * UNIT_BYTES + offset};
+}
+
+// The digest of every file that the password reaches, those of the decoy behind "decoy/". A refused
+// one has none.
+using Digests = std::map<std::string, std::string>;
+
+SafeResult<Digests> digests(const Path& folder, std::string_view password) {
+  const auto segments = KORVANE_TRY(Segments::open_access(folder, false));
+  const OpenedSlot opened = KORVANE_TRY(find_slot(segments, password));
+  Digests all;
+  const auto add = [&](const std::string& prefix, const Slot& slot, crypto::KeyView key,
+                       const RootChain& chain) {
+    for (const IndexEntry& entry : chain.entries) {
+      Bytes bytes;
+      const auto read = read_file(segments, slot, key, entry, [&](ByteView part) {
+        append(bytes, part);
+        return SafeResult<>();
+      });
+      all[prefix + entry.name] = read || !entry.units ? to_hex(crypto::sha256(bytes)) : "";
+    }
+  };
+  add("", opened.slot, opened.wrap.key.view(), opened.chain);
+  if (!opened.wrap.grant) return all;
+  const Slot decoy{opened.slot.id, opened.slot.units, other(opened.slot.slot)};
+  const auto chain = KORVANE_TRY(read_chain(segments, decoy, opened.wrap.grant->seed.view()));
+  add("decoy/", decoy, opened.wrap.grant->key.view(), chain);
+  return all;
+}
+
+std::vector<Region> regions(const Path& folder, std::string_view password) {
+  const auto segments = must(Segments::open_access(folder, false), "the safe does not open");
+  const auto opened = must(find_slot(segments, password), "the safe does not open");
+  std::vector<Region> all;
+  const auto add = [&](const std::string& whose, const Slot& slot, crypto::KeyView seed,
+                       const RootChain& chain, const std::string& prefix) {
+    for (const std::uint8_t copy : {std::uint8_t{0}, std::uint8_t{1}}) {
+      all.push_back({fmt::format("{} root, copy {}", whose, copy),
+                     place_of(folder, slot.slot, root_offset(copy) + 100), ""});
+      Bytes record(ROOT_BYTES);
+      must(segments.read(slot.slot, root_offset(copy), record), "a root cannot be read");
+      if (const auto root = slot.open_root(seed, copy, record)) {
+        all.push_back({fmt::format("{} list, copy {}", whose, copy),
+                       place_of(folder, root->first, 5000), ""});
+      }
+    }
+    for (const IndexEntry& entry : chain.entries) {
+      if (!entry.units || entry.units->empty()) continue;
+      all.push_back({fmt::format("{} file {}", whose, printable(entry.name)),
+                     place_of(folder, entry.units->at(0), 1000), prefix + entry.name});
+      break;
+    }
+  };
+  const auto seed = opened.slot.metadata_seed(opened.wrap.key.view());
+  add("the", opened.slot, seed.view(), opened.chain, "");
+  for (const std::uint8_t copy : {std::uint8_t{0}, std::uint8_t{1}}) {
+    all.push_back({fmt::format("the sealed key, copy {}", copy),
+                   place_of(folder, opened.slot.slot, wrap_offset(copy) + 100), "",
+                   copy == opened.wrap_position});
+  }
+  if (!opened.wrap.grant) return all;
+  const Slot decoy{opened.slot.id, opened.slot.units, other(opened.slot.slot)};
+  const auto& decoy_seed = opened.wrap.grant->seed;
+  add("the decoy's", decoy, decoy_seed.view(),
+      must(read_chain(segments, decoy, decoy_seed.view()), "the decoy does not open"), "decoy/");
+  return all;
+}
+
 }  // namespace
+
+Result<> damage_regions(const Path& folder, std::string_view password) {
+  const Digests before = must(digests(folder, password), "the safe does not open");
+  std::uint64_t wrong = 0;
+  for (const Region& region : regions(folder, password)) {
+    flip_byte(region.place);
+    const auto now = digests(folder, password);
+    flip_byte(region.place);
+    Digests expected = before;
+    if (!region.file.empty()) expected[region.file] = "";
+    const bool right = region.key ? !now : now && *now == expected;
+    wrong += !right;
+    say("{:<32} {}{}", region.name,
+        !now                   ? std::string(text(now.error()))
+        : *now == before       ? "all files come out whole"
+        : !region.file.empty() ? "this file is refused, all others come out whole"
+                               : "files are missing",
+        right ? "" : ": WRONG");
+  }
+  if (wrong != 0) return fail("a damaged byte has cost other files");
+  return {};
+}
 
 Result<> compare_safes(const Call&) {
   const system::TemporaryDirectory around;
@@ -183,9 +286,11 @@ Result<> compare_safes(const Call&) {
         must(FixedSafe::create(folder, OWNER, with_decoy ? std::optional(DECOY) : std::nullopt),
              "a safe was not created");
     const Bytes photo = content(1, 30'000'000), letter(100'000, 'a'), shown(5'000'000, 'b');
-    must(safe.put_file(false, "photo.jpg", photo.size(), source(photo)), "photo.jpg");
-    must(safe.put_file(false, "letter.txt", letter.size(), source(letter)), "letter.txt");
-    if (with_decoy) must(safe.put_file(true, "shown.txt", shown.size(), source(shown)), "shown");
+    const NewFile own[] = {{"photo.jpg", photo.size(), source(photo)},
+                           {"letter.txt", letter.size(), source(letter)}};
+    must(safe.put_files(false, own), "the owner's files");
+    const NewFile decoys[] = {{"shown.txt", shown.size(), source(shown)}};
+    if (with_decoy) must(safe.put_files(true, decoys), "the decoy's file");
   }
   for (const bool with_decoy : {false, true}) {
     say("{} decoy, the folder:", with_decoy ? "with" : "without");
@@ -225,12 +330,12 @@ Result<> crash_fixed_safe(const Call& call) {
     // At first each step once, in the first two files; then any step of more.
     const std::size_t many = steps == 0 ? 2 : 6;
     std::vector<Put> puts;
-    std::vector<Descriptor> sources;
     for (std::size_t i = 0; i < many; ++i) {
       const std::size_t size = steps == 0 ? 300'000 : random() % 3'000'000;
       const std::string name(1, static_cast<char>('a' + random() % 5));
-      puts.push_back({(i + round / 2) % 2 == 1, name, {++seed, size}});
-      sources.push_back(source(content(seed, size)));
+      ++seed;
+      puts.push_back(
+          {(i + round / 2) % 2 == 1, {seed, size}, {name, size, source(content(seed, size))}});
     }
     const std::uint64_t at = steps == 0 ? step++ : random() % (3 * steps);
     *reported = 0;
@@ -239,9 +344,8 @@ Result<> crash_fixed_safe(const Call& call) {
           auto segments = SegmentWriter::open(folder);
           if (!segments) return 1;
           OwnerSafe owner{&*segments, keys.copy_of_wrap(), keys.slot};
-          for (std::size_t i = 0; i < puts.size(); ++i) {
-            const Put& put = puts[i];
-            if (!owner.put_file(put.decoy, put.name, put.stored.size, sources[i])) return 1;
+          for (const Put& put : puts) {
+            if (!owner.put_files(put.decoy, {&put.file, 1})) return 1;
             ++*reported;
           }
           return 0;
@@ -256,7 +360,8 @@ Result<> crash_fixed_safe(const Call& call) {
 
     const auto segments = Segments::open_access(folder, true);
     if (!segments) return fail(fmt::format("round {}: {}", round, text(segments.error())));
-    for (std::size_t i = 0; i < *reported; ++i) files[puts[i].decoy][puts[i].name] = puts[i].stored;
+    for (std::size_t i = 0; i < *reported; ++i)
+      files[puts[i].decoy][puts[i].file.name] = puts[i].stored;
     std::array<std::uint64_t, 2> here{};
     for (const bool decoy : {false, true}) {
       here[decoy] = differences(*segments, keys, decoy, files[decoy]);
@@ -265,7 +370,7 @@ Result<> crash_fixed_safe(const Call& call) {
       // Killed after the last step and before the report.
       const Put& next = puts[*reported];
       Files after = files[next.decoy];
-      after[next.name] = next.stored;
+      after[next.file.name] = next.stored;
       if (here[next.decoy] != 0 && differences(*segments, keys, next.decoy, after) == 0) {
         files[next.decoy] = after;
         here[next.decoy] = 0;
@@ -292,9 +397,7 @@ std::optional<DiskPlace> place_in_fixed_safe(const Path& folder, std::string_vie
   const auto segments = must(Segments::open_access(folder, false), "the safe does not open");
   const auto opened = must(find_slot(segments, password), "the safe does not open");
   const auto entry = std::ranges::find(opened.chain.entries, name, &IndexEntry::name);
-  const std::uint32_t unit = entry->units->at(0);
-  return DiskPlace{folder / fmt::format("s-{:08x}", unit / SEGMENT_UNITS),
-                   std::uint64_t{unit % SEGMENT_UNITS} * UNIT_BYTES + 1000};
+  return place_of(folder, entry->units->at(0), 1000);
 }
 
 }  // namespace korvane::lab

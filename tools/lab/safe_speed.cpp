@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <sodium.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -32,9 +34,68 @@ double seal_in_memory(ByteView plaintext) {
   });
 }
 
+constexpr int FILES = 10'000;
+
+// Reads, seals and writes each file by itself, and flushes it or not.
+void seal_plainly(const safes::Path& from, const safes::Path& to, bool flushed) {
+  Bytes plaintext(CHUNK), sealed(CHUNK + crypto_aead_xchacha20poly1305_ietf_ABYTES);
+  const std::uint8_t key[crypto_aead_xchacha20poly1305_ietf_KEYBYTES] = {1};
+  const std::uint8_t nonce[crypto_aead_xchacha20poly1305_ietf_NPUBBYTES] = {2};
+  std::filesystem::create_directory(to);
+  for (int i = 0; i < FILES; ++i) {
+    const std::string name = std::to_string(i);
+    const system::Descriptor in(open((from / name).c_str(), O_RDONLY | O_CLOEXEC));
+    const system::Descriptor out(
+        open((to / name).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    const auto size = system::read_at(in.number(), 0, plaintext);
+    if (!size || !out) give_up("a small file cannot be read or written");
+    unsigned long long length = 0;
+    crypto_aead_xchacha20poly1305_ietf_encrypt(sealed.data(), &length, plaintext.data(), *size,
+                                               nullptr, 0, nullptr, nonce, key);
+    const bool written = system::write_all(out.number(), ByteView(sealed).first(length)) &&
+                         (!flushed || system::flush(out.number()));
+    if (!written) give_up("a small file cannot be written");
+  }
+}
+
+Result<> time_small_files() {
+  const system::TemporaryDirectory temporary;
+  const safes::Path from = temporary.path("from"), folder = temporary.path("safe");
+  std::filesystem::create_directory(from);
+  std::vector<safes::Path> sources;
+  for (int i = 0; i < FILES; ++i) {
+    sources.push_back(from / std::to_string(i));
+    std::ofstream(sources.back()) << std::string(static_cast<std::size_t>(i % 8192), 'x');
+  }
+  sync();
+  const double written = seconds([&] { seal_plainly(from, temporary.path("written"), false); });
+  const double flushed = seconds([&] { seal_plainly(from, temporary.path("flushed"), true); });
+  auto safe = safes::Safe::create(folder, "only for this test");
+  if (!safe) return fail(std::string(text(safe.error())));
+  bool stored = false;
+  const double in = seconds([&] { stored = safe->import(sources, std::nullopt).has_value(); });
+  if (!stored) return fail("the small files were not stored");
+  std::uint64_t bytes = 0;
+  const double out = seconds([&] {
+    for (const safes::Entry& entry : safe->entries()) {
+      const auto read = safe->read_file(entry.id, [&](ByteView part) {
+        bytes += part.size();
+        return safes::SafeResult<>();
+      });
+      if (!read) give_up("a small file does not come out again");
+    }
+  });
+  say("{} files of 0 to 8 KB: import {:.2f} s, on the disk; all read again {:.2f} s", FILES, in,
+      out);
+  say("plainly sealed and written:       {:.2f} s, ratio {:.2f}", written, in / written);
+  say("the same with a flush of each:    {:.2f} s, ratio {:.2f}", flushed, in / flushed);
+  return {};
+}
+
 }  // namespace
 
 Result<> time_import(const Call&) {
+  KORVANE_TRY(time_small_files());
   const system::TemporaryDirectory temporary;
   Bytes plaintext(SIZE);
   for (std::size_t i = 0; i < SIZE; i += 4096) plaintext[i] = static_cast<std::uint8_t>(i >> 12);
@@ -51,7 +112,7 @@ Result<> time_import(const Call&) {
     if (!safe) return fail(std::string(text(safe.error())));
     bool stored = false;
     import = std::min(import, seconds([&] {
-                        stored = safe->import(temporary.path("file"), std::nullopt).has_value();
+                        stored = safe->import({temporary.path("file")}, std::nullopt).has_value();
                       }));
     if (!stored) return fail("the file was not stored");
     std::filesystem::remove_all(folder);

@@ -8,6 +8,7 @@
 #include "chain/ledger/assets/issuance_config.hpp"
 #include "chain/proofs/notes/encryption.hpp"
 #include "chain/proofs/notes/issuance_declaration.hpp"
+#include "chain/proofs/profile/proof_frame.hpp"
 #include "foundation/crypto/keys/ml_dsa.hpp"
 
 namespace korvane::ledger {
@@ -33,8 +34,8 @@ class ActiveIssuancePolicy {
 // whole supply, encrypted, the note that pays the fee, and the proof.
 struct IssuanceRecord {
   static constexpr std::size_t NOTES = 3;
-  static constexpr std::size_t MOST_PROOF_BYTES = 524288;
-  static constexpr std::size_t MOST_BYTES = 534181;
+  static constexpr std::size_t MOST_PROOF_BYTES = proofs::MAX_ISSUANCE_PROOF_BYTES;
+  static constexpr std::size_t MOST_BYTES = 9893 + MOST_PROOF_BYTES;
 
   proofs::IssuanceDeclaration declaration;
   crypto::MlDsaSignature signature;

@@ -15,6 +15,13 @@ constexpr std::string_view MAGIC = "PM2B";
 constexpr std::uint16_t VERSION = 1;
 constexpr std::size_t LENGTH_BYTES = 4;
 static_assert(MOST_GOVERNANCE_ACTIONS == GovernanceState::MOST_ACTIONS);
+static_assert(LONGEST_BODY >=
+              Body::HEAD_BYTES + 6 * RewardRecord::BYTES +
+                  MOST_FUND_PAYOUTS * PublicFundClaim::BYTES +
+                  MOST_GOVERNANCE_ACTIONS * (LENGTH_BYTES + SignedAction::MOST_BYTES) +
+                  MOST_ISSUANCES * (LENGTH_BYTES + IssuanceRecord::MOST_BYTES) +
+                  MOST_SLOTS * (LENGTH_BYTES + BorrowedTransaction::LONGEST_ENVELOPE) +
+                  LENGTH_BYTES + LONGEST_PROOF);
 
 bool counts_allowed(const BodyParts& parts, const BodyPolicy& policy) {
   return slots_allowed(parts.transactions.size(), policy.reduced_minimum) &&

@@ -12,10 +12,13 @@
 
 namespace korvane::ledger {
 
+// More than the longest body that all other limits together allow.
+inline constexpr std::uint64_t LONGEST_BODY = 385'796'644;
+
 // What a node accepts as a body.
 struct BodyPolicy {
   Id profile;  // fingerprint of the proving profile
-  std::uint64_t maximum_body_bytes = 385'796'644;
+  std::uint64_t maximum_body_bytes = LONGEST_BODY;
   std::uint64_t maximum_settlement_proof_bytes = LONGEST_PROOF;
   bool reduced_minimum = false;  // flag of the genesis
 

@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "chain/ledger/checkpoints/authorization_witness.hpp"
+#include "chain/ledger/governance/governance_state.hpp"
 
 namespace korvane::ledger {
 
@@ -35,7 +36,8 @@ struct CheckpointCertificate {
 //   2 statement and vote
 //   3 certificate, and length and bytes of the witness
 struct Incoming {
-  static constexpr std::size_t MOST_GOVERNANCE_BYTES = 131072;  // in the witness
+  static constexpr std::size_t MOST_GOVERNANCE_BYTES =
+      GovernanceState::MOST_BYTES;  // in the witness
   static constexpr std::size_t MOST_BYTES = 138333;
 
   std::variant<CheckpointProposal, CheckpointVote, CheckpointCertificate> content;

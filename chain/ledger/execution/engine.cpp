@@ -7,7 +7,10 @@
 namespace korvane::ledger {
 namespace {
 
-constexpr std::string_view OTHER_VERIFIER = "native verifier differs from sealed salted genesis";
+std::unexpected<Error> other_verifier() {
+  return fail("native verifier differs from sealed salted genesis",
+              "this node checks the proofs of another network");
+}
 
 Result<> in_words(const proofs::Verification& verification) {
   if (verification) return {};
@@ -17,7 +20,8 @@ Result<> in_words(const proofs::Verification& verification) {
 template <class T>
 Result<T> in_words(Diagnosed<T> result) {
   if (result) return *std::move(result);
-  return fail(std::move(result).error().message);
+  proofs::Failure failure = std::move(result).error();
+  return fail(std::move(failure.message), std::move(failure.cause));
 }
 
 }  // namespace
@@ -56,7 +60,7 @@ Diagnosed<StagedBlock> Engine::stage_diagnosed_with_receipts(
     const Header& header, const Body& body, const proofs::BlockVerifier& verifier,
     const CandidateReceipts* receipts) const {
   if (!verifier.authenticates(genesis_.proof_genesis())) {
-    return std::unexpected(proofs::Failure{.message = std::string(OTHER_VERIFIER)});
+    return diagnosed<StagedBlock>(other_verifier());
   }
   if (receipts && !receipts->matches_engine(verification_context(), header)) receipts = nullptr;
   PreparedBlock prepared = KORVANE_TRY(
@@ -100,7 +104,7 @@ Result<CommittedBlock> Engine::apply(const Header& header, const Body& body,
 
 Result<Engine::StagedSearch> Engine::prepare_staged_search_header(
     const Body& body, std::uint64_t timestamp, const proofs::BlockVerifier& verifier) const {
-  if (!verifier.authenticates(genesis_.proof_genesis())) return fail(std::string(OTHER_VERIFIER));
+  if (!verifier.authenticates(genesis_.proof_genesis())) return other_verifier();
   const auto next_height = checked_add(height(), 1);
   if (!next_height) return fail("height overflow");
   Header header{.chain_id = state_.chain.rules().network_id,

@@ -41,7 +41,8 @@ class Engine {
   // What transactions of the next block are verified against.
   VerificationContext verification_context() const;
 
-  // Checks and executes the next block: its header with the proof of work, its body, all proofs.
+  // Checks and executes the next block: its header with the proof of work, its body, all proofs. An
+  // error with a cause says that this node could not judge: the block may be fine.
   Result<StagedBlock> stage(const Header& header, const Body& body,
                             const proofs::BlockVerifier& verifier) const;
   // The same for blocks from peers, with a reason that can be reported. Transactions whose proofs

@@ -15,9 +15,7 @@ template <class T>
 using Diagnosed = std::expected<T, proofs::Failure>;
 template <class T>
 Diagnosed<T> diagnosed(Result<T> result) {
-  if (!result) {
-    return std::unexpected(proofs::Failure{.message = std::move(result).error().text});
-  }
+  if (!result) return std::unexpected(proofs::Failure::from(std::move(result).error()));
   if constexpr (std::is_void_v<T>) {
     return {};
   } else {

@@ -16,6 +16,8 @@ namespace {
 // Items that a worker fills before it looks whether it shall end: a tenth of a second.
 constexpr std::size_t ITEMS_AT_ONCE = 1 << 15;
 
+constexpr std::string_view NO_MEMORY = "too little memory";
+
 }  // namespace
 
 Result<Vm> Vm::create(int flags, randomx_cache* cache, randomx_dataset* dataset) {
@@ -23,7 +25,7 @@ Result<Vm> Vm::create(int flags, randomx_cache* cache, randomx_dataset* dataset)
   if ((flags & RANDOMX_FLAG_JIT) != 0) flags |= RANDOMX_FLAG_SECURE;
   Vm result;
   result.vm_.reset(randomx_create_vm(static_cast<randomx_flags>(flags), cache, dataset));
-  if (!result.vm_) return fail("RandomX virtual machine unavailable");
+  if (!result.vm_) return fail("RandomX virtual machine unavailable", std::string(NO_MEMORY));
   return result;
 }
 
@@ -47,10 +49,23 @@ Id Vm::hash_header(const Id& seed, std::uint64_t nonce) {
 Result<Cache> Cache::create(const Id& key, Mode mode) {
   Cache result;
   result.flags_ = mode == Mode::recommended ? randomx_get_flags() : RANDOMX_FLAG_DEFAULT;
-  result.cache_.reset(randomx_alloc_cache(static_cast<randomx_flags>(result.flags_)));
-  if (!result.cache_) return fail("RandomX cache allocation failed");
-  randomx_init_cache(result.cache_.get(), key.data(), key.size());
-  return result;
+  if (result.fill(key)) return result;
+  // Some systems let no program make memory executable.
+  result.flags_ &= ~RANDOMX_FLAG_JIT;
+  if (result.fill(key)) return result;
+  return fail("RandomX cache allocation failed", std::string(NO_MEMORY));
+}
+
+bool Cache::fill(const Id& key) {
+  cache_.reset();
+  cache_.reset(randomx_alloc_cache(static_cast<randomx_flags>(flags_)));
+  if (!cache_) return false;
+  try {
+    randomx_init_cache(cache_.get(), key.data(), key.size());
+  } catch (const std::exception&) {
+    return false;
+  }
+  return true;
 }
 
 void Cache::Release::operator()(randomx_cache* cache) const { randomx_release_cache(cache); }
@@ -64,7 +79,9 @@ Result<Dataset> Dataset::create(const Cache& cache, std::size_t workers,
   result.flags_ = cache.flags_;
   result.dataset_.reset(randomx_alloc_dataset(RANDOMX_FLAG_DEFAULT));
   randomx_dataset* const dataset = result.dataset_.get();
-  if (dataset == nullptr) return fail("RandomX dataset allocation failed");
+  if (dataset == nullptr) {
+    return fail("RandomX dataset allocation failed", std::string(NO_MEMORY));
+  }
   if (randomx_dataset_item_count() != ITEMS) {
     return fail("RandomX dataset length differs from pinned parameters");
   }

@@ -39,7 +39,8 @@ class Vm {
 // How the library works. Hashes do not depend on it.
 enum class Mode : std::uint8_t {
   portable,     // an interpreter, the same code on every processor
-  recommended,  // what suits this processor: compiled programs, several times faster
+  recommended,  // what suits this processor: compiled programs, several times faster, if the system
+                // lets memory become executable
 };
 
 // What one key needs for light hashes: 256 MiB, filled in half a second.
@@ -51,6 +52,8 @@ class Cache {
 
  private:
   friend class Dataset;
+
+  bool fill(const Id& key);
 
   struct Release {
     void operator()(randomx_cache* cache) const;

@@ -14,16 +14,14 @@ constexpr std::uint16_t SUMMARY_VERSION = 2;
 Result<Component> bounded(ComponentId id, ByteView encoding, const StateLimits& limits,
                           std::string_view text) {
   const auto component = Component::from_local_encoding(id, encoding, limits.component_bytes);
-  if (!component) return fail(std::string(text));
+  if (!component) return fail(std::string(text), std::string(OUTGROWN));
   return *component;
 }
 
-bool has_context(const ExecutionView& view, const ChainBinding& binding,
-                 const StateLimits& limits) {
+bool has_context(const ExecutionView& view, const ChainBinding& binding) {
   const ChainHead& head = view.head;
   return binding.genesis_id != Id() && binding.rules_digest != Id() &&
-         (binding.parent_id == Id()) == (head.tip.height == 0) && head.tree.size() == view.notes &&
-         head.nullifiers.count() <= limits.nullifiers && view.notes <= limits.leaves;
+         (binding.parent_id == Id()) == (head.tip.height == 0) && head.tree.size() == view.notes;
 }
 
 bool fits_its_height(const ExecutionView& view, const Id& genesis_id) {
@@ -95,7 +93,11 @@ Result<ExecutionComponents> ExecutionComponents::from_view(const ExecutionView& 
                                                            const std::optional<Id>& tip,
                                                            const StateLimits& limits) {
   const ChainHead& head = view.head;
-  if (!has_context(view, binding, limits)) return fail("invalid local incremental chain context");
+  constexpr std::string_view INVALID_CONTEXT = "invalid local incremental chain context";
+  if (!has_context(view, binding)) return fail(std::string(INVALID_CONTEXT));
+  if (head.nullifiers.count() > limits.nullifiers || view.notes > limits.leaves) {
+    return fail(std::string(INVALID_CONTEXT), std::string(OUTGROWN));
+  }
   if (tip && *tip != head.tip.id) return fail("local materialized tip differs");
   if (!tip && (head.tip.height == 0 || head.tip.id != Id())) {
     return fail("invalid local staged tip");
@@ -117,7 +119,7 @@ Result<ExecutionComponents> ExecutionComponents::from_view(const ExecutionView& 
   }
 
   if (head.assets.encoded_len() > limits.component_bytes) {
-    return fail("local asset component exceeds bound");
+    return fail("local asset component exceeds bound", std::string(OUTGROWN));
   }
   const Bytes tree = std::move(ByteWriter(58)
                                    .u16(SUMMARY_VERSION)

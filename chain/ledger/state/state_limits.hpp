@@ -1,8 +1,13 @@
 #pragma once
 
+#include <string_view>
+
 #include "chain/ledger/limits.hpp"
 
 namespace korvane::ledger {
+
+// The cause of errors that only these limits bring about.
+inline constexpr std::string_view OUTGROWN = "the chain has outgrown the limits of this software";
 
 // How much of a state is written or read. Everybody takes the limits of growth; smaller ones serve
 // tests.

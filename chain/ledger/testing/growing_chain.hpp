@@ -11,9 +11,9 @@ namespace korvane::ledger {
 // nullifiers of its blocks are random digests, the same on every run.
 class GrowingChain {
  public:
-  GrowingChain();
+  explicit GrowingChain(Genesis genesis = FixtureNetwork().genesis);
 
-  const Genesis& genesis() const { return network_.genesis; }
+  const Genesis& genesis() const { return genesis_; }
   const SnapshotState& state() const { return state_; }
   const std::vector<Header>& headers() const { return headers_; }  // from height 1 on
   ChainBinding binding() const;                                    // of the state
@@ -22,6 +22,8 @@ class GrowingChain {
   static constexpr std::size_t FULL_NOTES = 1733;
   static constexpr std::size_t FULL_NULLIFIERS = 1152;
   void add_block(std::size_t notes, std::size_t nullifiers, WorkerPool& pool);
+  // So many blocks in a moment, on a chain without notes. Their headers commit to no state.
+  void add_bare_blocks(std::uint64_t blocks);
 
   // The run of the chain's headers as a node has it that has verified them.
   std::shared_ptr<const VerifiedHeaders> verified_headers() const;
@@ -29,7 +31,7 @@ class GrowingChain {
  private:
   Digest next_digest();
 
-  FixtureNetwork network_;
+  Genesis genesis_;
   SnapshotState state_;
   std::vector<Header> headers_;
   std::vector<U512> works_;

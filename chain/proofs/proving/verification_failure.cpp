@@ -26,6 +26,14 @@ std::string text(const NativeVerificationFailure& failure) {
   return std::string(rejection(std::get<Rejected>(failure).relation));
 }
 
+Failure Failure::from(Error error) {
+  const bool judged = error.cause.empty();
+  return {.message = std::move(error.text),
+          .cause = std::move(error.cause),
+          .withheld = !judged,
+          .category = judged ? Class::engine : Class::not_judged};
+}
+
 Failure Failure::from_native_verifier(Relation rejected) {
   return {.message = std::string(rejection(rejected)),
           .proof_kind = static_cast<std::uint8_t>(static_cast<unsigned>(rejected) - 1),

@@ -8,9 +8,10 @@
 namespace korvane::safes {
 
 SafeResult<FixedSafe> FixedSafe::create(const Path& folder, std::string_view password,
-                                        std::optional<std::string_view> decoy_password) {
+                                        std::optional<std::string_view> decoy_password,
+                                        const Cancellation& cancellation) {
   NewSlot owner = KORVANE_TRY(prepare_owner(SEGMENT_UNITS, password, decoy_password));
-  auto created = KORVANE_TRY(SegmentWriter::create(folder));
+  auto created = KORVANE_TRY(SegmentWriter::create(folder, cancellation));
   auto segments = std::make_unique<SegmentWriter>(std::move(created));
   auto safe = enroll(*segments, std::move(owner), password, decoy_password);
   if (!safe) {
@@ -59,35 +60,35 @@ SafeResult<std::vector<FixedEntry>> FixedSafe::entries() const {
   return list;
 }
 
-SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& folder,
-                                    const Path& destination) const {
+SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& folder, const Path& destination,
+                                    const Cancellation& cancellation) const {
   const std::vector<IndexEntry> entries = KORVANE_TRY(index());
   const auto entry = std::ranges::find(entries, id, &IndexEntry::id);
   if (entry == entries.end()) return std::unexpected(SafeError::invalid_name);
   const auto read = [&](const std::function<SafeResult<>(ByteView)>& take) {
+    const auto unless_cancelled = [&](ByteView chunk) -> SafeResult<> {
+      if (cancellation.cancelled()) return std::unexpected(SafeError::io);
+      return take(chunk);
+    };
     if (const auto* const owner = std::get_if<OwnerSafe>(&view_)) {
       const Slot slot{owner->wrap.id, segments_->units(), owner->slot};
-      return read_file(*segments_, slot, owner->wrap.key.view(), *entry, take);
+      return read_file(*segments_, slot, owner->wrap.key.view(), *entry, unless_cancelled);
     }
     const auto& view = std::get<ReadOnlyView>(view_);
-    return read_file(*segments_, view.slot, view.key.view(), *entry, take);
+    return read_file(*segments_, view.slot, view.key.view(), *entry, unless_cancelled);
   };
 
   KORVANE_TRY(read([](ByteView) -> SafeResult<> { return {}; }));
-  const ExportFile target = KORVANE_TRY(segments_->export_(folder, destination));
-  auto written = read([&](ByteView chunk) {
-    return or_error(system::write_all(target.file.number(), chunk), SafeError::io);
-  });
-  if (written) written = or_error(system::flush(target.file.number()), SafeError::io);
-  if (!written) target.remove();
-  return written;
+  ExportFile target = KORVANE_TRY(segments_->export_(folder, destination));
+  KORVANE_TRY(read([&](ByteView chunk) { return or_error(target.write(chunk), SafeError::io); }));
+  return or_error(target.publish(), SafeError::io);
 }
 
-SafeResult<> FixedSafe::put_file(bool decoy, std::string_view name, std::uint64_t size,
-                                 const system::Descriptor& source) {
+SafeResult<> FixedSafe::put_files(bool decoy, std::span<const NewFile> files,
+                                  const Cancellation& cancellation) {
   auto* const owner = std::get_if<OwnerSafe>(&view_);
   if (owner == nullptr) return std::unexpected(SafeError::read_only);
-  return owner->put_file(decoy, name, size, source);
+  return owner->put_files(decoy, files, cancellation);
 }
 
 }  // namespace korvane::safes

@@ -28,7 +28,8 @@ class FixedSafe {
  public:
   // Writes 1 GiB. Leaves nothing behind when it fails.
   static SafeResult<FixedSafe> create(const Path& folder, std::string_view password,
-                                      std::optional<std::string_view> decoy_password);
+                                      std::optional<std::string_view> decoy_password,
+                                      const Cancellation& cancellation = {});
   // With the decoy's password it is read-only in any case: without knowing which units the owner
   // uses, a writer could only destroy them.
   static SafeResult<FixedSafe> open(const Path& folder, std::string_view password, bool read_only);
@@ -37,12 +38,13 @@ class FixedSafe {
   bool can_manage_decoy() const;
 
   SafeResult<std::vector<FixedEntry>> entries() const;
-  // Creates the destination only when the whole file was authenticated, and leaves none behind when
-  // it fails. `folder` is the path by which the safe was opened.
-  SafeResult<> export_file(const ItemId& id, const Path& folder, const Path& destination) const;
-  // As OwnerSafe::put_file.
-  SafeResult<> put_file(bool decoy, std::string_view name, std::uint64_t size,
-                        const system::Descriptor& source);
+  // The destination appears when all of it is on the disk. `folder` is the path by which the safe
+  // was opened.
+  SafeResult<> export_file(const ItemId& id, const Path& folder, const Path& destination,
+                           const Cancellation& cancellation = {}) const;
+  // As OwnerSafe::put_files.
+  SafeResult<> put_files(bool decoy, std::span<const NewFile> files,
+                         const Cancellation& cancellation = {});
 
  private:
   struct ReadOnlyView {

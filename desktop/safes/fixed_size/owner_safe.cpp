@@ -6,6 +6,7 @@
 
 #include "desktop/safes/fixed_size/file_revision.hpp"
 #include "desktop/safes/fixed_size/free_units.hpp"
+#include "desktop/safes/standard/directory.hpp"
 
 namespace korvane::safes {
 namespace {
@@ -18,33 +19,29 @@ struct View {
   const SecretArray<32>* key = nullptr;
   SecretArray<32> seed;
   RootChain chain;
+  std::vector<std::uint32_t> written = {};  // units that the next index will name
 
-  UsedUnits used() const { return {data_units(chain.entries), chain.previous_units}; }
+  UsedUnits used() const {
+    UsedUnits used{data_units(chain.entries), chain.previous_units};
+    used.current.insert(used.current.end(), written.begin(), written.end());
+    return used;
+  }
+  SafeResult<> read(const Media& media) {
+    chain = KORVANE_TRY(read_chain(media, slot, seed.view()));
+    return {};
+  }
 };
 
 SafeResult<View> read_view(const Media& media, const Slot& slot, const SecretArray<32>& key) {
   View view{slot, &key, slot.metadata_seed(key.view()), {}};
-  view.chain = KORVANE_TRY(read_chain(media, slot, view.seed.view()));
+  KORVANE_TRY(view.read(media));
   return view;
-}
-
-SafeResult<> commit(Media& media, const View& view, const NextIndex& next) {
-  return DecoyUpdate{.new_units = {},
-                     .index_pages = next.pages,
-                     .root = next.root,
-                     .units = view.slot.units,
-                     .slot = view.slot.slot,
-                     .root_position = view.chain.position}
-      .commit(media);
 }
 
 // Gives the units free that only the index before the current one names.
 SafeResult<> forget_previous(Media& media, View& view) {
-  const NextIndex same = KORVANE_TRY(
-      seal_next(view.slot, view.seed.view(), view.chain, view.chain.index, view.chain.root.epoch));
-  KORVANE_TRY(commit(media, view, same));
-  view.chain = KORVANE_TRY(read_chain(media, view.slot, view.seed.view()));
-  return {};
+  KORVANE_TRY(commit_again(media, view.slot, view.seed.view()));
+  return view.read(media);
 }
 
 // `other_slot` may be null.
@@ -71,13 +68,15 @@ SafeResult<std::vector<std::uint32_t>> find_room(Media& media, View& target, Vie
 
 SafeResult<> write_content(Media& media, const FileRevision& revision, const SecretArray<32>& key,
                            const std::vector<std::uint32_t>& units,
-                           const system::Descriptor& source) {
+                           const system::Descriptor& source, const Cancellation& cancellation) {
+  const std::int64_t changed = KORVANE_TRY(last_change(source.number()));
   const SecretArray<32> data_key = revision.key(key.view());
   SecretBytes record(UNIT_BYTES);
   const std::span<std::uint8_t> inner =
       std::span(record.data(), record.size()).subspan(FileRevision::CHUNK_AT, PLAIN_UNIT_BYTES);
   std::uint64_t offset = 0;
   for (std::uint32_t i = 0; i < units.size(); ++i) {
+    if (cancellation.cancelled()) return std::unexpected(SafeError::io);
     const auto length = std::min<std::uint64_t>(revision.size - offset, PLAIN_UNIT_BYTES);
     const auto read = system::read_at(source.number(), offset, inner.first(length));
     if (!read || *read != length) return std::unexpected(SafeError::io);
@@ -85,11 +84,48 @@ SafeResult<> write_content(Media& media, const FileRevision& revision, const Sec
     KORVANE_TRY(media.write(units[i], 0, record));
     offset += length;
   }
-  // One more byte: the file has grown, and this is not all of it.
-  const auto more = system::read_at(source.number(), offset, inner.first(1));
-  if (!more) return std::unexpected(SafeError::io);
-  if (*more != 0) return std::unexpected(SafeError::invalid_format);
+  return check_unchanged(source.number(), revision.size, changed);
+}
+
+// Writes the content of a file and lists it in `entries`. `other_slot` may be null.
+SafeResult<> write_file(Media& media, View& target, View* other_slot, const NewFile& file,
+                        const Cancellation& cancellation, std::vector<IndexEntry>& entries) {
+  KORVANE_TRY(validate_name(file.name));
+  IndexEntry entry;
+  entry.name = file.name;
+  entry.size = file.size;
+  entry.id = KORVANE_TRY(random_item_id());
+  entry.revision = KORVANE_TRY(random_item_id());
+  const auto replaced = std::ranges::find_if(
+      entries, [&](const IndexEntry& one) { return one.parent == TOP && one.name == file.name; });
+  if (replaced != entries.end()) {
+    if (!replaced->units) return std::unexpected(SafeError::invalid_name);
+    entry.id = replaced->id;
+  }
+  const FileRevision revision =
+      KORVANE_TRY(FileRevision::create(target.slot, entry.id, entry.revision, file.size));
+  const auto units = KORVANE_TRY(find_room(media, target, other_slot, revision.chunks));
+  KORVANE_TRY(write_content(media, revision, *target.key, units, file.content, cancellation));
+
+  target.written.insert(target.written.end(), units.begin(), units.end());
+  entry.units = units;
+  if (replaced != entries.end()) {
+    *replaced = std::move(entry);
+  } else {
+    entries.insert(std::ranges::upper_bound(entries, entry.id, {}, &IndexEntry::id),
+                   std::move(entry));
+  }
   return {};
+}
+
+// Puts a list in force, twice, so that no damaged byte costs anything of it.
+SafeResult<> commit(Media& media, View& view, const std::vector<IndexEntry>& entries) {
+  const SecretBytes plaintext = KORVANE_TRY(index::encode(media.units(), entries));
+  const NextIndex next = KORVANE_TRY(
+      seal_next(view.slot, view.seed.view(), view.chain, plaintext, view.chain.root.epoch));
+  KORVANE_TRY(next.commit(media, view.slot, view.chain));
+  view.written.clear();
+  return forget_previous(media, view);
 }
 
 }  // namespace
@@ -99,10 +135,9 @@ SafeResult<std::vector<IndexEntry>> OwnerSafe::entries() const {
   return std::move(view.chain.entries);
 }
 
-SafeResult<> OwnerSafe::put_file(bool decoy, std::string_view name, std::uint64_t size,
-                                 const system::Descriptor& source) {
+SafeResult<> OwnerSafe::put_files(bool decoy, std::span<const NewFile> files,
+                                  const Cancellation& cancellation) {
   View own = KORVANE_TRY(read_view(*media, {wrap.id, media->units(), slot}, wrap.key));
-  KORVANE_TRY(validate_name(name));
   std::optional<View> granted;
   if (wrap.grant) {
     const Slot place{wrap.id, media->units(), other(slot)};
@@ -112,31 +147,26 @@ SafeResult<> OwnerSafe::put_file(bool decoy, std::string_view name, std::uint64_
   View& target = decoy ? *granted : own;
   View* const other_slot = decoy ? &own : granted ? &*granted : nullptr;
 
-  IndexEntry entry;
-  entry.name = name;
-  entry.size = size;
-  entry.id = KORVANE_TRY(random_item_id());
-  entry.revision = KORVANE_TRY(random_item_id());
   std::vector<IndexEntry> entries = target.chain.entries;
-  const auto replaced = std::ranges::find_if(
-      entries, [&](const IndexEntry& one) { return one.parent == TOP && one.name == name; });
-  if (replaced != entries.end()) {
-    if (!replaced->units) return std::unexpected(SafeError::invalid_name);
-    entry.id = replaced->id;
-    entries.erase(replaced);
+  SafeResult<> written;
+  std::size_t listed = 0;
+  const auto write = [&](const NewFile& file) {
+    written = write_file(*media, target, other_slot, file, cancellation, entries);
+    if (written) ++listed;
+  };
+  for (const NewFile& file : files) {
+    write(file);
+    if (!written && written.error() == SafeError::limit && listed > 0) {
+      // What the files before it have replaced is free after a commit.
+      KORVANE_TRY(commit(*media, target, entries));
+      listed = 0;
+      write(file);
+    }
+    if (!written) break;
   }
-  const FileRevision revision =
-      KORVANE_TRY(FileRevision::create(target.slot, entry.id, entry.revision, size));
-  const auto units = KORVANE_TRY(find_room(*media, target, other_slot, revision.chunks));
-  entry.units = units;
-  entries.insert(std::ranges::upper_bound(entries, entry.id, {}, &IndexEntry::id),
-                 std::move(entry));
-  const SecretBytes plaintext = KORVANE_TRY(index::encode(media->units(), entries));
-  const NextIndex next = KORVANE_TRY(
-      seal_next(target.slot, target.seed.view(), target.chain, plaintext, target.chain.root.epoch));
-
-  KORVANE_TRY(write_content(*media, revision, *target.key, units, source));
-  return commit(*media, target, next);
+  const bool cancelled = !written && cancellation.cancelled();
+  if (listed > 0 && !cancelled) KORVANE_TRY(commit(*media, target, entries));
+  return written;
 }
 
 SafeResult<> read_file(const Media& media, const Slot& slot, KeyView slot_key,

@@ -2,13 +2,22 @@
 
 #include <cstdint>
 #include <functional>
-#include <string_view>
+#include <span>
+#include <string>
 #include <vector>
 
 #include "desktop/safes/fixed_size/root_chain.hpp"
+#include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/system/files/descriptor.hpp"
 
 namespace korvane::safes {
+
+// A file that is to be stored. `size` must be all that its content has.
+struct NewFile {
+  std::string name;
+  std::uint64_t size = 0;
+  system::Descriptor content;
+};
 
 // The owner's view of a safe. Nothing of the indexes is kept in memory: every call reads the disk.
 struct OwnerSafe {
@@ -18,11 +27,12 @@ struct OwnerSafe {
 
   SafeResult<std::vector<IndexEntry>> entries() const;
 
-  // Stores a file at the top, in place of one that has this name. `decoy` stores it where the
-  // decoy's password finds it. The source must have exactly `size` bytes. After a failure the safe
-  // holds what it held before.
-  SafeResult<> put_file(bool decoy, std::string_view name, std::uint64_t size,
-                        const system::Descriptor& source);
+  // Stores files at the top, each in place of one that has its name. `decoy` stores them where the
+  // decoy's password finds them. At the first one that is refused it ends: those before it stay.
+  // Cancelled, it has stored nothing of what it was about to. When the disk fails at the end, the
+  // files may be stored all the same.
+  SafeResult<> put_files(bool decoy, std::span<const NewFile> files,
+                         const Cancellation& cancellation = {});
 };
 
 // Hands over a file's content in parts. Each part was authenticated, the rest not yet.

@@ -12,7 +12,8 @@
 namespace korvane::safes {
 
 // What a slot holds now, and what a commit must not touch: all that its two roots name. The root
-// with the greater sequence is in force, the other one was so before it.
+// with the greater sequence is in force, the other one was so before it. Both name the same list,
+// each with an index of its own, unless a crash came between two commits.
 struct RootChain {
   Root root;
   std::uint8_t position = 0;  // the copy that holds it
@@ -22,8 +23,8 @@ struct RootChain {
   std::set<std::uint32_t> pages;              // of both indexes
 };
 
-// The seed is the slot's metadata seed. A root before the current one that cannot be read any more
-// counts for nothing.
+// The seed is the slot's metadata seed. A root or an index that is damaged counts for nothing if
+// the other one opens.
 SafeResult<RootChain> read_chain(const Media& media, const Slot& slot, KeyView seed);
 
 // The index that follows in a slot, sealed for places that neither of its roots names.
@@ -31,10 +32,17 @@ struct NextIndex {
   SealedIndex sealed;
   std::vector<WholeUnit> pages;  // views into `sealed`
   Bytes root;                    // for the copy that does not hold the current root
+
+  // `chain` is the one that it was sealed for.
+  SafeResult<> commit(Media& media, const Slot& slot, const RootChain& chain) const;
 };
 // `limit` if the slot has too few free pages.
 SafeResult<NextIndex> seal_next(const Slot& slot, KeyView seed, const RootChain& chain,
                                 ByteView plaintext, std::uint64_t epoch);
+
+// Commits the list in force once more. From then on no damaged byte costs anything of it, and the
+// units are free that only the list before it named.
+SafeResult<> commit_again(Media& media, const Slot& slot, KeyView seed);
 
 // What a password opens.
 struct OpenedSlot {

@@ -73,7 +73,7 @@ SafeResult<> write_at(int file, std::uint64_t offset, ByteView bytes) {
 }
 
 // The system's random source is slower than a disk, but each processor has its own.
-SafeResult<> fill_with_random_bytes(int file) {
+SafeResult<> fill_with_random_bytes(int file, const Cancellation& cancellation) {
   constexpr std::size_t AT_ONCE = 1 << 20;
   constexpr std::size_t THREADS = 4;
   std::atomic<std::uint64_t> next = 0;
@@ -83,10 +83,15 @@ SafeResult<> fill_with_random_bytes(int file) {
     while (failure < 0) {
       const std::uint64_t offset = next.fetch_add(AT_ONCE);
       if (offset >= SEGMENT_BYTES) return;
-      if (!system::fill_random(random)) {
+      if (cancellation.cancelled()) {
+        failure = static_cast<int>(SafeError::io);
+      } else if (!system::fill_random(random)) {
         failure = static_cast<int>(SafeError::random);
       } else if (const auto written = write_at(file, offset, random); !written) {
         failure = static_cast<int>(written.error());
+      } else {
+        // The disk works meanwhile, and the flush at the end is short.
+        sync_file_range(file, static_cast<off_t>(offset), AT_ONCE, SYNC_FILE_RANGE_WRITE);
       }
     }
   };
@@ -102,11 +107,11 @@ SafeResult<> fill_with_random_bytes(int file) {
   return {};
 }
 
-SafeResult<> create_segment(const Path& folder) {
+SafeResult<> create_segment(const Path& folder, const Cancellation& cancellation) {
   const Directory directory = KORVANE_TRY(Directory::open(folder));
   const auto file = KORVANE_TRY(directory.file(segment_name(0), FileUse::create));
   keep_in_place(file.number());
-  KORVANE_TRY(fill_with_random_bytes(file.number()));
+  KORVANE_TRY(fill_with_random_bytes(file.number(), cancellation));
   KORVANE_TRY(or_error(system::flush(file.number()), SafeError::io));
   return directory.sync();
 }
@@ -121,6 +126,12 @@ SafeResult<system::Descriptor> hold_folder(int from, const char* path) {
 SafeResult<system::FileId> identity(const system::Descriptor& file) {
   const auto facts = KORVANE_TRY(or_error(system::facts_of(file.number()), SafeError::io));
   return facts.id;
+}
+
+// Makes the system read from the disk again. It forgets only what needs no flush any more.
+void forget(const system::Descriptor& file) {
+  static_cast<void>(system::flush(file.number()));
+  posix_fadvise(file.number(), 0, 0, POSIX_FADV_DONTNEED);
 }
 
 SafeResult<Path> resolved(const Path& path) {
@@ -143,14 +154,16 @@ SafeResult<Segments> Segments::open_access(const Path& folder, bool write) {
     const auto facts = KORVANE_TRY(or_error(system::facts_of(file.number()), SafeError::io));
     if (facts.size != SEGMENT_BYTES || facts.links != 1) return malformed();
     if (i == 0) segments.lock_ = KORVANE_TRY(lock(file, write));
-    // What the system remembers may be what an earlier write was to store and the disk has lost. It
-    // forgets only what needs no flush any more.
-    static_cast<void>(system::flush(file.number()));
-    posix_fadvise(file.number(), 0, 0, POSIX_FADV_DONTNEED);
+    // What the system remembers may be what an earlier write was to store and the disk has lost.
+    forget(file);
     segments.files_.push_back(std::move(file));
   }
   segments.units_ = count * SEGMENT_UNITS;
   return segments;
+}
+
+Segments::~Segments() {
+  for (const system::Descriptor& file : files_) forget(file);
 }
 
 SafeResult<Segments::Place> Segments::place(std::uint32_t unit, std::uint32_t offset,
@@ -193,46 +206,30 @@ SafeResult<ExportFile> Segments::export_(const Path& safe_folder, const Path& de
   const system::FileId named_safe = KORVANE_TRY(named.identity());
   if (named_safe != safe) return invalid_name();
 
-  ExportFile result{.file = {}, .name = name, .ancestors = {}};
+  std::vector<system::Descriptor> folders;  // its own first, the root of the file system last
   auto holder = KORVANE_TRY(hold_folder(AT_FDCWD, parent.c_str()));
-  result.ancestors.push_back(std::move(holder));
-  const system::FileId folder = KORVANE_TRY(identity(result.ancestors[0]));
+  folders.push_back(std::move(holder));
+  const system::FileId folder = KORVANE_TRY(identity(folders[0]));
   for (system::FileId at = folder;;) {
     if (at == safe) return invalid_name();
-    auto above = KORVANE_TRY(hold_folder(result.ancestors.back().number(), ".."));
+    auto above = KORVANE_TRY(hold_folder(folders.back().number(), ".."));
     const system::FileId next = KORVANE_TRY(identity(above));
     if (next == at) break;  // the root
-    result.ancestors.push_back(std::move(above));
+    folders.push_back(std::move(above));
     at = next;
   }
-
-  result.file =
-      system::Descriptor(openat(result.ancestors[0].number(), name.c_str(),
-                                O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
-  if (!result.file) return io();
   // Somebody may have moved folders meanwhile.
-  const auto still_there = [&]() -> SafeResult<> {
-    const auto again = KORVANE_TRY(hold_folder(AT_FDCWD, parent.c_str()));
-    const system::FileId folder_now = KORVANE_TRY(identity(again));
-    struct stat raw{};
-    if (fstatat(again.number(), name.c_str(), &raw, AT_SYMLINK_NOFOLLOW) != 0) return io();
-    const system::FileId created = KORVANE_TRY(identity(result.file));
-    if (folder_now != folder || system::FileFacts::from(raw).id != created) return invalid_name();
-    return {};
-  };
-  if (const auto found = still_there(); !found) {
-    result.remove();
-    return std::unexpected(found.error());
-  }
-  return result;
+  const auto again = KORVANE_TRY(hold_folder(AT_FDCWD, parent.c_str()));
+  const system::FileId folder_now = KORVANE_TRY(identity(again));
+  if (folder_now != folder) return invalid_name();
+  return or_error(ExportFile::create(std::move(folders[0]), name, 0600), SafeError::io);
 }
 
-void ExportFile::remove() const { unlinkat(ancestors[0].number(), name.c_str(), 0); }
-
-SafeResult<SegmentWriter> SegmentWriter::create(const Path& folder) {
+SafeResult<SegmentWriter> SegmentWriter::create(const Path& folder,
+                                                const Cancellation& cancellation) {
   const char* const name = KORVANE_TRY(system_path(folder));
   if (mkdir(name, 0700) != 0) return io();
-  const auto created = create_segment(folder);
+  const auto created = create_segment(folder, cancellation);
   auto writer = created ? open(folder) : std::unexpected(created.error());
   if (!writer) discard(folder);
   return writer;

@@ -8,24 +8,20 @@
 
 #include "desktop/safes/fixed_size/media.hpp"
 #include "desktop/safes/standard/directory.hpp"
+#include "desktop/safes/standard/export_file.hpp"
+#include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/system/files/lock_file.hpp"
 
 namespace korvane::safes {
-
-// A file that takes what is exported. The folders above it are held open until it is complete.
-struct ExportFile {
-  system::Descriptor file;
-  std::string name;
-  std::vector<system::Descriptor> ancestors;  // its folder first, the root of the file system last
-
-  // Takes the new file away again.
-  void remove() const;
-};
 
 // The segment files of a safe: "s-00000000" and so on, each 1 GiB. While they are open, the safe is
 // locked: against writers, or against everybody if it is open for writing.
 class Segments : public Media {
  public:
+  Segments(Segments&&) = default;
+  // The system's memory shows which units were read last. That would prove a second view.
+  ~Segments() override;
+
   static SafeResult<Segments> open_access(const Path& folder, bool write);
 
   std::uint32_t units() const override { return units_; }
@@ -37,7 +33,7 @@ class Segments : public Media {
   }
   SafeResult<> barrier() override { return std::unexpected(SafeError::read_only); }
 
-  // Creates the file of an export, which must not exist and not lie inside the safe. `safe_folder`
+  // Begins the file of an export, which must not exist and not lie inside the safe. `safe_folder`
   // is the path by which the safe was opened.
   SafeResult<ExportFile> export_(const Path& safe_folder, const Path& destination) const;
 
@@ -65,7 +61,8 @@ class Segments : public Media {
 class SegmentWriter : public Segments {
  public:
   // A new folder with one segment full of random bytes. Leaves nothing behind when it fails.
-  static SafeResult<SegmentWriter> create(const Path& folder);
+  static SafeResult<SegmentWriter> create(const Path& folder,
+                                          const Cancellation& cancellation = {});
   static SafeResult<SegmentWriter> open(const Path& folder);
   // Takes away again what `create` made.
   static void discard(const Path& folder);

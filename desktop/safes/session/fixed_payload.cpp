@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <system_error>
+#include <unordered_map>
 
 #include "desktop/safes/session/uuid.hpp"
 #include "foundation/values/bytes/utf8.hpp"
@@ -31,6 +32,26 @@ EntryInfo info_of(const FixedEntry& entry) {
   return info;
 }
 
+// Files that are stored together. Each holds a descriptor until then.
+constexpr std::size_t MOST_AT_ONCE = 256;
+
+CommandResult<NewFile> open_source(const Path& source) {
+  std::string name = last_name(source);
+  if (name.empty() || !is_utf8(bytes_of(name)) || !system_path(source)) {
+    return refuse("Choose a file with a valid name.");
+  }
+  // Looked at before it is opened: opening a device may already do something.
+  struct stat raw{};
+  if (stat(source.c_str(), &raw) != 0) return refuse_with_number(errno);
+  if (!S_ISREG(raw.st_mode)) return refuse("Choose a regular file.");
+  system::Descriptor file(::open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (!file) return refuse_with_number(errno);
+  const auto facts = system::facts_of(file.number());
+  if (!facts) return refuse_with_number(facts.error().number);
+  if (facts->kind != system::FileKind::file) return refuse("Choose a regular file.");
+  return NewFile{std::move(name), facts->size, std::move(file)};
+}
+
 }  // namespace
 
 CommandResult<std::vector<EntryInfo>> FixedPayload::entries() const {
@@ -47,47 +68,58 @@ CommandResult<EntryInfo> FixedPayload::create_directory(const std::string&,
   return refuse("Fixed-size safes support root files only.");
 }
 
-CommandResult<std::string> FixedPayload::put_file(const Path& source, bool decoy) {
-  std::string name = last_name(source);
-  if (name.empty() || !is_utf8(bytes_of(name)) || !system_path(source)) {
-    return refuse("Choose a file with a valid name.");
-  }
-  // Looked at before it is opened: opening a device may already do something.
-  struct stat raw{};
-  if (stat(source.c_str(), &raw) != 0) return refuse_with_number(errno);
-  if (!S_ISREG(raw.st_mode)) return refuse("Choose a regular file.");
-  const system::Descriptor file(::open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (!file) return refuse_with_number(errno);
-  const auto facts = system::facts_of(file.number());
-  if (!facts) return refuse_with_number(facts.error().number);
-  if (facts->kind != system::FileKind::file) return refuse("Choose a regular file.");
-  const auto stored = safe_.put_file(decoy, name, facts->size, file);
-  if (!stored) return refuse(stored.error());
-  return name;
-}
-
-CommandResult<EntryInfo> FixedPayload::import(const Path& source,
-                                              const std::optional<std::string>& parent) {
+CommandResult<std::vector<EntryInfo>> FixedPayload::import(const std::vector<Path>& sources,
+                                                           const std::optional<std::string>& parent,
+                                                           const Cancellation& cancellation) {
   if (parent || read_only()) return refuse("Choose the root folder.");
-  const std::string name = KORVANE_TRY(put_file(source, false));
-  const auto all = KORVANE_TRY(entries());
-  const auto stored = std::ranges::find_if(
-      all, [&](const EntryInfo& entry) { return !entry.parent && entry.name == name; });
-  if (stored == all.end()) return refuse("Imported file was not found.");
-  return *stored;
+  std::vector<std::string> names;
+  std::vector<NewFile> files;
+  const auto store = [&]() -> CommandResult<> {
+    if (files.empty()) return {};
+    const auto stored = safe_.put_files(false, files, cancellation);
+    files.clear();
+    if (!stored) return refuse(stored.error());
+    return {};
+  };
+  for (const Path& source : sources) {
+    auto file = open_source(source);
+    if (!file) {
+      KORVANE_TRY(store());
+      return std::unexpected(file.error());
+    }
+    names.push_back(file->name);
+    files.push_back(*std::move(file));
+    if (files.size() == MOST_AT_ONCE) KORVANE_TRY(store());
+  }
+  KORVANE_TRY(store());
+
+  std::unordered_map<std::string, EntryInfo> stored;
+  for (EntryInfo& entry : KORVANE_TRY(entries())) {
+    if (!entry.parent) stored[entry.name] = std::move(entry);
+  }
+  std::vector<EntryInfo> infos;
+  for (const std::string& name : names) {
+    const auto found = stored.find(name);
+    if (found == stored.end()) return refuse("Imported file was not found.");
+    infos.push_back(found->second);
+  }
+  return infos;
 }
 
-CommandResult<> FixedPayload::update_decoy(const Path& source) {
+CommandResult<> FixedPayload::update_decoy(const Path& source, const Cancellation& cancellation) {
   if (!can_manage_decoy()) return refuse("Open a writable fixed-size safe.");
-  KORVANE_TRY(put_file(source, true));
+  const NewFile file = KORVANE_TRY(open_source(source));
+  const auto stored = safe_.put_files(true, {&file, 1}, cancellation);
+  if (!stored) return refuse(stored.error());
   return {};
 }
 
 CommandResult<> FixedPayload::export_(const std::string& entry, const Path& folder,
-                                      const Path& destination) const {
+                                      const Path& destination,
+                                      const Cancellation& cancellation) const {
   const auto id = uuid_from_text(entry);
   if (!id) return refuse(SafeError::invalid_name);
-  const auto exported = safe_.export_file(*id, folder, destination);
+  const auto exported = safe_.export_file(*id, folder, destination, cancellation);
   if (!exported) return refuse(exported.error());
   return {};
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "desktop/safes/standard/directory.hpp"
+#include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/values/errors/command_error.hpp"
 #include "foundation/values/json/value.hpp"
 
@@ -37,12 +38,15 @@ class Payload {
   virtual CommandResult<std::vector<EntryInfo>> entries() const = 0;
   virtual CommandResult<EntryInfo> create_directory(const std::string& name,
                                                     const std::optional<std::string>& parent) = 0;
-  virtual CommandResult<EntryInfo> import(const Path& source,
-                                          const std::optional<std::string>& parent) = 0;
-  virtual CommandResult<> update_decoy(const Path& source) = 0;
-  // `folder` is the path by which the safe was opened. No file is left behind by a failure.
+  // In this order, up to the first that is refused: those before it stay.
+  virtual CommandResult<std::vector<EntryInfo>> import(const std::vector<Path>& sources,
+                                                       const std::optional<std::string>& parent,
+                                                       const Cancellation& cancellation) = 0;
+  virtual CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) = 0;
+  // `folder` is the path by which the safe was opened. The destination is whole or missing.
   virtual CommandResult<> export_(const std::string& entry, const Path& folder,
-                                  const Path& destination) const = 0;
+                                  const Path& destination,
+                                  const Cancellation& cancellation) const = 0;
 };
 
 }  // namespace korvane::safes

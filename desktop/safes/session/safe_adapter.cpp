@@ -115,6 +115,10 @@ CommandResult<> SafeAdapter::lock(const std::string& session_id) {
   return {};
 }
 
+CommandResult<SafeInfo> SafeAdapter::writable(const std::string& session_id) {
+  return KORVANE_TRY(session(session_id, true))->info;
+}
+
 CommandResult<SafeInfo> SafeAdapter::create_standard(const Path& folder, const std::string& name,
                                                      std::string_view password) {
   auto safe = Safe::create(folder, password);
@@ -125,9 +129,10 @@ CommandResult<SafeInfo> SafeAdapter::create_standard(const Path& folder, const s
 
 CommandResult<SafeInfo> SafeAdapter::create_fixed(const Path& folder, const std::string& name,
                                                   std::string_view password,
-                                                  std::optional<std::string_view> decoy_password) {
+                                                  std::optional<std::string_view> decoy_password,
+                                                  const Cancellation& cancellation) {
   if (standard_only_) return unavailable();
-  auto safe = FixedSafe::create(folder, password, decoy_password);
+  auto safe = FixedSafe::create(folder, password, decoy_password, cancellation);
   if (!safe) return refuse(safe.error());
   const auto directory = Directory::open(folder);
   if (!directory) return refuse(directory.error());
@@ -181,10 +186,12 @@ CommandResult<EntryInfo> SafeAdapter::create_directory(const std::string& sessio
   return open->payload->create_directory(name, parent);
 }
 
-CommandResult<EntryInfo> SafeAdapter::import(const std::string& session_id, const Path& source,
-                                             const std::optional<std::string>& parent) {
+CommandResult<std::vector<EntryInfo>> SafeAdapter::import(const std::string& session_id,
+                                                          const std::vector<Path>& sources,
+                                                          const std::optional<std::string>& parent,
+                                                          const Cancellation& cancellation) {
   const auto* const open = KORVANE_TRY(session(session_id, true));
-  return open->payload->import(source, parent);
+  return open->payload->import(sources, parent, cancellation);
 }
 
 CommandResult<std::string> SafeAdapter::export_name(const std::string& session_id,
@@ -197,14 +204,15 @@ CommandResult<std::string> SafeAdapter::export_name(const std::string& session_i
 }
 
 CommandResult<> SafeAdapter::export_(const std::string& session_id, const std::string& entry,
-                                     const Path& destination) {
+                                     const Path& destination, const Cancellation& cancellation) {
   const auto* const open = KORVANE_TRY(session(session_id, false));
-  return open->payload->export_(entry, open->folder, destination);
+  return open->payload->export_(entry, open->folder, destination, cancellation);
 }
 
-CommandResult<> SafeAdapter::update_decoy(const std::string& session_id, const Path& source) {
+CommandResult<> SafeAdapter::update_decoy(const std::string& session_id, const Path& source,
+                                          const Cancellation& cancellation) {
   const auto* const open = KORVANE_TRY(session(session_id, true));
-  return open->payload->update_decoy(source);
+  return open->payload->update_decoy(source, cancellation);
 }
 
 CommandResult<> SafeAdapter::rename(const std::string& safe_id, const std::string& name) {

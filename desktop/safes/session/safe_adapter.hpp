@@ -42,6 +42,8 @@ class SafeAdapter {
                                  bool read_only);
   // Ends the session.
   CommandResult<> lock(const std::string& session_id);
+  // The open safe, if it can be written to: for who has to ask the user before he writes.
+  CommandResult<SafeInfo> writable(const std::string& session_id);
 
   // The folder must not exist yet; the one around it must.
   CommandResult<SafeInfo> create_standard(const Path& folder, const std::string& name,
@@ -50,18 +52,23 @@ class SafeAdapter {
   // opens.
   CommandResult<SafeInfo> create_fixed(const Path& folder, const std::string& name,
                                        std::string_view password,
-                                       std::optional<std::string_view> decoy_password);
+                                       std::optional<std::string_view> decoy_password,
+                                       const Cancellation& cancellation = {});
 
   CommandResult<std::vector<EntryInfo>> list(const std::string& session_id,
                                              const std::optional<std::string>& parent);
   CommandResult<EntryInfo> create_directory(const std::string& session_id, const std::string& name,
                                             const std::optional<std::string>& parent);
-  CommandResult<EntryInfo> import(const std::string& session_id, const Path& source,
-                                  const std::optional<std::string>& parent);
+  // In this order, up to the first that is refused: those before it stay.
+  CommandResult<std::vector<EntryInfo>> import(const std::string& session_id,
+                                               const std::vector<Path>& sources,
+                                               const std::optional<std::string>& parent,
+                                               const Cancellation& cancellation = {});
   CommandResult<std::string> export_name(const std::string& session_id, const std::string& entry);
   CommandResult<> export_(const std::string& session_id, const std::string& entry,
-                          const Path& destination);
-  CommandResult<> update_decoy(const std::string& session_id, const Path& source);
+                          const Path& destination, const Cancellation& cancellation = {});
+  CommandResult<> update_decoy(const std::string& session_id, const Path& source,
+                               const Cancellation& cancellation = {});
 
   CommandResult<> rename(const std::string& safe_id, const std::string& name);
 

@@ -1,9 +1,10 @@
 #include "desktop/safes/session/standard_payload.hpp"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <algorithm>
+
+#include "desktop/safes/standard/export_file.hpp"
 
 namespace korvane::safes {
 namespace {
@@ -24,11 +25,6 @@ EntryInfo info_of(const Entry& entry) {
   return info;
 }
 
-CommandResult<EntryInfo> info_or_refusal(const SafeResult<Entry>& entry) {
-  if (!entry) return refuse(entry.error());
-  return info_of(*entry);
-}
-
 // False if there can be no such folder.
 bool read_parent(const std::optional<std::string>& text, std::optional<ItemId>& parent) {
   if (!text) return true;
@@ -40,13 +36,15 @@ bool lies_inside(const Path& path, const Path& folder) {
   return std::ranges::mismatch(folder, path).in1 == folder.end();
 }
 
+Path folder_of(const Path& file) { return file.has_parent_path() ? file.parent_path() : "."; }
+
 // A file in the safe's folder would pass for a part of the safe.
 CommandResult<> check_destination(const Path& folder, const Path& destination) {
   if (!system_path(destination)) return refuse(SafeError::io);
   std::error_code failure;
   const Path safe = std::filesystem::canonical(folder, failure);
   if (failure) return refuse(failure);
-  const Path around = destination.has_parent_path() ? destination.parent_path() : ".";
+  const Path around = folder_of(destination);
   for (const Path& path : {destination, around}) {
     std::error_code missing;  // then it lies nowhere
     const Path real = std::filesystem::canonical(path, missing);
@@ -71,44 +69,59 @@ CommandResult<EntryInfo> StandardPayload::create_directory(
     const std::string& name, const std::optional<std::string>& parent) {
   std::optional<ItemId> folder;
   if (!read_parent(parent, folder)) return refuse(SafeError::invalid_name);
-  return info_or_refusal(safe_.create_directory(name, folder));
+  const auto entry = safe_.create_directory(name, folder);
+  if (!entry) return refuse(entry.error());
+  return info_of(*entry);
 }
 
-CommandResult<EntryInfo> StandardPayload::import(const Path& source,
-                                                 const std::optional<std::string>& parent) {
+CommandResult<std::vector<EntryInfo>> StandardPayload::import(
+    const std::vector<Path>& sources, const std::optional<std::string>& parent,
+    const Cancellation& cancellation) {
   std::optional<ItemId> folder;
   if (!read_parent(parent, folder)) return refuse(SafeError::invalid_name);
-  return info_or_refusal(safe_.import(source, folder));
+  const auto stored = safe_.import(sources, folder, cancellation);
+  if (!stored) return refuse(stored.error());
+  std::vector<EntryInfo> infos;
+  infos.reserve(stored->size());
+  for (const Entry& entry : *stored) infos.push_back(info_of(entry));
+  return infos;
 }
 
-CommandResult<> StandardPayload::update_decoy(const Path&) {
+CommandResult<> StandardPayload::update_decoy(const Path&, const Cancellation&) {
   return std::unexpected(safe_operation_failed("Open a writable fixed-size safe."));
 }
 
 CommandResult<> StandardPayload::export_(const std::string& entry, const Path& folder,
-                                         const Path& destination) const {
+                                         const Path& destination,
+                                         const Cancellation& cancellation) const {
   KORVANE_TRY(check_destination(folder, destination));
   const auto id = from_hex<16>(entry);
   if (!id) return refuse(SafeError::invalid_name);
-  const auto checked = safe_.read_file(*id, [](ByteView) { return SafeResult<>(); });
+  const auto going_on = [&]() -> SafeResult<> {
+    if (cancellation.cancelled()) return std::unexpected(SafeError::io);
+    return {};
+  };
+  const auto checked = safe_.read_file(*id, [&](ByteView) { return going_on(); });
   if (!checked) return refuse(checked.error());
 
-  const system::Descriptor file(
-      open(destination.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0666));
-  if (!file) return refuse(system_error());
+  const Path around = folder_of(destination);
+  system::Descriptor holder(open(around.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  if (!holder) return refuse(system_error());
+  auto file = ExportFile::create(std::move(holder), destination.filename(), 0666);
+  if (!file) return refuse(system_error(file.error().number));
   std::optional<system::FileError> outside;  // the destination's own failure, a full disk mostly
-  const auto as_io = [&](const system::FileResult<>& result) -> SafeResult<> {
-    if (result) return {};
-    outside = result.error();
+  const auto written = safe_.read_file(*id, [&](ByteView bytes) -> SafeResult<> {
+    KORVANE_TRY(going_on());
+    const auto taken = file->write(bytes);
+    if (taken) return {};
+    outside = taken.error();
     return std::unexpected(SafeError::io);
-  };
-  auto written = safe_.read_file(
-      *id, [&](ByteView bytes) { return as_io(system::write_all(file.number(), bytes)); });
-  if (written) written = as_io(system::flush(file.number()));
-  if (written) return {};
-  unlink(destination.c_str());
+  });
   if (outside) return refuse(system_error(outside->number));
-  return refuse(written.error());
+  if (!written) return refuse(written.error());
+  const auto published = file->publish();
+  if (!published) return refuse(system_error(published.error().number));
+  return {};
 }
 
 }  // namespace korvane::safes

@@ -174,4 +174,22 @@ SafeResult<system::Descriptor> source_read(const Path& path) {
   return only_regular(std::move(file));
 }
 
+SafeResult<std::int64_t> last_change(int file) {
+  struct stat raw{};
+  if (fstat(file, &raw) != 0) return io();
+  return raw.st_mtim.tv_sec * 1'000'000'000 + raw.st_mtim.tv_nsec;
+}
+
+SafeResult<> check_unchanged(int file, std::uint64_t size, std::int64_t last_change) {
+  // Some files tell no true size.
+  std::uint8_t more = 0;
+  const auto beyond = KORVANE_TRY(as_io(system::read_at(file, size, {&more, 1})));
+  const auto facts = KORVANE_TRY(as_io(system::facts_of(file)));
+  const auto changed = KORVANE_TRY(korvane::safes::last_change(file));
+  if (beyond != 0 || facts.size != size || changed != last_change) {
+    return std::unexpected(SafeError::invalid_format);
+  }
+  return {};
+}
+
 }  // namespace korvane::safes

@@ -73,4 +73,10 @@ class Directory {
 // A file outside of the safe that is to be taken in. Refuses links and whatever is no regular file.
 SafeResult<system::Descriptor> source_read(const Path& path);
 
+// When an open file was last written to, in nanoseconds since 1970.
+SafeResult<std::int64_t> last_change(int file);
+// After a file of this size was read. invalid_format if somebody has written to it meanwhile: what
+// was read would be neither the old file nor the new one.
+SafeResult<> check_unchanged(int file, std::uint64_t size, std::int64_t last_change);
+
 }  // namespace korvane::safes

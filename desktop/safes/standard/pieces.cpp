@@ -19,6 +19,7 @@ constexpr std::size_t SEALED_CHUNK = crypto::CHUNK_PLAINTEXT + crypto::SEAL_TAG;
 constexpr std::size_t PREFIX = crypto::StreamPrefix::size();
 constexpr std::size_t CHUNKS_AT_ONCE = 16;  // 1 MiB for each call of the system
 constexpr std::uint64_t WRITTEN_EARLY = std::uint64_t{8} << 20;
+constexpr std::uint64_t MOST_UNWRITTEN = 4 * WRITTEN_EARLY;
 
 std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
 std::unexpected<SafeError> invalid_format() { return std::unexpected(SafeError::invalid_format); }
@@ -26,6 +27,28 @@ std::unexpected<SafeError> invalid_format() { return std::unexpected(SafeError::
 // Rounded up. Adding before the division would wrap for the sizes that a damaged index can claim.
 std::uint64_t parts(std::uint64_t size, std::uint64_t each) {
   return size / each + (size % each == 0 ? 0 : 1);
+}
+
+// Room for what is read and sealed at once. No more than the piece needs: it is wiped, and most
+// files are small.
+struct Buffers {
+  explicit Buffers(std::uint64_t length)
+      : plaintext(std::min<std::uint64_t>(CHUNKS_AT_ONCE * crypto::CHUNK_PLAINTEXT, length)),
+        sealed(plaintext.size() +
+               parts(plaintext.size(), crypto::CHUNK_PLAINTEXT) * crypto::SEAL_TAG) {}
+
+  SecretBytes plaintext;
+  Bytes sealed;
+};
+
+// Lets the disk work while the next part is sealed, and waits for it where it falls behind: then a
+// flush is short, and so is the wait of who wants to cancel. What goes wrong here shows at the
+// flush.
+void write_early(int piece, std::uint64_t done) {
+  if (done % WRITTEN_EARLY != 0) return;
+  sync_file_range(piece, 0, 0, SYNC_FILE_RANGE_WRITE);
+  if (done <= MOST_UNWRITTEN) return;
+  sync_file_range(piece, 0, static_cast<off_t>(done - MOST_UNWRITTEN), SYNC_FILE_RANGE_WAIT_BEFORE);
 }
 
 }  // namespace
@@ -65,12 +88,12 @@ SafeResult<Bytes> piece_ad(const SafeSalt& salt, const Entry& file, std::uint32_
 
 SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, int piece,
                         const crypto::StreamPrefix& prefix, crypto::KeyView key,
-                        ByteView associated) {
-  SecretBytes plaintext(CHUNKS_AT_ONCE * crypto::CHUNK_PLAINTEXT);
-  Bytes sealed(CHUNKS_AT_ONCE * SEALED_CHUNK);
+                        ByteView associated, const Cancellation& cancellation) {
+  auto [plaintext, sealed] = Buffers(length);
   if (!system::write_all(piece, prefix)) return io();
   crypto::ChunkPlace place{prefix};
   for (std::uint64_t done = 0; done < length;) {
+    if (cancellation.cancelled()) return io();
     const std::span<std::uint8_t> now(plaintext.data(),
                                       std::min<std::uint64_t>(plaintext.size(), length - done));
     const auto count = system::read_at(source, offset + done, now);
@@ -86,11 +109,8 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
       written += out.size();
     }
     if (!system::write_all(piece, ByteView(sealed).first(written))) return io();
-    // The disk works while the next part is sealed, so that little is left to flush at the end.
-    // Only a hint: what goes wrong here shows at the flush.
-    if (done % WRITTEN_EARLY == 0) sync_file_range(piece, 0, 0, SYNC_FILE_RANGE_WRITE);
+    write_early(piece, done);
   }
-  if (!system::flush(piece)) return io();
   return {};
 }
 
@@ -104,8 +124,7 @@ SafeResult<> open_piece(int piece, std::uint64_t length, crypto::KeyView key, By
   if (!prefix) return io();
   if (*prefix != PREFIX) return invalid_format();
 
-  SecretBytes plaintext(CHUNKS_AT_ONCE * crypto::CHUNK_PLAINTEXT);
-  Bytes sealed(CHUNKS_AT_ONCE * SEALED_CHUNK);
+  auto [plaintext, sealed] = Buffers(length);
   std::uint64_t at = PREFIX;
   for (std::uint64_t done = 0; done < length;) {
     const std::span<std::uint8_t> now(plaintext.data(),

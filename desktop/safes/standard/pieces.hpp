@@ -5,6 +5,7 @@
 #include <string>
 
 #include "desktop/safes/standard/index.hpp"
+#include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/crypto/sealing/sealing.hpp"
 
 namespace korvane::safes {
@@ -25,11 +26,11 @@ std::uint64_t sealed_piece_length(std::uint64_t length);
 SecretArray<32> piece_key(crypto::KeyView safe_key, const SafeSalt& salt, const Entry& file);
 SafeResult<Bytes> piece_ad(const SafeSalt& salt, const Entry& file, std::uint32_t number);
 
-// Seals `length` bytes of the open file `source`, from `offset` on, into the new file `piece`, and
-// flushes it. `io` when the source ends before.
+// Seals `length` bytes of the open file `source`, from `offset` on, into the new file `piece`. That
+// is not flushed, but little is left to flush. `io` when the source ends before, or when cancelled.
 SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, int piece,
                         const crypto::StreamPrefix& prefix, crypto::KeyView key,
-                        ByteView associated);
+                        ByteView associated, const Cancellation& cancellation = {});
 
 using TakeBytes = std::function<SafeResult<>(ByteView plaintext)>;
 

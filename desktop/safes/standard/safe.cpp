@@ -4,7 +4,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <utility>
 
+#include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/bytes/utf8.hpp"
@@ -51,6 +54,40 @@ SafeResult<std::uint64_t> newest_generation(const Directory& directory) {
   return newest;
 }
 
+// Whether an entry may be added beside these, to a safe that has `count` already.
+SafeResult<> check_new_name(const std::string& name, const std::set<std::string>& names,
+                            std::size_t count) {
+  KORVANE_TRY(validate_name(name));
+  if (names.contains(name)) return refuse(SafeError::invalid_name);
+  if (count >= MOST_ENTRIES) return refuse(SafeError::limit);
+  return {};
+}
+
+// From several threads, because the system writes its journal once for all who wait for it.
+SafeResult<> flush_all(const std::vector<system::Descriptor>& files) {
+  constexpr std::size_t THREADS = 4;
+  constexpr std::size_t MANY = 16;
+  std::atomic<std::size_t> next = 0;
+  std::atomic<bool> failed = false;
+  const auto flush = [&] {
+    for (std::size_t i = next++; i < files.size() && !failed; i = next++) {
+      if (!system::flush(files[i].number())) failed = true;
+    }
+  };
+  std::vector<Thread> threads;
+  while (files.size() >= MANY && threads.size() + 1 < THREADS) {
+    auto thread = start_thread("safe-flush", 0, flush);
+    if (!thread) break;
+    threads.push_back(*std::move(thread));
+  }
+  flush();
+  for (Thread& thread : threads) {
+    if (!thread.join()) return refuse(SafeError::io);
+  }
+  if (failed) return refuse(SafeError::io);
+  return {};
+}
+
 }  // namespace
 
 SafeResult<Safe> Safe::create(const Path& folder, std::string_view password) {
@@ -91,8 +128,17 @@ SafeResult<> Safe::begin() {
 }
 
 SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool read_only) {
+  const auto unwrap = [&](const CommitRecord& newest) {
+    return unwrap_key(newest.wrap, newest.salt, password);
+  };
+  return open_with_key(folder, SafeKind::standard, unwrap, read_only);
+}
+
+SafeResult<Safe> Safe::open_with_key(const Path& folder, SafeKind kind, const FindKey& find_key,
+                                     bool read_only) {
   auto directory = KORVANE_TRY(Directory::open(folder));
   Safe safe(std::move(directory), read_only);
+  safe.kind_ = kind;
   // A network share locks a file exclusively only if it is open for writing. A disk that cannot be
   // written to locks it all the same.
   auto lock_file = safe.directory_.file(LOCK_NAME, read_only ? FileUse::read : FileUse::write);
@@ -109,7 +155,7 @@ SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool 
   const auto record = KORVANE_TRY(CommitRecord::decode(bytes, safe.kind_, safe.generation_));
   safe.salt_ = record.salt;
   safe.wrap_ = record.wrap;
-  safe.key_ = KORVANE_TRY(unwrap_key(record.wrap, record.salt, password));
+  safe.key_ = KORVANE_TRY(find_key(record));
   KORVANE_TRY(record.verify(bytes, safe.key_.view()));
 
   const auto index =
@@ -192,42 +238,79 @@ void Safe::forget_old_index() const {
   directory_.remove(index_name(record->index_id));
 }
 
-SafeResult<> Safe::check_name(std::string_view name, const std::optional<ItemId>& parent) const {
-  KORVANE_TRY(validate_name(name));
+SafeResult<std::set<std::string>> Safe::names_in(const std::optional<ItemId>& parent) const {
   if (parent) {
     const auto folder = std::ranges::lower_bound(entries_, *parent, {}, &Entry::id);
     if (folder == entries_.end() || folder->id != *parent || !folder->is_dir) {
       return refuse(SafeError::invalid_name);
     }
   }
+  std::set<std::string> names;
   for (const Entry& entry : entries_) {
-    if (entry.parent == parent && entry.name == name) return refuse(SafeError::invalid_name);
+    if (entry.parent == parent) names.insert(entry.name);
   }
-  if (entries_.size() >= MOST_ENTRIES) return refuse(SafeError::limit);
-  return {};
+  return names;
 }
 
 SafeResult<Entry> Safe::create_directory(std::string_view name,
                                          const std::optional<ItemId>& parent) {
   KORVANE_TRY(may_write());
-  KORVANE_TRY(check_name(name, parent));
   Entry entry;
-  entry.id = KORVANE_TRY(random_item_id());
   entry.name = name;
   entry.parent = parent;
   entry.is_dir = true;
+  const auto names = KORVANE_TRY(names_in(parent));
+  KORVANE_TRY(check_new_name(entry.name, names, entries_.size()));
+  entry.id = KORVANE_TRY(random_item_id());
   std::vector<Entry> entries = entries_;
   entries.push_back(entry);
   KORVANE_TRY(commit(std::move(entries)));
   return entry;
 }
 
-SafeResult<Entry> Safe::import(const Path& source, const std::optional<ItemId>& parent) {
+// Files whose content is in the folder, and which no list names yet.
+struct Safe::Arrivals {
+  std::vector<Entry> files;
+  std::vector<std::string> pieces;
+  std::vector<system::Descriptor> unflushed;  // of the pieces
+  std::uint64_t bytes = 0;
+
+  // Each commit writes the whole list. But not too much may be lost with one that fails.
+  bool enough() const { return files.size() >= 256 || bytes >= std::uint64_t{256} << 20; }
+};
+
+SafeResult<std::vector<Entry>> Safe::import(const std::vector<Path>& sources,
+                                            const std::optional<ItemId>& parent,
+                                            const Cancellation& cancellation) {
   KORVANE_TRY(may_write());
+  auto names = KORVANE_TRY(names_in(parent));
+  std::vector<Entry> stored;
+  Arrivals arrivals;
+  for (const Path& source : sources) {
+    auto file = take_in(source, parent, names, cancellation, arrivals);
+    if (!file) {
+      if (cancellation.cancelled()) {
+        for (const std::string& piece : arrivals.pieces) directory_.remove(piece);
+      } else {
+        KORVANE_TRY(admit(arrivals));
+      }
+      return refuse(file.error());
+    }
+    names.insert(file->name);
+    stored.push_back(*std::move(file));
+    if (arrivals.enough()) KORVANE_TRY(admit(arrivals));
+  }
+  KORVANE_TRY(admit(arrivals));
+  return stored;
+}
+
+SafeResult<Entry> Safe::take_in(const Path& source, const std::optional<ItemId>& parent,
+                                const std::set<std::string>& names,
+                                const Cancellation& cancellation, Arrivals& arrivals) const {
   Entry entry;
   entry.name = last_name(source);
   entry.parent = parent;
-  KORVANE_TRY(check_name(entry.name, parent));
+  KORVANE_TRY(check_new_name(entry.name, names, entries_.size() + arrivals.files.size()));
 
   const char* const path = KORVANE_TRY(system_path(source));
   struct stat raw{};
@@ -236,44 +319,63 @@ SafeResult<Entry> Safe::import(const Path& source, const std::optional<ItemId>& 
   const auto file = KORVANE_TRY(source_read(source));
   const auto facts = system::facts_of(file.number());
   if (!facts) return refuse(SafeError::io);
+  const std::int64_t changed = KORVANE_TRY(last_change(file.number()));
   entry.size = facts->size;
   entry.id = KORVANE_TRY(random_item_id());
   entry.content_id = KORVANE_TRY(random_item_id());
 
-  std::uint32_t pieces = 0;
-  const auto taken = take_in(file.number(), entry, pieces);
-  if (taken) return entry;
-  if (writes_ != Writes::in_doubt) {
-    for (std::uint32_t i = 0; i < pieces; ++i) directory_.remove(piece_name(entry.content_id, i));
+  const std::size_t before = arrivals.pieces.size();
+  auto taken = seal_pieces(file.number(), entry, cancellation, arrivals);
+  if (taken) taken = check_unchanged(file.number(), entry.size, changed);
+  if (!taken) {
+    for (; arrivals.pieces.size() > before; arrivals.pieces.pop_back()) {
+      directory_.remove(arrivals.pieces.back());
+    }
+    return refuse(taken.error());
   }
-  return refuse(taken.error());
+  arrivals.files.push_back(entry);
+  arrivals.bytes += entry.size;
+  return entry;
 }
 
-SafeResult<> Safe::take_in(int source, const Entry& file, std::uint32_t& pieces) {
+SafeResult<> Safe::seal_pieces(int source, const Entry& file, const Cancellation& cancellation,
+                               Arrivals& arrivals) const {
+  constexpr std::uint64_t SMALL = 1 << 20;
   const std::uint32_t count = KORVANE_TRY(piece_count(file.size));
   const auto key = piece_key(key_.view(), salt_, file);
-  while (pieces < count) {
-    const std::uint32_t number = pieces;
-    const auto piece =
-        KORVANE_TRY(directory_.file(piece_name(file.content_id, number), FileUse::create));
-    ++pieces;
+  for (std::uint32_t i = 0; i < count; ++i) {
+    const std::string name = piece_name(file.content_id, i);
+    auto piece = KORVANE_TRY(directory_.file(name, FileUse::create));
+    arrivals.pieces.push_back(name);
     crypto::StreamPrefix prefix;
     KORVANE_TRY(fill(prefix.bytes));
-    const auto associated = KORVANE_TRY(piece_ad(salt_, file, number));
-    KORVANE_TRY(seal_piece(source, number * PIECE_BYTES, piece_length(file.size, number),
-                           piece.number(), prefix, key.view(), associated));
+    const auto associated = KORVANE_TRY(piece_ad(salt_, file, i));
+    const std::uint64_t length = piece_length(file.size, i);
+    KORVANE_TRY(seal_piece(source, i * PIECE_BYTES, length, piece.number(), prefix, key.view(),
+                           associated, cancellation));
+    // Small ones are flushed together, which costs hardly more than one.
+    if (length <= SMALL) {
+      arrivals.unflushed.push_back(std::move(piece));
+    } else if (!system::flush(piece.number())) {
+      return refuse(SafeError::io);
+    }
   }
-  // What somebody writes on while it is read would be neither the old file nor the new one.
-  std::uint8_t more = 0;
-  const auto beyond = system::read_at(source, file.size, {&more, 1});
-  const auto facts = system::facts_of(source);
-  if (!beyond || !facts) return refuse(SafeError::io);
-  if (*beyond != 0 || facts->size != file.size) return refuse(SafeError::invalid_format);
+  return {};
+}
 
-  KORVANE_TRY(directory_.sync());
-  std::vector<Entry> entries = entries_;
-  entries.push_back(file);
-  return commit(std::move(entries));
+SafeResult<> Safe::admit(Arrivals& arrivals) {
+  const Arrivals now = std::exchange(arrivals, {});
+  if (now.files.empty()) return {};
+  auto admitted = flush_all(now.unflushed);
+  if (admitted) {
+    std::vector<Entry> entries = entries_;
+    entries.insert(entries.end(), now.files.begin(), now.files.end());
+    admitted = commit(std::move(entries));
+  }
+  if (!admitted && writes_ != Writes::in_doubt) {
+    for (const std::string& piece : now.pieces) directory_.remove(piece);
+  }
+  return admitted;
 }
 
 SafeResult<> Safe::read_file(const ItemId& id, const TakeBytes& take) const {

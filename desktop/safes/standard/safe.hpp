@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,6 +30,11 @@ class Safe {
   // `busy` if another one holds it. A read-only opening does not look at the pieces, so that a lost
   // one does not bar the way to all the others.
   static SafeResult<Safe> open(const Path& folder, std::string_view password, bool read_only);
+  // The same for a safe of another kind, or one whose key comes from elsewhere. `find_key` is asked
+  // once the safe is locked and its newest record was read.
+  using FindKey = std::function<SafeResult<SecretArray<32>>(const CommitRecord& newest)>;
+  static SafeResult<Safe> open_with_key(const Path& folder, SafeKind kind, const FindKey& find_key,
+                                        bool read_only);
 
   // By ascending id.
   const std::vector<Entry>& entries() const { return entries_; }
@@ -36,8 +43,12 @@ class Safe {
   const Directory& directory() const { return directory_; }
 
   SafeResult<Entry> create_directory(std::string_view name, const std::optional<ItemId>& parent);
-  // Takes in a file from outside, under its own name. A link is refused.
-  SafeResult<Entry> import(const Path& source, const std::optional<ItemId>& parent);
+  // Takes in files from outside, under their own names. At the first one that is refused, a link
+  // for example, it ends: those before it stay. When cancelled it removes what it was about to
+  // store.
+  SafeResult<std::vector<Entry>> import(const std::vector<Path>& sources,
+                                        const std::optional<ItemId>& parent,
+                                        const Cancellation& cancellation = {});
   // Hands the content of a file to `take`, part by part, each one authenticated. `invalid_name` if
   // there is no such file.
   SafeResult<> read_file(const ItemId& id, const TakeBytes& take) const;
@@ -45,14 +56,14 @@ class Safe {
   // Replaces the list of entries. Once the disk has let a commit down, nobody knows which list is
   // in force: every further change is refused as `busy` until the safe was opened again.
   SafeResult<> commit(std::vector<Entry> entries);
-  // Whether an entry of this name may be added.
-  SafeResult<> check_name(std::string_view name, const std::optional<ItemId>& parent) const;
 
   // What a controlled safe knows of its approval device: 1 to 8192 bytes, published once.
   SafeResult<> publish_controlled_registration(ByteView registration);
   static SafeResult<Bytes> read_controlled_registration(const Path& folder);
 
  private:
+  struct Arrivals;
+
   // What a commit that failed means for the safe.
   enum class Writes : std::uint8_t {
     possible,
@@ -66,8 +77,14 @@ class Safe {
   SafeResult<> begin();
   SafeResult<> check_pieces() const;
   SafeResult<> may_write() const;
-  // Counts the pieces that it has made, also when it fails.
-  SafeResult<> take_in(int source, const Entry& file, std::uint32_t& pieces);
+  // What the entries of a folder are called. `invalid_name` if there is no such folder.
+  SafeResult<std::set<std::string>> names_in(const std::optional<ItemId>& parent) const;
+  SafeResult<Entry> take_in(const Path& source, const std::optional<ItemId>& parent,
+                            const std::set<std::string>& names, const Cancellation& cancellation,
+                            Arrivals& arrivals) const;
+  SafeResult<> seal_pieces(int source, const Entry& file, const Cancellation& cancellation,
+                           Arrivals& arrivals) const;
+  SafeResult<> admit(Arrivals& arrivals);
   SafeResult<> publish(const SecretBytes& index, std::uint64_t generation);
   void forget_old_index() const;
 

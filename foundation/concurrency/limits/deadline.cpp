@@ -11,35 +11,26 @@ Deadline::Deadline(std::chrono::nanoseconds limit, Cancellation cancellation)
 Deadline::Deadline(Instant start, std::chrono::nanoseconds limit, Cancellation cancellation)
     : cancellation_(std::move(cancellation)), start_(start), limit_(limit) {}
 
-// The order decides what a caller hears when several things happened. A body that arrived is no
-// failure of its source, so that comes first.
+IoResult<> Deadline::unless_cancelled(bool cancelled) {
+  if (cancelled) return io_fail(IoError::Kind::timed_out, "native admission cancelled");
+  return {};
+}
+
+// The order decides what a caller hears when several things happened.
 IoResult<> Deadline::check_at(Instant now) const {
-  constexpr auto cancelled_text = "native admission cancelled";
-  if (received_ && received_->cancelled())
-    return io_fail(IoError::Kind::timed_out, "body already received");
-
-  bool cancelled = cancellation_.cancelled() || (lease_ && lease_->cancelled());
-  if (forwarding_) {
-    const auto& [candidate, first, second] = *forwarding_;
-    if (candidate.closed() || candidate.source.cancelled() || candidate.hub.cancelled() ||
-        first.cancelled() || second.cancelled()) {
-      return io_fail(IoError::Kind::timed_out, cancelled_text);
-    }
-    if (candidate.taken_over()) cancelled = false;
-  }
-  if (cancelled) return io_fail(IoError::Kind::timed_out, cancelled_text);
-
+  const bool cancelled = cancellation_.cancelled();
+  KORVANE_TRY(condition_ ? condition_->check(cancelled) : unless_cancelled(cancelled));
   if (elapsed(start_, now) >= limit_)
     return io_fail(IoError::Kind::timed_out, "native operation deadline");
-  if (progress_) return progress_->progress.check(progress_->pace, now);
+  if (condition_) return condition_->check_progress(now);
   return {};
 }
 
 Instant Deadline::expires_at() const { return saturating_add(start_, limit_); }
 
 IoResult<> Deadline::received(std::uint64_t bytes, Instant now) const {
-  if (!progress_) return {};
-  return progress_->progress.received(bytes, now);
+  if (!condition_) return {};
+  return condition_->received(bytes, now);
 }
 
 Deadline Deadline::with_limit(std::chrono::nanoseconds limit) const {
@@ -54,29 +45,16 @@ Deadline Deadline::capped_at(Instant end) const {
   return copy;
 }
 
-Deadline Deadline::until_body_read_complete(Cancellation received) const {
-  Deadline copy = *this;
-  copy.received_ = std::move(received);
-  return copy;
-}
-
-Deadline Deadline::for_body_lease(Instant start, Instant end, Cancellation lease) const {
+Deadline Deadline::within(Instant start, Instant end) const {
   Deadline copy = *this;
   copy.start_ = start;
   copy.limit_ = elapsed(start, std::min(expires_at(), end));
-  copy.lease_ = std::move(lease);
   return copy;
 }
 
-Deadline Deadline::with_progress(ReadProgress progress, const ReadPace& pace) const {
+Deadline Deadline::with_condition(std::shared_ptr<const EndCondition> condition) const {
   Deadline copy = *this;
-  copy.progress_ = ProgressWatch{std::move(progress), pace};
-  return copy;
-}
-
-Deadline Deadline::with_forwarding(ForwardingGuard forwarding) const {
-  Deadline copy = *this;
-  copy.forwarding_ = std::move(forwarding);
+  copy.condition_ = std::move(condition);
   return copy;
 }
 

@@ -1,15 +1,29 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "foundation/concurrency/limits/cancellation.hpp"
-#include "foundation/concurrency/limits/forwarding.hpp"
-#include "foundation/concurrency/limits/read_progress.hpp"
 #include "foundation/concurrency/time/instant.hpp"
 #include "foundation/values/errors/io_error.hpp"
 
 namespace korvane {
+
+// What ends an operation beside its time and its own flag. Several threads may ask it.
+class EndCondition {
+ public:
+  virtual ~EndCondition() = default;
+
+  // Asked before the time is looked at. `cancelled` is the operation's own flag, which the
+  // condition may overrule.
+  virtual IoResult<> check(bool cancelled) const = 0;
+  // Asked last.
+  virtual IoResult<> check_progress(Instant now) const = 0;
+  // So many bytes have arrived.
+  virtual IoResult<> received(std::uint64_t bytes, Instant now) const = 0;
+};
 
 // How long a blocking operation may take and who can end it early. It never starts anew; the
 // functions that narrow it return copies, which share all flags.
@@ -21,36 +35,28 @@ class Deadline {
 
   IoResult<> check() const { return check_at(std::chrono::steady_clock::now()); }
   IoResult<> check_at(Instant now) const;
+  // What a cancelled operation fails with.
+  static IoResult<> unless_cancelled(bool cancelled);
 
   Instant expires_at() const;
   std::chrono::nanoseconds remaining_at(Instant now) const { return elapsed(now, expires_at()); }
 
-  // Tells the progress watch, if there is one, that so many bytes have arrived.
+  // Tells the end condition, if there is one, that so many bytes have arrived.
   IoResult<> received(std::uint64_t bytes, Instant now) const;
 
   Deadline capped_at(Instant end) const;
   Deadline with_limit(std::chrono::nanoseconds limit) const;  // from the same start
-  // `received` says that the body being read has arrived by another way.
-  Deadline until_body_read_complete(Cancellation received) const;
-  // For one lease of a body: runs from `start`, ends with the lease at `end` at the latest, and is
-  // cancelled by the lease's own flag too.
-  Deadline for_body_lease(Instant start, Instant end, Cancellation lease) const;
-  Deadline with_progress(ReadProgress progress, const ReadPace& pace) const;
-  Deadline with_forwarding(ForwardingGuard forwarding) const;
+  // Counts from `start` on and ends at `end` at the latest.
+  Deadline within(Instant start, Instant end) const;
+  // In place of the condition that it had.
+  Deadline with_condition(std::shared_ptr<const EndCondition> condition) const;
 
   const Cancellation& cancellation() const { return cancellation_; }
+  const std::shared_ptr<const EndCondition>& condition() const { return condition_; }
 
  private:
-  struct ProgressWatch {
-    ReadProgress progress;
-    ReadPace pace;
-  };
-
-  std::optional<Cancellation> received_;
   Cancellation cancellation_;
-  std::optional<ProgressWatch> progress_;
-  std::optional<Cancellation> lease_;
-  std::optional<ForwardingGuard> forwarding_;
+  std::shared_ptr<const EndCondition> condition_;
   Instant start_;
   std::chrono::nanoseconds limit_;
 };

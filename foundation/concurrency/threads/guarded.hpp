@@ -40,7 +40,7 @@ class Guarded {
       while (!condition()) {
         Waiting waiting(*guarded_);
         guarded_->changed_.wait(held_);
-        if (guarded_->failed_) return fail(std::string(failed_text_));
+        if (guarded_->failed_) return broken(failed_text_);
       }
       return {};
     }
@@ -52,7 +52,7 @@ class Guarded {
       while (!condition()) {
         Waiting waiting(*guarded_);
         const bool late = guarded_->changed_.wait_until(held_, end) == std::cv_status::timeout;
-        if (guarded_->failed_) return fail(std::string(failed_text_));
+        if (guarded_->failed_) return broken(failed_text_);
         if (late) return static_cast<bool>(condition());
       }
       return true;
@@ -87,7 +87,7 @@ class Guarded {
   // `failed_text` must outlive the lock.
   Result<Lock> lock(std::string_view failed_text) {
     std::unique_lock held(mutex_);
-    if (failed_) return fail(std::string(failed_text));
+    if (failed_) return broken(failed_text);
     return Lock(*this, std::move(held), failed_text);
   }
 
@@ -95,6 +95,10 @@ class Guarded {
   Lock lock_always() { return Lock(*this, std::unique_lock(mutex_), {}); }
 
  private:
+  static std::unexpected<Error> broken(std::string_view text) {
+    return fail(std::string(text), "an earlier operation broke off");
+  }
+
   std::mutex mutex_;
   std::condition_variable changed_;
   std::size_t waiting_ = 0;

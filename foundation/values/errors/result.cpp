@@ -2,6 +2,10 @@
 
 namespace korvane {
 
+std::string explained(const Error& error) {
+  return error.cause.empty() ? error.text : error.text + " (" + error.cause + ")";
+}
+
 void raise_fault(std::string_view text, const char* file, int line) {
   // The file's name without its folders: where the program was built is nobody's business.
   std::string_view name = file;

@@ -8,18 +8,24 @@
 
 namespace korvane {
 
-// Why something failed, as the sentence that a person will read.
+// Why something failed.
 struct Error {
-  std::string text;
+  std::string text;  // the sentence that a person will read
+  // What this machine lacked or refused, if that is why: "disk or database is full". Empty if what
+  // was asked for is at fault.
+  std::string cause;
 
   bool operator==(const Error&) const = default;
 };
 
+// The sentence, with the cause if there is one: what a program prints.
+std::string explained(const Error& error);
+
 template <class T = void>
 using Result = std::expected<T, Error>;
 
-[[nodiscard]] inline std::unexpected<Error> fail(std::string text) {
-  return std::unexpected(Error{std::move(text)});
+[[nodiscard]] inline std::unexpected<Error> fail(std::string text, std::string cause = {}) {
+  return std::unexpected(Error{std::move(text), std::move(cause)});
 }
 
 // The result with the caller's own error in place of the one below: a sentence or a code.
@@ -33,9 +39,17 @@ template <class T, class E, class Own>
   }
 }
 
+// A library whose codes stand for troubles of the machine gives them an overload.
+inline std::string cause_of(Error error) { return std::move(error).cause; }
+
+// The result with the caller's own sentence. The cause stays.
 template <class T, class E>
 [[nodiscard]] Result<T> or_text(std::expected<T, E> result, std::string text) {
-  return or_error(std::move(result), Error{std::move(text)});
+  Error error{std::move(text)};
+  if constexpr (requires(E below) { cause_of(std::move(below)); }) {
+    if (!result) error.cause = cause_of(std::move(result).error());
+  }
+  return or_error(std::move(result), std::move(error));
 }
 
 // A fault of the program itself. Only the entry of a thread, a pool job or a process catches it.

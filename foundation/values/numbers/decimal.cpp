@@ -14,6 +14,20 @@ std::string to_decimal(U128 value) {
   return text;
 }
 
+template <std::size_t LIMBS>
+std::string to_decimal(WideUnsigned<LIMBS> value) {
+  std::string text;
+  do {
+    const auto [quotient, remainder] = value.divided_by(10);
+    text += static_cast<char>('0' + static_cast<int>(remainder.limbs[0]));
+    value = quotient;
+  } while (!value.is_zero());
+  std::ranges::reverse(text);
+  return text;
+}
+template std::string to_decimal(U256);
+template std::string to_decimal(U512);
+
 std::optional<U128> u128_from_decimal(std::string_view text) {
   if (text.empty() || (text.size() > 1 && text.front() == '0')) return std::nullopt;
   U128 value = 0;

@@ -4,12 +4,14 @@
 #include <string>
 #include <string_view>
 
-#include "foundation/values/numbers/arithmetic.hpp"
+#include "foundation/values/numbers/wide.hpp"
 
 namespace korvane {
 
 // Decimal digits without sign, separators or leading zeros. Only that form is read.
 std::string to_decimal(U128 value);
+template <std::size_t LIMBS>
+std::string to_decimal(WideUnsigned<LIMBS> value);
 std::optional<U128> u128_from_decimal(std::string_view text);
 std::optional<std::uint64_t> u64_from_decimal(std::string_view text);
 

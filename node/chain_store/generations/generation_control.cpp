@@ -1,6 +1,6 @@
 #include "node/chain_store/generations/generation_control.hpp"
 
-#include "foundation/system/files/database_files.hpp"
+#include "node/chain_store/generations/database_files.hpp"
 #include "node/chain_store/store/published_checkpoint.hpp"
 #include "node/chain_store/store/store.hpp"
 
@@ -99,7 +99,7 @@ Result<> GenerationControl::check_consistent() const {
 Result<> GenerationControl::verify(const Store& store) const { return verify(store, *record_); }
 
 Result<> GenerationControl::verify(const Store& store, const Record& record) const {
-  const system::FileId file = KORVANE_TRY(system::path_file_id(record.generation.path(directory_)));
+  const system::FileId file = KORVANE_TRY(path_file_id(record.generation.path(directory_)));
   if (file != store.file_id()) return fail("open generation does not match its selected file");
 
   const Record head = record_of(store, record.generation, {});

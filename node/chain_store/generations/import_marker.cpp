@@ -18,7 +18,7 @@ FixedBytes<ImportMarker::BYTES> ImportMarker::encode() const {
   ByteWriter writer(BYTES);
   writer.text(MAGIC).u64(height).bytes(checkpoint_id);
   for (const Id& artifact : artifacts) writer.bytes(artifact);
-  writer.bytes(receipts);
+  writer.bytes(snapshot).bytes(receipts);
   return fixed_bytes<BYTES>(writer.view().first<BYTES>());
 }
 
@@ -29,7 +29,8 @@ Result<ImportMarker> ImportMarker::decode(ByteView bytes) {
   const auto id = [&](std::size_t at) { return fixed_bytes<32>(bytes.subspan(at).first<32>()); };
   return ImportMarker{.height = load_le<std::uint64_t>(bytes.data() + 8),
                       .checkpoint_id = id(16),
-                      .artifacts = {id(48), id(80), id(112)},
+                      .artifacts = {id(48), id(80)},
+                      .snapshot = id(112),
                       .receipts = id(144)};
 }
 

@@ -22,11 +22,13 @@ namespace korvane::chain_store::generations {
 struct ImportMarker {
   static constexpr std::size_t BYTES = 176;
   static constexpr std::string_view KEY = "signed-checkpoint-import";
-  static constexpr std::string_view ARTIFACTS[] = {"certificate", "witness", "snapshot"};
+  // Kept beside it. The snapshot is not: the chain's own state has taken its place.
+  static constexpr std::string_view ARTIFACTS[] = {"certificate", "witness"};
 
   std::uint64_t height = 0;
   Id checkpoint_id;
   std::array<Id, std::size(ARTIFACTS)> artifacts;
+  Id snapshot;
   Id receipts;
 
   FixedBytes<BYTES> encode() const;

@@ -11,6 +11,8 @@ using ledger::Certificate;
 
 namespace {
 
+constexpr std::string_view TAKEN = "new versioned database is unavailable or exists";
+
 // Whether a chain file holds nothing that anybody could miss. Sealed ones may be whole chains at
 // their genesis.
 Result<bool> without_blocks(const Path& file, bool also_if_sealed) {
@@ -57,23 +59,27 @@ Result<bool> start_unfinished(const Path& directory) {
   return without_blocks(file, false);
 }
 
-Result<std::optional<GenerationControl>> begin_start(const Path& directory,
-                                                     const ledger::Genesis& genesis) {
-  constexpr std::string_view TAKEN = "new versioned database is unavailable or exists";
-  const Path file = Generation().path(directory);
-  const bool generations = genesis.checkpoint_fork_choice();
-  const bool begun = generations && GenerationControl::exists(directory);
+Result<> check_free(const Path& directory, const ledger::Genesis& genesis) {
+  const bool begun = genesis.checkpoint_fork_choice() && GenerationControl::exists(directory);
   if (begun) {
     const bool selected = KORVANE_TRY(GenerationControl::has_selection(directory));
     if (selected) return fail(std::string(TAKEN));
   }
-  if (is_there(file)) {
-    const bool empty = KORVANE_TRY(without_blocks(file, begun));
-    if (!empty) return fail(std::string(TAKEN));
-  }
+  const Path file = Generation().path(directory);
+  if (!is_there(file)) return {};
+  const bool empty = KORVANE_TRY(without_blocks(file, begun));
+  if (!empty) return fail(std::string(TAKEN));
+  return {};
+}
+
+Result<std::optional<GenerationControl>> begin_start(const Path& directory,
+                                                     const ledger::Genesis& genesis) {
+  KORVANE_TRY(check_free(directory, genesis));
   std::optional<GenerationControl> control;
-  if (generations) control = KORVANE_TRY(GenerationControl::create(directory));
-  for (const Path& left : {file, import_file(directory)}) {
+  if (genesis.checkpoint_fork_choice()) {
+    control = KORVANE_TRY(GenerationControl::create(directory));
+  }
+  for (const Path& left : {Generation().path(directory), import_file(directory)}) {
     const auto removed = database::remove_database(left);
     if (!removed && removed.error() != Failure::missing) {
       return fail(std::string(TAKEN));

@@ -19,6 +19,9 @@ Result<Store> initialize_selected(const Path& directory, ledger::Genesis genesis
 // Whether a new chain was begun here, or an import, and never finished. Both can be called again.
 Result<bool> start_unfinished(const Path& directory);
 
+// Refuses a folder that holds a chain.
+Result<> check_free(const Path& directory, const ledger::Genesis& genesis);
+
 // What both begin with: leaves the folder without a chain, and marks that one is being made. Only
 // files without blocks are removed. Nothing for networks without a selection.
 Result<std::optional<GenerationControl>> begin_start(const Path& directory,

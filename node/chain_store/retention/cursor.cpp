@@ -143,8 +143,7 @@ void Record::raise_floor(const Id& receipt) {
   finality.erase(floor);
 }
 
-Result<std::optional<Record>> read_record(const database::ReadTransaction& read, const Id& genesis,
-                                          const identity::Descriptor& owner) {
+Result<std::optional<ByteView>> stored_payload(const database::ReadTransaction& read) {
   constexpr std::string_view UNREAD = "proof retention cursor table unavailable";
   const std::uint64_t rows = KORVANE_TRY(row_count(read, PROOF_RETENTION, UNREAD, UNREAD));
   if (rows == 0) return std::nullopt;
@@ -153,6 +152,13 @@ Result<std::optional<Record>> read_record(const database::ReadTransaction& read,
       or_text(read.get(PROOF_RETENTION, PAYLOAD), "proof retention cursor unavailable"));
   if (!payload) return fail("proof retention cursor missing");
   if (payload->size() > Record::MOST_BYTES) return fail("proof retention cursor byte limit");
+  return payload;
+}
+
+Result<std::optional<Record>> read_record(const database::ReadTransaction& read, const Id& genesis,
+                                          const identity::Descriptor& owner) {
+  const auto payload = KORVANE_TRY(stored_payload(read));
+  if (!payload) return std::nullopt;
   const auto seal =
       KORVANE_TRY(or_text(read.get(PROOF_RETENTION, SEAL), "proof retention seal unavailable"));
   if (!seal) return fail("proof retention seal missing");

@@ -40,7 +40,8 @@ struct Record {
 // What is sealed of a payload.
 Id cursor_digest(ByteView payload);
 
-// Nothing if no body was ever removed.
+// Both give nothing if no body was ever removed.
+Result<std::optional<ByteView>> stored_payload(const database::ReadTransaction& read);
 Result<std::optional<Record>> read_record(const database::ReadTransaction& read, const Id& genesis,
                                           const identity::Descriptor& owner);
 Result<> write_record(database::WriteTransaction& write, ByteView payload,

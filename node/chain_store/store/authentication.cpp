@@ -130,8 +130,8 @@ class Authentication {
   }
 
  private:
-  // No block is missing above the floor, and none is there below it. A chain that has gone back may
-  // end at its floor.
+  // No block is missing above the floor, and none is there below it. It may lie close to the head:
+  // a heavier branch can be shorter than the one that was pruned.
   Result<> check_blocks() const {
     const std::uint64_t pruned =
         KORVANE_TRY(retention::read_floor(read_, owner_.genesis.genesis_id(), owner_.descriptor));

@@ -171,6 +171,27 @@ void Store::adopt(ledger::Engine engine, const RowHashes& rows,
   imported_ = imported;
 }
 
+// Takes the tables of this transaction back.
+Result<Store::Restored> Store::restore(database::WriteTransaction& write, std::uint64_t height,
+                                       const Id& block_id) const {
+  if (!restart_) return fail("rollback requires authenticated committed-state recovery");
+  const auto points = KORVANE_TRY(rollback::read(write));
+  const auto point = std::ranges::find_if(points, [&](const rollback::RollbackPoint& candidate) {
+    return candidate.head.height == height && candidate.head.block_id == block_id;
+  });
+  if (point == points.end()) return fail("rollback ancestor savepoint is unavailable");
+  KORVANE_TRY(or_text(write.restore(point->savepoint), "rollback ancestor restoration failed"));
+  AuthenticatedState state = KORVANE_TRY(verify_restored(write, point->head, owner()));
+  return Restored{point->head, std::move(state)};
+}
+
+Result<ledger::Engine> Store::ancestor_engine(std::uint64_t height, const Id& block_id) {
+  if (!settled_) return fail("ambiguous versioned commit requires verified reopen before reading");
+  auto write = KORVANE_TRY(or_text(database_.write(), "replacement ancestor view unavailable"));
+  Restored restored = KORVANE_TRY(restore(write, height, block_id));
+  return std::move(restored.state.engine);
+}
+
 Result<> Store::restore_ancestor(std::uint64_t height, const Id& block_id) {
   if (generation_) return fail("selected generation requires atomic shadow replay");
   if (!settled_) return fail("ambiguous versioned commit requires verified reopen before reading");
@@ -182,24 +203,17 @@ Result<> Store::restore_ancestor(std::uint64_t height, const Id& block_id) {
   if (engine_.height() - height >= rollback::MOST_POINTS) {
     return fail("rollback depth exceeds retained transition limit");
   }
-  if (!restart_) return fail("rollback requires authenticated committed-state recovery");
 
   auto write = KORVANE_TRY(or_text(database_.write(), "rollback ancestor transaction unavailable"));
-  const auto points = KORVANE_TRY(rollback::read(write));
-  const auto point = std::ranges::find_if(points, [&](const rollback::RollbackPoint& candidate) {
-    return candidate.head.height == height && candidate.head.block_id == block_id;
-  });
-  if (point == points.end()) return fail("rollback ancestor savepoint is unavailable");
-  KORVANE_TRY(or_text(write.restore(point->savepoint), "rollback ancestor restoration failed"));
-  AuthenticatedState state = KORVANE_TRY(verify_restored(write, point->head, owner()));
-  KORVANE_TRY(rollback::remember(write, point->head));
+  Restored restored = KORVANE_TRY(restore(write, height, block_id));
+  KORVANE_TRY(rollback::remember(write, restored.head));
   if (finalized_floor_) KORVANE_TRY(finalized_floor_->carry(write));
 
   settled_ = false;
   KORVANE_TRY(advance_revision());
   KORVANE_TRY(or_text(write.commit(), "rollback ancestor durable commit failed"));
-  engine_ = std::move(state.engine);
-  rows_ = state.hashes;
+  engine_ = std::move(restored.state.engine);
+  rows_ = restored.state.hashes;
   settled_ = true;
   return {};
 }

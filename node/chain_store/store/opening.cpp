@@ -15,17 +15,18 @@ namespace {
 Result<Database> new_file(const Store::Path& path) {
   auto created = Database::create(path);
   if (created) return *std::move(created);
-  if (created.error() == Failure::full || created.error() == Failure::input_output) {
-    return fail("versioned database creation failed");
+  const Failure failure = created.error();
+  if (failure == Failure::full || failure == Failure::input_output) {
+    return fail("versioned database creation failed", cause_of(failure));
   }
-  if (created.error() == Failure::exists) {
+  if (failure == Failure::exists) {
     if (auto found = Database::open(path)) {
       const auto read = found->read();
       const auto tables = read ? read->tables() : std::unexpected(read.error());
       if (tables && tables->empty()) return *std::move(found);
     }
   }
-  return fail("new versioned database is unavailable or exists");
+  return fail("new versioned database is unavailable or exists", cause_of(failure));
 }
 
 Result<> create_tables(database::WriteTransaction& write) {
@@ -66,8 +67,8 @@ Result<Database> existing_file(const Store::Path& path, const FileTexts& texts) 
     return fail(std::string(texts.invalid));
   }
   auto opened = Database::open(path);
-  if (opened) return *std::move(opened);
-  return fail(std::string(opened.error() == Failure::damaged ? texts.damaged : texts.unopened));
+  const bool damaged = !opened && opened.error() == Failure::damaged;
+  return or_text(std::move(opened), std::string(damaged ? texts.damaged : texts.unopened));
 }
 
 Result<RestartContext> load_identity(const Store::Path& directory, const Genesis& genesis) {
@@ -148,7 +149,8 @@ Result<Store> Store::audit_existing(const Path& path, Genesis genesis, WorkerPoo
   const auto stored = write.get(META, "genesis");
   if (!stored) {
     return fail(stored.error() == Failure::missing ? "versioned metadata missing"
-                                                   : "versioned genesis read failed");
+                                                   : "versioned genesis read failed",
+                cause_of(stored.error()));
   }
   if (!*stored || !equal(**stored, engine.genesis().encode())) {
     return fail("versioned database genesis differs from local selection");

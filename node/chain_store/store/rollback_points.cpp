@@ -37,7 +37,7 @@ Result<std::vector<RollbackPoint>> read_index(const database::ReadTransaction& r
   auto rows = read.range(ROLLBACK_POINTS);
   if (!rows) {
     if (rows.error() == database::Failure::missing) return points;
-    return fail("rollback point range unavailable");
+    return fail("rollback point range unavailable", cause_of(rows.error()));
   }
   while (true) {
     const auto row = KORVANE_TRY(or_text(rows->next(), "rollback point record unavailable"));
@@ -84,10 +84,9 @@ Result<> remember(database::WriteTransaction& write, const HeadRecord& head) {
   const auto too_old = live.first(live.size() < MOST_POINTS ? 0 : live.size() - MOST_POINTS + 1);
   for (const RollbackPoint& point : too_old) {
     const auto forgotten = write.forget(point.savepoint);
-    if (forgotten) continue;
-    return fail(forgotten.error() == database::Failure::missing
-                    ? "rollback point disappeared during pruning"
-                    : "rollback point pruning failed");
+    const bool missing = !forgotten && forgotten.error() == database::Failure::missing;
+    KORVANE_TRY(or_text(forgotten, missing ? "rollback point disappeared during pruning"
+                                           : "rollback point pruning failed"));
   }
   KORVANE_TRY(erase_rows(write, too_old, "rollback point index pruning failed"));
   KORVANE_TRY(erase_rows(write, stale, STALE_UNWRITTEN));

@@ -61,6 +61,9 @@ class Store {
   // is final. Chains in generations never do: they change by `generations/shadow_prefix.hpp`.
   Result<> restore_ancestor(std::uint64_t height, const Id& block_id);
 
+  // The state at such a block, on the side. The store stays as it is.
+  Result<ledger::Engine> ancestor_engine(std::uint64_t height, const Id& block_id);
+
   const ledger::Engine& engine() const { return engine_; }
   Result<CompactRow> compact(std::uint64_t height) const;
   Result<Id> block_id(std::uint64_t height) const;  // at height 0, of the genesis
@@ -108,6 +111,12 @@ class Store {
 
   StateOwner owner() const;
   Result<> load_finalized_floor();
+  struct Restored {
+    HeadRecord head;
+    AuthenticatedState state;
+  };
+  Result<Restored> restore(database::WriteTransaction& write, std::uint64_t height,
+                           const Id& block_id) const;
   Result<RowHashes> write_restart_rows(database::WriteTransaction& write) const;
   Result<HeadRecord> durable_head(const database::ReadTransaction& read) const;
   Result<> remember_rollback_state(database::WriteTransaction& write) const;

@@ -32,9 +32,8 @@ template <class Key>
 Result<std::uint64_t> row_count(const database::ReadTransaction& read, database::Table<Key> table,
                                 std::string_view when_missing, std::string_view when_unread) {
   const auto length = read.length(table);
-  if (length) return *length;
-  return fail(
-      std::string(length.error() == database::Failure::missing ? when_missing : when_unread));
+  const bool missing = !length && length.error() == database::Failure::missing;
+  return or_text(length, std::string(missing ? when_missing : when_unread));
 }
 
 }  // namespace korvane::chain_store

@@ -23,6 +23,7 @@ class StoredChain {
 
   Store::Path file() const { return directory_ / "chain.kvdb"; }
   const ledger::Genesis& genesis() const { return network_.genesis; }
+  WorkerPool& pool() const { return pool_; }
   const ledger::Governors& governors() const { return network_.governors; }
   const proofs::MarkedVerifier& verifier() const { return verifier_; }
 

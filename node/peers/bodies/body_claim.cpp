@@ -2,13 +2,14 @@
 
 #include <utility>
 
+#include "node/peers/limits.hpp"
+
 namespace korvane::peers {
 
 using body_ownership::Outcome;
 
 namespace {
 
-constexpr std::chrono::seconds LONGEST_CLAIM{180};
 constexpr std::uint64_t CLAIM_BYTES = 568;
 constexpr std::uint64_t WIRE_BYTES = 256;
 
@@ -34,7 +35,7 @@ BodyClaim::BodyClaim(body_ownership::Lease lease, Instant now, Budget::Reservati
     : lease_(std::move(lease)),
       wire_(std::make_shared<body_ownership::WireAccount>(lease_)),
       start_(now),
-      deadline_(bounds().cap(Deadline(now, LONGEST_CLAIM, {}))),
+      deadline_(bounds().cap(Deadline(now, LONGEST_BODY_TIME, {}))),
       book_(std::move(book)),
       wire_book_(std::move(wire_book)) {}
 

@@ -3,7 +3,8 @@
 #include <memory>
 #include <span>
 
-#include "node/peers/bodies/body_ownership.hpp"
+#include "node/peers/bodies/body_deadline.hpp"
+#include "node/peers/bodies/body_lease.hpp"
 #include "node/peers/bodies/code.hpp"
 
 namespace korvane::peers {
@@ -32,7 +33,7 @@ class BodyClaim {
 
     // The deadline, ended with the claim at the latest.
     Deadline cap(const Deadline& deadline) const {
-      return deadline.for_body_lease(start, end, cancelled);
+      return for_body_lease(deadline, start, end, cancelled);
     }
   };
   Bounds bounds() const { return {start_, lease_.deadline(), lease_.cancellation()}; }

@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "foundation/values/numbers/arithmetic.hpp"
+#include "node/peers/bodies/body_deadline.hpp"
 
 namespace korvane::peers::propagation {
 
@@ -14,127 +15,13 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr seconds LONGEST_WINDOW{180};
-constexpr std::uint64_t REQUEST_BYTES = 128;  // what asking may cost, and what each piece adds
-constexpr std::uint64_t ANSWERED = 0;         // the allowance of a request that is done with
+constexpr std::uint64_t ANSWERED = 0;  // the allowance of a request that is done with
 constexpr std::uint64_t QUALIFIED_BATCH = std::uint64_t{1} << 63;  // in the ids of their batches
 // How long a stream may be silent, and how long it may take, until others help.
 constexpr seconds STREAM_SILENCE{2};
 constexpr seconds STREAM_ALONE{8};
 
-std::unexpected<TransferFailure> refuse(TransferFailure failure) {
-  return std::unexpected(std::move(failure));
-}
-
 }  // namespace
-
-Deadline TransferBounds::deadline() const {
-  const Deadline own(start, window, cancelled);
-  return claim ? claim->cap(own) : own;
-}
-
-Transferred<> TransferBounds::check(Instant now) const {
-  if (elapsed(start, now) >= window || (claim && now >= claim->end)) {
-    return refuse(TransferError::expired);
-  }
-  if (cancelled.cancelled() || (claim && claim->cancelled.cancelled())) {
-    return refuse(TransferError::cancelled);
-  }
-  return {};
-}
-
-Transferred<DescriptorLedger> DescriptorLedger::create(const Id& block_id,
-                                                       std::span<const Id> sources,
-                                                       const TransferPlan& plan, Instant start,
-                                                       const Cancellation& cancelled) {
-  if (sources.empty() || sources.size() > Transfer::MOST_SOURCES || plan.sources < 1 ||
-      plan.sources > Transfer::MOST_SOURCES || plan.window.count() <= 0 ||
-      plan.window > LONGEST_WINDOW || plan.attempts < 1 || plan.attempts > 4 ||
-      plan.attempts_per_source != 1) {
-    return refuse(TransferError::refused);
-  }
-  DescriptorLedger ledger(block_id, plan, {start, plan.window, cancelled, std::nullopt});
-  for (const Id& source : sources) {
-    if (!ledger.sources_.try_emplace(source).second) return refuse(TransferError::unknown_source);
-  }
-  KORVANE_TRY(ledger.check(start));
-  return ledger;
-}
-
-Transferred<> DescriptorLedger::check(Instant now) const {
-  KORVANE_TRY(bounds_.check(now));
-  if (failed_) return refuse(TransferError::refused);
-  return {};
-}
-
-Transferred<> DescriptorLedger::bind_claim(const BodyClaim& claim, Instant now) {
-  if (claim.key().block_id != block_id_ || (claim_ && *claim_ != claim.key())) {
-    return refuse(TransferError::claim_mismatch);
-  }
-  claim_ = claim.key();
-  bounds_.claim = claim.bounds();
-  return check(now);
-}
-
-Transferred<DescriptorLedger::Attempt> DescriptorLedger::begin(const Id& source,
-                                                               std::uint64_t bytes, Instant now) {
-  KORVANE_TRY(check(now));
-  if (bytes == 0 || active_ || completed_) return refuse(TransferError::unexpected);
-  const auto found = sources_.find(source);
-  if (found == sources_.end()) return refuse(TransferError::unknown_source);
-  Source& record = found->second;
-  const auto reserved = checked_add(record.reserved, bytes);
-  const auto total = checked_add(reserved_, bytes);
-  if (!record.eligible || attempts_ >= plan_.attempts ||
-      record.attempts >= plan_.attempts_per_source || !reserved ||
-      *reserved > plan_.bytes_per_source || !total || *total > plan_.bytes) {
-    return refuse(TransferError::refused);
-  }
-  ++attempts_;
-  ++record.attempts;
-  record.reserved = *reserved;
-  reserved_ = *total;
-  active_ = Attempt{source, attempts_, bytes};
-  return *active_;
-}
-
-Transferred<DescriptorLedger::Source*> DescriptorLedger::active_source(const Attempt& attempt) {
-  if (!active_ || active_->number != attempt.number || active_->source != attempt.source) {
-    return refuse(TransferError::unexpected);
-  }
-  return &sources_.at(attempt.source);
-}
-
-Transferred<> DescriptorLedger::sent(const Attempt& attempt, std::uint64_t bytes) {
-  Source& source = *KORVANE_TRY(active_source(attempt));
-  source.sent = saturating_add(source.sent, bytes);
-  if (source.sent <= REQUEST_BYTES) return {};
-  failed_ = true;
-  return refuse(TransferError::refused);
-}
-
-Transferred<> DescriptorLedger::completed(const Attempt& attempt, std::uint64_t received,
-                                          bool success, Instant now) {
-  Source& source = *KORVANE_TRY(active_source(attempt));
-  const std::uint64_t granted = active_->bytes;
-  active_.reset();
-  source.received = saturating_add(source.received, received);
-  const auto still_open = bounds_.check(now);
-  const std::uint64_t used = saturating_add(received, REQUEST_BYTES);
-  if (still_open && success && used <= granted) {
-    source.confirmed = true;
-    source.credit = granted - used;
-    completed_ = true;
-    return {};
-  }
-  source.eligible = false;
-  ++source.failures;
-  if (still_open && used > granted) {
-    failed_ = true;
-    return refuse(TransferError::refused);
-  }
-  return still_open;
-}
 
 // The body while it arrives. Others may read it without the lock of the transfer, so it stays where
 // it is until the last of them is gone.
@@ -172,9 +59,9 @@ Transfer::Transfer(Authenticated descriptor, const DescriptorLedger& ledger)
   bounds_.cancelled = ledger.bounds_.cancelled.child();
 }
 
-Transferred<Transfer> Transfer::create(Authenticated descriptor, const VerifiedPiece& first,
-                                       const DescriptorLedger& ledger, const Budget& budget,
-                                       Instant now) {
+TransferResult<Transfer> Transfer::create(Authenticated descriptor, const VerifiedPiece& first,
+                                          const DescriptorLedger& ledger, const Budget& budget,
+                                          Instant now) {
   KORVANE_TRY(ledger.check(now));
   if (!ledger.completed_ || ledger.active_ || ledger.block_id() != descriptor.block_id() ||
       first.index != 0 || first.block_id != descriptor.block_id()) {
@@ -230,7 +117,7 @@ bool Transfer::confirmed_source(const Id& source) const {
   return found != sources_.end() && found->second.eligible && found->second.confirmed;
 }
 
-Transferred<> Transfer::check(Instant now) const {
+TransferResult<> Transfer::check(Instant now) const {
   if (handed_over_ || closed_.cancelled()) return refuse(TransferError::cancelled);
   return bounds_.check(now);
 }
@@ -241,7 +128,7 @@ void Transfer::cancel() {
   for (auto& [id, source] : sources_) release_requests(source, BatchEnd::declined);
 }
 
-Transferred<Transfer::Source*> Transfer::find(const Id& source) {
+TransferResult<Transfer::Source*> Transfer::find(const Id& source) {
   const auto found = sources_.find(source);
   if (found == sources_.end()) return refuse(TransferError::unknown_source);
   return &found->second;
@@ -271,7 +158,7 @@ void Transfer::install(const VerifiedPiece& piece, Source& from, Instant now) {
   from.last_received = now;
 }
 
-Transferred<> Transfer::index_piece(const VerifiedPiece& piece, Instant now) {
+TransferResult<> Transfer::index_piece(const VerifiedPiece& piece, Instant now) {
   const bool asking = std::ranges::any_of(
       sources_, [](const auto& source) { return source.second.outstanding > 0; });
   if (asking || piece.block_id != block_id() || piece.index >= pieces_.size() ||
@@ -287,9 +174,9 @@ bool Transfer::takes(const Piece& piece, std::uint64_t index, const Source& sour
          (piece.asked & source.mark) == 0;
 }
 
-Transferred<std::vector<Request>> Transfer::next_batch(const Id& id,
-                                                       std::optional<std::uint64_t> preferred,
-                                                       std::uint64_t size, Instant now) {
+TransferResult<std::vector<Request>> Transfer::next_batch(const Id& id,
+                                                          std::optional<std::uint64_t> preferred,
+                                                          std::uint64_t size, Instant now) {
   KORVANE_TRY(check(now));
   if (stream_) {
     const bool helps =
@@ -394,13 +281,13 @@ std::uint64_t questions_left(const BodyClaim& claim, const Id& source, Instant n
 
 }  // namespace
 
-Transferred<Transfer::OrdinaryBatch> Transfer::reserve_ordinary_batch(
+TransferResult<Transfer::OrdinaryBatch> Transfer::reserve_ordinary_batch(
     const Id& id, const std::set<Id>& candidates, const BodyClaim& claim, Instant now) {
   const std::uint64_t questions = questions_left(claim, id, now);
   if (!candidates.contains(id) || questions == 0) return {};
   const bool added = !sources_.contains(id);
   if (added) {
-    if (sources_.size() >= MOST_SOURCES) return refuse(TransferError::unknown_source);
+    if (sources_.size() >= TransferPlan::MOST_SOURCES) return refuse(TransferError::unknown_source);
     add_source(id);
   }
 
@@ -410,7 +297,7 @@ Transferred<Transfer::OrdinaryBatch> Transfer::reserve_ordinary_batch(
       result.alternates.push_back(other);
     }
   }
-  std::size_t places = MOST_SOURCES - sources_.size();
+  std::size_t places = TransferPlan::MOST_SOURCES - sources_.size();
   for (const Id& other : candidates) {
     if (places == 0) break;
     if (sources_.contains(other) || !claim.can_query(other, 1, now)) continue;
@@ -420,7 +307,7 @@ Transferred<Transfer::OrdinaryBatch> Transfer::reserve_ordinary_batch(
 
   // The source that asks counts too: it may be the only one.
   const std::uint64_t size = share(std::min(questions, result.alternates.size() + 1));
-  Transferred<std::vector<Request>> batch;
+  TransferResult<std::vector<Request>> batch;
   if (size > 0) batch = next_batch(id, std::nullopt, size, now);
   if (added && !sources_.at(id).busy) sources_.erase(id);
   result.requests = KORVANE_TRY(std::move(batch));
@@ -460,8 +347,8 @@ bool Transfer::reassigns_piece(std::span<const Request> batch) const {
   });
 }
 
-Transferred<Transfer::BatchIo> Transfer::prepare_io(std::span<const Request> batch,
-                                                    const BodyClaim& claim, Instant now) {
+TransferResult<Transfer::BatchIo> Transfer::prepare_io(std::span<const Request> batch,
+                                                       const BodyClaim& claim, Instant now) {
   KORVANE_TRY(check(now));
   if (!claim_ || claim.key() != *claim_) return refuse(TransferError::claim_mismatch);
   if (batch.empty()) return refuse(TransferError::unexpected);
@@ -474,7 +361,7 @@ Transferred<Transfer::BatchIo> Transfer::prepare_io(std::span<const Request> bat
   return BatchIo{claim.bounds().cap(io_deadline()), pieces_.size(), height()};
 }
 
-Transferred<> Transfer::sent(const Id& id, std::uint64_t wire, Instant now) {
+TransferResult<> Transfer::sent(const Id& id, std::uint64_t wire, Instant now) {
   Source& source = *KORVANE_TRY(find(id));
   source.sent = saturating_add(source.sent, wire);
   if (source.sent > plan_.bytes_per_source) {
@@ -486,7 +373,7 @@ Transferred<> Transfer::sent(const Id& id, std::uint64_t wire, Instant now) {
 }
 
 // Whoever sends more than it was asked for is not asked again.
-Transferred<> Transfer::count_received(Source& source, std::uint64_t wire, bool allowed) {
+TransferResult<> Transfer::count_received(Source& source, std::uint64_t wire, bool allowed) {
   source.received = saturating_add(source.received, wire);
   if (allowed && source.received <= plan_.bytes_per_source) return {};
   source.eligible = false;
@@ -494,8 +381,8 @@ Transferred<> Transfer::count_received(Source& source, std::uint64_t wire, bool 
   return refuse(TransferError::refused);
 }
 
-Transferred<> Transfer::received(const Request& request, ByteView payload, std::uint64_t wire,
-                                 Instant now) {
+TransferResult<> Transfer::received(const Request& request, ByteView payload, std::uint64_t wire,
+                                    Instant now) {
   Source& source = *KORVANE_TRY(find(request.source));
   KORVANE_TRY(count_received(source, wire, true));
   KORVANE_TRY(check(now));
@@ -541,7 +428,7 @@ void Transfer::release_requests(Source& source, BatchEnd end) {
   source.in_io = false;
 }
 
-Transferred<> Transfer::end_batch(const Id& id, std::uint64_t wire, BatchEnd end, Instant now) {
+TransferResult<> Transfer::end_batch(const Id& id, std::uint64_t wire, BatchEnd end, Instant now) {
   Source& source = *KORVANE_TRY(find(id));
   std::uint64_t allowed = REQUEST_BYTES;
   for (const Request& request : source.requests) allowed += request.allowance;
@@ -556,7 +443,7 @@ Transferred<> Transfer::end_batch(const Id& id, std::uint64_t wire, BatchEnd end
   return check(now);
 }
 
-Transferred<> Transfer::abandon_batch(const Id& id, std::uint64_t batch, Instant now) {
+TransferResult<> Transfer::abandon_batch(const Id& id, std::uint64_t batch, Instant now) {
   const auto found = sources_.find(id);
   if (found == sources_.end() || found->second.outstanding == 0 ||
       found->second.requests.back().batch != batch) {
@@ -565,7 +452,7 @@ Transferred<> Transfer::abandon_batch(const Id& id, std::uint64_t batch, Instant
   return end_batch(id, 0, BatchEnd::failed, now);
 }
 
-Transferred<> Transfer::begin_stream(const Id& id, Instant now) {
+TransferResult<> Transfer::begin_stream(const Id& id, Instant now) {
   const Source& source = *KORVANE_TRY(find(id));
   const bool asking =
       std::ranges::any_of(sources_, [](const auto& other) { return other.second.outstanding > 0; });
@@ -576,8 +463,8 @@ Transferred<> Transfer::begin_stream(const Id& id, Instant now) {
   return {};
 }
 
-Transferred<> Transfer::streamed_piece(const Id& id, std::uint64_t index, ByteView payload,
-                                       std::uint64_t wire, Instant now) {
+TransferResult<> Transfer::streamed_piece(const Id& id, std::uint64_t index, ByteView payload,
+                                          std::uint64_t wire, Instant now) {
   KORVANE_TRY(check(now));
   if (!stream_ || stream_->source != id) return refuse(TransferError::unexpected);
   Source& source = *KORVANE_TRY(find(id));
@@ -593,7 +480,7 @@ Transferred<> Transfer::streamed_piece(const Id& id, std::uint64_t index, ByteVi
   return {};
 }
 
-Transferred<> Transfer::end_stream(const Id& id, bool success, std::uint64_t wire) {
+TransferResult<> Transfer::end_stream(const Id& id, bool success, std::uint64_t wire) {
   if (!stream_ || stream_->source != id) return refuse(TransferError::unexpected);
   stream_.reset();
   Source& source = sources_.at(id);
@@ -609,32 +496,32 @@ Transferred<> Transfer::end_stream(const Id& id, bool success, std::uint64_t wir
 Deadline Transfer::forwarding_deadline(const Cancellation& cancelled) const {
   const Deadline own = io_deadline();
   if (!forwarding_) return own;
-  return own.with_forwarding({*forwarding_, closed_, cancelled});
+  return with_forwarding(own, {*forwarding_, closed_, cancelled});
 }
 
-Transferred<> Transfer::check_forwarding(Instant now) const {
+TransferResult<> Transfer::check_forwarding(Instant now) const {
   if (closed_.cancelled()) return refuse(TransferError::cancelled);
   if (!forwarding_deadline({}).check_at(now)) return refuse(TransferError::expired);
   return {};
 }
 
-Transferred<std::optional<Bytes>> Transfer::forwarding_piece(std::uint64_t index,
-                                                             Instant now) const {
+TransferResult<std::optional<Bytes>> Transfer::forwarding_piece(std::uint64_t index,
+                                                                Instant now) const {
   KORVANE_TRY(check_forwarding(now));
   if (index >= pieces_.size()) return refuse(TransferError::refused);
   if (!buffer_->received(index)) return std::nullopt;
   return encoded_piece(buffer_->bytes(), index).value();
 }
 
-Transferred<Bytes> Transfer::forwarding_descriptor(Instant now) const {
+TransferResult<Bytes> Transfer::forwarding_descriptor(Instant now) const {
   KORVANE_TRY(check_forwarding(now));
   auto encoded = KORVANE_TRY(descriptor_.descriptor().encode(length()));
   return encoded;
 }
 
-Transferred<RetainedBody> Transfer::finish_retained(const ledger::Header& header,
-                                                    const BodyCodec& codec, const BodyClaim& claim,
-                                                    Instant now) {
+TransferResult<RetainedBody> Transfer::finish_retained(const ledger::Header& header,
+                                                       const BodyCodec& codec,
+                                                       const BodyClaim& claim, Instant now) {
   if (handed_over_) return refuse(TransferError::capacity);
   KORVANE_TRY(check(now));
   if (!complete()) return refuse(TransferError::incomplete);

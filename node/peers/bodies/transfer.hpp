@@ -15,112 +15,13 @@
 #include "foundation/concurrency/threads/guarded.hpp"
 #include "node/peers/bodies/body_claim.hpp"
 #include "node/peers/bodies/decoded_body.hpp"
+#include "node/peers/bodies/descriptor_ledger.hpp"
+#include "node/peers/bodies/forwarding.hpp"
 #include "node/peers/bodies/piece_descriptor.hpp"
 #include "node/peers/bodies/piece_messages.hpp"
 
 // The books of one download of a body from several peers at once. Nothing here talks to a peer.
 namespace korvane::peers::propagation {
-
-enum class TransferError : std::uint8_t {
-  refused = 0,   // a limit or rule is broken
-  capacity = 1,  // no memory, or the body was handed over already
-  expired = 2,
-  cancelled = 3,
-  unknown_source = 4,  // or no place for one more
-  unexpected = 5,      // nobody asked for this
-  bad_piece = 6,
-  incomplete = 7,
-  claim_mismatch = 8,  // another body than the one that was claimed
-  invalid_body = 9,    // all pieces are right, and yet it is no block body
-};
-
-struct TransferFailure {
-  TransferError error = TransferError::refused;
-  std::optional<AuthenticationError> reason;  // of a bad piece
-  std::optional<Id> source;                   // who answers for an invalid body
-
-  TransferFailure(TransferError what) : error(what) {}
-  TransferFailure(AuthenticationError why) : error(TransferError::bad_piece), reason(why) {}
-};
-
-template <class T = void>
-using Transferred = std::expected<T, TransferFailure>;
-
-// How much one body may cost.
-struct TransferPlan {
-  std::uint64_t attempts = 4;             // at its metadata, and as many batches; 1 to 4
-  std::uint64_t bytes = 0;                // on the wire, in all
-  std::uint64_t attempts_per_source = 1;  // always 1
-  std::uint64_t bytes_per_source = 0;
-  std::uint64_t sources = 3;          // that deliver pieces at the same time, 1 to 8
-  std::chrono::nanoseconds window{};  // at most 180 seconds
-};
-
-// When a download ends, whoever ends it.
-struct TransferBounds {
-  Instant start;
-  std::chrono::nanoseconds window;
-  Cancellation cancelled;
-  std::optional<BodyClaim::Bounds> claim;
-
-  Deadline deadline() const;
-  Transferred<> check(Instant now) const;
-};
-
-// The first phase: one source after the other is asked for the descriptor of the body, until one
-// has delivered it.
-class DescriptorLedger {
- public:
-  struct Attempt {
-    Id source;
-    std::uint64_t number = 0;
-    std::uint64_t bytes = 0;  // that it may cost
-  };
-  struct Source {
-    bool eligible = true;
-    bool confirmed = false;  // it delivered
-    std::uint64_t attempts = 0;
-    std::uint64_t reserved = 0;
-    std::uint64_t sent = 0;
-    std::uint64_t received = 0;
-    std::uint64_t failures = 0;
-    std::uint64_t credit = 0;  // what the attempt left of its bytes
-  };
-
-  static Transferred<DescriptorLedger> create(const Id& block_id, std::span<const Id> sources,
-                                              const TransferPlan& plan, Instant start,
-                                              const Cancellation& cancelled = {});
-
-  Transferred<> check(Instant now) const;
-  // From now on it ends with the claim. A ledger has one claim.
-  Transferred<> bind_claim(const BodyClaim& claim, Instant now);
-
-  Transferred<Attempt> begin(const Id& source, std::uint64_t bytes, Instant now);
-  Transferred<> sent(const Attempt& attempt, std::uint64_t bytes);
-  Transferred<> completed(const Attempt& attempt, std::uint64_t received, bool success,
-                          Instant now);
-
-  const Id& block_id() const { return block_id_; }
-  const std::map<Id, Source>& sources() const { return sources_; }
-  Deadline io_deadline() const { return bounds_.deadline(); }
-
- private:
-  friend class Transfer;
-  DescriptorLedger(const Id& block_id, const TransferPlan& plan, TransferBounds bounds)
-      : block_id_(block_id), plan_(plan), bounds_(std::move(bounds)) {}
-  Transferred<Source*> active_source(const Attempt& attempt);
-
-  Id block_id_;
-  TransferPlan plan_;
-  TransferBounds bounds_;
-  std::map<Id, Source> sources_;
-  std::optional<body_ownership::Key> claim_;
-  std::optional<Attempt> active_;
-  std::uint64_t attempts_ = 0;
-  std::uint64_t reserved_ = 0;
-  bool completed_ = false;
-  bool failed_ = false;
-};
 
 enum class BatchEnd : std::uint8_t {
   completed,
@@ -144,8 +45,6 @@ struct RetainedBody {
 // checked by itself. Verified pieces can be passed on at once.
 class Transfer {
  public:
-  static constexpr std::size_t MOST_SOURCES = 8;
-
   struct Source {
     bool eligible = true;  // false after its first failure, for good
     bool confirmed = false;
@@ -175,9 +74,9 @@ class Transfer {
 
   // The ledger must be completed, and `first` the piece that came with the descriptor. Reserves
   // everything that the download will ever hold.
-  static Transferred<Transfer> create(Authenticated descriptor, const VerifiedPiece& first,
-                                      const DescriptorLedger& ledger, const Budget& budget,
-                                      Instant now);
+  static TransferResult<Transfer> create(Authenticated descriptor, const VerifiedPiece& first,
+                                         const DescriptorLedger& ledger, const Budget& budget,
+                                         Instant now);
 
   const Id& block_id() const { return descriptor_.block_id(); }
   std::uint64_t height() const { return descriptor_.height(); }
@@ -192,24 +91,24 @@ class Transfer {
   std::optional<Source> source_bytes(const Id& source) const;
   bool confirmed_source(const Id& source) const;
   Deadline io_deadline() const { return bounds_.deadline(); }
-  Transferred<> check(Instant now) const;
+  TransferResult<> check(Instant now) const;
   void cancel();
 
   // A piece that came together with the descriptor.
-  Transferred<> index_piece(const VerifiedPiece& piece, Instant now);
+  TransferResult<> index_piece(const VerifiedPiece& piece, Instant now);
 
   // Pieces to ask the source for now, at most `size`; none if it is not its turn.
-  Transferred<std::vector<Request>> next_batch(const Id& source,
-                                               std::optional<std::uint64_t> preferred,
-                                               std::uint64_t size, Instant now);
+  TransferResult<std::vector<Request>> next_batch(const Id& source,
+                                                  std::optional<std::uint64_t> preferred,
+                                                  std::uint64_t size, Instant now);
   struct OrdinaryBatch {
     std::vector<Request> requests;
     std::vector<Id> alternates;  // who else could deliver these pieces
   };
   // The same for a source that may be new here, with its fair share of what is missing.
-  Transferred<OrdinaryBatch> reserve_ordinary_batch(const Id& source,
-                                                    const std::set<Id>& candidates,
-                                                    const BodyClaim& claim, Instant now);
+  TransferResult<OrdinaryBatch> reserve_ordinary_batch(const Id& source,
+                                                       const std::set<Id>& candidates,
+                                                       const BodyClaim& claim, Instant now);
   // The fair share of a source that was asked for the descriptor.
   std::uint64_t qualified_batch_capacity(const Id& source, const std::set<Id>& qualified,
                                          const std::set<Id>& candidates, const BodyClaim& claim,
@@ -228,31 +127,32 @@ class Transfer {
     std::uint64_t piece_count = 0;
     std::uint64_t height = 0;
   };
-  Transferred<BatchIo> prepare_io(std::span<const Request> batch, const BodyClaim& claim,
-                                  Instant now);
-  Transferred<> sent(const Id& source, std::uint64_t wire, Instant now);
-  Transferred<> received(const Request& request, ByteView payload, std::uint64_t wire, Instant now);
-  Transferred<> end_batch(const Id& source, std::uint64_t wire, BatchEnd end, Instant now);
+  TransferResult<BatchIo> prepare_io(std::span<const Request> batch, const BodyClaim& claim,
+                                     Instant now);
+  TransferResult<> sent(const Id& source, std::uint64_t wire, Instant now);
+  TransferResult<> received(const Request& request, ByteView payload, std::uint64_t wire,
+                            Instant now);
+  TransferResult<> end_batch(const Id& source, std::uint64_t wire, BatchEnd end, Instant now);
   // If it still runs.
-  Transferred<> abandon_batch(const Id& source, std::uint64_t batch, Instant now);
+  TransferResult<> abandon_batch(const Id& source, std::uint64_t batch, Instant now);
 
   // One source sends all pieces from the front without being asked for each. Others only help, from
   // the end, when it is slow.
-  Transferred<> begin_stream(const Id& source, Instant now);
-  Transferred<> streamed_piece(const Id& source, std::uint64_t index, ByteView payload,
-                               std::uint64_t wire, Instant now);
-  Transferred<> end_stream(const Id& source, bool success, std::uint64_t wire);
+  TransferResult<> begin_stream(const Id& source, Instant now);
+  TransferResult<> streamed_piece(const Id& source, std::uint64_t index, ByteView payload,
+                                  std::uint64_t wire, Instant now);
+  TransferResult<> end_stream(const Id& source, bool success, std::uint64_t wire);
 
   // Passing verified pieces on while others still arrive.
   void set_forwarding(const ForwardingCandidate& candidate) { forwarding_ = candidate; }
   Deadline forwarding_deadline(const Cancellation& cancelled) const;
-  Transferred<> check_forwarding(Instant now) const;
-  Transferred<std::optional<Bytes>> forwarding_piece(std::uint64_t index, Instant now) const;
-  Transferred<Bytes> forwarding_descriptor(Instant now) const;
+  TransferResult<> check_forwarding(Instant now) const;
+  TransferResult<std::optional<Bytes>> forwarding_piece(std::uint64_t index, Instant now) const;
+  TransferResult<Bytes> forwarding_descriptor(Instant now) const;
 
   // Hands the whole body over, once. A sound one can be passed on until the deadline all the same.
-  Transferred<RetainedBody> finish_retained(const ledger::Header& header, const BodyCodec& codec,
-                                            const BodyClaim& claim, Instant now);
+  TransferResult<RetainedBody> finish_retained(const ledger::Header& header, const BodyCodec& codec,
+                                               const BodyClaim& claim, Instant now);
 
  private:
   class Buffer;
@@ -267,10 +167,10 @@ class Transfer {
   };
 
   Transfer(Authenticated descriptor, const DescriptorLedger& ledger);
-  Transferred<Source*> find(const Id& source);
+  TransferResult<Source*> find(const Id& source);
   Source& add_source(const Id& id);
   void install(const VerifiedPiece& piece, Source& from, Instant now);
-  Transferred<> count_received(Source& source, std::uint64_t wire, bool allowed);
+  TransferResult<> count_received(Source& source, std::uint64_t wire, bool allowed);
   void release_requests(Source& source, BatchEnd end);
   bool idle(const Id& id, const Source& source) const;
   bool takes(const Piece& piece, std::uint64_t index, const Source& source) const;

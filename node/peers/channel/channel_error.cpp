@@ -1,5 +1,7 @@
 #include "node/peers/channel/channel_error.hpp"
 
+#include <fmt/format.h>
+
 #include <utility>
 
 namespace korvane::peers {
@@ -36,5 +38,11 @@ ChannelError budget_error(const BudgetError& error) {
 }
 
 std::optional<IoError> take_io_failure() { return std::exchange(last_failure, std::nullopt); }
+
+std::string reason(ChannelError error) {
+  const auto failure = take_io_failure();
+  return fmt::format("code {}, {}{}{}", static_cast<int>(error), text(error), failure ? ": " : "",
+                     failure ? failure->text : "");
+}
 
 }  // namespace korvane::peers

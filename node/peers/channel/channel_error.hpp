@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <expected>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "foundation/concurrency/limits/budget.hpp"
@@ -53,5 +54,8 @@ ChannelResult<T> or_code(BudgetResult<T> result) {
 // The last failure that `io_error` saw on this thread, or none since the last call. Each connection
 // has a thread of its own: whoever reports its end finds here what the code does not say.
 std::optional<IoError> take_io_failure();
+// Why a connection ended, for the log: the code, and that failure. Ask it on the connection's
+// thread, once.
+std::string reason(ChannelError error);
 
 }  // namespace korvane::peers

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "chain/ledger/blocks/block.hpp"
 #include "foundation/values/bytes/writer.hpp"
 
 namespace korvane::peers {
@@ -42,7 +43,7 @@ std::uint32_t ControlHeader::most_payload(std::uint8_t type) {
     case 3:
       return 3'185'316;
     case BLOCK:
-      return 381'600'979;
+      return ledger::Block::MOST_BYTES;
     case 9:
       return 16'384;
     case 10:

@@ -49,6 +49,16 @@ struct ReceivedFrame {
   std::optional<Arrival> arrival;   // of the timed part, if it was not empty
 };
 
+// Where a session takes its memory from.
+struct SessionBudgets {
+  SessionBudgets(const Budget& for_all) : connections(for_all), frames(for_all) {}
+  SessionBudgets(const Budget& for_connections, const Budget& for_frames)
+      : connections(for_connections), frames(for_frames) {}
+
+  Budget connections;  // what it needs for as long as it lasts; has few places for handshakes
+  Budget frames;       // what is sent and received
+};
+
 // A conversation with one authenticated peer. It is used by one thread at a time. When a frame
 // broke off nobody knows where the next one begins: everything fails from then on. Dropping the
 // session closes the connection.
@@ -91,7 +101,7 @@ class Session {
  private:
   friend ChannelResult<Session> establish_socket(system::Stream, const NativeTlsAuthenticator&,
                                                  const AdmissionContext&, std::uint8_t,
-                                                 const Budget&);
+                                                 const SessionBudgets&);
   Session(Authenticated authenticated, const identity::PeerBinding& binding, std::uint8_t peer_kind,
           Budget budget, Budget::Reservation reservation);
   struct WholeFrame;
@@ -111,11 +121,11 @@ class Session {
   bool broken_ = false;
 };
 
-// Authenticates the peer at the other end and agrees on a session with it. `kind` is 1 to 4. Holds
-// one of the budget's few places for handshakes meanwhile. The socket is closed if this fails.
+// Authenticates the peer at the other end and agrees on a session with it. `kind` is 1 to 4. The
+// socket is closed if this fails.
 ChannelResult<Session> establish_socket(system::Stream socket,
                                         const NativeTlsAuthenticator& authenticator,
                                         const AdmissionContext& admission, std::uint8_t kind,
-                                        const Budget& budget);
+                                        const SessionBudgets& budgets);
 
 }  // namespace korvane::peers

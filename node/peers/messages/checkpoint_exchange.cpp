@@ -29,7 +29,7 @@ Reply<> send_batch(Peer& peer, std::span<const Bytes> packets, const Deadline& d
     if (packet.empty() || packet.size() > Incoming::MOST_BYTES) {
       return std::unexpected(Code::capacity);
     }
-    const auto reservation = KORVANE_TRY(peer.reserve_bootstrap(packet.size()));
+    const auto reservation = KORVANE_TRY(peer.reserve(packet.size()));
     Bytes message(PACKET_HEAD + packet.size());
     message[0] = PACKET;
     message[1] = i;
@@ -43,7 +43,7 @@ Reply<> send_batch(Peer& peer, std::span<const Bytes> packets, const Deadline& d
 Reply<std::vector<OwnedIncoming>> receive_batch(Peer& peer, const Id& expected_chain_id,
                                                 const Deadline& deadline) {
   const std::unexpected rejected(Code::rejected);
-  const auto head = KORVANE_TRY(peer.receive_owner_control_before(deadline, 4));
+  const auto head = KORVANE_TRY(peer.receive_before(deadline, 4));
   if (head.id != ID || head.payload.size() != 4 ||
       !equal(ByteView(head.payload).first<3>(), BATCH) || head.payload[3] > MOST_PACKETS) {
     return rejected;
@@ -52,8 +52,8 @@ Reply<std::vector<OwnedIncoming>> receive_batch(Peer& peer, const Id& expected_c
       deadline.capped_at(std::chrono::steady_clock::now() + PACKETS_TIME);
   std::vector<OwnedIncoming> packets;
   for (std::uint8_t i = 0; i < head.payload[3]; ++i) {
-    const auto message = KORVANE_TRY(
-        peer.receive_application_before(packets_deadline, Incoming::MOST_BYTES + PACKET_HEAD));
+    const auto message =
+        KORVANE_TRY(peer.receive_before(packets_deadline, Incoming::MOST_BYTES + PACKET_HEAD));
     const ByteView payload = message.payload;
     if (message.id != ID || payload.size() < PACKET_HEAD || payload[0] != PACKET ||
         payload[1] != i) {
@@ -62,7 +62,7 @@ Reply<std::vector<OwnedIncoming>> receive_batch(Peer& peer, const Id& expected_c
     const auto length = load_le<std::uint32_t>(payload.data() + 2);
     if (length == 0 || length > Incoming::MOST_BYTES) return std::unexpected(Code::capacity);
     if (payload.size() != PACKET_HEAD + length) return rejected;
-    auto reservation = KORVANE_TRY(peer.reserve_bootstrap(length));
+    auto reservation = KORVANE_TRY(peer.reserve(length));
     auto packet = Incoming::decode(payload.subspan(PACKET_HEAD), expected_chain_id,
                                    Incoming::MOST_GOVERNANCE_BYTES);
     if (!packet) return rejected;

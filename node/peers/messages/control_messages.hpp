@@ -119,7 +119,13 @@ struct Busy {
   static constexpr std::chrono::milliseconds SHORTEST{250};
   static constexpr std::chrono::milliseconds LONGEST{60000};
 
-  std::uint8_t kind = 1;    // 1 body, 2 pieces, 3 manifest, 4 chunk or range of the bootstrap
+  // What was asked for.
+  static constexpr std::uint8_t BODY = 1;
+  static constexpr std::uint8_t PIECES = 2;
+  static constexpr std::uint8_t MANIFEST = 3;
+  static constexpr std::uint8_t CHUNK = 4;  // or range, of the bootstrap
+
+  std::uint8_t kind = BODY;
   std::uint8_t reason = 1;  // 1 no bytes left in this window, 2 no place, 3 other
   std::chrono::milliseconds retry = SHORTEST;
 

@@ -4,6 +4,8 @@
 #include <optional>
 #include <variant>
 
+#include "chain/ledger/blocks/body.hpp"
+#include "chain/ledger/blocks/pieces.hpp"
 #include "node/peers/bodies/piece_messages.hpp"
 #include "node/peers/messages/bootstrap_messages.hpp"
 #include "node/peers/messages/control_messages.hpp"
@@ -44,7 +46,7 @@ struct RequestRules {
   std::uint8_t propagation_version = 1;
   bool block_only = false;
   bool ranges = false;
-  std::uint64_t most_pieces = 94'189;  // of the largest body
+  std::uint64_t most_pieces = ledger::piece_count(ledger::LONGEST_BODY);  // of the largest body
 };
 
 std::optional<Request> decode_request(ByteView payload, const RequestRules& rules);

@@ -93,7 +93,7 @@ int run_command_line(const std::vector<std::string>& arguments, const MakeVerifi
   try {
     const auto done = perform(arguments, make_verifier);
     if (done) return 0;
-    failure = done.error().text;
+    failure = explained(done.error());
   } catch (const std::exception& fault) {
     failure = fault.what();
   }

@@ -2,6 +2,7 @@
 #include "node/runtime/commands/command.hpp"
 #include "node/runtime/commands/setup_commands.hpp"
 #include "node/runtime/commands/store_commands.hpp"
+#include "node/runtime/service/run.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/service_files/run/stop_request.hpp"
 
@@ -47,6 +48,10 @@ std::vector<Command> commands(const MakeVerifier& make_verifier) {
       {"configure-miner DIRECTORY holder|voyager ADDRESS_FILE --expected-genesis ID",
        [](Arguments given) {
          return silent(configure_miner(given[0], given[1], given[2], given[3]));
+       }},
+      {"run DIRECTORY PEER_CONFIG --expected-genesis ID",
+       [make_verifier](Arguments given) {
+         return silent(run_configured(given[0], given[1], given[2], make_verifier));
        }},
       {"status DIRECTORY",
        [](Arguments given) { return printed(service_files::exported_status(given[0])); }},

@@ -5,6 +5,7 @@
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/values/bytes/writer.hpp"
 #include "node/chain_store/generations/selection.hpp"
+#include "node/chain_store/retention/permanent_receipts.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/service_files/run/lease.hpp"
 
@@ -94,6 +95,7 @@ Result<JsonValue> restart_check(const std::string& directory, const std::string&
   const auto store = KORVANE_TRY(
       chain_store::generations::resume_selected(lease.directory(), std::move(loaded), pool));
   const auto digest = KORVANE_TRY(restart_state(store, pool));
+  const auto pruned_through = KORVANE_TRY(chain_store::retention::proof_retention_floor(store));
   const auto milliseconds =
       std::chrono::duration_cast<std::chrono::milliseconds>(elapsed(start, clock.monotonic()));
   return JsonObject{
@@ -102,7 +104,7 @@ Result<JsonValue> restart_check(const std::string& directory, const std::string&
       {"genesis", genesis},
       {"height", store.engine().height()},
       {"historical_proof_replay", false},
-      {"pruned_through", 0U},
+      {"pruned_through", pruned_through},
       {"state_sha256", to_hex(digest)},
       {"tip", to_hex(store.engine().tip_id())},
       {"version", 2U},

@@ -1,5 +1,8 @@
 #include "node/service_files/run/publication.hpp"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/identity/storage.hpp"
@@ -43,6 +46,20 @@ Result<std::optional<system::FileId>> target_of(const system::PrivateDirectory& 
   return facts->id;
 }
 
+// Root may stop the node of a user, who must be able to read what root has written.
+system::FileResult<> give_to_owner(const system::PendingFile& file,
+                                   const system::PrivateDirectory& directory) {
+  struct stat facts{};
+  if (fstat(directory.descriptor(), &facts) != 0) {
+    return system::file_fail(system::FileStep::inspect);
+  }
+  if (facts.st_uid == geteuid() || geteuid() != 0) return {};
+  if (fchown(file.descriptor(), facts.st_uid, facts.st_gid) != 0) {
+    return system::file_fail(system::FileStep::write);
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<std::string> json_bytes(const JsonValue& value) {
@@ -72,6 +89,7 @@ Result<> publish_service_bytes(const std::string& directory, std::string_view na
     const auto temporary = KORVANE_TRY(system::random_temporary_name(TEMPORARY));
     auto pending = KORVANE_TRY(system::PendingFile::create(opened, {temporary}));
     KORVANE_TRY(pending.write(bytes));
+    KORVANE_TRY(give_to_owner(pending, opened));
     KORVANE_TRY(pending.flush());
     return pending;
   };

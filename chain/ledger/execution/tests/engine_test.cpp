@@ -1,6 +1,9 @@
 #include "chain/ledger/execution/engine.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <fstream>
 
 #include "chain/ledger/economics/subsidy.hpp"
 #include "chain/ledger/execution/prepared_block.hpp"
@@ -35,6 +38,58 @@ Body changed(const MinedChain& chain, const Body& body, Change change) {
   change(parts);
   return must(Body::encode(std::move(parts), chain.genesis().body_policy()));
 }
+
+// The kind of network that people use: RandomX, the revised split of rewards, a fixed issuance fee.
+struct RandomxNetwork {
+  explicit RandomxNetwork(std::uint64_t start) : genesis(seal(start)) {}
+
+  static Genesis seal(std::uint64_t start) {
+    const FixtureNetwork fixture;
+    const Id& network = fixture.genesis.rules().network_id;
+    WorkTarget target;
+    target.bytes.fill(0x7f);  // every second nonce is enough
+    Config rules = must(Config::asert_development(network, start, target, 1));
+    rules.iteration_count = 0;
+    rules.randomx = rules.short_half_life = true;
+    rules.fund_keys = fixture.fund.fund_keys();
+    rules.fund_allocation = FundAllocation::new_bps({5000, 5000}, 1).value().with_revised_split();
+    const GovernanceState governance = must(GovernanceState::create(
+        fixture.governors.genesis(network, fixture.fund.destinations(), FIXED_ISSUANCE_FEE)));
+    return must(Genesis::seal_with_rule(rules, governance, FeeMode::native, true));
+  }
+
+  // Its nonce is still to be found.
+  MadeBlock next_block() {
+    BlockMaker::Draft draft;
+    must(maker.fill(engine, draft, 16, 0));
+    Body body = must(maker.compose(engine, std::move(draft)));
+    const std::uint64_t time = engine.state().chain.timestamp() + genesis.rules().block_spacing;
+    const Header header = must(engine.prepare_header(body, time, verifier));
+    return {header, std::move(body)};
+  }
+
+  Genesis genesis;
+  proofs::MarkedProver prover{genesis.proof_genesis()};
+  proofs::MarkedVerifier verifier{genesis.proof_genesis(), pool()};
+  BlockMaker maker{prover, verifier, pool()};
+  Engine engine = must(Engine::create(genesis, pool()));
+};
+
+// The process gets next to no new memory while this lives.
+class LittleAddressSpace {
+ public:
+  LittleAddressSpace() {
+    rlim_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    getrlimit(RLIMIT_AS, &before_);
+    const rlimit little{pages * 4096 + (rlim_t{64} << 20), before_.rlim_max};
+    setrlimit(RLIMIT_AS, &little);
+  }
+  ~LittleAddressSpace() { setrlimit(RLIMIT_AS, &before_); }
+
+ private:
+  rlimit before_;
+};
 
 }  // namespace
 
@@ -149,11 +204,6 @@ TEST(Engine, RefusesHeadersThatDoNotFitTheChain) {
   EXPECT_EQ(refusal(chain.engine.stage(reseal(chain, block.header, fee.commitment()), fee,
                                        chain.verifier)),
             "legacy fee output must be the unused all-zero sentinel");
-  proofs::ProofGenesis other = chain.genesis().proof_genesis();
-  other.rules.bytes[0] ^= 1;
-  EXPECT_EQ(
-      refusal(chain.engine.stage(block.header, block.body, proofs::MarkedVerifier(other, pool()))),
-      "native verifier differs from sealed salted genesis");
 }
 
 TEST(Engine, SaysWhoIsToBlame) {
@@ -365,39 +415,55 @@ TEST(Engine, ReadsGovernanceWithWhatIsDue) {
   EXPECT_EQ(claim(1), "public fund claim payment relation failed");
 }
 
-// The kind of network that people use: RandomX, the revised split of rewards, a fixed issuance fee.
 TEST(Engine, ChecksTheWorkOfARandomXNetwork) {
-  const FixtureNetwork fixture;
-  const Id& network = fixture.genesis.rules().network_id;
-  WorkTarget target;
-  target.bytes.fill(0x7f);  // every second nonce is enough
-  Config rules = must(Config::asert_development(network, 1700000000, target, 1));
-  rules.iteration_count = 0;
-  rules.randomx = rules.short_half_life = true;
-  rules.fund_keys = fixture.fund.fund_keys();
-  rules.fund_allocation = FundAllocation::new_bps({5000, 5000}, 1).value().with_revised_split();
-  const GovernanceState governance = must(GovernanceState::create(
-      fixture.governors.genesis(network, fixture.fund.destinations(), FIXED_ISSUANCE_FEE)));
-  const Genesis genesis = must(Genesis::seal_with_rule(rules, governance, FeeMode::native, true));
-  const proofs::MarkedProver prover(genesis.proof_genesis());
-  const proofs::MarkedVerifier verifier(genesis.proof_genesis(), pool());
-  BlockMaker maker(prover, verifier, pool());
-  Engine engine = must(Engine::create(genesis, pool()));
-
+  RandomxNetwork network(1700000000);
   std::size_t refused = 0;
-  while (refused == 0 || engine.height() < 2) {
-    BlockMaker::Draft draft;
-    must(maker.fill(engine, draft, 16, 0));
-    const Body body = must(maker.compose(engine, std::move(draft)));
-    Header header = must(engine.prepare_header(
-        body, engine.state().chain.timestamp() + rules.block_spacing, verifier));
-    for (;; ++header.nonce) {
-      const std::string text = refusal(engine.apply(header, body, verifier));
+  while (refused == 0 || network.engine.height() < 2) {
+    MadeBlock block = network.next_block();
+    for (;; ++block.header.nonce) {
+      const std::string text =
+          refusal(network.engine.apply(block.header, block.body, network.verifier));
       if (text.empty()) break;
       ASSERT_EQ(text, "isolated header has insufficient work");
       ++refused;
     }
   }
+}
+
+TEST(Engine, BlamesNoBlockForWhatTheNodeLacks) {
+  const auto expect_no_verdict = [](const Engine& engine, const MadeBlock& block,
+                                    const proofs::BlockVerifier& verifier, std::string_view text) {
+    const auto staged =
+        engine.stage_diagnosed_with_receipts(block.header, block.body, verifier, nullptr);
+    ASSERT_FALSE(staged);
+    EXPECT_EQ(staged.error().message, text);
+    EXPECT_EQ(staged.error().category, proofs::Failure::Class::not_judged);
+    EXPECT_TRUE(staged.error().withheld);
+    const auto plain = engine.stage(block.header, block.body, verifier);
+    EXPECT_EQ(plain.error(), (Error{std::string(text), staged.error().cause}));
+    EXPECT_NE(plain.error().cause, "");
+  };
+
+  MinedChain chain(pool());
+  const MadeBlock block = must(chain.maker.make(chain.engine, {}));
+  proofs::ProofGenesis other = chain.genesis().proof_genesis();
+  other.rules.bytes[0] ^= 1;
+  expect_no_verdict(chain.engine, block, proofs::MarkedVerifier(other, pool()),
+                    "native verifier differs from sealed salted genesis");
+  for (const StateLimits limits : {StateLimits{.leaves = 9}, StateLimits{.nullifiers = 9}}) {
+    expect_no_verdict(must(Engine::create(chain.genesis(), pool(), limits)), block, chain.verifier,
+                      "invalid local incremental chain context");
+  }
+
+#ifndef __SANITIZE_ADDRESS__           // which ends the process for want of memory
+  RandomxNetwork network(1700000001);  // a key whose cache is not there yet
+  MadeBlock hard = network.next_block();
+  {
+    const LittleAddressSpace little;
+    expect_no_verdict(network.engine, hard, network.verifier, "RandomX cache allocation failed");
+  }
+  while (!network.engine.stage(hard.header, hard.body, network.verifier)) ++hard.header.nonce;
+#endif
 }
 
 TEST(Engine, IssuesAssetsWhoseFeeIsPaid) {

@@ -1,6 +1,15 @@
 #include "chain/ledger/proof_of_work/header_work.hpp"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+
+#include <array>
+#include <cstddef>
+#include <cstdio>
 
 #include "chain/ledger/headers/light_client.hpp"
 #include "chain/ledger/proof_of_work/light_hash.hpp"
@@ -62,6 +71,37 @@ TEST(HeaderWork, RandomxHashIsThisNetworksOwn) {
   header.height = 2112;
   EXPECT_EQ(verify_header_work(rules, {}, header).error().text,
             "zer2 wallet RandomX key ancestor unavailable");
+}
+
+// As some systems do it to every service.
+void forbid_new_executable_memory() {
+  constexpr auto refuse_if_executable = [](unsigned call, sock_filter* code) {
+    constexpr unsigned PROTECTION = offsetof(seccomp_data, args) + 2 * sizeof(std::uint64_t);
+    code[0] = BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr));
+    code[1] = BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 3);
+    code[2] = BPF_STMT(BPF_LD | BPF_W | BPF_ABS, PROTECTION);
+    code[3] = BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, PROT_EXEC, 0, 1);
+    code[4] = BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM);
+  };
+  std::array<sock_filter, 11> code;
+  refuse_if_executable(SYS_mmap, &code[0]);
+  refuse_if_executable(SYS_mprotect, &code[5]);
+  code[10] = BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW);
+  const sock_fprog program{code.size(), code.data()};
+  KORVANE_REQUIRE(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
+                      prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0,
+                  "no filter for system calls");
+}
+
+TEST(HeaderWork, NeedsNoExecutableMemory) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which may lose rights
+  const auto hash = [] {
+    forbid_new_executable_memory();
+    const auto hashed = light_hash(KEY, SEED, 6);
+    std::fputs(hashed ? to_hex(*hashed).c_str() : hashed.error().text.c_str(), stderr);
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(hash(), testing::ExitedWithCode(0), RANDOMX_HASH);
 }
 
 TEST(LightCaches, KeepTheKeysUsedLast) {

@@ -17,8 +17,8 @@ std::string content(const Path& path) {
 }
 
 SafeResult<> put(FixedSafe& safe, bool decoy, const Path& path) {
-  const auto source = source_read(path).value();
-  return safe.put_file(decoy, path.filename().native(), std::filesystem::file_size(path), source);
+  const NewFile file{path.filename(), std::filesystem::file_size(path), source_read(path).value()};
+  return safe.put_files(decoy, {&file, 1});
 }
 
 TEST(FixedSafeFolder, OpensWithEitherPassword) {

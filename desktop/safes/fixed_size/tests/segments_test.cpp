@@ -2,10 +2,14 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <functional>
@@ -143,9 +147,32 @@ TEST(Segments, ExportOnlyToNewFilesOutside) {
   fs::permissions(passage, fs::perms{0300});
   const auto file = segments.export_(safe, passage / "open/out");
   fs::permissions(passage, fs::perms{0700});
-  ASSERT_TRUE(file);
-  file->remove();
-  EXPECT_TRUE(fs::is_empty(passage / "open"));
+  EXPECT_TRUE(file);
+}
+
+TEST(Segments, LeaveNothingInTheMemoryOfTheSystem) {
+  const system::TemporaryDirectory folder;
+  struct statfs where{};
+  ASSERT_EQ(statfs(folder.path().c_str(), &where), 0);
+  if (where.f_type == TMPFS_MAGIC) GTEST_SKIP() << "the temporary folder is no disk";
+  make_segment(folder.path("s-00000000"));
+  const system::Descriptor file(open(folder.path("s-00000000").c_str(), O_RDONLY | O_CLOEXEC));
+  void* const mapped = mmap(nullptr, SEGMENT_BYTES, PROT_READ, MAP_SHARED, file.number(), 0);
+  ASSERT_NE(mapped, MAP_FAILED);
+  const auto remembered = [&] {
+    Bytes pages(SEGMENT_BYTES / 4096);
+    EXPECT_EQ(mincore(mapped, SEGMENT_BYTES, pages.data()), 0);
+    return std::ranges::count_if(pages, [](std::uint8_t page) { return (page & 1) != 0; });
+  };
+  {
+    auto writer = SegmentWriter::open(folder.path()).value();
+    Bytes unit(UNIT_BYTES);
+    ASSERT_TRUE(writer.read(5000, 0, unit));
+    ASSERT_TRUE(writer.write(6000, 0, unit));
+    EXPECT_GE(remembered(), 32);
+  }
+  EXPECT_EQ(remembered(), 0);
+  munmap(mapped, SEGMENT_BYTES);
 }
 
 }  // namespace

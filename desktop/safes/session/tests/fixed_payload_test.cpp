@@ -45,14 +45,14 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   const std::string failed = "SAFE_OPERATION_FAILED ";
   EXPECT_EQ(refusal(adapter.create_directory(id, "a", {})),
             failed + "Fixed-size safes support root files only.");
-  EXPECT_EQ(refusal(adapter.import(id, mine, "a")), failed + "Choose the root folder.");
-  EXPECT_EQ(refusal(adapter.import(id, folder.path(".."), {})),
+  EXPECT_EQ(refusal(adapter.import(id, {mine}, "a")), failed + "Choose the root folder.");
+  EXPECT_EQ(refusal(adapter.import(id, {folder.path("..")}, {})),
             failed + "Choose a file with a valid name.");
-  EXPECT_EQ(refusal(adapter.import(id, safe, {})), failed + "Choose a regular file.");
-  EXPECT_EQ(refusal(adapter.import(id, folder.path("gone"), {})),
+  EXPECT_EQ(refusal(adapter.import(id, {safe}, {})), failed + "Choose a regular file.");
+  EXPECT_EQ(refusal(adapter.import(id, {folder.path("gone")}, {})),
             failed + "No such file or directory (os error 2)");
 
-  const EntryInfo entry = adapter.import(id, folder.path("link"), {}).value();
+  const EntryInfo entry = adapter.import(id, {folder.path("link")}, {}).value().at(0);
   EXPECT_EQ(entry.name, "link");
   EXPECT_EQ(entry.size, 7U);
   EXPECT_EQ(adapter.list(id, {}).value(), std::vector{entry});
@@ -67,7 +67,7 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   const SafeInfo decoy = adapter.unlock(info.id, "decoy's", false).value();
   EXPECT_TRUE(decoy.fixed && decoy.read_only && !decoy.can_manage_decoy);
   EXPECT_EQ(adapter.list(decoy.session_id, {}).value().at(0).name, "mine");
-  EXPECT_EQ(refusal(adapter.import(decoy.session_id, mine, {})),
+  EXPECT_EQ(refusal(adapter.import(decoy.session_id, {mine}, {})),
             "READ_ONLY This safe is open read-only.");
 }
 

@@ -105,23 +105,23 @@ TEST_F(Session, TakesFilesInAndOut) {
   const std::string& session = safe->session_id;
   const auto inner = adapter.create_directory(session, "folder", std::nullopt);
   ASSERT_TRUE(inner);
-  const auto file = adapter.import(session, put("a.txt", "content"), inner->id);
-  ASSERT_TRUE(file);
-  EXPECT_EQ(to_json(file->to_json()), R"({"id":")" + file->id + R"(","parent":")" + inner->id +
-                                          R"(","name":"a.txt","is_dir":false,"size":7})");
+  const EntryInfo file =
+      adapter.import(session, {put("a.txt", "content")}, inner->id).value().at(0);
+  EXPECT_EQ(to_json(file.to_json()), R"({"id":")" + file.id + R"(","parent":")" + inner->id +
+                                         R"(","name":"a.txt","is_dir":false,"size":7})");
   EXPECT_EQ(*adapter.list(session, std::nullopt), std::vector{*inner});
-  EXPECT_EQ(*adapter.list(session, inner->id), std::vector{*file});
-  EXPECT_EQ(*adapter.export_name(session, file->id), "a.txt");
+  EXPECT_EQ(*adapter.list(session, inner->id), std::vector{file});
+  EXPECT_EQ(*adapter.export_name(session, file.id), "a.txt");
   EXPECT_EQ(code(adapter.export_name(session, inner->id)), "INVALID_ENTRY");
   ASSERT_EQ(symlink("a.txt", temporary.path("link").c_str()), 0);
-  EXPECT_EQ(message(adapter.import(session, temporary.path("link"), std::nullopt)),
+  EXPECT_EQ(message(adapter.import(session, {temporary.path("link")}, std::nullopt)),
             "The name or destination is not supported.");
 
   const Path out = temporary.path("out");
-  EXPECT_TRUE(adapter.export_(session, file->id, out));
+  EXPECT_TRUE(adapter.export_(session, file.id, out));
   EXPECT_EQ(content(out), "content");
   put("out", "somebody's file");
-  EXPECT_EQ(message(adapter.export_(session, file->id, out)), "File exists (os error 17)");
+  EXPECT_EQ(message(adapter.export_(session, file.id, out)), "File exists (os error 17)");
   EXPECT_EQ(content(out), "somebody's file");
 
   // Into the safe itself, by whatever way.
@@ -131,16 +131,15 @@ TEST_F(Session, TakesFilesInAndOut) {
   std::filesystem::current_path(folder);
   for (const Path& path : {folder, folder / "x", Path(temporary.path("way")) / "x",
                            Path(temporary.path("file in it")), Path("x")}) {
-    EXPECT_EQ(code(adapter.export_(session, file->id, path)), "INVALID_DESTINATION") << path;
+    EXPECT_EQ(code(adapter.export_(session, file.id, path)), "INVALID_DESTINATION") << path;
   }
   std::filesystem::current_path(before);
 }
 
 TEST_F(Session, ExportsNothingOfADamagedFile) {
   const auto safe = adapter.create_standard(folder, "x", PASSWORD);
-  const auto file =
-      adapter.import(safe->session_id, put("a", std::string(3'000'000, 'a')), std::nullopt);
-  ASSERT_TRUE(file);
+  const Path source = put("a", std::string(3'000'000, 'a'));
+  const EntryInfo file = adapter.import(safe->session_id, {source}, std::nullopt).value().at(0);
   for (const auto& entry : std::filesystem::directory_iterator(folder)) {
     if (!entry.path().filename().native().starts_with("p-")) continue;
     std::fstream piece(entry.path(), std::ios::in | std::ios::out | std::ios::binary);
@@ -148,7 +147,7 @@ TEST_F(Session, ExportsNothingOfADamagedFile) {
     piece.put('b');
   }
   const Path out = temporary.path("out");
-  EXPECT_EQ(message(adapter.export_(safe->session_id, file->id, out)),
+  EXPECT_EQ(message(adapter.export_(safe->session_id, file.id, out)),
             "The password is incorrect or the safe is damaged.");
   EXPECT_FALSE(std::filesystem::exists(out));
 }

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <functional>
 #include <map>
 
 #include "foundation/crypto/hashing/sha2.hpp"
@@ -24,6 +25,13 @@ extern "C" int flock(int file, int operation) noexcept {
     return -1;
   }
   return static_cast<int>(syscall(SYS_flock, file, operation));
+}
+
+// What happens while a large file is read: the system is told to write early every 8 MiB.
+static std::function<void()> meanwhile;
+extern "C" int sync_file_range(int, off_t, off_t, unsigned) noexcept {
+  if (meanwhile) meanwhile();
+  return 0;
 }
 
 namespace korvane::safes {
@@ -126,11 +134,11 @@ TEST_F(SafeFolder, GivesBackWhatItTookIn) {
       for (std::size_t i = 0; i < size; ++i) text[i] = static_cast<char>(i * i >> 3);
       const std::string name = std::to_string(size);
       expected[name] = text;
-      ASSERT_TRUE(safe.import(file(name, text), inside->id));
+      ASSERT_TRUE(safe.import({file(name, text)}, inside->id));
     }
     EXPECT_EQ(contents(safe), expected);
-    EXPECT_EQ(safe.import(temporary.path("0"), inside->id).error(), SafeError::invalid_name);
-    EXPECT_TRUE(safe.import(temporary.path("0"), std::nullopt));
+    EXPECT_EQ(safe.import({temporary.path("0")}, inside->id).error(), SafeError::invalid_name);
+    EXPECT_TRUE(safe.import({temporary.path("0")}, std::nullopt));
     EXPECT_EQ(safe.create_directory("x", all<16>(1)).error(), SafeError::invalid_name);
   }
   for (const bool read_only : {true, false}) {
@@ -138,11 +146,44 @@ TEST_F(SafeFolder, GivesBackWhatItTookIn) {
     ASSERT_TRUE(safe);
     EXPECT_EQ(contents(*safe), expected);
     if (read_only) {
-      EXPECT_EQ(safe->import(temporary.path("1"), std::nullopt).error(), SafeError::read_only);
+      EXPECT_EQ(safe->import({temporary.path("1")}, std::nullopt).error(), SafeError::read_only);
     }
   }
   EXPECT_EQ(Safe::open(folder, "another password", true).error(), SafeError::authentication);
   EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::io);
+}
+
+TEST_F(SafeFolder, TakesManyFilesInUpToTheFirstThatIsRefused) {
+  auto safe = *Safe::create(folder, PASSWORD);
+  std::vector<Path> sources;
+  std::map<std::string, std::string> expected;
+  for (int i = 0; i < 300; ++i) {
+    const std::string name = std::to_string(i);
+    sources.push_back(file(name, name));
+    expected[name] = name;
+  }
+  sources.push_back(sources[5]);
+  sources.push_back(file("behind", ""));
+  EXPECT_EQ(safe.import(sources, std::nullopt).error(), SafeError::invalid_name);
+  EXPECT_EQ(contents(safe), expected);
+  EXPECT_LT(safe.generation(), 5u) << "the whole list was written for each file";
+}
+
+TEST_F(SafeFolder, RefusesAFileThatChangesMeanwhile) {
+  auto safe = *Safe::create(folder, PASSWORD);
+  const Path small = file("small", "small"), large = file("large", std::string(9 << 20, 'a'));
+  std::filesystem::last_write_time(large, {});
+  const auto before = names();
+  meanwhile = [&] { std::fstream(large, std::ios::in | std::ios::out) << "new"; };
+  const auto changed = safe.import({large}, std::nullopt);
+  const Cancellation cancellation;
+  meanwhile = [&] { cancellation.cancel(); };
+  const auto cancelled = safe.import({small, large}, std::nullopt, cancellation);
+  meanwhile = nullptr;
+  EXPECT_EQ(changed.error(), SafeError::invalid_format);
+  EXPECT_FALSE(cancelled);
+  EXPECT_EQ(names(), before);
+  EXPECT_TRUE(safe.entries().empty());
 }
 
 TEST_F(SafeFolder, LetsOneWriterInOrManyReaders) {
@@ -155,6 +196,34 @@ TEST_F(SafeFolder, LetsOneWriterInOrManyReaders) {
   EXPECT_TRUE(reader);
   EXPECT_TRUE(Safe::open(folder, PASSWORD, true));
   EXPECT_EQ(refusal(), SafeError::busy);
+}
+
+// Asking for a key may cost an attempt, so a safe that cannot open anyway does not ask.
+TEST_F(SafeFolder, AsksForTheKeyOfAnotherKindWhenItIsNeeded) {
+  int asked = 0;
+  const auto open = [&](SafeKind kind) {
+    return Safe::open_with_key(
+        folder, kind,
+        [&](const CommitRecord&) -> SafeResult<SecretArray<32>> {
+          ++asked;
+          return SecretArray<32>(all<32>(2).bytes);
+        },
+        false);
+  };
+  {
+    auto safe = Safe::create_payload(folder, all<16>(1), SecretArray<32>(all<32>(2).bytes), {},
+                                     SafeKind::controlled);
+    ASSERT_TRUE(safe);
+    ASSERT_TRUE(safe->import({file("a", "content")}, std::nullopt));
+    EXPECT_EQ(open(SafeKind::controlled).error(), SafeError::busy);
+  }
+  EXPECT_EQ(refusal(), SafeError::invalid_format);
+  EXPECT_EQ(open(SafeKind::standard).error(), SafeError::invalid_format);
+  EXPECT_EQ(asked, 0);
+  const auto safe = open(SafeKind::controlled);
+  ASSERT_TRUE(safe);
+  EXPECT_EQ(contents(*safe), (std::map<std::string, std::string>{{"a", "content"}}));
+  EXPECT_EQ(asked, 1);
 }
 
 // At each step of an import the process is killed, the disk refuses, or the power fails.
@@ -172,7 +241,7 @@ TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
       const Path source = file(name, std::string(70000, 'n') + name);
       const auto names_before = names();
       const auto end =
-          system::run_disturbed([&] { return safe->import(source, std::nullopt) ? 0 : 1; }, how);
+          system::run_disturbed([&] { return safe->import({source}, std::nullopt) ? 0 : 1; }, how);
       finished = end.changes <= how.at;
 
       safe = std::unexpected(SafeError::busy);  // releases the lock

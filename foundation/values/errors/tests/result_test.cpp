@@ -25,6 +25,17 @@ TEST(Result, PassesErrorsOnOrReplacesThem) {
   EXPECT_EQ(sum(1, -3).error().text, "second number missing");
 }
 
+enum class DiskCode { full };
+std::string cause_of(DiskCode) { return "the disk is full"; }
+
+TEST(Result, KeepsTheCauseUnderAnotherSentence) {
+  const auto written = or_text(std::expected<int, DiskCode>(std::unexpected(DiskCode::full)), "no");
+  const auto stored = or_text(written, "block not stored");
+  EXPECT_EQ(stored.error(), (Error{"block not stored", "the disk is full"}));
+  EXPECT_EQ(explained(stored.error()), "block not stored (the disk is full)");
+  EXPECT_EQ(explained(sum(-1, 3).error()), "negative");
+}
+
 TEST(Result, RequirementNamesThePlace) {
   EXPECT_NO_THROW(KORVANE_REQUIRE(true, "never"));
   try {

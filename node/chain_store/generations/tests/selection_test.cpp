@@ -4,10 +4,10 @@
 
 #include <cerrno>
 
-#include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "node/chain_store/store/finality.hpp"
 #include "node/chain_store/testing/branch_replay.hpp"
+#include "node/chain_store/testing/interruption.hpp"
 #include "node/chain_store/testing/results.hpp"
 #include "node/chain_store/testing/signed_checkpoint.hpp"
 
@@ -195,37 +195,26 @@ TEST_F(SelectionTest, OpensOnlyWhatThisNodeHasSelected) {
   EXPECT_FALSE(must(start_unfinished(folder_.path())));
 }
 
-// Stopped at any step, the start can be made again, or is complete.
-class StartTest : public testing::TestWithParam<Network> {};
+// `korvane-lab store crash` stops them at every step.
+class InterruptionTest : public testing::TestWithParam<Network> {};
 
-TEST_P(StartTest, CanBeMadeAgain) {
-  const TemporaryDirectory model;
-  const StoredChain chain(model.path(), pool(), GetParam());
-  for (system::Disturbance how :
-       {system::Disturbance{.power_cut = true}, system::Disturbance{.error = ENOSPC}}) {
-    for (bool more = true; more; ++how.at) {
-      const TemporaryDirectory folder;
-      const auto binding = chain.genesis().peer_binding();
-      ASSERT_TRUE(identity::NativeIdentity::initialize(folder.path(), binding));
-      const auto start = [&] {
-        return initialize_selected(folder.path(), chain.genesis(), pool(),
-                                   identity::NativeIdentity::load(folder.path(), binding).value());
-      };
-      const auto end = system::run_disturbed([&] { return start() ? 0 : 1; }, how);
-      more = end.changes > how.at;
-      const bool unfinished = must(start_unfinished(folder.path()));
-      if (!resume_selected(folder.path(), chain.genesis(), pool())) {
-        EXPECT_EQ(refusal(start()), "") << how.at;
-        EXPECT_NE(end.exit_status, 0);
-      } else if (!unfinished) {
-        EXPECT_EQ(refusal(start()), "new versioned database is unavailable or exists");
-      }
-      EXPECT_EQ(refusal(resume_selected(folder.path(), chain.genesis(), pool())), "") << how.at;
-      EXPECT_FALSE(must(start_unfinished(folder.path())));
-    }
+TEST_P(InterruptionTest, LeavesAWholeChainOrCanBeDoneAgain) {
+  const TemporaryDirectory folder;
+  StoredChain chain(folder.path(), pool(), GetParam());
+  const auto stops = [&](const Undertaking& undertaking, std::uint64_t stride) {
+    return must(interrupt(undertaking, chain, pool(), {.power_cut = true}, stride)) +
+           must(interrupt(undertaking, chain, pool(), {.at = 4, .error = ENOSPC}, stride));
+  };
+  EXPECT_GT(stops(creation(chain), 9), 4u);
+  {
+    Store store = must(chain.create());
+    for (int i = 0; i < 37; ++i) must(chain.grow(store));
+    EXPECT_GT(stops(must(import_of(chain, store, pool())), 9), 4u);
   }
+  if (GetParam() == Network::one_file) return;
+  EXPECT_GT(stops(must(branch_change(folder.path(), pool())), 110), 3u);
 }
-INSTANTIATE_TEST_SUITE_P(Networks, StartTest,
+INSTANTIATE_TEST_SUITE_P(Networks, InterruptionTest,
                          testing::Values(Network::one_file, Network::generations));
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <fstream>
 
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
@@ -140,6 +141,32 @@ TEST_F(StoreTest, GoesBackAsFarAsItsPoints) {
   EXPECT_EQ(commitment_of(reopened), commitment);
   EXPECT_TRUE(reopened.restore_ancestor(6, ancestor));
   EXPECT_EQ(commitment_of(reopened), commitments[6]);
+}
+
+// Going back to block 4 would erase it in place of block 5.
+TEST_F(StoreTest, RefusesToGoBackByADamagedJournal) {
+  {
+    const Store store = created(6);
+  }
+  std::fstream file(chain_.file(), std::ios::in | std::ios::out | std::ios::binary);
+  const std::string content(std::istreambuf_iterator<char>(file), {});
+  // A key in the journal stands behind its savepoint and the number of its table. Blocks are the
+  // sixth one, and block 5 came after savepoint 5: the first is that of the genesis.
+  const std::string entry("\0\0\0\0\0\0\0\x05\x06\0\0\0\0\0\0\0\x05", 17);
+  std::size_t found = 0;
+  for (auto at = content.find(entry); at != std::string::npos; at = content.find(entry, at + 1)) {
+    file.seekp(static_cast<std::streamoff>(at + entry.size() - 1)).put('\x04');
+    ++found;
+  }
+  file.close();
+  ASSERT_GT(found, 0u);
+
+  Store store = must(chain_.resume());
+  EXPECT_EQ(refusal(store.restore_ancestor(4, id_at(store, 4))),
+            "rollback ancestor retained history count differs");
+  EXPECT_EQ(store.engine().height(), 6u);
+  EXPECT_EQ(refusal(store.block(4)), "");
+  grow(store, 1);
 }
 
 TEST_F(StoreTest, KeepsTheNewestPointsOnly) {
@@ -321,6 +348,13 @@ TEST_F(StoreTest, BelongsToItsFolderAndNetwork) {
             "versioned restart identity binding differs");
   EXPECT_EQ(refusal(Store::resume_existing("chain.kvdb", chain_.genesis(), pool())),
             "restart parent directory missing");
+
+  {
+    const Store open = must(chain_.resume());
+    const auto second = Store::resume_existing(chain_.file(), chain_.genesis(), pool());
+    EXPECT_EQ(second.error(),
+              (Error{"versioned restart database open failed", "database file is in use"}));
+  }
 
   const system::TemporaryDirectory elsewhere;
   const Store::Path moved = elsewhere.path("chain.kvdb");

@@ -5,6 +5,7 @@
 #include <future>
 #include <thread>
 
+#include "node/peers/bodies/body_deadline.hpp"
 #include "node/peers/testing/session_pair.hpp"
 
 namespace korvane::peers {
@@ -226,7 +227,7 @@ TEST(Session, TimesTheFirstByteTheRestAndTheTail) {
   const ReadPace pace{.stall_after = std::chrono::hours(1) + MOMENT};
   peer->send(header);
   peer->send(Bytes(100));
-  EXPECT_TRUE(session->receive_frame(Deadline(MOMENT).with_progress(progress, pace)));
+  EXPECT_TRUE(session->receive_frame(with_progress(Deadline(MOMENT), progress, pace)));
   EXPECT_TRUE(progress.check(pace, now + 2 * MOMENT));
 
   // Nothing comes. The deadline is seen although nothing wakes the reader.

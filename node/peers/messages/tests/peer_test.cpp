@@ -5,6 +5,12 @@
 #include <thread>
 
 #include "chain/proofs/profile/profile_identity.hpp"
+#include "node/peers/messages/body_exchange.hpp"
+#include "node/peers/messages/bootstrap_exchange.hpp"
+#include "node/peers/messages/feature_exchange.hpp"
+#include "node/peers/messages/header_exchange.hpp"
+#include "node/peers/messages/offer_exchange.hpp"
+#include "node/peers/messages/piece_exchange.hpp"
 #include "node/peers/testing/known_bodies.hpp"
 #include "node/peers/testing/session_pair.hpp"
 
@@ -34,8 +40,8 @@ class Peers : public testing::Test {
 
   void agree_on(std::uint32_t features) {
     for (Peer* peer : {&asks, &answers}) {
-      peer->notes.mesh_version = 2;
-      peer->adopt_features(features);
+      peer->settings.mesh_version = 2;
+      adopt_features(*peer, features);
     }
   }
 
@@ -56,7 +62,7 @@ class Peers : public testing::Test {
         .value();
   }
   BodyClaim claim(const ledger::Header& header) const {
-    return asks.claim_body_authorized(header, authorize(header), registry, true).value();
+    return claim_body_authorized(asks, header, authorize(header), registry, true).value();
   }
   propagation::DescriptorLedger ledger(const ledger::Header& header) const {
     const std::uint64_t most = maximum_wire(test_chain().maximum_body_bytes).value();
@@ -83,11 +89,11 @@ void serve(Peer& peer, const ledger::Header& header, ByteView body) {
   const std::uint64_t id = request->id;
   const Deadline deadline(60s);
   if (std::holds_alternative<BodyRequest>(request->content)) {
-    EXPECT_TRUE(peer.send_body(id, header, body));
+    EXPECT_TRUE(send_body(peer, id, header, body));
   } else if (std::holds_alternative<MetadataRequest>(request->content)) {
-    EXPECT_TRUE(peer.send_propagation_metadata_before(id, header, body, deadline));
+    EXPECT_TRUE(send_propagation_metadata_before(peer, id, header, body, deadline));
   } else if (const auto* query = std::get_if<propagation::Query>(&request->content)) {
-    EXPECT_TRUE(peer.send_pieces(id, *query, header, body, deadline));
+    EXPECT_TRUE(send_pieces(peer, id, *query, header, body, deadline));
   } else {
     ADD_FAILURE() << "another request: " << request->content.index();
   }
@@ -104,61 +110,61 @@ TEST_F(Peers, TalkAboutHeaders) {
       ASSERT_TRUE(request);
       const std::uint64_t id = request->id;
       if (std::holds_alternative<TipRequest>(request->content)) {
-        EXPECT_TRUE(answers.send_tip(id, position));
+        EXPECT_TRUE(send_tip(answers, id, position));
       } else if (const auto* by_id = std::get_if<HeaderByIdRequest>(&request->content)) {
-        EXPECT_TRUE(by_id->block == position ? answers.send_header(id, header)
-                                             : answers.send_header_by_id_absent(id, by_id->block));
+        EXPECT_TRUE(by_id->block == position ? send_header(answers, id, header)
+                                             : send_header_by_id_absent(answers, id, by_id->block));
       } else {
         const auto height = std::get<HeaderRequest>(request->content).height;
-        EXPECT_TRUE(height == 5   ? answers.send_header(id, header)
-                    : height == 6 ? answers.send_header_absent(id, height)
-                                  : answers.send_exact_blocks(id, true));
+        EXPECT_TRUE(height == 5   ? send_header(answers, id, header)
+                    : height == 6 ? send_header_absent(answers, id, height)
+                                  : send_exact_blocks(answers, id, true));
       }
     }
     // A header that was not asked for ends it.
     EXPECT_TRUE(answers.receive_request());
-    EXPECT_TRUE(answers.send_header(12, header));
+    EXPECT_TRUE(send_header(answers, 12, header));
   };
   talk(answer, [&] {
-    EXPECT_EQ(asks.fetch_tip(1), position);
-    EXPECT_EQ(asks.fetch_header(2, 5).value(), header);
-    EXPECT_EQ(asks.fetch_header(3, 6).value(), std::nullopt);
-    EXPECT_EQ(asks.fetch_header_by_id(4, {5, Id{}}).value(), std::nullopt);
-    EXPECT_EQ(asks.probe_exact_blocks(5), true);
-    EXPECT_EQ(asks.probe_exact_blocks(6), true);  // known by now
-    EXPECT_EQ(asks.fetch_header(7, 4).error(), Code::rejected);
+    EXPECT_EQ(fetch_tip(asks, 1), position);
+    EXPECT_EQ(fetch_header(asks, 2, 5).value(), header);
+    EXPECT_EQ(fetch_header(asks, 3, 6).value(), std::nullopt);
+    EXPECT_EQ(fetch_header_by_id(asks, 4, {5, Id{}}).value(), std::nullopt);
+    EXPECT_EQ(probe_exact_blocks(asks, 5), true);
+    EXPECT_EQ(probe_exact_blocks(asks, 6), true);  // known by now
+    EXPECT_EQ(fetch_header(asks, 7, 4).error(), Code::rejected);
     return 0;
   });
 }
 
 TEST_F(Peers, AgreeOnFeatures) {
-  asks.notes.mesh_version = answers.notes.mesh_version = 2;
+  asks.settings.mesh_version = answers.settings.mesh_version = 2;
   const auto answer = [&] {
     const auto probe = answers.receive_request();
     ASSERT_TRUE(probe);
     EXPECT_EQ(std::get<HeaderRequest>(probe->content).height, PROBE_FEATURES);
     const std::uint32_t mask = DIRECT_PUSH | RANGES;
-    EXPECT_TRUE(answers.send_mesh_feature_capabilities(probe->id, mask, mask));
-    EXPECT_EQ(answers.send_mesh_feature_capabilities(probe->id, mask, mask).error(),
+    EXPECT_TRUE(send_mesh_feature_capabilities(answers, probe->id, mask, mask));
+    EXPECT_EQ(send_mesh_feature_capabilities(answers, probe->id, mask, mask).error(),
               Code::rejected);
     const auto selection = answers.receive_request();
     ASSERT_TRUE(selection);
     EXPECT_EQ(selection->id, probe->id + 1);
-    EXPECT_TRUE(answers.confirm_mesh_features(selection->id,
-                                              std::get<FeatureSelection>(selection->content).mask));
+    EXPECT_TRUE(confirm_mesh_features(answers, selection->id,
+                                      std::get<FeatureSelection>(selection->content).mask));
   };
   const auto mask =
-      talk(answer, [&] { return asks.probe_mesh_features(8, DIRECT_PUSH | BUSY_REPLIES); });
+      talk(answer, [&] { return probe_mesh_features(asks, 8, DIRECT_PUSH | BUSY_REPLIES); });
   EXPECT_EQ(mask.value(), DIRECT_PUSH);
-  EXPECT_EQ(answers.features(), DIRECT_PUSH);
+  EXPECT_EQ(answers.facts.features, DIRECT_PUSH);
   EXPECT_TRUE(asks.has(DIRECT_PUSH));
 }
 
 TEST_F(Peers, AgreeOnBlocksOnly) {
   const Deadline deadline(10s);
-  const auto answer = [&] { EXPECT_TRUE(answers.negotiate_block_only(2, false, deadline)); };
-  EXPECT_TRUE(talk(answer, [&] { return asks.negotiate_block_only(2, true, deadline); }));
-  EXPECT_TRUE(asks.block_only() && answers.block_only());
+  const auto answer = [&] { EXPECT_TRUE(negotiate_block_only(answers, 2, false, deadline)); };
+  EXPECT_TRUE(talk(answer, [&] { return negotiate_block_only(asks, 2, true, deadline); }));
+  EXPECT_TRUE(asks.facts.block_only && answers.facts.block_only);
   // Nothing but blocks from now on.
   ASSERT_TRUE(asks.send(4, bootstrap::ManifestRequest{}.encode()));
   EXPECT_EQ(answers.receive_request().error(), Code::rejected);
@@ -172,11 +178,11 @@ TEST_F(Peers, SendAWholeBody) {
     const BodyClaim claimed = claim(header);
     const auto fetched = talk([&] { serve(answers, header, body); },
                               [&] {
-                                return asks.fetch_body_owned(
-                                    1, header, claimed, [&](std::uint64_t received, std::uint64_t) {
-                                      EXPECT_GT(received, last);
-                                      last = received;
-                                    });
+                                return fetch_body_owned(asks, 1, header, claimed,
+                                                        [&](std::uint64_t received, std::uint64_t) {
+                                                          EXPECT_GT(received, last);
+                                                          last = received;
+                                                        });
                               });
     ASSERT_TRUE(fetched);
     EXPECT_TRUE(equal(fetched->body.bytes(), body));
@@ -204,12 +210,12 @@ TEST_F(Peers, SendAWholeBody) {
     }
   };
   const auto refused =
-      talk(lie, [&] { return asks.fetch_body(2, header, Deadline(60s), nullptr); });
+      talk(lie, [&] { return fetch_body(asks, 2, header, Deadline(60s), nullptr); });
   EXPECT_EQ(refused.error(), Code::invalid_body);
-  EXPECT_EQ(asks.last_fetch().transport_error, 1);
+  EXPECT_EQ(asks.facts.last_fetch.transport_error, 1);
   const auto absent =
-      talk([&] { EXPECT_TRUE(answers.send_body_absent(answers.receive_request().value().id, 1)); },
-           [&] { return asks.fetch_body(3, header, Deadline(60s), nullptr); });
+      talk([&] { EXPECT_TRUE(send_body_absent(answers, answers.receive_request().value().id, 1)); },
+           [&] { return fetch_body(asks, 3, header, Deadline(60s), nullptr); });
   EXPECT_EQ(absent.error(), Code::not_available);
 }
 
@@ -245,7 +251,7 @@ TEST_F(Peers, RefuseABodyThatCannotBe) {
       for (const Bytes& message : messages) EXPECT_TRUE(answers.send(request->id, message));
     };
     const auto refused =
-        talk(answer, [&] { return asks.fetch_body(9, header, Deadline(60s), nullptr); });
+        talk(answer, [&] { return fetch_body(asks, 9, header, Deadline(60s), nullptr); });
     EXPECT_EQ(refused.error(), code) << to_hex(messages.back()).substr(0, 40);
   }
 }
@@ -256,20 +262,20 @@ TEST_F(Peers, TellABusyPeerToWait) {
   Uploads uploads;
   ASSERT_TRUE(uploads.configure(1, 1ms));
   const auto fetch = [&](std::uint64_t id) {
-    return asks.fetch_body(id, header, Deadline(60s), nullptr);
+    return fetch_body(asks, id, header, Deadline(60s), nullptr);
   };
   const auto serve_one = [&] { serve(answers, header, body); };
 
   // Without busy replies the body is just not there.
-  answers.notes.mesh_version = 2;
-  answers.bind_mesh_uploads(uploads, {});
+  answers.settings.mesh_version = 2;
+  bind_mesh_uploads(answers, uploads, {});
   auto taken = uploads.try_acquire();
   EXPECT_EQ(talk(serve_one, [&] { return fetch(1); }).error(), Code::not_available);
 
   agree_on(BUSY_REPLIES);
   const auto now = std::chrono::steady_clock::now();
   EXPECT_EQ(talk(serve_one, [&] { return fetch(2); }).error(), Code::interrupted);
-  EXPECT_GE(asks.body_busy_remaining(header.id().value(), now).value_or(0s), 1s);
+  EXPECT_GE(body_busy_remaining(asks, header.id().value(), now).value_or(0s), 1s);
 
   // The request is held until there is a place.
   ASSERT_TRUE(uploads.configure(1, 60s));
@@ -288,7 +294,7 @@ TEST_F(Peers, TellABusyPeerToWait) {
     for (int i = 0; i < 2; ++i) {
       EXPECT_TRUE(answers.send(request->id, Bytes{static_cast<std::uint8_t>(Tag::hold)}));
     }
-    EXPECT_TRUE(answers.send_body(request->id, header, body));
+    EXPECT_TRUE(send_body(answers, request->id, header, body));
   };
   EXPECT_TRUE(talk(hold, [&] { return fetch(4); }));
 }
@@ -299,7 +305,7 @@ TEST_F(Peers, SendABodyInPieces) {
   const BodyClaim claimed = claim(header);
   auto books = ledger(header);
   auto metadata = talk([&] { serve(answers, header, body); },
-                       [&] { return asks.fetch_propagation_metadata(1, header, books, claimed); });
+                       [&] { return fetch_propagation_metadata(asks, 1, header, books, claimed); });
   ASSERT_TRUE(metadata);
   EXPECT_EQ(metadata->pieces.size(), 2u);
   const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(
@@ -313,10 +319,10 @@ TEST_F(Peers, SendABodyInPieces) {
   auto batch = next().value();
   EXPECT_EQ(batch.size(), 243u);
   const auto refuse_it = [&] {
-    EXPECT_TRUE(answers.send_body_absent(answers.receive_request().value().id, 1));
+    EXPECT_TRUE(send_body_absent(answers, answers.receive_request().value().id, 1));
   };
   EXPECT_EQ(
-      talk(refuse_it, [&] { return asks.fetch_propagation_batch(2, batch, transfer, claimed); })
+      talk(refuse_it, [&] { return fetch_propagation_batch(asks, 2, batch, transfer, claimed); })
           .error(),
       Code::not_available);
   // Neither does one that comes when a part of the pieces is there.
@@ -325,25 +331,25 @@ TEST_F(Peers, SendABodyInPieces) {
   const auto stop = [&] {
     const auto request = answers.receive_request();
     ASSERT_TRUE(request);
-    EXPECT_TRUE(answers.send_body_piece(request->id, header.id().value(), batch[0].piece,
-                                        propagation::encoded_piece(body, batch[0].piece).value(),
-                                        Deadline(60s), nullptr));
+    EXPECT_TRUE(send_body_piece(answers, request->id, header.id().value(), batch[0].piece,
+                                propagation::encoded_piece(body, batch[0].piece).value(),
+                                Deadline(60s), nullptr));
     EXPECT_TRUE(answers.send(request->id, Busy{2, 1, 1s}.encode()));
   };
-  EXPECT_EQ(
-      talk(stop, [&] { return asks.fetch_propagation_batch(3, batch, transfer, claimed); }).error(),
-      Code::interrupted);
+  EXPECT_EQ(talk(stop, [&] { return fetch_propagation_batch(asks, 3, batch, transfer, claimed); })
+                .error(),
+            Code::interrupted);
 
   batch = next().value();
   std::size_t reported = 0;
   const auto fetched =
       talk([&] { serve(answers, header, body); },
            [&] {
-             return asks.fetch_propagation_batch(4, batch, transfer, claimed,
-                                                 [&](std::uint64_t, std::uint64_t) -> Reply<> {
-                                                   ++reported;
-                                                   return {};
-                                                 });
+             return fetch_propagation_batch(asks, 4, batch, transfer, claimed,
+                                            [&](std::uint64_t, std::uint64_t) -> Reply<> {
+                                              ++reported;
+                                              return {};
+                                            });
            });
   EXPECT_TRUE(fetched);
   EXPECT_EQ(reported, 242u);
@@ -361,7 +367,7 @@ TEST_F(Peers, AreToBlameForAnAnswerThatCameBefore) {
   const BodyClaim claimed = claim(header);
   auto books = ledger(header);
   auto metadata = talk([&] { serve(answers, header, body); },
-                       [&] { return asks.fetch_propagation_metadata(1, header, books, claimed); });
+                       [&] { return fetch_propagation_metadata(asks, 1, header, books, claimed); });
   const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(
       std::move(metadata).value().into_transfer(books, budget).value());
   const auto batch =
@@ -373,43 +379,43 @@ TEST_F(Peers, AreToBlameForAnAnswerThatCameBefore) {
     ASSERT_TRUE(request);
     const Bytes piece = propagation::encoded_piece(body, batch[0].piece).value();
     for (int i = 0; i < 2; ++i) {
-      EXPECT_TRUE(answers.send_body_piece(request->id, header.id().value(), batch[0].piece, piece,
-                                          Deadline(60s), nullptr));
+      EXPECT_TRUE(send_body_piece(answers, request->id, header.id().value(), batch[0].piece, piece,
+                                  Deadline(60s), nullptr));
     }
   };
-  const auto fetch = [&] { return asks.fetch_propagation_batch(2, batch, transfer, claimed); };
+  const auto fetch = [&] { return fetch_propagation_batch(asks, 2, batch, transfer, claimed); };
   EXPECT_EQ(talk(answer_twice, fetch).error(), Code::rejected);
 }
 
 TEST_F(Peers, StreamABodyThatWasOffered) {
   const Bytes body = test_body(1'000'000);
   const ledger::Header header = header_of(body);
-  asks.notes.streams = answers.notes.streams = true;
+  asks.settings.streams = answers.settings.streams = true;
   // Here the answering node has the body and takes the first step.
   const auto offer = [&] {
-    EXPECT_EQ(answers.probe_propagation(1), true);
+    EXPECT_EQ(probe_propagation(answers, 1), true);
     const auto now = std::chrono::steady_clock::now();
-    EXPECT_EQ(answers.offer_propagation(2, header, body.size(), now, 60s, {}).value().has_value(),
+    EXPECT_EQ(offer_propagation(answers, 2, header, body.size(), now, 60s, {}).value().has_value(),
               false);
-    const auto credit = answers.offer_propagation(3, header, body.size(), now, 60s, {});
+    const auto credit = offer_propagation(answers, 3, header, body.size(), now, 60s, {});
     ASSERT_TRUE(credit && *credit);
-    Peer::UploadCharge nothing;
-    EXPECT_TRUE(answers.send_reserved_credit(**credit, header, body, Deadline(60s), &nothing));
+    UploadCharge nothing;
+    EXPECT_TRUE(send_reserved_credit(answers, **credit, header, body, Deadline(60s), &nothing));
   };
   const BodyClaim claimed = claim(header);
   auto books = ledger(header);
   const auto received = talk(offer, [&]() -> Reply<propagation::RetainedBody> {
     const auto probe = KORVANE_TRY(asks.receive_request());
-    KORVANE_TRY(asks.send_propagation_capabilities(probe.id));
+    KORVANE_TRY(send_propagation_capabilities(asks, probe.id));
     const auto first = KORVANE_TRY(asks.receive_request());
-    KORVANE_TRY(asks.reject_propagation_offer(first.id, std::get<OfferMessage>(first.content),
-                                              std::chrono::steady_clock::now(), {}));
+    KORVANE_TRY(reject_propagation_offer(asks, first.id, std::get<OfferMessage>(first.content),
+                                         std::chrono::steady_clock::now(), {}));
     const auto second = KORVANE_TRY(asks.receive_request());
-    auto metadata = KORVANE_TRY(asks.accept_propagation_offer(
-        second.id, std::get<OfferMessage>(second.content), books, claimed));
+    auto metadata = KORVANE_TRY(accept_propagation_offer(
+        asks, second.id, std::get<OfferMessage>(second.content), books, claimed));
     auto made = KORVANE_TRY(std::move(metadata).into_transfer(books, budget));
     const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(std::move(made));
-    KORVANE_TRY(asks.receive_stream(second.id, transfer, claimed));
+    KORVANE_TRY(receive_stream(asks, second.id, transfer, claimed));
     const auto held = KORVANE_TRY(propagation::lock(transfer));
     return or_error(
         held->finish_retained(header, any_bytes(), claimed, std::chrono::steady_clock::now()),
@@ -426,35 +432,36 @@ TEST_F(Peers, HandOutACheckpoint) {
       {}, bootstrap::Object{3, Id{{1}}}, object.size(), Id{{2}}, 1'000'000, 1'048'416};
   const bootstrap::ChunkRequest chunk{{}, std::nullopt, 2'999'000, 1'048'416};
   Uploads uploads(UploadLimits{1'100'000, 32 << 20, 64 << 20});
-  answers.bind_mesh_uploads(uploads, {});
+  bind_mesh_uploads(answers, uploads, {});
   const auto answer = [&] {
     for (int i = 0; i < 4; ++i) {
       const auto request = answers.receive_request();
       ASSERT_TRUE(request);
       if (std::holds_alternative<bootstrap::ManifestRequest>(request->content)) {
         EXPECT_TRUE(
-            answers.send_bootstrap_manifest(request->id, ByteView(object).first(138'649 / 4)));
+            send_bootstrap_manifest(answers, request->id, ByteView(object).first(138'649 / 4)));
       } else if (const auto* some = std::get_if<bootstrap::ChunkRequest>(&request->content)) {
-        EXPECT_TRUE(answers.send_bootstrap_chunk(
-            request->id, *some, {Id{{2}}, object.size(), ByteView(object).subspan(some->offset)}));
+        EXPECT_TRUE(
+            send_bootstrap_chunk(answers, request->id, *some,
+                                 {Id{{2}}, object.size(), ByteView(object).subspan(some->offset)}));
       } else {
         const auto& part = std::get<bootstrap::RangeRequest>(request->content);
-        EXPECT_TRUE(answers.send_bootstrap_range(
-            request->id, part,
+        EXPECT_TRUE(send_bootstrap_range(
+            answers, request->id, part,
             {Id{{2}}, object.size(), ByteView(object).subspan(part.offset, part.length)}));
       }
     }
   };
   talk(answer, [&] {
     const Deadline deadline(60s);
-    const auto manifest = asks.fetch_bootstrap_manifest_before(1, {}, deadline).value();
+    const auto manifest = fetch_bootstrap_manifest_before(asks, 1, {}, deadline).value();
     EXPECT_EQ(std::get<BootstrapManifest>(manifest).bytes.size(), 138'649u / 4);
-    const auto end = asks.fetch_bootstrap_chunk_before(2, chunk, deadline).value();
+    const auto end = fetch_bootstrap_chunk_before(asks, 2, chunk, deadline).value();
     EXPECT_TRUE(equal(std::get<BootstrapChunk>(end).data(), ByteView(object).subspan(2'999'000)));
-    const auto part = asks.fetch_bootstrap_range(3, range, deadline).value();
+    const auto part = fetch_bootstrap_range(asks, 3, range, deadline).value();
     EXPECT_TRUE(equal(std::get<BootstrapChunk>(part).data(),
                       ByteView(object).subspan(range.offset, range.length)));
-    const auto busy = asks.fetch_bootstrap_range(4, range, deadline).value();
+    const auto busy = fetch_bootstrap_range(asks, 4, range, deadline).value();
     EXPECT_EQ(std::get<Busy>(busy).kind, 4);
     return 0;
   });

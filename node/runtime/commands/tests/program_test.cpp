@@ -314,10 +314,11 @@ TEST_F(NodeProgram, CanBeKilledAndCalledAgain) {
     fs::permissions(node, fs::perms{0700});
     fs::copy_file(node_ + "/genesis.bin", node + "/genesis.bin");
     again(identity_init(node), EXISTING_IDENTITY);
+    again(init_store(node), "new versioned database is unavailable or exists\n");
     again(peer_pin(node), "public pin persistence failed\n");
     again(configure_miner(node), "");
-    const Ended whole = run(with_genesis("identity-public", {node}));
-    ASSERT_TRUE(whole.success()) << whole.errors;
+    const Ended check = run(restart_check(node));
+    ASSERT_TRUE(check.success()) << check.errors;
   }
 }
 

@@ -361,6 +361,17 @@ TEST(ConfigurationMembers, HaveDefaultsAndBounds) {
             "checkpoint worker budget must be positive bytes");
 }
 
+TEST(ConfigurationMembers, ChooseHowAMinerHashes) {
+  const std::string refused = "randomx_mode requires mining and must be fast or light";
+  const JsonValue light = "light";
+  const JsonValue slow = "slow";
+  EXPECT_EQ(randomx_mode(nullptr, true).value(), ledger::MiningMode::fast);
+  EXPECT_EQ(randomx_mode(nullptr, false).value(), std::nullopt);
+  EXPECT_EQ(randomx_mode(&light, true).value(), ledger::MiningMode::light);
+  EXPECT_EQ(outcome(randomx_mode(&light, false)), refused);
+  EXPECT_EQ(outcome(randomx_mode(&slow, true)), refused);
+}
+
 TEST(ConfigurationMembers, SayHowManyBodiesStay) {
   const struct {
     std::string_view text;

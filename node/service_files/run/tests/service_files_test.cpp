@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -204,6 +205,19 @@ TEST(StopRequest, ReachesTheRunThatIsMeant) {
     put(file, written);
     EXPECT_EQ(outcome(stop_requested(folder.path(), RUN)), text);
   }
+}
+
+TEST(StopRequest, OfRootIsReadableForTheUserOfTheNode) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can write for others";
+  const system::TemporaryDirectory folder;
+  ASSERT_TRUE(atomic_json(folder.path(), "service-status.json",
+                          JsonObject{{"phase", "networking"}, {"run_id", RUN}}));
+  constexpr uid_t user = 65534;
+  ASSERT_EQ(chown(folder.path().c_str(), user, user), 0);
+  EXPECT_EQ(outcome(request_stop_expected(folder.path(), RUN)), "");
+  struct stat facts{};
+  ASSERT_EQ(lstat(folder.path("service-stop-" + RUN + ".json").c_str(), &facts), 0);
+  EXPECT_EQ(facts.st_uid, user);
 }
 
 TEST(LocalFile, IsPlainAndBounded) {

@@ -1,0 +1,73 @@
+#include "desktop/application/commands/arguments.hpp"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "foundation/values/json/json.hpp"
+
+namespace korvane::application {
+namespace {
+
+constexpr std::size_t MOST_BYTES = std::size_t{64} << 20;  // a history that is saved as a table
+
+std::optional<std::string> read_text(const JsonValue& value) {
+  const auto text = value.text();
+  if (!text) return std::nullopt;
+  return std::string(*text);
+}
+
+std::optional<bool> read_boolean(const JsonValue& value) { return value.boolean(); }
+
+}  // namespace
+
+CommandResult<Arguments> Arguments::parse(std::string_view command, ByteView json) {
+  auto values = parse_json(json, MOST_BYTES);
+  if (!values || values->object() == nullptr) {
+    return std::unexpected(
+        CommandError{"", fmt::format("{} takes its arguments as an object.", command)});
+  }
+  return Arguments(command, *std::move(values));
+}
+
+std::unexpected<CommandError> Arguments::refuse(std::string_view key) const {
+  return std::unexpected(
+      CommandError{"", fmt::format("{} needs another argument {}.", command_, key)});
+}
+
+template <class Read>
+auto Arguments::optional(std::string_view key, Read read) const {
+  using Value = decltype(read(values_));
+  const JsonValue* const value = values_.find(key);
+  if (value == nullptr || value->is_null()) return CommandResult<Value>(Value());
+  Value result = read(*value);
+  if (!result) return CommandResult<Value>(refuse(key));
+  return CommandResult<Value>(std::move(result));
+}
+
+template <class Read>
+auto Arguments::required(std::string_view key, Read read) const {
+  using Value = typename decltype(read(values_))::value_type;
+  auto value = optional(key, read);
+  if (!value) return CommandResult<Value>(std::unexpected(std::move(value).error()));
+  if (!*value) return CommandResult<Value>(refuse(key));
+  return CommandResult<Value>(**std::move(value));
+}
+
+CommandResult<std::string> Arguments::text(std::string_view key) const {
+  return required(key, read_text);
+}
+
+CommandResult<bool> Arguments::boolean(std::string_view key) const {
+  return required(key, read_boolean);
+}
+
+CommandResult<std::optional<std::string>> Arguments::optional_text(std::string_view key) const {
+  return optional(key, read_text);
+}
+
+CommandResult<std::optional<bool>> Arguments::optional_boolean(std::string_view key) const {
+  return optional(key, read_boolean);
+}
+
+}  // namespace korvane::application

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "foundation/values/bytes/bytes.hpp"
+#include "foundation/values/errors/command_error.hpp"
+#include "foundation/values/json/value.hpp"
+
+namespace korvane::application {
+
+// The arguments of one command, an object. Members that the command does not take are ignored. A
+// missing one or one of another kind is refused with a bare text, an error without a code.
+class Arguments {
+ public:
+  static CommandResult<Arguments> parse(std::string_view command, ByteView json);
+
+  CommandResult<std::string> text(std::string_view key) const;
+  CommandResult<bool> boolean(std::string_view key) const;
+  // Nothing if it is absent or null.
+  CommandResult<std::optional<std::string>> optional_text(std::string_view key) const;
+  CommandResult<std::optional<bool>> optional_boolean(std::string_view key) const;
+
+ private:
+  Arguments(std::string_view command, JsonValue values)
+      : command_(command), values_(std::move(values)) {}
+  template <class Read>
+  auto optional(std::string_view key, Read read) const;
+  template <class Read>
+  auto required(std::string_view key, Read read) const;
+  std::unexpected<CommandError> refuse(std::string_view key) const;
+
+  std::string command_;
+  JsonValue values_;
+};
+
+}  // namespace korvane::application

@@ -1,0 +1,184 @@
+#include "desktop/application/commands/safe_commands.hpp"
+
+#include <utility>
+
+#include "foundation/values/bytes/utf8.hpp"
+
+namespace korvane::application {
+namespace {
+
+using platform::Path;
+using Reply = CommandResult<JsonValue>;
+
+std::unexpected<CommandError> refuse(std::string code, std::string message) {
+  return std::unexpected(CommandError{std::move(code), std::move(message)});
+}
+
+bool is_blank(std::string_view text) {
+  while (const auto character = take_character(text)) {
+    if (!is_white_space(*character)) return false;
+  }
+  return text.empty();
+}
+
+// The folder of a new safe is called so, with an ending.
+bool can_name_safe(std::string_view name) {
+  constexpr std::size_t MOST_BYTES = 120;
+  return !is_blank(name) && name != "." && name != ".." &&
+         name.find_first_of("/\\") == std::string_view::npos && name.size() <= MOST_BYTES;
+}
+
+template <class T>
+Reply to_reply(CommandResult<T> result) {
+  if (!result) return std::unexpected(std::move(result).error());
+  if constexpr (std::is_void_v<T>) {
+    return JsonValue();
+  } else {
+    return result->to_json();
+  }
+}
+
+Reply create(const SafeServices& services, const Arguments& arguments,
+             const Cancellation& cancellation) {
+  const std::string name = KORVANE_TRY(arguments.text("name"));
+  const bool fixed = KORVANE_TRY(arguments.optional_boolean("fixed")).value_or(false);
+  const bool decoy = KORVANE_TRY(arguments.optional_boolean("decoy")).value_or(false);
+  if (services.standard_vaults_only && (fixed || decoy)) {
+    return refuse("VAULT_TYPE_UNAVAILABLE", "This version supports only standard vaults.");
+  }
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  if (!can_name_safe(name)) return refuse("INVALID_NAME", "Enter a valid safe name.");
+  const auto place = services.dialogs.choose_folder({"Choose location for new vault"});
+  if (!place) return JsonValue();
+  const auto password = KORVANE_TRY(services.passwords.ask_new("Set vault password"));
+  if (!password) return JsonValue();
+  const Path folder = *place / (name + ".korvane");
+  if (!fixed) return to_reply(adapter->create_standard(folder, name, password->text()));
+  if (!decoy) {
+    return to_reply(
+        adapter->create_fixed(folder, name, password->text(), std::nullopt, cancellation));
+  }
+  const auto second = KORVANE_TRY(services.passwords.ask_new("Set the decoy password"));
+  if (!second) return JsonValue();
+  return to_reply(
+      adapter->create_fixed(folder, name, password->text(), second->text(), cancellation));
+}
+
+Reply unlock(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+  const std::string id = KORVANE_TRY(arguments.text("id"));
+  const bool read_only = KORVANE_TRY(arguments.boolean("readOnly"));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto password = KORVANE_TRY(services.passwords.ask());
+  if (!password) return JsonValue();
+  return to_reply(adapter->unlock(id, password->text(), read_only));
+}
+
+Reply open(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+  const bool read_only = KORVANE_TRY(arguments.boolean("readOnly"));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto folder = services.dialogs.choose_folder({"Open vault folder"});
+  if (!folder) return JsonValue();
+  const auto password = KORVANE_TRY(services.passwords.ask());
+  if (!password) return JsonValue();
+  return to_reply(adapter->open(*folder, password->text(), read_only));
+}
+
+Reply list(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+  const std::string session = KORVANE_TRY(arguments.text("sessionId"));
+  const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  JsonArray entries;
+  for (const safes::EntryInfo& entry : KORVANE_TRY(adapter->list(session, parent))) {
+    entries.push_back(entry.to_json());
+  }
+  return entries;
+}
+
+Reply create_directory(const SafeServices& services, const Arguments& arguments,
+                       const Cancellation&) {
+  const std::string session = KORVANE_TRY(arguments.text("sessionId"));
+  const std::string name = KORVANE_TRY(arguments.text("name"));
+  const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  return to_reply(adapter->create_directory(session, name, parent));
+}
+
+Reply export_(const SafeServices& services, const Arguments& arguments,
+              const Cancellation& cancellation) {
+  const std::string session = KORVANE_TRY(arguments.text("sessionId"));
+  const std::string entry = KORVANE_TRY(arguments.text("entryId"));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const std::string name = KORVANE_TRY(adapter->export_name(session, entry));
+  const auto target = services.dialogs.choose_target({"Export unencrypted file", name});
+  if (!target) return false;
+  KORVANE_TRY(adapter->export_(session, entry, *target, cancellation));
+  return true;
+}
+
+Reply update_decoy(const SafeServices& services, const Arguments& arguments,
+                   const Cancellation& cancellation) {
+  const std::string session = KORVANE_TRY(arguments.text("sessionId"));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  if (!KORVANE_TRY(adapter->writable(session)).can_manage_decoy) {
+    return refuse("SAFE_OPERATION_FAILED", "Open a writable fixed-size safe.");
+  }
+  const auto file = services.dialogs.choose_file({"Choose a file for the decoy view"});
+  if (!file) return false;
+  KORVANE_TRY(adapter->update_decoy(session, *file, cancellation));
+  return true;
+}
+
+Reply import(const SafeServices& services, const Arguments& arguments,
+             const Cancellation& cancellation) {
+  const std::string session = KORVANE_TRY(arguments.text("sessionId"));
+  const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  KORVANE_TRY(adapter->writable(session));
+  const auto files = services.dialogs.choose_files({"Import files into vault"});
+  if (files.empty()) return 0;
+  return KORVANE_TRY(adapter->import(session, files, parent, cancellation)).size();
+}
+
+Reply rename(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+  const std::string id = KORVANE_TRY(arguments.text("id"));
+  const std::string name = KORVANE_TRY(arguments.text("name"));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  adapter->set_labels_directory(services.data_directory / "vault-labels");
+  return to_reply(adapter->rename(id, name));
+}
+
+Reply lock(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+  const std::string session = KORVANE_TRY(arguments.text("sessionId"));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  KORVANE_TRY(adapter->lock(session));
+  services.also_lock();
+  return JsonValue();
+}
+
+}  // namespace
+
+void add_safe_commands(CommandTable& table, const SafeServices& services) {
+  constexpr struct {
+    std::string_view name;
+    Reply (*run)(const SafeServices&, const Arguments&, const Cancellation&);
+  } COMMANDS[] = {
+      {"safe_create", create},
+      {"safe_unlock", unlock},
+      {"safe_open", open},
+      {"safe_list", list},
+      {"safe_create_directory", create_directory},
+      {"safe_export", export_},
+      {"safe_update_decoy", update_decoy},
+      {"safe_import", import},
+      {"safe_rename", rename},
+      {"safe_lock", lock},
+  };
+  for (const auto& [name, run] : COMMANDS) {
+    table.add(std::string(name),
+              {[services, run](const Arguments& arguments, const Cancellation& cancellation) {
+                return run(services, arguments, cancellation);
+              }});
+  }
+}
+
+}  // namespace korvane::application

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <functional>
+
+#include "desktop/application/commands/command_table.hpp"
+#include "desktop/application/commands/vault_passwords.hpp"
+#include "desktop/platform/dialogs.hpp"
+#include "desktop/safes/session/bridge.hpp"
+
+namespace korvane::application {
+
+// What the commands of safes work with. All of it lives as long as the table.
+struct SafeServices {
+  safes::Bridge& bridge;
+  platform::Dialogs& dialogs;
+  VaultPasswords& passwords;
+  platform::Path data_directory;     // the application's own
+  bool standard_vaults_only = true;  // a build setting
+  // What else ends when the user locks his safe. Called under the lock of `bridge`.
+  std::function<void()> also_lock;
+};
+
+// The ten commands for standard safes and those of a fixed size. Each one holds the lock of the
+// bridge while it runs, its dialogs included, so they run one after the other. A cancelled question
+// ends them with null, false or 0, and nothing has changed.
+void add_safe_commands(CommandTable& table, const SafeServices& services);
+
+}  // namespace korvane::application

@@ -1,0 +1,173 @@
+#include "desktop/application/commands/safe_commands.hpp"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <fstream>
+
+#include "desktop/application/testing/scripted_passwords.hpp"
+#include "desktop/platform/testing/scripted_dialogs.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/json/json.hpp"
+
+namespace korvane::application {
+namespace {
+
+using platform::Path;
+using platform::ScriptedDialogs;
+
+class SafeCommands : public testing::Test {
+ protected:
+  // What the interface gets: JSON, or the code and text of the refusal. The user answers in this
+  // order; an empty answer cancels.
+  std::string reply(const std::string& name, const JsonObject& arguments,
+                    std::deque<std::string> answers = {}) {
+    next_ = std::move(answers);
+    const auto result = table.run(name, bytes_of(to_json(arguments)), {});
+    EXPECT_TRUE(next_.empty()) << name << " did not ask for " << next_.front();
+    if (!result) return result.error().code + ": " + result.error().message;
+    last = *result;
+    return to_json(last);
+  }
+  std::string text(std::string_view key) const { return std::string(*last.find(key)->text()); }
+
+  Path put(const std::string& name, const std::string& content = "content") {
+    std::ofstream(temporary.path(name)) << content;
+    return temporary.path(name);
+  }
+
+  std::string next(const std::string& title) {
+    titles.push_back(title);
+    if (next_.empty()) {
+      ADD_FAILURE() << "unexpected question: " << title;
+      return "";
+    }
+    std::string answer = next_.front();
+    next_.pop_front();
+    return answer;
+  }
+
+  system::TemporaryDirectory temporary;
+  std::vector<std::string> titles;
+  std::deque<std::string> next_;
+  JsonValue last;
+  int locked = 0;
+
+  safes::Bridge bridge{false};
+  ScriptedDialogs dialogs{[this](const ScriptedDialogs::Asked& asked) -> ScriptedDialogs::Answer {
+    const std::string answer = next(asked.title + (asked.text.empty() ? "" : ": " + asked.text));
+    if (answer.empty()) return {};
+    std::vector<Path> places;  // separated by spaces
+    for (std::size_t at = 0; at <= answer.size();) {
+      const std::size_t end = std::min(answer.find(' ', at), answer.size());
+      places.emplace_back(answer.substr(at, end - at));
+      at = end + 1;
+    }
+    return places;
+  }};
+  ScriptedPasswords passwords{[this](const std::string& title) -> ScriptedPasswords::Answer {
+    std::string answer = next(title);
+    if (answer.empty()) return std::nullopt;
+    return answer;
+  }};
+  CommandTable table;
+
+  void SetUp() override { add(false); }
+  void add(bool standard_only) {
+    table = {};
+    add_safe_commands(table, {bridge, dialogs, passwords, temporary.path("data"), standard_only,
+                              [this] { ++locked; }});
+  }
+};
+
+TEST_F(SafeCommands, KeepFilesFromCreationToLock) {
+  const std::string place = temporary.path();
+  reply("safe_create", {{"name", " Mine "}, {"decoy", true}}, {place, "password"});
+  const std::string id = text("id"), session = text("sessionId");
+  EXPECT_EQ(text("name"), " Mine ");
+  EXPECT_EQ(last.find("fixed")->boolean(), false);
+  EXPECT_TRUE(std::filesystem::exists(place + "/ Mine .korvane"));
+
+  reply("safe_create_directory", {{"sessionId", session}, {"name", "inner"}});
+  const std::string folder = text("id");
+  const Path a = put("a"), b = put("b");
+  EXPECT_EQ(reply("safe_import", {{"sessionId", session}, {"parent", folder}},
+                  {a.native() + " " + b.native()}),
+            "2");
+  EXPECT_EQ(reply("safe_import", {{"sessionId", session}}, {put("c").native() + " /none"}),
+            "SAFE_OPERATION_FAILED: The file operation could not be completed.");
+  reply("safe_list", {{"sessionId", session}, {"parent", nullptr}});
+  EXPECT_EQ(last.array()->size(), 2u) << "the file before the refused one stays";
+  reply("safe_list", {{"sessionId", session}, {"parent", folder}});
+  ASSERT_EQ(last.array()->size(), 2u);
+  const JsonValue file = last.array()->at(0);
+  const JsonObject exported{{"sessionId", session}, {"entryId", *file.find("id")}};
+  EXPECT_EQ(reply("safe_export", exported, {temporary.path("out")}), "true");
+  EXPECT_EQ(std::filesystem::file_size(temporary.path("out")), 7u);
+  EXPECT_EQ(titles.back(), "Export unencrypted file: " + std::string(*file.find("name")->text()));
+  EXPECT_EQ(reply("safe_update_decoy", {{"sessionId", session}}),
+            "SAFE_OPERATION_FAILED: Open a writable fixed-size safe.");
+
+  EXPECT_EQ(reply("safe_rename", {{"id", id}, {"name", "Other"}}), "null");
+  EXPECT_EQ(reply("safe_lock", {{"sessionId", "another"}}),
+            "SAFE_LOCKED: This safe is locked. Open it again.");
+  EXPECT_EQ(locked, 0);
+  EXPECT_EQ(reply("safe_lock", {{"sessionId", session}}), "null");
+  EXPECT_EQ(locked, 1);
+  reply("safe_unlock", {{"id", id}, {"readOnly", true}}, {"password"});
+  EXPECT_EQ(text("name"), "Other");
+  EXPECT_EQ(reply("safe_import", {{"sessionId", text("sessionId")}}),
+            "READ_ONLY: This safe is open read-only.");
+  const std::string opened =
+      reply("safe_open", {{"readOnly", true}}, {place + "/ Mine .korvane", "password"});
+  EXPECT_EQ(text("id"), id) << opened;
+}
+
+TEST_F(SafeCommands, RefuseNamesAndArgumentsBeforeTheyAsk) {
+  const std::string longest(120, 'x');
+  for (const std::string& name : {std::string(), std::string(" \u2003"), std::string(".."),
+                                  std::string("a/b"), std::string("a\\b"), longest + "x"}) {
+    EXPECT_EQ(reply("safe_create", {{"name", name}}), "INVALID_NAME: Enter a valid safe name.");
+  }
+  EXPECT_EQ(reply("safe_create", {{"name", longest}}, {""}), "null");
+  EXPECT_EQ(reply("safe_open", {}), ": safe_open needs another argument readOnly.");
+  EXPECT_EQ(reply("safe_open", {{"readOnly", "true"}}),
+            ": safe_open needs another argument readOnly.");
+  EXPECT_EQ(reply("Safe_open", {}), ": There is no command Safe_open.");
+
+  add(true);
+  for (const char* const key : {"fixed", "decoy"}) {
+    EXPECT_EQ(reply("safe_create", {{"name", ""}, {key, true}}),
+              "VAULT_TYPE_UNAVAILABLE: This version supports only standard vaults.");
+  }
+}
+
+TEST_F(SafeCommands, AreInterruptedByTheEndOfTheApplication) {
+  reply("safe_create", {{"name", "x"}}, {temporary.path(), "password"});
+  const Path safe = temporary.path("x.korvane");
+  const auto files = [&] {
+    std::set<Path> names;
+    for (const auto& entry : std::filesystem::directory_iterator(safe)) names.insert(entry.path());
+    return names;
+  };
+  const auto before = files();
+  const Cancellation cancellation;
+  cancellation.cancel();
+  next_ = {put("a").native()};
+  const JsonObject arguments{{"sessionId", text("sessionId")}};
+  const auto stopped = table.run("safe_import", bytes_of(to_json(arguments)), cancellation);
+  EXPECT_EQ(stopped.error().code, "OPERATION_INTERRUPTED");
+  EXPECT_EQ(files(), before);
+
+  // A command that breaks down while it holds the safes closes them for good.
+  table.add("breaks", {[&](const Arguments&, const Cancellation&) -> CommandResult<JsonValue> {
+              const auto held = bridge.lock();
+              throw Fault("for this test");
+            }});
+  EXPECT_EQ(reply("breaks", {}), "OPERATION_INTERRUPTED: The operation was interrupted.");
+  EXPECT_EQ(reply("safe_list", arguments),
+            "STATE_UNAVAILABLE: Restart the application to continue.");
+}
+
+}  // namespace
+}  // namespace korvane::application

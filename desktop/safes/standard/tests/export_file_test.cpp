@@ -1,0 +1,80 @@
+#include "desktop/safes/standard/export_file.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cstdarg>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+
+// Takes the place of the system's function in all tests of this program, so that the folders here
+// can be like those of a network share.
+static bool files_need_names = false;
+extern "C" int openat(int folder, const char* path, int flags, ...) {
+  const bool without_name = (flags & O_TMPFILE) == O_TMPFILE;
+  va_list more;
+  va_start(more, flags);
+  const int mode = without_name || (flags & O_CREAT) != 0 ? va_arg(more, int) : 0;
+  va_end(more);
+  if (files_need_names && without_name) {
+    errno = EOPNOTSUPP;
+    return -1;
+  }
+  return static_cast<int>(syscall(SYS_openat, folder, path, flags, mode));
+}
+
+namespace korvane::safes {
+namespace {
+
+// Killed or refused at any step, an export leaves no file that looks whole and is not.
+TEST(ExportFile, HasItsNameOnceItIsWhole) {
+  const system::TemporaryDirectory temporary;
+  const std::filesystem::path folder = temporary.path("folder"), target = folder / "out";
+  const std::string half(100'000, 'x');
+  const auto write = [&] {
+    system::Descriptor holder(open(folder.c_str(), O_PATH | O_CLOEXEC));
+    auto file = ExportFile::create(std::move(holder), "out", 0600);
+    return file && file->write(bytes_of(half)) && file->write(bytes_of(half)) && file->publish()
+               ? 0
+               : 1;
+  };
+  for (const bool need_names : {false, true}) {
+    files_need_names = need_names;
+    for (const int error : {0, ENOSPC, EINVAL}) {
+      bool finished = false;
+      for (std::uint64_t at = 0; !finished; ++at) {
+        SCOPED_TRACE(fmt::format("names {}, error {}, step {}", need_names, error, at));
+        ASSERT_LT(at, 20u);
+        std::filesystem::remove_all(folder);
+        std::filesystem::create_directory(folder);
+        const auto end = system::run_disturbed(write, system::Disturbance{at, error});
+        finished = end.changes <= at;
+        std::ifstream in(target, std::ios::binary);
+        const std::string content(std::istreambuf_iterator<char>(in), {});
+        const bool placeholder = need_names && content.empty();
+        EXPECT_TRUE(!in.is_open() || content == half + half || placeholder);
+        if (end.exit_status == 0) {
+          EXPECT_EQ(content, half + half);
+        }
+        if (end.exit_status == 1) {
+          EXPECT_TRUE(std::filesystem::is_empty(folder));
+        }
+        if (!need_names && !in.is_open()) {
+          EXPECT_TRUE(std::filesystem::is_empty(folder));
+        }
+      }
+    }
+    EXPECT_EQ(write(), 1) << "replaced a file";
+  }
+  files_need_names = false;
+}
+
+}  // namespace
+}  // namespace korvane::safes

@@ -1,0 +1,145 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <optional>
+
+#include "foundation/database/database.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+
+namespace korvane::database {
+namespace {
+
+constexpr Table<std::uint64_t> ROWS{"rows"};
+constexpr std::size_t HEADS = 2 * 4096;  // where the engine keeps its two newest heads
+
+// What a file would hold on a disk that takes pages whenever it likes, but for the heads: those
+// reach it by a flush, or by a write that asks for one.
+class Disk {
+ public:
+  void watch(std::filesystem::path file) {
+    file_ = std::move(file);
+    durable_ = content();
+  }
+  void fail_next_head() { fail_head_ = true; }
+  // Keeps what the disk holds just before the next flush ends.
+  void cut_at_next_flush() { cut_ = true; }
+  Bytes after_cut() {
+    file_.clear();
+    return std::move(after_cut_).value();
+  }
+
+  bool has(int descriptor) const {
+    struct stat open, watched;
+    return !file_.empty() && fstat(descriptor, &open) == 0 && stat(file_.c_str(), &watched) == 0 &&
+           open.st_ino == watched.st_ino;
+  }
+
+  // False: the caller is told that his write has failed, and yet it took place.
+  bool written(int descriptor) {
+    Bytes now = content();
+    const bool flushes = (fcntl(descriptor, F_GETFL) & O_DSYNC) != 0;
+    if (!flushes) std::copy_n(durable_.begin(), HEADS, now.begin());
+    durable_ = std::move(now);
+    return !flushes || !std::exchange(fail_head_, false);
+  }
+  void flushed() {
+    if (std::exchange(cut_, false)) after_cut_ = durable_;
+    durable_ = content();
+  }
+
+ private:
+  Bytes content() const {
+    std::ifstream file(file_, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  std::filesystem::path file_;
+  Bytes durable_;
+  std::optional<Bytes> after_cut_;
+  bool fail_head_ = false;
+  bool cut_ = false;
+} disk;
+
+ssize_t told(int descriptor, ssize_t written) {
+  if (written < 0 || !disk.has(descriptor) || disk.written(descriptor)) return written;
+  errno = EIO;
+  return -1;
+}
+
+int flush(long call, int descriptor) {
+  const auto result = static_cast<int>(syscall(call, descriptor));
+  if (disk.has(descriptor)) disk.flushed();
+  return result;
+}
+
+}  // namespace
+}  // namespace korvane::database
+
+// The engine finds these in place of the C library's.
+extern "C" {
+ssize_t pwrite(int descriptor, const void* from, std::size_t size, off_t at) {
+  return korvane::database::told(descriptor, syscall(SYS_pwrite64, descriptor, from, size, at));
+}
+ssize_t writev(int descriptor, const iovec* parts, int count) {
+  return korvane::database::told(descriptor, syscall(SYS_writev, descriptor, parts, count));
+}
+int fsync(int descriptor) { return korvane::database::flush(SYS_fsync, descriptor); }
+int fdatasync(int descriptor) { return korvane::database::flush(SYS_fdatasync, descriptor); }
+}
+
+namespace korvane::database {
+namespace {
+
+DatabaseResult<> fill(Database& database, std::string_view value) {
+  auto write = KORVANE_TRY(database.write());
+  for (std::uint64_t i = 0; i < 500; ++i) KORVANE_TRY(write.put(ROWS, i, bytes_of(value)));
+  return write.commit();
+}
+
+void expect_filled(const Database& database, std::string_view value) {
+  const auto read = database.read().value();
+  EXPECT_EQ(read.length(ROWS).value(), 500);
+  for (std::uint64_t i = 0; i < 500; ++i) {
+    ASSERT_EQ(text_of(read.get(ROWS, i).value().value()), value) << i;
+  }
+}
+
+// The head of a commit reaches the disk, and its process is told that it has not. The next process
+// goes on from the head before, over pages that the other one needs.
+TEST(PowerCut, AfterAFailedHeadLeavesTheLastCommit) {
+  const system::TemporaryDirectory folder;
+  const std::filesystem::path path = folder.path("chain.kvdb");
+  {
+    auto database = Database::create(path).value();
+    auto write = database.write().value();
+    ASSERT_TRUE(write.create(ROWS));
+    ASSERT_TRUE(write.commit());
+    for (const std::string_view value : {"older", "older", "older", "sound"}) {
+      ASSERT_TRUE(fill(database, value));
+    }
+    disk.watch(path);
+    disk.fail_next_head();
+    EXPECT_EQ(fill(database, "never").error(), Failure::input_output);
+  }
+  {
+    auto database = Database::open(path).value();
+    expect_filled(database, "sound");
+    disk.cut_at_next_flush();
+    EXPECT_TRUE(fill(database, "newer"));
+  }
+  std::ofstream(path, std::ios::binary) << text_of(disk.after_cut());
+  const auto database = Database::open(path);
+  ASSERT_TRUE(database) << text(database.error());
+  expect_filled(*database, "sound");
+}
+
+}  // namespace
+}  // namespace korvane::database

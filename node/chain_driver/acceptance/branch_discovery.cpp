@@ -1,0 +1,253 @@
+#include "node/chain_driver/acceptance/branch_discovery.hpp"
+
+#include <algorithm>
+
+#include "chain/ledger/headers/difficulty.hpp"
+
+namespace korvane::chain_driver {
+
+using chain_store::branches::DiscoveryError;
+using chain_store::branches::Entry;
+using chain_store::branches::Status;
+using ledger::Header;
+using peers::body_ownership::Outcome;
+
+namespace {
+
+constexpr std::size_t MOST_PEERS = 1024;
+constexpr std::size_t MOST_HEADERS = std::size_t{1} << 18;  // of all peers: 50 MB
+constexpr std::size_t PROOFS_AT_ONCE = 8;                   // 50 ms each, under the owner lock
+constexpr std::size_t BODIES_TRIED = 8;
+constexpr std::chrono::seconds LONGEST_DOWNLOAD{180};
+
+Error error_of(DiscoveryError error) { return {"ancestor discovery: " + std::string(text(error))}; }
+
+Result<DiscoveryStep> step_after(DiscoveryError error) {
+  if (passes(error)) return NoStep{};
+  return std::unexpected(error_of(error));
+}
+
+// No honest node has such headers.
+std::unexpected<Error> invented(DiscoveryLedger& ledger) {
+  ledger.distrust();
+  return fail("discovered branch complete header qualification rejected");
+}
+
+// Whether a block is one of our own chain.
+Result<bool> canonical(const chain_store::Store& store, const Position& block) {
+  if (block.height == 0) return block.block_id == store.engine().genesis().genesis_id();
+  if (block.height > store.engine().height()) return false;
+  const chain_store::CompactRow row = KORVANE_TRY(store.compact(block.height));
+  return row.header.id() == block.block_id;
+}
+
+}  // namespace
+
+Result<BranchDiscovery> BranchDiscovery::create(const ledger::Genesis& genesis,
+                                                const peers::body_ownership::Registry& bodies,
+                                                const Clock& clock, const DiscoveryLimits& limits) {
+  const Instant start = clock.monotonic();
+  auto scope = KORVANE_TRY(
+      or_text(bodies.resident_scope(1, start, start + std::chrono::milliseconds(limits.window_ms)),
+              "ancestor discovery: Capacity"));
+  return BranchDiscovery(genesis, bodies, std::move(scope), clock, limits, start);
+}
+
+BranchDiscovery::BranchDiscovery(const ledger::Genesis& genesis,
+                                 peers::body_ownership::Registry bodies,
+                                 peers::body_ownership::Scope scope, const Clock& clock,
+                                 const DiscoveryLimits& limits, Instant start)
+    : genesis_id_(genesis.genesis_id()),
+      chain_id_(genesis.rules().network_id),
+      binding_(genesis.peer_binding()),
+      bodies_(std::move(bodies)),
+      scope_(std::move(scope)),
+      clock_(&clock),
+      limits_(limits),
+      start_(start),
+      window_end_ms_(limits.window_ms) {}
+
+// Never earlier than before, whatever the clock says.
+std::uint64_t BranchDiscovery::now_ms() {
+  const auto since = elapsed(start_, clock_->monotonic());
+  const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(since).count();
+  latest_ms_ = std::max(latest_ms_, static_cast<std::uint64_t>(now));
+  return latest_ms_;
+}
+
+Result<> BranchDiscovery::renew_body_window() {
+  const std::uint64_t now = now_ms();
+  if (now < window_end_ms_) return {};
+  const std::uint64_t end = now + limits_.window_ms;
+  const Outcome outcome =
+      bodies_.advance_window(window_, window_ + 1, start_ + std::chrono::milliseconds(now),
+                             start_ + std::chrono::milliseconds(end));
+  if (outcome != Outcome::granted) return fail("body accounting window renewal rejected");
+  ++window_;
+  window_end_ms_ = end;
+  return {};
+}
+
+DiscoveryLedger& BranchDiscovery::ledger_of(const Id& peer) {
+  const std::uint64_t now = now_ms();
+  const auto [found, is_new] =
+      peers_.try_emplace(peer, Books{DiscoveryLedger(peer, chain_id_, limits_, now)});
+  Books& books = found->second;
+  books.asked = ++questions_;
+  books.ledger.renew_expired_window(now);
+
+  // Whoever asked the longest time ago is forgotten first.
+  const auto too_much = [this] {
+    std::size_t headers = 0;
+    for (const auto& [id, other] : peers_) headers += other.ledger.held_headers();
+    return peers_.size() > MOST_PEERS || headers > MOST_HEADERS;
+  };
+  while (peers_.size() > 1 && too_much()) {
+    peers_.erase(
+        std::ranges::min_element(peers_, {}, [](const auto& entry) { return entry.second.asked; }));
+  }
+  return books.ledger;
+}
+
+Result<DiscoveryStep> BranchDiscovery::next(const Chain& chain, const Position& target,
+                                            const Id& peer, DiscoveryMode mode) {
+  KORVANE_TRY(renew_body_window());
+  KORVANE_TRY(chain.store.ensure_exportable());
+  if (chain.store.engine().genesis().genesis_id() != genesis_id_) {
+    return fail("discovery immutable context differs");
+  }
+  if (target.height == 0) return NoStep{};
+  DiscoveryLedger& ledger = ledger_of(peer);
+  const Id& candidate = target.block_id;
+  const bool ours = KORVANE_TRY(canonical(chain.store, target));
+  if (ours) {
+    ledger.drop(candidate);
+    return Discovered{};
+  }
+  auto cursor = ledger.begin(target, latest_ms_);
+  if (!cursor) return step_after(cursor.error());
+  if (ledger.finished(candidate)) return Discovered{};
+
+  // Back to our own chain, by headers that are here already as far as they go.
+  while (!cursor->done) {
+    const bool met = KORVANE_TRY(canonical(chain.store, cursor->block));
+    if (met) {
+      const auto confirmed = ledger.confirm_ancestor(candidate, latest_ms_);
+      if (!confirmed) return step_after(confirmed.error());
+      break;
+    }
+    if (cursor->block.height == 0) return invented(ledger);
+    const auto known = KORVANE_TRY(chain.branches.entry(cursor->block.block_id));
+    if (!known) {
+      const auto request = ledger.request(candidate, latest_ms_);
+      if (!request) return step_after(request.error());
+      return HeaderStep{*request};
+    }
+    if (known->status == Status::invalid) {
+      ledger.drop(candidate);
+      return NoStep{};
+    }
+    cursor = ledger.receive_header(candidate, known->header, latest_ms_);
+    if (!cursor) return step_after(cursor.error());
+  }
+  const auto path = ledger.path(candidate, latest_ms_);
+  if (!path) return step_after(path.error());
+
+  const U512& own_work = chain.store.engine().state().chain.head().tip.work;
+  const auto worthless = [&]() -> DiscoveryStep {
+    ledger.drop(candidate);
+    return NoStep{};
+  };
+  if (mode == DiscoveryMode::mesh && chain.finalized &&
+      path->front().height <= chain.finalized->height) {
+    return worthless();
+  }
+  const auto claim = KORVANE_TRY(chain.branches.claim_of(*path, clock_->unix_seconds()));
+  if (claim.state == BranchStore::PathState::invalid) return invented(ledger);
+  if (claim.state == BranchStore::PathState::not_now) return NoStep{};
+  if (mode == DiscoveryMode::mesh) {
+    const U512 floor =
+        std::max(own_work, ledger::block_work(chain.branches.rules().genesis_target));
+    if (claim.work < floor) return worthless();
+  }
+  const auto kept = KORVANE_TRY(chain.branches.retain_path(*path, PROOFS_AT_ONCE));
+  if (kept == BranchStore::PathState::invalid) return invented(ledger);
+  if (kept == BranchStore::PathState::not_now) return CheckStep{};
+  if (mode == DiscoveryMode::headers_only) return Discovered{};
+  if (mode == DiscoveryMode::mesh && claim.work <= own_work) return worthless();
+  return fetch_body(chain, ledger, peer, candidate, *path);
+}
+
+Result<DiscoveryStep> BranchDiscovery::fetch_body(const Chain& chain, DiscoveryLedger& ledger,
+                                                  const Id& peer, const Id& candidate,
+                                                  std::span<const Header> path) {
+  std::size_t tried = 0;
+  for (const Header& header : path) {
+    const Id block_id = header.id().value();  // it has a target
+    const auto size = KORVANE_TRY(chain.branches.body_size(block_id));
+    if (size) continue;
+    const bool ours = KORVANE_TRY(canonical(chain.store, {header.height, block_id}));
+    if (ours) continue;  // since the way back was found
+    if (++tried > BODIES_TRIED) return NoStep{};
+    if (chain.hub != nullptr && chain.hub->waiting_for_source(block_id)) continue;
+    const Instant now = clock_->monotonic();
+    const auto authorization =
+        bodies_.authorize(scope_, {binding_, header.height, block_id}, now, now + LONGEST_DOWNLOAD);
+    if (!authorization) continue;  // somebody else may have it
+    auto claim = peers::BodyClaim::create(*authorization, bodies_, peer, false, now);
+    if (!claim) continue;
+    const auto request = ledger.request_body(candidate, {header.height, block_id}, latest_ms_);
+    if (!request) return step_after(request.error());
+    return BodyStep{*request, header, *std::move(claim)};
+  }
+  if (tried > 0) return NoStep{};
+  ledger.finish(candidate);
+  return Discovered{};
+}
+
+Result<> BranchDiscovery::received(const DiscoveryRequest& request,
+                                   const std::optional<Header>& header) {
+  KORVANE_TRY(deferred(request));
+  if (!header) return {};
+  const auto found = peers_.find(request.peer);
+  if (found == peers_.end()) return {};
+  const auto taken = found->second.ledger.receive_header(request.candidate, *header, latest_ms_);
+  if (taken || passes(taken.error())) return {};
+  return std::unexpected(error_of(taken.error()));
+}
+
+Result<> BranchDiscovery::deferred(const DiscoveryRequest& request) {
+  const auto found = peers_.find(request.peer);
+  if (found == peers_.end()) return {};  // forgotten meanwhile
+  const auto finished = found->second.ledger.finish_request(request, now_ms());
+  if (finished || passes(finished.error())) return {};
+  return std::unexpected(error_of(finished.error()));
+}
+
+Result<> BranchDiscovery::body(BranchStore& branches, const DiscoveryRequest& request,
+                               const Header& header, const ledger::Body& body) {
+  KORVANE_TRY(deferred(request));
+  if (!request.body || header.height != request.block.height) {
+    return fail("discovery body request differs");
+  }
+  const Id block_id = KORVANE_TRY(or_text(header.id(), "discovery body identity rejected"));
+  if (block_id != request.block.block_id) return fail("discovery body request differs");
+  const auto found = peers_.find(request.peer);
+  if (found != peers_.end()) {
+    const auto charged = found->second.ledger.charge_body(body.bytes().size());
+    if (!charged) return std::unexpected(error_of(charged.error()));
+  }
+  return branches.retain_body(header, body);
+}
+
+Result<bool> BranchDiscovery::begin(const Header& header, const Id& peer) {
+  KORVANE_TRY(renew_body_window());
+  const Id block_id = KORVANE_TRY(or_text(header.id(), "fast competitor identity rejected"));
+  DiscoveryLedger& ledger = ledger_of(peer);
+  const auto begun = ledger.begin({header.height, block_id}, latest_ms_);
+  if (begun) return true;
+  if (passes(begun.error())) return false;
+  return std::unexpected(error_of(begun.error()));
+}
+
+}  // namespace korvane::chain_driver

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/chain_store/testing/stored_chain.hpp"
+
+namespace korvane::chain_driver {
+
+// A driver with an empty chain of the fixture network in a folder of its own, and somebody who
+// makes blocks for it. All proofs are stand-ins.
+class DrivenChain {
+ public:
+  explicit DrivenChain(WorkerPool& pool);
+
+  const ledger::Genesis& genesis() const { return chain_.genesis(); }
+  // The next block, which the chain does not take yet.
+  ledger::MadeBlock make(const ledger::BlockMaker::Content& content = {});
+  void grow(std::size_t blocks, const ledger::BlockMaker::Content& content = {});
+  BlockPosition tip() { return driver.lock_always()->tip().value(); }
+
+ private:
+  system::TemporaryDirectory directory_;
+  chain_store::StoredChain chain_;
+
+ public:
+  const Budget budget{256 << 20};
+  const peers::body_ownership::Registry bodies{budget};
+  Guarded<Driver> driver;
+};
+
+}  // namespace korvane::chain_driver

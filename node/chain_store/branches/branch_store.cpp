@@ -1,0 +1,190 @@
+#include "node/chain_store/branches/branch_store.hpp"
+
+// The file of branches and single entries in it.
+namespace korvane::chain_store::branches {
+
+using database::Database;
+using database::Failure;
+
+namespace {
+
+Result<> check(const ledger::HeaderRules& rules, const BranchStore::Capacity& capacity) {
+  if (!rules.valid()) return fail("branch rules rejected");
+  if (capacity.headers == 0 || capacity.body_bytes == 0) {
+    return fail("branch resource limits rejected");
+  }
+  return {};
+}
+
+// A creation that was killed may have left a file without a table. Nothing was ever in it.
+Result<Database> new_file(const std::filesystem::path& path) {
+  auto created = Database::create(path);
+  if (created) return *std::move(created);
+  if (created.error() == Failure::full || created.error() == Failure::input_output) {
+    return fail("branch database creation failed");
+  }
+  if (created.error() == Failure::exists) {
+    if (auto found = Database::open(path)) {
+      const auto read = found->read();
+      const auto tables = read ? read->tables() : std::unexpected(read.error());
+      if (tables && tables->empty()) return *std::move(found);
+    }
+  }
+  return fail("new branch file unavailable or exists");
+}
+
+Result<U512> greatest_work_in(const database::ReadTransaction& read, const Id& chain_id) {
+  U512 greatest;
+  auto rows = KORVANE_TRY(or_text(read.range(HEADERS), "branch headers unavailable"));
+  while (true) {
+    const auto row = KORVANE_TRY(or_text(rows.next(), "branch iteration failed"));
+    if (!row) return greatest;
+    const Entry entry = KORVANE_TRY(Entry::decode(row->value, chain_id));
+    greatest = std::max(greatest, entry.work);
+  }
+}
+
+}  // namespace
+
+Result<BranchStore> BranchStore::create(const std::filesystem::path& path,
+                                        const ledger::HeaderRules& rules,
+                                        const Capacity& capacity) {
+  KORVANE_TRY(check(rules, capacity));
+  Database database = KORVANE_TRY(new_file(path));
+  auto write = KORVANE_TRY(or_text(database.write(), "branch transaction unavailable"));
+  KORVANE_TRY(or_text(write.create(META), "branch metadata unavailable"));
+  KORVANE_TRY(or_text(write.put(META, RULES, rules_bytes(rules)), "branch rules write failed"));
+  KORVANE_TRY(put_meta_number(write, NEXT_ARRIVAL, 1, "branch arrival write failed"));
+  KORVANE_TRY(put_meta_number(write, BODY_BYTES, 0, "branch accounting write failed"));
+  KORVANE_TRY(or_text(write.create(HEADERS), "branch headers unavailable"));
+  KORVANE_TRY(or_text(write.create(BODIES), "branch bodies unavailable"));
+  for (const BlockRows table : {EXPIRED_PUBLIC, EXPIRED_PUBLIC_IDS}) {
+    KORVANE_TRY(or_text(write.create(table), "branch pruning public table unavailable"));
+  }
+  KORVANE_TRY(or_text(write.commit(), "branch initialization commit failed"));
+  return BranchStore(std::move(database), rules, capacity);
+}
+
+Result<BranchStore> BranchStore::open(const std::filesystem::path& path,
+                                      const ledger::HeaderRules& rules, const Capacity& capacity) {
+  KORVANE_TRY(check(rules, capacity));
+  auto opened = Database::open(path);
+  if (!opened) {
+    return fail(opened.error() == Failure::damaged ? "branch database open failed"
+                                                   : "existing branch file unavailable");
+  }
+  BranchStore store(*std::move(opened), rules, capacity);
+  const auto read = KORVANE_TRY(store.read());
+  const auto stored = read.get(META, RULES);
+  if (!stored) {
+    return fail(stored.error() == Failure::missing ? "branch metadata unavailable"
+                                                   : "branch rules unavailable");
+  }
+  if (!*stored) return fail("branch rules missing");
+  if (!equal(**stored, rules_bytes(rules))) return fail("branch immutable rules differ");
+  store.greatest_work_ = KORVANE_TRY(greatest_work_in(read, rules.chain_id));
+  return store;
+}
+
+Result<BranchStore> BranchStore::open_or_create(const std::filesystem::path& path,
+                                                const ledger::HeaderRules& rules,
+                                                const Capacity& capacity) {
+  std::error_code error;
+  const auto status = std::filesystem::symlink_status(path, error);
+  if (status.type() == std::filesystem::file_type::none) {
+    return fail("branch archive path unavailable");
+  }
+  if (!std::filesystem::exists(status)) return create(path, rules, capacity);
+  auto opened = open(path, rules, capacity);
+  // Perhaps a creation was killed.
+  if (!opened && opened.error().text == "branch metadata unavailable") {
+    return create(path, rules, capacity);
+  }
+  return opened;
+}
+
+Result<database::ReadTransaction> BranchStore::read() const {
+  return or_text(database_.read(), "branch read unavailable");
+}
+
+Result<database::WriteTransaction> BranchStore::write() {
+  return or_text(database_.write(), "branch write unavailable");
+}
+
+Result<std::optional<Entry>> BranchStore::find(const database::ReadTransaction& read,
+                                               const Id& block_id) const {
+  return find_entry(read, rules_.chain_id, block_id);
+}
+
+Result<std::optional<Entry>> BranchStore::entry(const Id& block_id) const {
+  const auto read = KORVANE_TRY(this->read());
+  return find(read, block_id);
+}
+
+Result<> BranchStore::update_entry(const Id& block_id, const Entry& entry) {
+  auto write = KORVANE_TRY(this->write());
+  const auto encoded = KORVANE_TRY(entry.encode());
+  KORVANE_TRY(or_text(write.put(HEADERS, block_id, encoded), "branch status write failed"));
+  return or_text(write.commit(), "branch status commit failed");
+}
+
+Result<> BranchStore::mark_invalid(const Id& block_id) {
+  auto entry = KORVANE_TRY(this->entry(block_id));
+  if (!entry) return fail("invalid branch header missing");
+  if (entry->status == Status::invalid) return {};
+  entry->status = Status::invalid;
+  KORVANE_TRY(update_entry(block_id, *entry));
+  ++revision_;
+  return {};
+}
+
+Result<> BranchStore::record_execution(const ledger::CommittedBlock& block) {
+  auto entry = KORVANE_TRY(this->entry(block.block_id));
+  if (!entry) return fail("executed branch header missing");
+  const bool executable =
+      entry->status == Status::body_retained || entry->status == Status::executed;
+  if (!executable || block.network_id != rules_.chain_id || block.height != entry->header.height ||
+      block.execution_commitment != entry->header.execution_commitment) {
+    return fail("branch execution capability differs");
+  }
+  entry->status = Status::executed;
+  return update_entry(block.block_id, *entry);
+}
+
+Result<std::optional<ledger::Body>> BranchStore::body(const Id& block_id,
+                                                      const ledger::BodyPolicy& policy) const {
+  const auto read = KORVANE_TRY(this->read());
+  const auto stored = KORVANE_TRY(or_text(read.get(BODIES, block_id), "branch body read failed"));
+  if (!stored) return std::nullopt;
+  if (stored->size() > policy.maximum_body_bytes) {
+    return fail("stored branch body exceeds local limit");
+  }
+  const auto entry = KORVANE_TRY(find(read, block_id));
+  if (!entry) return fail("stored branch body header missing");
+  return ledger::Body::decode(Bytes(stored->begin(), stored->end()), rules_.chain_id,
+                              entry->header.height, policy);
+}
+
+Result<std::optional<std::uint64_t>> BranchStore::body_size(const Id& block_id) const {
+  const auto read = KORVANE_TRY(this->read());
+  const auto stored = KORVANE_TRY(or_text(read.get(BODIES, block_id), "branch lookup failed"));
+  if (!stored) return std::nullopt;
+  return stored->size();
+}
+
+Result<ShadowBranch> BranchStore::capture_shadow_branch() const {
+  auto read = KORVANE_TRY(or_text(database_.read(), "shadow branch capture failed"));
+  return ShadowBranch(std::move(read), rules_.chain_id);
+}
+
+Result<CheckpointHeaders> BranchStore::capture_checkpoint_headers() const {
+  auto read = KORVANE_TRY(or_text(database_.read(), "retained checkpoint read unavailable"));
+  return CheckpointHeaders(std::move(read), rules_.chain_id);
+}
+
+std::expected<HistoryRead, HistoryError> BranchStore::historical_read() const {
+  auto read = KORVANE_TRY(or_error(database_.read(), HistoryError::capture_failed));
+  return HistoryRead(std::move(read), rules_.chain_id);
+}
+
+}  // namespace korvane::chain_store::branches

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "node/chain_store/branches/entry.hpp"
+#include "node/chain_store/store/records.hpp"
+
+// The file of branches as it was at one moment, for threads that do not own it. Old pages of the
+// file stay in use while these live.
+namespace korvane::chain_store::branches {
+
+// The blocks of a branch that is being replayed.
+class ShadowBranch {
+ public:
+  ShadowBranch(database::ReadTransaction snapshot, const Id& chain_id)
+      : snapshot_(std::move(snapshot)), chain_id_(chain_id) {}
+
+  Result<std::uint64_t> size(const Id& block_id) const;  // of the body
+  Result<StoredBlock> block(const Id& block_id, const ledger::BodyPolicy& policy) const;
+
+ private:
+  database::ReadTransaction snapshot_;
+  Id chain_id_;
+};
+
+// Headers for work on checkpoints.
+class CheckpointHeaders {
+ public:
+  CheckpointHeaders(database::ReadTransaction snapshot, const Id& chain_id)
+      : snapshot_(std::move(snapshot)), chain_id_(chain_id) {}
+
+  // Nothing for an unknown or invalid block.
+  Result<std::optional<ledger::Header>> header(std::uint64_t height, const Id& block_id) const;
+
+ private:
+  database::ReadTransaction snapshot_;
+  Id chain_id_;
+};
+
+// What historical captures are told.
+enum class HistoryError : std::uint8_t { body_unavailable, capacity_exceeded, capture_failed };
+
+// Blocks for historical captures. A frame is a header and the body behind it.
+class HistoryRead {
+ public:
+  HistoryRead(database::ReadTransaction snapshot, const Id& chain_id)
+      : snapshot_(std::move(snapshot)), chain_id_(chain_id) {}
+
+  std::expected<std::uint64_t, HistoryError> size(const ledger::Header& header,
+                                                  std::uint64_t most_body_bytes) const;
+  std::expected<Bytes, HistoryError> frame(const ledger::Header& header) const;
+  std::expected<std::optional<ledger::Header>, HistoryError> header(const Id& block_id) const;
+
+ private:
+  std::expected<ByteView, HistoryError> body(const ledger::Header& header) const;
+
+  database::ReadTransaction snapshot_;
+  Id chain_id_;
+};
+
+}  // namespace korvane::chain_store::branches

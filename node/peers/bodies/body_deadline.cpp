@@ -1,0 +1,79 @@
+#include "node/peers/bodies/body_deadline.hpp"
+
+#include <memory>
+#include <optional>
+#include <utility>
+
+namespace korvane::peers {
+
+namespace {
+
+struct BodyEnd final : EndCondition {
+  struct ProgressWatch {
+    ReadProgress progress;
+    ReadPace pace;
+  };
+
+  // A body that arrived is no failure of its source, so that comes first.
+  IoResult<> check(bool cancelled) const override {
+    if (received_elsewhere && received_elsewhere->cancelled())
+      return io_fail(IoError::Kind::timed_out, "body already received");
+
+    cancelled |= lease && lease->cancelled();
+    if (forwarding) {
+      const auto& [candidate, first, second] = *forwarding;
+      if (candidate.closed() || candidate.source.cancelled() || candidate.hub.cancelled() ||
+          first.cancelled() || second.cancelled()) {
+        return Deadline::unless_cancelled(true);
+      }
+      if (candidate.taken_over()) cancelled = false;
+    }
+    return Deadline::unless_cancelled(cancelled);
+  }
+
+  IoResult<> check_progress(Instant now) const override {
+    if (!watch) return {};
+    return watch->progress.check(watch->pace, now);
+  }
+
+  IoResult<> received(std::uint64_t bytes, Instant now) const override {
+    if (!watch) return {};
+    return watch->progress.received(bytes, now);
+  }
+
+  std::optional<Cancellation> received_elsewhere;
+  std::optional<Cancellation> lease;
+  std::optional<ForwardingGuard> forwarding;
+  std::optional<ProgressWatch> watch;
+};
+
+// The deadline with `change` made to what ends its body.
+template <class Change>
+Deadline changed(const Deadline& deadline, Change change) {
+  const auto* const before = dynamic_cast<const BodyEnd*>(deadline.condition().get());
+  KORVANE_REQUIRE(before != nullptr || !deadline.condition(), "the deadline is not one of a body");
+  auto end = before != nullptr ? std::make_shared<BodyEnd>(*before) : std::make_shared<BodyEnd>();
+  change(*end);
+  return deadline.with_condition(std::move(end));
+}
+
+}  // namespace
+
+Deadline until_body_read_complete(const Deadline& deadline, Cancellation received) {
+  return changed(deadline, [&](BodyEnd& end) { end.received_elsewhere = std::move(received); });
+}
+
+Deadline for_body_lease(const Deadline& deadline, Instant start, Instant end, Cancellation lease) {
+  return changed(deadline.within(start, end),
+                 [&](BodyEnd& body) { body.lease = std::move(lease); });
+}
+
+Deadline with_progress(const Deadline& deadline, ReadProgress progress, const ReadPace& pace) {
+  return changed(deadline, [&](BodyEnd& end) { end.watch.emplace(std::move(progress), pace); });
+}
+
+Deadline with_forwarding(const Deadline& deadline, ForwardingGuard forwarding) {
+  return changed(deadline, [&](BodyEnd& end) { end.forwarding = std::move(forwarding); });
+}
+
+}  // namespace korvane::peers

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <utility>
+
+#include "foundation/concurrency/limits/cancellation.hpp"
+
+namespace korvane::peers {
+
+// A download whose pieces may be passed on before it is whole. Copies share the marks.
+class ForwardingCandidate {
+ public:
+  // Marks. A download that is begun and completed belongs to the forwarding: whoever asked for it
+  // can no longer cancel it.
+  static constexpr std::uint8_t BEGUN = 1;      // its body is here and sound
+  static constexpr std::uint8_t COMPLETED = 2;  // and its block accepted
+  static constexpr std::uint8_t CLOSED = 4;
+
+  ForwardingCandidate(Cancellation from_source, Cancellation from_hub)
+      : source(std::move(from_source)),
+        hub(std::move(from_hub)),
+        marks_(std::make_shared<std::atomic<std::uint8_t>>(std::uint8_t{0})) {}
+
+  std::atomic<std::uint8_t>& marks() const { return *marks_; }
+  bool closed() const { return (marks().load(std::memory_order_acquire) & CLOSED) != 0; }
+  bool taken_over() const {
+    constexpr std::uint8_t both = BEGUN | COMPLETED;
+    return (marks().load(std::memory_order_acquire) & both) == both;
+  }
+
+  Cancellation source;
+  Cancellation hub;
+
+ private:
+  std::shared_ptr<std::atomic<std::uint8_t>> marks_;
+};
+
+// What a deadline asks about a forwarding: the candidate and the two flags of who passes it on.
+struct ForwardingGuard {
+  ForwardingCandidate candidate;
+  Cancellation first;
+  Cancellation second;
+};
+
+}  // namespace korvane::peers

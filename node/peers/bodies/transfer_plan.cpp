@@ -1,0 +1,20 @@
+#include "node/peers/bodies/transfer_plan.hpp"
+
+namespace korvane::peers::propagation {
+
+Deadline TransferBounds::deadline() const {
+  const Deadline own(start, window, cancelled);
+  return claim ? claim->cap(own) : own;
+}
+
+TransferResult<> TransferBounds::check(Instant now) const {
+  if (elapsed(start, now) >= window || (claim && now >= claim->end)) {
+    return refuse(TransferError::expired);
+  }
+  if (cancelled.cancelled() || (claim && claim->cancelled.cancelled())) {
+    return refuse(TransferError::cancelled);
+  }
+  return {};
+}
+
+}  // namespace korvane::peers::propagation

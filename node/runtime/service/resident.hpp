@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string_view>
+
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/service_files/configuration/configuration.hpp"
+#include "node/service_files/events/recorder.hpp"
+#include "node/service_files/run/run_identity.hpp"
+#include "node/sync/network_status/network_status.hpp"
+
+namespace korvane::runtime {
+
+// How far a run has come, as its status says. Whatever is neither stopped nor an error still runs.
+enum class Phase : std::uint8_t { starting, networking, stopping, stopped, error };
+std::string_view text(Phase phase);
+
+// What the threads of a running node share. It is made before the first of them begins, and
+// outlives them all.
+struct Resident {
+  std::string directory;  // as the lease gives it
+  service_files::RunIdentity run;
+  service_files::Configuration configuration;
+  Instant started;
+
+  Cancellation stop;    // raised once, when the node ends; every thread looks at it
+  Budget budget;        // of bodies, messages and proofs
+  Budget connections;   // of their threads and sessions
+  Budget state_copies;  // of work with a whole state beside the node's own
+  peers::body_ownership::Registry bodies;
+  std::shared_ptr<service_files::Recorder> events;  // of blocks
+  Guarded<chain_driver::Driver> driver;             // behind the owner lock
+  sync::NetworkStatus network;
+};
+
+inline constexpr std::string_view OWNER_POISONED = "resident owner lock poisoned";
+
+}  // namespace korvane::runtime

@@ -1,0 +1,175 @@
+#include "node/runtime/service/run.hpp"
+
+#include <sys/resource.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "foundation/concurrency/time/clock.hpp"
+#include "foundation/system/machine/machine.hpp"
+#include "node/chain_store/generations/selection.hpp"
+#include "node/runtime/service/main_loop.hpp"
+#include "node/runtime/service/status_file.hpp"
+#include "node/runtime/service/stop_watch.hpp"
+#include "node/service_files/run/genesis_file.hpp"
+#include "node/service_files/run/lease.hpp"
+#include "node/sync/sessions/network_owner.hpp"
+
+namespace korvane::runtime {
+
+using chain_driver::Driver;
+using identity::NativeIdentity;
+using service_files::Configuration;
+using service_files::Lease;
+using service_files::RunIdentity;
+
+namespace {
+
+constexpr std::uint64_t BUDGET = std::uint64_t{1} << 30;
+constexpr std::uint64_t MOST_CONNECTIONS = 1599;
+
+std::string_view variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value == nullptr ? std::string_view() : value;
+}
+
+// A node is for its owner's machine, not for one that builds programs.
+Result<> refuse_build_machines() {
+  const std::string_view ci = variable("CI");
+  if (std::getenv("GITHUB_ACTIONS") != nullptr || ci == "1" || ci == "true") {
+    return fail("native resident execution requires an owner-operated environment");
+  }
+  return {};
+}
+
+Result<> refuse_isolated_production(const std::filesystem::path& directory) {
+  std::error_code error;
+  const auto entry = std::filesystem::symlink_status(directory / "isolated-production", error);
+  if (std::getenv("PELMIRA_ZER2_ISOLATED_PRODUCTION") != nullptr ||
+      entry.type() != std::filesystem::file_type::not_found) {
+    return fail("isolated production control requires a supported rehearsal build");
+  }
+  return {};
+}
+
+// A node may hold more connections than a process usually has open files.
+void allow_many_files() {
+  rlimit limit{};
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  limit.rlim_cur = limit.rlim_max;
+  std::ignore = setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+std::set<Id> pinned(const Configuration& configuration) {
+  std::set<Id> all;
+  for (const auto& peer : configuration.destinations) all.insert(peer.expected.fingerprint());
+  return all;
+}
+
+// Who is told what happens to each block.
+std::shared_ptr<service_files::Recorder> record_events(Driver& driver, const std::string& directory,
+                                                       const RunIdentity& run,
+                                                       const ledger::Genesis& genesis,
+                                                       const Id& fingerprint) {
+  static const SystemClock clock;
+  const Id& network_id = genesis.rules().network_id;
+  auto recorder = std::make_shared<service_files::Recorder>(
+      directory,
+      service_files::EventBinding{run.run_id, run.binary_sha256, network_id, genesis.genesis_id(),
+                                  fingerprint},
+      clock);
+  driver.observe_commits(recorder);
+  const auto identity = ledger::RunIdentity::from_resident(
+      network_id, genesis.genesis_id(), fingerprint, run.run_id, run.binary_sha256);
+  if (!identity || !driver.attach_accept_observer(*identity, recorder)) {
+    recorder->accept_binding_unavailable();
+  }
+  return recorder;
+}
+
+// From here on the node has threads. `identity` and `genesis` outlive them.
+Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis& genesis,
+               std::shared_ptr<const NativeIdentity> identity) {
+  // Whatever ends this ends the threads first.
+  struct StopThreads {
+    ~StopThreads() { stop.cancel(); }
+    const Cancellation& stop;
+  };
+  const sync::NetworkSetup setup{
+      genesis,
+      std::move(identity),
+      node.configuration,
+      {node.connections, node.budget},
+      {{chain_driver::with_owner(node.driver), node.bodies}, node.network, node.stop}};
+  StopWatch stop_watch =
+      KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
+  const StopThreads stop_threads{node.stop};
+  NodeThread network = KORVANE_TRY(or_text(
+      NodeThread::start("zer2-network-owner", [&setup] { return sync::run_network_owner(setup); }),
+      "resident network worker creation failed"));
+
+  std::uint64_t status_sequence = 0;
+  Result<> outcome = run_main_loop(node, network, status_sequence);
+  node.stop.cancel();
+  // The reason why a thread has ended comes before the fact that it has.
+  if (Result<> ended = network.join("resident network worker panicked"); !ended) outcome = ended;
+  if (Result<> ended = stop_watch.finish(); !ended && outcome) outcome = ended;
+  node.events->finish();
+  const Result<> written =
+      export_status(node, outcome ? Phase::stopped : Phase::error, status_sequence + 1);
+  return outcome ? written : outcome;
+}
+
+}  // namespace
+
+Result<> run_configured(const std::string& directory, const std::string& configuration_path,
+                        const std::string& expected_genesis, const MakeVerifier& make_verifier) {
+  KORVANE_TRY(refuse_build_machines());
+  const StopSignals signals;
+  allow_many_files();
+
+  const Lease lease = KORVANE_TRY(Lease::acquire(directory));
+  const std::string& home = lease.directory();
+  const ledger::Genesis genesis = KORVANE_TRY(service_files::load_genesis(home, expected_genesis));
+  const auto identity = std::make_shared<const NativeIdentity>(
+      KORVANE_TRY(or_text(NativeIdentity::load(home, genesis.peer_binding()),
+                          "existing versioned identity unavailable; keys are never regenerated")));
+  Configuration configuration =
+      KORVANE_TRY(Configuration::load(home, configuration_path, genesis, *identity));
+  if (configuration.mining) return fail("this node cannot mine yet");
+
+  WorkerPool pool("zer2-node", system::available_processors());
+  auto store = KORVANE_TRY(chain_store::generations::resume_selected(home, genesis, pool));
+  const Budget budget(BUDGET);
+  const peers::body_ownership::Registry bodies(budget);
+  auto verifier = KORVANE_TRY(make_verifier(genesis.proof_genesis(), pool));
+  Driver driver = KORVANE_TRY(Driver::create(std::move(store), std::move(verifier), bodies));
+
+  const std::string binary = KORVANE_TRY(service_files::binary_hash());
+  const std::uint64_t now = KORVANE_TRY(service_files::unix_ms(SystemClock()));
+  RunIdentity run = KORVANE_TRY(
+      RunIdentity::create(genesis.rules().network_id, binary, configuration.sha256, now));
+  KORVANE_TRY(refuse_isolated_production(home));
+  auto events = record_events(driver, home, run, genesis, identity->fingerprint());
+  KORVANE_TRY(service_files::write_run_receipt(home, run));
+
+  // The state grows with the chain, and so does the memory that the node itself now has.
+  const std::uint64_t state_copies = configuration.checkpoint_worker_budget_bytes.value_or(
+      system::memory().available.value_or(2 * BUDGET) / 2);
+  const std::set<Id> pinned_peers = pinned(configuration);
+  Resident node{home,
+                std::move(run),
+                std::move(configuration),
+                std::chrono::steady_clock::now(),
+                Cancellation(),
+                budget,
+                Budget(MOST_CONNECTIONS * sync::CONNECTION_BYTES),
+                Budget(state_copies),
+                bodies,
+                std::move(events),
+                Guarded<Driver>(std::move(driver)),
+                sync::NetworkStatus(pinned_peers)};
+  return serve(node, signals, genesis, identity);
+}
+
+}  // namespace korvane::runtime

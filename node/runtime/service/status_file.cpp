@@ -1,0 +1,132 @@
+#include "node/runtime/service/status_file.hpp"
+
+#include "foundation/concurrency/time/clock.hpp"
+#include "foundation/values/numbers/decimal.hpp"
+#include "node/runtime/service/status_observations.hpp"
+#include "node/service_files/run/publication.hpp"
+
+namespace korvane::runtime {
+
+using chain_driver::Driver;
+using sync::PeerReadiness;
+
+namespace {
+
+constexpr std::string_view STATUS_FILE = "service-status.json";
+constexpr std::string_view NO_CHAIN = "canonical_state_unavailable";
+
+std::string milliseconds(std::chrono::nanoseconds time) {
+  return to_decimal(static_cast<std::uint64_t>(
+      std::chrono::duration_cast<std::chrono::milliseconds>(time).count()));
+}
+
+void append(JsonObject& status, JsonObject more) {
+  std::ranges::move(more, std::back_inserter(status));
+}
+
+// What every status has.
+JsonObject common(const Resident& node, std::uint64_t sequence, std::uint64_t now) {
+  return {
+      {"elapsed_monotonic_ms",
+       milliseconds(elapsed(node.started, std::chrono::steady_clock::now()))},
+      {"historical_proof_replay", false},
+      {"process_id", node.run.process_id},
+      {"run_id", node.run.run_id},
+      {"schema_version", 2u},
+      {"sequence", sequence},
+      {"updated_unix_ms", now},
+  };
+}
+
+JsonObject without_chain(Phase phase) {
+  const bool ended = phase == Phase::stopped || phase == Phase::error;
+  return {
+      {"error_code", NO_CHAIN},
+      {"height", nullptr},
+      {"phase", ended ? text(phase) : "manual_recovery_required"},
+      {"ready", false},
+      {"ready_reason_code", NO_CHAIN},
+      {"reorganization_alarm", NO_CHAIN},
+      {"reorganization_status", "manual_recovery_required"},
+      {"signed_bootstrap_available", false},
+      {"state_available", false},
+      {"sync_status", NO_CHAIN},
+      {"tip", nullptr},
+      {"wallet_export_paused", true},
+  };
+}
+
+JsonObject chain_members(const Driver::Head& head) {
+  return {
+      {"cumulative_work", to_decimal(head.work)},
+      {"genesis_id", to_hex(head.genesis_id)},
+      {"height", head.tip.height},
+      {"network_id", to_hex(head.network_id)},
+      {"reorganization_status", "unconfigured"},
+      {"state_available", true},
+      {"tip", to_hex(head.tip.block_id)},
+  };
+}
+
+Result<JsonObject> peer_members(Resident& node, const Driver::Head& head, Phase phase) {
+  const auto network = KORVANE_TRY(node.network.snapshot());
+  const PeerReadiness readiness =
+      KORVANE_TRY(node.network.readiness_at(head.tip, std::chrono::steady_clock::now()));
+  const bool ready = readiness == PeerReadiness::ready;
+  const auto& age = network.last_completed_round_age;
+  return JsonObject{
+      {"body_registry_decision", node.bodies.diagnostic()},
+      {"completed_rounds", network.completed_rounds},
+      {"connections", network.connections},
+      {"inbound_connections", network.inbound_connections},
+      {"inbound_listener", node.configuration.listener.has_value() && phase == Phase::networking},
+      {"last_completed_round_age_ms", age ? JsonValue(milliseconds(*age)) : JsonValue()},
+      {"ready", ready},
+      {"ready_reason_code", code(readiness)},
+      {"sync_status", ready ? "caught_up" : "waiting_for_current_peer_tip"},
+  };
+}
+
+JsonValue worker_budget(const Resident& node) {
+  if (!node.configuration.checkpoint_worker_budget_bytes) return nullptr;
+  return JsonObject{{"maximum_bytes", node.state_copies.maximum()},
+                    {"peak_reserved_bytes", node.state_copies.reservation_peak().value_or(0)}};
+}
+
+// How the last blocks from peers were judged.
+JsonObject acceptance(const Driver& driver, Instant started) {
+  const ledger::Observation& observation = driver.observation();
+  JsonValue timing = observation.timing_json(started);
+  return {
+      {"dropped_events", observation.unreported()}, {"error_code", observation.first_unavailable()},
+      {"overwritten", *timing.find("overwritten")}, {"recent", *timing.find("recent")},
+      {"scope", "ordinary-forward-admission"},
+  };
+}
+
+}  // namespace
+
+Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
+  const std::uint64_t now = KORVANE_TRY(service_files::unix_ms(SystemClock()));
+  JsonObject status = common(node, sequence, now);
+  {
+    const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
+    const auto head = driver->head();
+    if (!head) {
+      append(status, without_chain(phase));
+    } else {
+      append(status, chain_members(*head));
+      append(status, KORVANE_TRY(peer_members(node, *head, phase)));
+      append(status, {{"checkpoint_worker_budget", worker_budget(node)},
+                      {"error_code", nullptr},
+                      {"mining_enabled", node.configuration.mining},
+                      {"native_accept_observation", acceptance(*driver, node.started)},
+                      {"native_block_events", node.events->diagnostic()},
+                      {"phase", text(phase)}});
+    }
+  }
+  bound_status_observations(status);
+  return service_files::atomic_json(node.directory, STATUS_FILE, std::move(status));
+}
+
+}  // namespace korvane::runtime

@@ -1,0 +1,21 @@
+#include "node/sync/network_status/peer_readiness.hpp"
+
+#include <array>
+#include <cstddef>
+
+namespace korvane::sync {
+
+std::string_view code(PeerReadiness readiness) {
+  static constexpr std::array<std::string_view, 7> CODES{
+      "ready",
+      "no_connected_peers",
+      "no_completed_peer_round",
+      "peer_round_stale",
+      "peer_round_head_mismatch",
+      "peer_round_head_unavailable",
+      "peer_catchup_in_progress",
+  };
+  return CODES.at(static_cast<std::size_t>(readiness));
+}
+
+}  // namespace korvane::sync

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace korvane::sync {
+
+// Whether the node may believe that it has the newest block: whether some peer, lately and after
+// both had caught up, had the same one.
+enum class PeerReadiness : std::uint8_t {
+  ready,
+  no_connected_peers,
+  no_completed_peer_round,
+  peer_round_stale,
+  peer_round_head_mismatch,
+  peer_round_head_unavailable,
+  peer_catchup_in_progress,
+};
+
+// As the status of the node names it.
+std::string_view code(PeerReadiness readiness);
+
+}  // namespace korvane::sync

@@ -1,0 +1,95 @@
+#include "node/sync/rounds/request_server.hpp"
+
+#include "node/peers/messages/body_exchange.hpp"
+#include "node/peers/messages/bootstrap_exchange.hpp"
+#include "node/peers/messages/header_exchange.hpp"
+#include "node/peers/messages/lane_exchange.hpp"
+
+namespace korvane::sync {
+
+using chain_driver::Owner;
+using chain_driver::StoredBody;
+using chain_driver::WithOwner;
+using peers::BlockPosition;
+using peers::Peer;
+
+namespace {
+
+using Served = RoundResult<std::uint32_t>;
+
+Served done(peers::Reply<> sent) {
+  KORVANE_TRY(in_round(std::move(sent)));
+  return 0;
+}
+
+// The header that the chain has there, if it is this very block.
+Result<std::optional<ledger::Header>> exact_header(Owner& owner, const BlockPosition& block) {
+  auto header = KORVANE_TRY(owner.header(block.height));
+  if (!header) return std::nullopt;
+  const Id id = KORVANE_TRY(or_text(header->id(), "canonical identity rejected"));
+  if (id != block.block_id) return std::nullopt;
+  return header;
+}
+
+Result<std::optional<StoredBody>> exact_body(Owner& owner, const BlockPosition& block) {
+  const auto header = KORVANE_TRY(exact_header(owner, block));
+  if (!header) return std::nullopt;
+  return owner.body(block.height);
+}
+
+// Whatever is not answered here is no request to the chain.
+struct Answer {
+  Peer& peer;
+  const WithOwner& with_owner;
+  std::uint64_t id;
+
+  Served operator()(const peers::TipRequest&) const {
+    const BlockPosition tip =
+        KORVANE_TRY(ask(with_owner, [](Owner& chain) { return chain.tip(); }));
+    return done(send_tip(peer, id, tip));
+  }
+
+  Served operator()(const peers::HeaderRequest& request) const {
+    const std::uint64_t height = request.height;
+    if (height == peers::PROBE_LANES) return done(send_lane_capabilities(peer, id, false));
+    const auto header =
+        KORVANE_TRY(ask(with_owner, [height](Owner& chain) { return chain.header(height); }));
+    if (!header) return done(send_header_absent(peer, id, height));
+    return done(send_header(peer, id, *header));
+  }
+
+  Served operator()(const peers::HeaderByIdRequest& request) const {
+    const auto header = KORVANE_TRY(
+        ask(with_owner, [&](Owner& chain) { return exact_header(chain, request.block); }));
+    if (!header) return done(send_header_by_id_absent(peer, id, request.block));
+    return done(send_header(peer, id, *header));
+  }
+
+  Served operator()(const peers::BodyRequest& request) const {
+    const BlockPosition& block = request.block;
+    const auto stored =
+        KORVANE_TRY(ask(with_owner, [&](Owner& chain) { return exact_body(chain, block); }));
+    if (!stored) return done(send_body_absent(peer, id, block.height));
+    const auto reservation = KORVANE_TRY(in_round(reserve_body(peer, stored->bytes().size())));
+    KORVANE_TRY(in_round(send_body(peer, id, stored->header(), stored->bytes())));
+    return 1;
+  }
+
+  Served operator()(const peers::bootstrap::ManifestRequest&) const { return nothing(); }
+  Served operator()(const peers::bootstrap::ChunkRequest&) const { return nothing(); }
+
+  template <class Other>
+  Served operator()(const Other&) const {
+    return round_fail(RoundError::Kind::protocol);
+  }
+
+  Served nothing() const { return done(send_bootstrap_nothing(peer, id)); }
+};
+
+}  // namespace
+
+Served serve(Peer& peer, const WithOwner& with_owner, const peers::ReceivedRequest& request) {
+  return std::visit(Answer{peer, with_owner, request.id}, request.content);
+}
+
+}  // namespace korvane::sync

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "node/sync/sessions/session.hpp"
+
+namespace korvane::ledger {
+class Genesis;
+}
+namespace korvane::identity {
+class NativeIdentity;
+}
+namespace korvane::service_files {
+struct Configuration;
+}
+
+namespace korvane::sync {
+
+// What a connection takes of the budget for connections: its thread's stack, its session, and a
+// little more while it is made.
+inline constexpr std::uint64_t CONNECTION_THREAD_BYTES = 2'162'688;
+inline constexpr std::uint64_t CONNECTION_BYTES =
+    CONNECTION_THREAD_BYTES + Budget::HANDSHAKE_BYTES + 16'384;
+
+// What the network of a node is made of. All of it outlives the call of `run_network_owner`.
+struct NetworkSetup {
+  const ledger::Genesis& genesis;
+  std::shared_ptr<const identity::NativeIdentity> identity;
+  const service_files::Configuration& configuration;
+  peers::SessionBudgets budgets;
+  SessionContext session;
+};
+
+// Decides which connections the node has, and gives each a thread of its own: dials those peers
+// that the operator wants dialled, again and again, and lets the others in. Returns when the node
+// stops, after all connections have ended. If it fails, it stops the node.
+Result<> run_network_owner(const NetworkSetup& setup);
+
+}  // namespace korvane::sync

@@ -1,0 +1,140 @@
+#include "tests/harness/miner.hpp"
+
+#include "chain/proofs/proving/native_prover.hpp"
+#include "chain/proofs/testing/marked_proofs.hpp"
+#include "foundation/concurrency/threads/threads.hpp"
+#include "foundation/system/machine/machine.hpp"
+#include "node/chain_store/generations/selection.hpp"
+#include "node/service_files/run/genesis_file.hpp"
+#include "node/sync/sessions/network_owner.hpp"
+
+namespace korvane::harness {
+
+using chain_driver::Driver;
+using identity::ExpectedPeer;
+using identity::NativeIdentity;
+
+namespace {
+
+constexpr std::uint64_t BUDGET = std::uint64_t{1} << 30;
+constexpr std::string_view POISONED = "the laboratory's miner has failed";
+
+Result<ExpectedPeer> expected(const NodeProcess& node, const identity::PeerBinding& binding) {
+  constexpr auto WRONG = "a node has another identity than it says";
+  const auto bytes = bytes_from_hex(node.descriptor());
+  if (!bytes) return fail(WRONG);
+  const auto descriptor =
+      KORVANE_TRY(or_text(identity::Descriptor::decode(*bytes, binding), WRONG));
+  const auto pin =
+      KORVANE_TRY(or_text(identity::PeerPin::from_trusted_descriptor(descriptor, binding), WRONG));
+  const auto peer = ExpectedPeer::from_pinned_descriptor(binding, descriptor, pin);
+  if (!peer) return fail(WRONG);
+  return *peer;
+}
+
+}  // namespace
+
+struct Miner::Network {
+  Network(Miner& miner, service_files::Configuration with, std::set<Id> pinned)
+      : configuration(std::move(with)),
+        status(std::move(pinned)),
+        setup{miner.genesis_,
+              miner.identity_,
+              configuration,
+              miner.budget_,
+              {{chain_driver::with_owner(*miner.driver_), miner.bodies_}, status, stop}} {}
+  ~Network() { stop.cancel(); }
+
+  service_files::Configuration configuration;
+  sync::NetworkStatus status;
+  Cancellation stop;
+  sync::NetworkSetup setup;
+  std::optional<Thread> thread;
+};
+
+Miner::Miner(const NodeProcess& folder, std::shared_ptr<const NativeIdentity> identity,
+             ledger::Genesis genesis)
+    : directory_(folder.directory()),
+      identity_(std::move(identity)),
+      genesis_(std::move(genesis)),
+      pool_("miner", system::available_processors()),
+      budget_(BUDGET),
+      bodies_(budget_) {}
+Miner::~Miner() = default;
+
+Result<std::unique_ptr<Miner>> Miner::open(const NodeProcess& folder, Proofs proofs) {
+  auto genesis = KORVANE_TRY(service_files::load_genesis(folder.directory(), folder.genesis_id()));
+  auto identity = std::make_shared<const NativeIdentity>(
+      KORVANE_TRY(or_text(NativeIdentity::load(folder.directory(), genesis.peer_binding()),
+                          "the miner has no identity")));
+  std::unique_ptr<Miner> miner(new Miner(folder, std::move(identity), std::move(genesis)));
+  const proofs::ProofGenesis proved = miner->genesis_.proof_genesis();
+  if (proofs == Proofs::real) {
+    miner->prover_ = std::make_unique<proofs::NativeProver>(
+        KORVANE_TRY(proofs::NativeProver::for_genesis(proved, miner->pool_)));
+    miner->verifier_ = std::make_shared<const proofs::NativeVerifier>(
+        KORVANE_TRY(proofs::NativeVerifier::for_genesis(proved, miner->pool_)));
+  } else {
+    miner->prover_ = std::make_unique<proofs::MarkedProver>(proved);
+    miner->verifier_ = std::make_shared<const proofs::MarkedVerifier>(proved, miner->pool_);
+  }
+  miner->maker_.emplace(*miner->prover_, *miner->verifier_, miner->pool_);
+  auto store = KORVANE_TRY(
+      chain_store::generations::resume_selected(folder.directory(), miner->genesis_, miner->pool_));
+  auto driver = KORVANE_TRY(Driver::create(std::move(store), miner->verifier_, miner->bodies_));
+  miner->driver_ = std::make_unique<Guarded<Driver>>(std::move(driver));
+  return miner;
+}
+
+Result<> Miner::listen(const system::SocketAddress& address,
+                       std::span<const NodeProcess* const> neighbours) {
+  service_files::Configuration configuration;
+  configuration.listener = address;
+  std::set<Id> pinned;
+  for (const NodeProcess* node : neighbours) {
+    ExpectedPeer peer = KORVANE_TRY(expected(*node, genesis_.peer_binding()));
+    pinned.insert(peer.fingerprint());
+    configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
+  }
+  network_ = std::make_unique<Network>(*this, std::move(configuration), std::move(pinned));
+  network_->thread = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
+    std::ignore = sync::run_network_owner(network->setup);
+  }));
+  return {};
+}
+
+void Miner::stop_listening() { network_.reset(); }
+
+Result<> Miner::follow_chain() {
+  const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+  const chain_store::Store& store = driver->store();
+  if (engine_ && engine_->tip_id() == store.engine().tip_id()) return {};
+  engine_.reset();
+  if (store.engine().height() == 0) {
+    engine_ = KORVANE_TRY(ledger::Engine::create(genesis_, pool_));
+    return {};
+  }
+  const chain_store::CompactRow tip = KORVANE_TRY(store.compact(store.engine().height()));
+  const Bytes snapshot = KORVANE_TRY(store.engine().state().encode(
+      {genesis_.genesis_id(), genesis_.rules_digest(), tip.header.parent_id}, pool_));
+  auto state = KORVANE_TRY(
+      ledger::SnapshotState::from_committed_components(genesis_, tip.header, snapshot, pool_));
+  engine_ = KORVANE_TRY(
+      ledger::Engine::from_authenticated_local_state(genesis_, std::move(state), pool_));
+  return {};
+}
+
+Result<ledger::CommittedBlock> Miner::mine(const ledger::BlockMaker::Content& content) {
+  KORVANE_TRY(follow_chain());
+  const ledger::MadeBlock block = KORVANE_TRY(maker_->make(*engine_, content));
+  auto committed = [&]() -> Result<ledger::CommittedBlock> {
+    const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+    return driver->accept_observed_with_receipts(block.header, block.body);
+  }();
+  if (committed) KORVANE_TRY(engine_->apply(block.header, block.body, *verifier_));
+  return committed;
+}
+
+std::uint64_t Miner::height() { return driver_->lock_always()->store().engine().height(); }
+
+}  // namespace korvane::harness

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <memory>
+
+#include "chain/ledger/testing/block_maker.hpp"
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/service_files/configuration/configuration.hpp"
+#include "tests/harness/node_process.hpp"
+
+namespace korvane::harness {
+
+// A neighbour of the nodes that lives in this process and makes the blocks. Its folder is that of a
+// node, which does not run meanwhile.
+class Miner {
+ public:
+  static Result<std::unique_ptr<Miner>> open(const NodeProcess& folder, Proofs proofs);
+  ~Miner();
+
+  // Lets these nodes in, from now on.
+  Result<> listen(const system::SocketAddress& address,
+                  std::span<const NodeProcess* const> neighbours);
+  void stop_listening();
+
+  // The next block.
+  Result<ledger::CommittedBlock> mine(const ledger::BlockMaker::Content& content = {});
+  std::uint64_t height();
+
+ private:
+  Result<> follow_chain();
+
+  struct Network;
+  Miner(const NodeProcess& folder, std::shared_ptr<const identity::NativeIdentity> identity,
+        ledger::Genesis genesis);
+
+  std::string directory_;
+  std::shared_ptr<const identity::NativeIdentity> identity_;
+  ledger::Genesis genesis_;
+  WorkerPool pool_;
+  std::unique_ptr<proofs::BlockProver> prover_;
+  std::shared_ptr<const proofs::BlockVerifier> verifier_;
+  Budget budget_;
+  peers::body_ownership::Registry bodies_;
+  std::optional<ledger::BlockMaker> maker_;
+  // Of its own, at the newest block: proving takes seconds, in which the neighbours want to be
+  // served.
+  std::optional<ledger::Engine> engine_;
+  std::unique_ptr<Guarded<chain_driver::Driver>> driver_;
+  std::unique_ptr<Network> network_;
+};
+
+}  // namespace korvane::harness
