@@ -7,15 +7,9 @@
 #include "chain/ledger/testing/block_maker.hpp"
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
-
-// The value of what must not fail here, or an exception with the reason.
-template <class T>
-T must(Result<T> result) {
-  if (!result) raise_fault(result.error().text, __FILE__, __LINE__);
-  return static_cast<T>(*std::move(result));
-}
 
 // The fixture network with a miner and a node that takes his blocks. All proofs are stand-ins.
 class MinedChain {

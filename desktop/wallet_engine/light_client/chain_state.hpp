@@ -6,7 +6,7 @@
 #include "chain/ledger/economics/config.hpp"
 #include "chain/ledger/economics/economics_ledger.hpp"
 #include "chain/ledger/headers/header_rules.hpp"
-#include "chain/ledger/state/nullifier_set.hpp"
+#include "chain/ledger/state/sets/nullifier_set.hpp"
 #include "chain/ledger/state/snapshot_window.hpp"
 
 namespace korvane::wallet_engine {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "chain/ledger/state/nullifier_set.hpp"
+#include "chain/ledger/state/sets/nullifier_set.hpp"
 
 namespace korvane::wallet_engine {
 

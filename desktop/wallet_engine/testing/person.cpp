@@ -4,11 +4,10 @@
 #include "chain/proofs/testing/witnesses.hpp"
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::wallet_engine {
 namespace {
-
-using ledger::must;
 
 proofs::Digest random_digest() {
   FixedBytes<proofs::Digest::BYTES> bytes;

@@ -65,8 +65,9 @@ Result<ledger::CommittedBlock> Driver::accept_observed_with_receipts(
     if (!staged) return std::unexpected(std::move(staged).error());
     auto stored = store_.append_staged(header, body, *std::move(staged));
     if (!stored) {
+      const Error& error = stored.error();
       return std::unexpected(
-          proofs::Failure{.message = std::move(stored).error().text, .withheld = true});
+          proofs::Failure{.message = error.text, .cause = error.cause, .withheld = true});
     }
     return *std::move(stored);
   }();
@@ -82,7 +83,7 @@ Result<ledger::CommittedBlock> Driver::accept_observed_with_receipts(
     record.outcome = committed ? COMMITTED : committed.error().withheld ? FAILED_HERE : REJECTED;
     observation_.record(std::move(record), now);
   }
-  if (!committed) return fail(std::move(committed).error().message);
+  if (!committed) return std::unexpected(committed.error().as_error());
   return *std::move(committed);
 }
 

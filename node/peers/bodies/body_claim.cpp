@@ -20,7 +20,7 @@ Reply<> unless_refused(Outcome outcome) {
 
 }  // namespace
 
-body_ownership::Granted<BodyClaim> BodyClaim::create(
+body_ownership::OwnershipResult<BodyClaim> BodyClaim::create(
     const body_ownership::Authorization& authorization, const body_ownership::Registry& registry,
     const Id& source, bool pieces, Instant now, std::span<const Id> preferred) {
   const Budget& budget = registry.budget();

@@ -14,7 +14,7 @@ namespace korvane::peers {
 class BodyClaim {
  public:
   // For a source that was authorised; see Registry::claim.
-  static body_ownership::Granted<BodyClaim> create(
+  static body_ownership::OwnershipResult<BodyClaim> create(
       const body_ownership::Authorization& authorization, const body_ownership::Registry& registry,
       const Id& source, bool pieces, Instant now, std::span<const Id> preferred = {});
 

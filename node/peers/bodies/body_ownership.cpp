@@ -55,7 +55,8 @@ Registry::Registry(const Budget& budget) : state_(std::make_shared<State>(budget
 
 const Budget& Registry::budget() const { return state_->budget; }
 
-Granted<Scope> Registry::resident_scope(std::uint64_t identity, Instant now, Instant end) const {
+OwnershipResult<Scope> Registry::resident_scope(std::uint64_t identity, Instant now,
+                                                Instant end) const {
   auto book = KORVANE_TRY(or_error(state_->budget.reserve(SCOPE_BYTES), Outcome::capacity));
   const auto records = KORVANE_TRY(state_->lock());
   if (identity == 0 || now >= end) return std::unexpected(Outcome::expired);
@@ -68,7 +69,7 @@ Granted<Scope> Registry::resident_scope(std::uint64_t identity, Instant now, Ins
   return Scope(*this, std::make_shared<ScopeState>(*id, end, false, std::move(book)));
 }
 
-Granted<Scope> Registry::bootstrap_scope(Instant now, Instant deadline) const {
+OwnershipResult<Scope> Registry::bootstrap_scope(Instant now, Instant deadline) const {
   auto book = KORVANE_TRY(or_error(state_->budget.reserve(SCOPE_BYTES), Outcome::capacity));
   const auto records = KORVANE_TRY(state_->lock());
   if (now >= deadline) return std::unexpected(Outcome::expired);
@@ -102,8 +103,8 @@ Outcome Registry::advance_window(std::uint64_t old_identity, std::uint64_t new_i
   return Outcome::granted;
 }
 
-Granted<Authorization> Registry::authorize(const Scope& scope, const Key& key, Instant now,
-                                           Instant deadline) const {
+OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key& key, Instant now,
+                                                   Instant deadline) const {
   auto book = KORVANE_TRY(or_error(state_->budget.reserve(ENTRY_BYTES), Outcome::capacity));
   auto pin_book = KORVANE_TRY(or_error(state_->budget.reserve(PIN_BYTES), Outcome::capacity));
   Removed removed;
@@ -185,8 +186,9 @@ Granted<Authorization> Registry::authorize(const Scope& scope, const Key& key, I
   return Authorization(std::move(pin));
 }
 
-Granted<Lease> Registry::claim(const Authorization& authorization, const Id& source, bool pieces,
-                               Instant now, std::span<const Id> preferred) const {
+OwnershipResult<Lease> Registry::claim(const Authorization& authorization, const Id& source,
+                                       bool pieces, Instant now,
+                                       std::span<const Id> preferred) const {
   const Pin& pin = *authorization.pin_;
   const auto locked = KORVANE_TRY(state_->lock());
   Records& records = *locked;

@@ -41,7 +41,7 @@ struct Key {
 };
 
 template <class T>
-using Granted = std::expected<T, Outcome>;
+using OwnershipResult = std::expected<T, Outcome>;
 
 struct WireUsage {
   std::uint64_t charged = 0;
@@ -64,22 +64,22 @@ class Registry {
 
   // Downloads of a running node belong to a window that limits them together. The first scope opens
   // it; it is renewed by `advance_window` and never closes. `identity` is any number but 0.
-  Granted<Scope> resident_scope(std::uint64_t identity, Instant now, Instant end) const;
+  OwnershipResult<Scope> resident_scope(std::uint64_t identity, Instant now, Instant end) const;
   Outcome advance_window(std::uint64_t old_identity, std::uint64_t new_identity, Instant now,
                          Instant end) const;
   // For a node that has no chain yet: without a window, all until one deadline.
-  Granted<Scope> bootstrap_scope(Instant now, Instant deadline) const;
+  OwnershipResult<Scope> bootstrap_scope(Instant now, Instant deadline) const;
 
   // Lasts at most LONGEST_BODY_TIME. A body that did not arrive can be authorised again after a
   // pause, which grows from 15 seconds to 120, and at most eight times an hour.
-  Granted<Authorization> authorize(const Scope& scope, const Key& key, Instant now,
-                                   Instant deadline) const;
+  OwnershipResult<Authorization> authorize(const Scope& scope, const Key& key, Instant now,
+                                           Instant deadline) const;
   // Whoever asks while another holds the body is refused, but may end a download that stands still.
   // `pieces` says that the source and this node exchange bodies in pieces; a body that failed that
   // way is only fetched whole until it is authorised again. A source that failed gets a second
   // chance once all `preferred` ones have had their first.
-  Granted<Lease> claim(const Authorization& authorization, const Id& source, bool pieces,
-                       Instant now, std::span<const Id> preferred = {}) const;
+  OwnershipResult<Lease> claim(const Authorization& authorization, const Id& source, bool pieces,
+                               Instant now, std::span<const Id> preferred = {}) const;
 
   // The body has arrived, by whatever way. Ends a download of it that still runs, also one whose
   // pieces are being passed on: such a forwarding's candidate must have been marked BEGUN and

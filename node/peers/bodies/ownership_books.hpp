@@ -154,7 +154,7 @@ struct Records {
 struct Registry::State {
   explicit State(Budget given) : budget(std::move(given)) {}
 
-  Granted<Guarded<Records>::Lock> lock() {
+  OwnershipResult<Guarded<Records>::Lock> lock() {
     return or_error(records.lock(text(Outcome::unavailable)), Outcome::unavailable);
   }
 

@@ -31,7 +31,7 @@ std::uint8_t transport_error(Code code) {
 
 }  // namespace
 
-body_ownership::Granted<BodyClaim> claim_body_authorized(
+body_ownership::OwnershipResult<BodyClaim> claim_body_authorized(
     const Peer& peer, const ledger::Header& header,
     const body_ownership::Authorization& authorization, const body_ownership::Registry& registry,
     bool pieces) {

@@ -9,7 +9,7 @@
 namespace korvane::peers {
 
 // The right to download the block's body from this peer, whole or in `pieces`.
-body_ownership::Granted<BodyClaim> claim_body_authorized(
+body_ownership::OwnershipResult<BodyClaim> claim_body_authorized(
     const Peer& peer, const ledger::Header& header,
     const body_ownership::Authorization& authorization, const body_ownership::Registry& registry,
     bool pieces);

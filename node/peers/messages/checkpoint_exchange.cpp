@@ -34,7 +34,7 @@ Reply<> send_batch(Peer& peer, std::span<const Bytes> packets, const Deadline& d
     message[0] = PACKET;
     message[1] = i;
     store_le(message.data() + 2, static_cast<std::uint32_t>(packet.size()));
-    std::ranges::copy(packet, message.begin() + PACKET_HEAD);
+    std::copy(packet.begin(), packet.end(), message.begin() + PACKET_HEAD);
     KORVANE_TRY(peer.send_owner_control_before(ID, message, deadline));
   }
   return {};

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "chain/ledger/testing/sample_block.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
@@ -46,9 +47,9 @@ TEST(OutputOrigins, NamesThePlaceOfEachOutput) {
                                     block.fund_claims[1].account, 1, block.fund_claims[1].nonce}));
 
   block.transactions.back().public_.bytes[3] = 0xff;
-  EXPECT_EQ(output_origins(block).error().text, "origin_transaction");
+  EXPECT_EQ(refusal(output_origins(block)), "origin_transaction");
   block.header.target = {};
-  EXPECT_EQ(output_origins(block).error().text, "origin_header");
+  EXPECT_EQ(refusal(output_origins(block)), "origin_header");
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "desktop/wallet_engine/keys/wallet_keys.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/crypto/passwords/recovery_words.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::wallet_engine {
 namespace {
@@ -26,11 +27,6 @@ SecretArray<32> counting_seed() {
 }
 
 SecretBytes secret(std::string_view text) { return SecretBytes(bytes_of(text)); }
-
-template <class T>
-std::string refusal(const Result<T>& result) {
-  return result ? "" : result.error().text;
-}
 
 // The expected values come from other libraries.
 TEST(WalletKeys, AreTheKnownOnes) {

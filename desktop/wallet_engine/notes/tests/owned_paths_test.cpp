@@ -5,7 +5,7 @@
 #include <random>
 
 #include "chain/proofs/testing/witnesses.hpp"
-#include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::wallet_engine {
 namespace {
@@ -72,9 +72,7 @@ TEST_F(GrowingTree, RefusesACoinTwiceAndChangesNothing) {
   OwnedPaths paths;
   const Digest leaf = proofs::digest_from(1);
   paths.commit(paths.prepare({{leaf}}, {{0}}).value());
-  const auto refused = paths.prepare({{leaf}}, {{0}});
-  ASSERT_FALSE(refused);
-  EXPECT_EQ(refused.error().text, "Owned commitment reused.");
+  EXPECT_EQ(refusal(paths.prepare({{leaf}}, {{0}})), "Owned commitment reused.");
   EXPECT_EQ(paths.size(), 1u);
 }
 
@@ -92,7 +90,7 @@ TEST_F(GrowingTree, ACacheHasOneForm) {
     std::string name;
     std::size_t at;
     std::uint8_t value;
-    std::string refusal;
+    std::string expected;
   } cases[] = {
       {"number", 0, 0, "Local path cache size differs."},
       {"commitment", FIRST + 3, 0x80, "Invalid cached leaf field."},
@@ -104,15 +102,13 @@ TEST_F(GrowingTree, ACacheHasOneForm) {
       {"node above the last leaf", SECOND + 56 + 49 * 39, 1,
        "Cached private path root or identity differs."},
   };
-  for (const auto& [name, at, value, refusal] : cases) {
+  for (const auto& [name, at, value, expected] : cases) {
     SecretBytes damaged = good.clone();
     damaged[at] = value;
-    const auto read = opened.open_local_owned(damaged);
-    ASSERT_FALSE(read) << name;
-    EXPECT_EQ(read.error().text, refusal) << name;
+    EXPECT_EQ(refusal(opened.open_local_owned(damaged)), expected) << name;
   }
-  const auto cut = opened.open_local_owned(ByteView(good).first(3));
-  EXPECT_EQ(cut.error().text, "Truncated local path cache.");
+  EXPECT_EQ(refusal(opened.open_local_owned(ByteView(good).first(3))),
+            "Truncated local path cache.");
   expect_all_lead_to_the_root(opened);
 }
 

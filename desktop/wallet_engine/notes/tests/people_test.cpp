@@ -1,19 +1,16 @@
 #include <gtest/gtest.h>
 
 #include "desktop/wallet_engine/testing/person.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::wallet_engine {
 namespace {
-
-using ledger::must;
 
 U128 sum(const Wallet::Amounts& amounts) {
   U128 total = 0;
   for (const auto& [asset, amount] : amounts) total += amount;
   return total;
 }
-
-std::string refusal(const Result<>& result) { return result ? "" : result.error().text; }
 
 // Three people pay each other, mine in both reward modes, and two of them are paid by the fund.
 TEST(People, FindTheirOwnCoinsAndNoOthers) {

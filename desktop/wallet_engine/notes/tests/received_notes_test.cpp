@@ -3,11 +3,11 @@
 #include "chain/proofs/testing/witnesses.hpp"
 #include "desktop/wallet_engine/testing/person.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::wallet_engine {
 namespace {
 
-using ledger::must;
 using proofs::Digest;
 using proofs::digest_from;
 
@@ -197,7 +197,7 @@ TEST_F(ReceivedNotes, ACacheHasOneForm) {
     std::string name;
     std::size_t at;
     std::uint8_t value;
-    std::string refusal;
+    std::string expected;
   } cases[] = {
       {"number", 0, 1, "Private receipt cache size or network differs."},
       {"commitment", 4, static_cast<std::uint8_t>(good[4] ^ 1), invariant},
@@ -209,17 +209,15 @@ TEST_F(ReceivedNotes, ACacheHasOneForm) {
       {"rho", 154, 0x80, "Invalid cached note field."},
       {"a timestamp too early", 4 + 243 + 90, 1, invariant},
   };
-  for (const auto& [name, at, value, refusal] : cases) {
+  for (const auto& [name, at, value, expected] : cases) {
     SecretBytes damaged = good.clone();
     damaged[at] = value;
-    const auto read = wallet.open_local_receipts(owner.state, damaged);
-    ASSERT_FALSE(read) << name;
-    EXPECT_EQ(read.error().text, refusal) << name;
+    EXPECT_EQ(refusal(wallet.open_local_receipts(owner.state, damaged)), expected) << name;
   }
   SecretBytes twice(ByteView(good).first(4 + 243));
   twice.append(ByteView(good).subspan(4, 243));
   twice[0] = 2;
-  EXPECT_EQ(wallet.open_local_receipts(owner.state, twice).error().text, invariant);
+  EXPECT_EQ(refusal(wallet.open_local_receipts(owner.state, twice)), invariant);
   EXPECT_EQ(wallet.local_receipt_cache().value(), good);
 }
 

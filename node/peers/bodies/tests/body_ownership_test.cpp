@@ -20,7 +20,7 @@ Key key(std::uint64_t height) { return {identity::test_binding(), height, id(9)}
 
 class BodyOwnership : public testing::Test {
  protected:
-  Granted<Authorization> authorize(std::uint64_t height, Instant at) const {
+  OwnershipResult<Authorization> authorize(std::uint64_t height, Instant at) const {
     return registry.authorize(scope, key(height), at, at + 180s);
   }
 
