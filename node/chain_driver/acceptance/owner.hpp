@@ -6,7 +6,7 @@
 
 #include "foundation/concurrency/threads/guarded.hpp"
 #include "node/chain_store/store/records.hpp"
-#include "node/peers/messages/body_exchange.hpp"
+#include "node/peers/exchanges/body_exchange.hpp"
 
 namespace korvane::chain_driver {
 

@@ -19,6 +19,10 @@ std::expected<void, FrameError> check_limit(Relation relation, std::size_t limit
 
 }  // namespace
 
+static_assert(TRANSACTION_IN_FORCE.proof_limit == MAX_TRANSACTION_PROOF_BYTES);
+static_assert(SETTLEMENT_IN_FORCE.proof_limit == MAX_TRANSACTION_PROOF_BYTES);
+static_assert(ISSUANCE_IN_FORCE.proof_limit == MAX_ISSUANCE_PROOF_BYTES);
+
 std::size_t maximum_frame_bytes(Relation relation) {
   switch (relation) {
     case Relation::transaction:

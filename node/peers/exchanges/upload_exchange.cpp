@@ -1,11 +1,11 @@
-#include "node/peers/messages/upload_exchange.hpp"
+#include "node/peers/exchanges/upload_exchange.hpp"
 
 #include <algorithm>
 #include <array>
 #include <utility>
 
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/peers/messages/body_exchange.hpp"
+#include "node/peers/exchanges/body_exchange.hpp"
 
 namespace korvane::peers {
 

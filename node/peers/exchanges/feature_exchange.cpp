@@ -1,4 +1,4 @@
-#include "node/peers/messages/feature_exchange.hpp"
+#include "node/peers/exchanges/feature_exchange.hpp"
 
 #include <array>
 #include <utility>

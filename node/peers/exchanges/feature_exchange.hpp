@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/exchanges/peer.hpp"
 
 // What two nodes of the mesh agree on. The side that asks uses two ids, `id` and the next one.
 namespace korvane::peers {

@@ -4,10 +4,10 @@
 #include <optional>
 #include <vector>
 
-#include "node/peers/bodies/body_claim.hpp"
+#include "node/peers/bodies/ownership/body_claim.hpp"
 #include "node/peers/bodies/transfer.hpp"
-#include "node/peers/messages/peer.hpp"
-#include "node/peers/messages/upload_exchange.hpp"
+#include "node/peers/exchanges/peer.hpp"
+#include "node/peers/exchanges/upload_exchange.hpp"
 
 // What two nodes say about a body before its pieces: who has it, who wants it, and its metadata,
 // which are the descriptor and the first pieces. The version of these messages says whether a node

@@ -1,10 +1,10 @@
-#include "node/peers/messages/bootstrap_exchange.hpp"
+#include "node/peers/exchanges/bootstrap_exchange.hpp"
 
 #include <array>
 #include <utility>
 
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/peers/messages/upload_exchange.hpp"
+#include "node/peers/exchanges/upload_exchange.hpp"
 
 namespace korvane::peers {
 

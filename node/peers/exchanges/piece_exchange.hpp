@@ -6,10 +6,10 @@
 #include <span>
 #include <vector>
 
-#include "node/peers/bodies/body_claim.hpp"
+#include "node/peers/bodies/ownership/body_claim.hpp"
 #include "node/peers/bodies/transfer.hpp"
-#include "node/peers/messages/peer.hpp"
-#include "node/peers/messages/upload_exchange.hpp"
+#include "node/peers/exchanges/peer.hpp"
+#include "node/peers/exchanges/upload_exchange.hpp"
 
 // The pieces of a body whose descriptor is known; see offer_exchange.hpp.
 namespace korvane::peers {

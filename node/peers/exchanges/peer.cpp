@@ -1,4 +1,4 @@
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/exchanges/peer.hpp"
 
 #include <atomic>
 #include <utility>

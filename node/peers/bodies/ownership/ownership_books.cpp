@@ -1,4 +1,4 @@
-#include "node/peers/bodies/ownership_books.hpp"
+#include "node/peers/bodies/ownership/ownership_books.hpp"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 
 #include <functional>
 
-#include "node/peers/bodies/body_claim.hpp"
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/bodies/ownership/body_claim.hpp"
+#include "node/peers/exchanges/peer.hpp"
 
 // Whole bodies.
 namespace korvane::peers {

@@ -1,4 +1,4 @@
-#include "node/peers/messages/header_exchange.hpp"
+#include "node/peers/exchanges/header_exchange.hpp"
 
 #include <array>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "node/peers/bodies/body_claim.hpp"
+#include "node/peers/bodies/ownership/body_claim.hpp"
 
 #include <utility>
 

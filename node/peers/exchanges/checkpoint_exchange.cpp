@@ -1,4 +1,4 @@
-#include "node/peers/messages/checkpoint_exchange.hpp"
+#include "node/peers/exchanges/checkpoint_exchange.hpp"
 
 #include <utility>
 

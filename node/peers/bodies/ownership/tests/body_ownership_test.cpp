@@ -1,4 +1,4 @@
-#include "node/peers/bodies/body_lease.hpp"
+#include "node/peers/bodies/ownership/body_lease.hpp"
 
 #include <gtest/gtest.h>
 

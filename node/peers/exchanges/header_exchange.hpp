@@ -3,7 +3,7 @@
 #include <optional>
 #include <span>
 
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/exchanges/peer.hpp"
 
 // Headers, and what leads to them.
 namespace korvane::peers {

@@ -4,7 +4,7 @@
 #include <expected>
 #include <optional>
 
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/exchanges/peer.hpp"
 
 // What a peer may take from this node, and how it hears that it may not. Uploads are limited on
 // sessions of the mesh only. Without a limit everything is granted.

@@ -1,11 +1,11 @@
-#include "node/peers/bodies/body_ownership.hpp"
+#include "node/peers/bodies/ownership/body_ownership.hpp"
 
 #include <algorithm>
 #include <utility>
 
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/peers/bodies/body_lease.hpp"
-#include "node/peers/bodies/ownership_books.hpp"
+#include "node/peers/bodies/ownership/body_lease.hpp"
+#include "node/peers/bodies/ownership/ownership_books.hpp"
 #include "node/peers/limits.hpp"
 
 namespace korvane::peers::body_ownership {

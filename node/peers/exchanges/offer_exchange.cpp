@@ -1,13 +1,13 @@
-#include "node/peers/messages/offer_exchange.hpp"
+#include "node/peers/exchanges/offer_exchange.hpp"
 
 #include <algorithm>
 #include <array>
 #include <utility>
 
 #include "foundation/values/numbers/arithmetic.hpp"
+#include "node/peers/exchanges/body_exchange.hpp"
+#include "node/peers/exchanges/piece_exchange.hpp"
 #include "node/peers/limits.hpp"
-#include "node/peers/messages/body_exchange.hpp"
-#include "node/peers/messages/piece_exchange.hpp"
 
 namespace korvane::peers {
 

@@ -11,7 +11,7 @@
 
 #include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/concurrency/threads/guarded.hpp"
-#include "node/peers/bodies/body_ownership.hpp"
+#include "node/peers/bodies/ownership/body_ownership.hpp"
 
 // What the registry keeps about bodies and their downloads. Only registry and leases use it.
 namespace korvane::peers::body_ownership {

@@ -1,9 +1,9 @@
-#include "node/peers/messages/lane_exchange.hpp"
+#include "node/peers/exchanges/lane_exchange.hpp"
 
 #include <array>
 #include <utility>
 
-#include "node/peers/messages/header_exchange.hpp"
+#include "node/peers/exchanges/header_exchange.hpp"
 
 namespace korvane::peers {
 

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "foundation/concurrency/limits/cancellation.hpp"
-#include "node/peers/bodies/body_ownership.hpp"
+#include "node/peers/bodies/ownership/body_ownership.hpp"
 #include "node/peers/channel/wire_watch.hpp"
 
 namespace korvane::peers::body_ownership {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "chain/ledger/checkpoints/packet.hpp"
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/exchanges/peer.hpp"
 
 // Two nodes hand each other at most three packets about checkpoints.
 //

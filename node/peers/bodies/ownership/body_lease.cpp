@@ -1,7 +1,7 @@
-#include "node/peers/bodies/body_lease.hpp"
+#include "node/peers/bodies/ownership/body_lease.hpp"
 
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/peers/bodies/ownership_books.hpp"
+#include "node/peers/bodies/ownership/ownership_books.hpp"
 
 namespace korvane::peers::body_ownership {
 

@@ -4,8 +4,8 @@
 #include <span>
 
 #include "node/peers/bodies/body_deadline.hpp"
-#include "node/peers/bodies/body_lease.hpp"
 #include "node/peers/bodies/code.hpp"
+#include "node/peers/bodies/ownership/body_lease.hpp"
 
 namespace korvane::peers {
 

@@ -1,4 +1,4 @@
-#include "node/peers/messages/piece_exchange.hpp"
+#include "node/peers/exchanges/piece_exchange.hpp"
 
 #include <algorithm>
 #include <array>

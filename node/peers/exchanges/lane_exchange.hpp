@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/exchanges/peer.hpp"
 
 // Lanes: further sessions of the same two nodes, each for one purpose.
 namespace korvane::peers {

@@ -2,7 +2,7 @@
 
 #include <variant>
 
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/exchanges/peer.hpp"
 
 // The start of a node without a chain.
 namespace korvane::peers {
