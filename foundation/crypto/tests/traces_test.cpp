@@ -55,6 +55,7 @@ TEST(Traces, OpensslLeavesNoneInFreedMemory) {
   }
 }
 
+#ifndef __SANITIZE_ADDRESS__  // which lays out the stack in its own way
 [[gnu::noinline]] Id hashed(ByteView secret) { return Hasher().update(secret).finish(); }
 
 TEST(Traces, HashingLeavesNoneOnTheStack) {
@@ -69,6 +70,7 @@ TEST(Traces, HashingLeavesNoneOnTheStack) {
     }
   }
 }
+#endif
 
 }  // namespace
 }  // namespace korvane::crypto

@@ -127,24 +127,24 @@ std::string escaped(char32_t character) {
 // Straight into `out`: a text may be secret, and no copy of it is left elsewhere.
 template <class Out>
 void append_text(Out& out, std::string_view text) {
+  const auto plain = [](char c) { return c >= ' ' && c != '"' && c != '\\'; };  // one byte each
   append(out, "\"");
-  std::string_view left = text;
-  const auto pass = [&](std::size_t plain, std::string_view instead, std::size_t bytes) {
-    append(out, text.substr(0, plain));
-    append(out, instead);
-    text.remove_prefix(plain + bytes);
-    left = text;
-  };
-  while (!left.empty()) {
-    const std::size_t plain = text.size() - left.size();
-    const auto character = take_character(left);
-    if (!character) {
-      pass(plain, "\xef\xbf\xbd", 1);
-    } else if (const std::string instead = escaped(*character); !instead.empty()) {
-      pass(plain, instead, 1);
+  while (true) {
+    const auto end = std::ranges::find_if_not(text, plain);
+    append(out, std::string_view(text.begin(), end));
+    text = std::string_view(end, text.end());
+    if (text.empty()) break;
+    std::string_view rest = text;
+    const auto character = take_character(rest);
+    if (character) {
+      const std::string instead = escaped(*character);
+      append(out, instead.empty() ? text.substr(0, text.size() - rest.size()) : instead);
+      text = rest;
+    } else {
+      append(out, "\xef\xbf\xbd");
+      text.remove_prefix(1);
     }
   }
-  append(out, text);
   append(out, "\"");
 }
 

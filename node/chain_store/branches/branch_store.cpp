@@ -174,6 +174,14 @@ Result<std::optional<std::uint64_t>> BranchStore::body_size(const Id& block_id) 
   return stored->size();
 }
 
+Result<std::optional<BlockView>> BranchStore::view(const Id& block_id) const {
+  auto read = KORVANE_TRY(this->read());
+  const auto entry = KORVANE_TRY(find(read, block_id));
+  const auto body = KORVANE_TRY(or_text(read.get(BODIES, block_id), "branch body read failed"));
+  if (!entry || !body) return std::nullopt;
+  return BlockView(std::move(read), entry->header, *body);
+}
+
 Result<ShadowBranch> BranchStore::capture_shadow_branch() const {
   auto read = KORVANE_TRY(or_text(database_.read(), "shadow branch capture failed"));
   return ShadowBranch(std::move(read), rules_.chain_id);

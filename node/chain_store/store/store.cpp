@@ -64,6 +64,16 @@ Result<StoredBlock> Store::block(std::uint64_t height) const {
   return decode(engine_.genesis(), *row);
 }
 
+Result<std::optional<BlockView>> Store::view(std::uint64_t height) const {
+  const CompactRow compact = KORVANE_TRY(this->compact(height));
+  auto read = KORVANE_TRY(or_text(database_.read(), "versioned block read unavailable"));
+  const auto row = KORVANE_TRY(or_text(read.get(BLOCKS, height), "versioned block lookup failed"));
+  if (!row) return std::nullopt;
+  const bool right = KORVANE_TRY(agrees(compact, *row));
+  if (!right) return fail("versioned body record differs from accepted compact index");
+  return BlockView(std::move(read), compact.header, row->subspan(Header::BYTES));
+}
+
 Result<std::optional<std::uint64_t>> Store::body_availability(std::uint64_t height) const {
   if (!settled_) return fail(std::string(UNSETTLED));
   if (height <= imported_.height || height > engine_.height()) return std::nullopt;
@@ -95,7 +105,9 @@ Result<HeadRecord> Store::durable_head(const database::ReadTransaction& read) co
 }
 
 Result<> Store::ensure_exportable() const {
-  if (!settled_) return fail("ambiguous versioned commit requires verified reopen before export");
+  if (!settled_) {
+    return fail("ambiguous versioned commit requires verified reopen before export", trouble_);
+  }
   const auto read = KORVANE_TRY(or_text(database_.read(), "versioned export metadata unavailable"));
   const HeadRecord head = KORVANE_TRY(durable_head(read));
   const auto stored =
@@ -106,9 +118,16 @@ Result<> Store::ensure_exportable() const {
   return {};
 }
 
+// Remembers what was wrong: from then on the store refuses everything, and people ask why.
+Result<> Store::commit_to_disk(database::WriteTransaction& write, std::string failed) {
+  Result<> done = or_text(write.commit(), std::move(failed));
+  if (!done) trouble_ = done.error().cause;
+  return done;
+}
+
 Result<> Store::commit(database::WriteTransaction& write, std::string_view when_uncertain) {
   settled_ = false;
-  KORVANE_TRY(or_text(write.commit(), std::string(when_uncertain)));
+  KORVANE_TRY(commit_to_disk(write, std::string(when_uncertain)));
   settled_ = true;
   return {};
 }

@@ -68,6 +68,8 @@ class Store {
   Result<CompactRow> compact(std::uint64_t height) const;
   Result<Id> block_id(std::uint64_t height) const;  // at height 0, of the genesis
   Result<StoredBlock> block(std::uint64_t height) const;
+  // For whoever only passes the body on. Nothing if it is gone.
+  Result<std::optional<BlockView>> view(std::uint64_t height) const;
   // The length of the body, if it is there. Those of old blocks may be gone.
   Result<std::optional<std::uint64_t>> body_availability(std::uint64_t height) const;
   // Whether file and engine agree on the newest block.
@@ -123,6 +125,7 @@ class Store {
   Result<RowHashes> append_restart_rows(database::WriteTransaction& write,
                                         const ledger::StagedBlock& block, ByteView index_row) const;
   Result<> advance_revision();
+  Result<> commit_to_disk(database::WriteTransaction& write, std::string failed);
 
   ledger::Engine engine_;
   database::Database database_;
@@ -140,6 +143,7 @@ class Store {
   // File and engine are known to agree. False from before each commit until the engine has
   // followed.
   bool settled_ = true;
+  std::string trouble_;  // of the machine, when the last commit failed
   OpeningTimes times_;
 };
 

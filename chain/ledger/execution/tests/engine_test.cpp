@@ -185,7 +185,7 @@ TEST(Engine, RefusesHeadersThatDoNotFitTheChain) {
       {"block parent mismatch", [](Header& h) { h.parent_id.bytes[0] ^= 1; }},
       {"block timestamp does not exceed median time past",
        [&](Header& h) { h.timestamp = median; }},
-      {"block target does not match ASERT", [](Header& h) { h.target.bytes[0] ^= 1; }},
+      {"block target does not match ASERT", [](Header& h) { h.target.bytes[31] ^= 1; }},
       {"native execution commitment differs from complete checked state",
        [](Header& h) { h.execution_commitment.bytes[0] ^= 1; }},
   };

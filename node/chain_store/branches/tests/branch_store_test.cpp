@@ -278,7 +278,7 @@ TEST_F(BranchStoreTest, KeepsReceiptsOfBodiesThatExpire) {
     ++made_receipts;
     return Bytes{header[38], static_cast<std::uint8_t>(body.size())};  // the height is at 38
   };
-  const BranchStore::HeightRange pinned[] = {{2, 3}};
+  const retention::HeightRange pinned[] = {{2, 3}};
   EXPECT_EQ(must(store.prune_expired_bodies(0, pinned, {}, budget, receipt)).bodies, 0u);
   std::optional<Id> cursor;
   std::uint64_t gone = 0;

@@ -158,7 +158,7 @@ OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key
     }
     if (found == records.entries.end()) {
       if (!group.bootstrap && too_long) return Outcome::expired;
-      if (records.entries.size() >= records.most_entries) records.forget_arrived(now, removed);
+      if (records.entries.size() >= records.most_entries) records.forget_arrived(removed);
       if (records.entries.size() >= records.most_entries) return Outcome::capacity;
       const auto account = take_next(records.last_account);
       if (!account) return Outcome::unavailable;

@@ -87,11 +87,10 @@ bool Records::source_has_room(const Id& source) const {
          }) < BODIES_PER_SOURCE;
 }
 
-void Records::forget_arrived(Instant now, Removed& removed) {
+void Records::forget_arrived(Removed& removed) {
   for (auto entry = entries.begin(); entry != entries.end();) {
     const auto next = std::next(entry);
-    const Entry& body = entry->second;
-    if (body.terminal && body.idle() && now >= body.deadline) {
+    if (entry->second.terminal && entry->second.idle()) {
       removed.push_back(entries.extract(entry));
     }
     entry = next;

@@ -146,7 +146,7 @@ struct Records {
   Entry* find(const Key& key, std::uint64_t account);
   bool source_has_room(const Id& source) const;
   // Makes room: nobody needs the records of bodies that have arrived.
-  void forget_arrived(Instant now, Removed& removed);
+  void forget_arrived(Removed& removed);
   // Notes the decision and returns it.
   Outcome decide(const Key& key, std::string_view phase, Outcome code, Instant now);
 };
