@@ -27,7 +27,7 @@ using KeyContext = std::unique_ptr<EVP_PKEY_CTX, OpensslFree<EVP_PKEY_CTX_free>>
 using KeyPointer = std::unique_ptr<EVP_PKEY, void (*)(EVP_PKEY*)>;
 
 // For calls that fail only when memory runs out or when we call them wrongly.
-inline void openssl_must(bool worked) { KORVANE_REQUIRE(worked, "OpenSSL refused a valid call"); }
+void openssl_must(bool worked);
 
 // The bytes are only read. They must outlive the call that takes the parameter.
 inline OSSL_PARAM octets(const char* name, ByteView bytes) {

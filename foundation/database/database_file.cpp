@@ -33,13 +33,14 @@ OpenFiles& open_files() {
 
 DatabaseResult<Place> Place::find(const std::filesystem::path& path) {
   // The folder is the caller's business. It may be reached through a link.
-  auto directory = KORVANE_TRY(of_database(system::PrivateDirectory::open(
-      path.parent_path() / ".", {system::Access::any, false, false})));
+  auto directory = KORVANE_TRY(map_error(
+      system::PrivateDirectory::open(path.parent_path() / ".", {system::Access::any, false, false}),
+      failure_of_file));
   return Place{std::move(directory), path.filename()};
 }
 
 DatabaseResult<system::FileId> Place::file_id() const {
-  const auto facts = KORVANE_TRY(of_database(directory.facts(name)));
+  const auto facts = KORVANE_TRY(map_error(directory.facts(name), failure_of_file));
   if (!facts) return failed(Failure::missing);
   if (facts->kind != system::FileKind::file) return failed(Failure::refused);
   return facts->id;
@@ -49,7 +50,7 @@ DatabaseResult<> Place::remove() const {
   // The data goes first: a lock file without it means nothing.
   for (const std::string& file : {name, lock_name()}) {
     const auto removed = directory.remove(file);
-    if (!removed && !removed.error().missing()) return failed(failure_of(removed.error()));
+    if (!removed && !removed.error().missing()) return failed(failure_of_file(removed.error()));
   }
   return {};
 }
@@ -67,8 +68,9 @@ DatabaseResult<std::unique_ptr<DatabaseFile>> DatabaseFile::open(
 }
 
 DatabaseResult<std::unique_ptr<DatabaseFile>> DatabaseFile::take(Place place, int flags) {
-  auto file = KORVANE_TRY(of_database(place.directory.open_entry(place.name, flags, 0600)));
-  const auto facts = KORVANE_TRY(of_database(system::facts_of(file.number())));
+  auto file =
+      KORVANE_TRY(map_error(place.directory.open_entry(place.name, flags, 0600), failure_of_file));
+  const auto facts = KORVANE_TRY(map_error(system::facts_of(file.number()), failure_of_file));
   if (facts.kind != system::FileKind::file) return failed(Failure::refused);
   if (!system::keeps_to(facts, system::FileKind::file, {})) return failed(Failure::not_private);
 
@@ -118,9 +120,9 @@ DatabaseResult<> DatabaseFile::renew_lock_file() const {
   const std::lock_guard lock(open_files().mutex);
   const std::string name = place_->lock_name();
   const auto removed = place_->directory.remove(name);
-  if (!removed && !removed.error().missing()) return failed(failure_of(removed.error()));
-  const auto file =
-      KORVANE_TRY(of_database(place_->directory.open_entry(name, O_RDWR | O_CREAT | O_EXCL, 0600)));
+  if (!removed && !removed.error().missing()) return failed(failure_of_file(removed.error()));
+  const auto file = KORVANE_TRY(map_error(
+      place_->directory.open_entry(name, O_RDWR | O_CREAT | O_EXCL, 0600), failure_of_file));
   // The engine writes to it through memory, where a full disk would end the process.
   if (const int code = posix_fallocate(file.number(), 0, LOCK_FILE_SIZE); code != 0) {
     return failed(code);
@@ -148,8 +150,8 @@ DatabaseResult<> rename_database(const std::filesystem::path& from,
     const auto entry = open.files.find(id);
     if (entry != open.files.end()) entry->second->place_ = target;
   }
-  KORVANE_TRY(of_database(target->directory.flush()));
-  return of_database(source.directory.flush());
+  KORVANE_TRY(map_error(target->directory.flush(), failure_of_file));
+  return map_error(source.directory.flush(), failure_of_file);
 }
 
 DatabaseResult<> remove_database(const std::filesystem::path& path) {
@@ -159,15 +161,16 @@ DatabaseResult<> remove_database(const std::filesystem::path& path) {
     const std::lock_guard lock(open.mutex);
     const system::FileId id = KORVANE_TRY(place.file_id());
     if (open.files.contains(id)) return failed(Failure::in_use);
-    const auto file = KORVANE_TRY(of_database(place.directory.open_entry(place.name, O_RDONLY)));
+    const auto file =
+        KORVANE_TRY(map_error(place.directory.open_entry(place.name, O_RDONLY), failure_of_file));
     if (flock(file.number(), LOCK_EX | LOCK_NB) != 0) return failed(errno);
     // Another process may have renamed it and begun a new one while the lock was not ours yet.
-    const auto facts = KORVANE_TRY(of_database(system::facts_of(file.number())));
+    const auto facts = KORVANE_TRY(map_error(system::facts_of(file.number()), failure_of_file));
     const system::FileId now = KORVANE_TRY(place.file_id());
     if (now != facts.id) return failed(Failure::refused);
     KORVANE_TRY(place.remove());
   }
-  return of_database(place.directory.flush());
+  return map_error(place.directory.flush(), failure_of_file);
 }
 
 }  // namespace korvane::database

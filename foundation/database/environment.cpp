@@ -13,6 +13,7 @@
 namespace korvane::database {
 namespace {
 
+constexpr unsigned READERS_MOST = 4096;  // more than a node has connections
 constexpr unsigned OWN_TABLES = 3;
 
 #ifdef __SANITIZE_THREAD__
@@ -85,6 +86,7 @@ DatabaseResult<> Environment::start(const std::filesystem::path& path) {
   if (const int code = mdb_env_create(&engine_); code != 0) return failed(code);
   int code = mdb_env_set_mapsize(engine_, ADDRESS_SPACE);
   if (code == 0) code = mdb_env_set_maxdbs(engine_, TABLES_MOST + OWN_TABLES);
+  if (code == 0) code = mdb_env_set_maxreaders(engine_, READERS_MOST);
   if (code == 0) code = mdb_env_open(engine_, path.c_str(), ENGINE_FLAGS, 0600);
   if (code != 0) return failed(code);
   // The engine has opened the file once more, by its name.

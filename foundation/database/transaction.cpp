@@ -76,7 +76,7 @@ DatabaseResult<> TransactionState::put_parts(TableHandle table, ByteView key,
     return spoil(failure_of(code));
   }
   auto* to = static_cast<std::uint8_t*>(room.mv_data);
-  for (const ByteView part : parts) to = std::ranges::copy(part, to).out;
+  for (const ByteView part : parts) to = std::copy(part.begin(), part.end(), to);
   return {};
 }
 

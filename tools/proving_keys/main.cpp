@@ -15,7 +15,7 @@
 #include <string_view>
 #include <thread>
 
-#include "chain/proofs/profile/key_record.hpp"
+#include "chain/proofs/profile/keys/key_record.hpp"
 #include "chain/proofs/proving/salted_relations.hpp"
 #include "chain/stark/prover/analysis.hpp"
 #include "foundation/concurrency/threads/worker_pool.hpp"
@@ -129,7 +129,7 @@ std::string source_file(WorkerPool& pool) {
                                            relations);
   return fmt::format(R"__(// Written by korvane-proving-keys.
 // clang-format off
-#include "chain/proofs/profile/frozen_keys.hpp"
+#include "chain/proofs/profile/keys/frozen_keys.hpp"
 
 namespace korvane::proofs {{
 

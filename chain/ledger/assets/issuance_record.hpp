@@ -8,7 +8,7 @@
 #include "chain/ledger/assets/issuance_config.hpp"
 #include "chain/proofs/notes/encryption.hpp"
 #include "chain/proofs/notes/issuance_declaration.hpp"
-#include "chain/proofs/profile/proof_frame.hpp"
+#include "chain/proofs/profile/codec/proof_frame.hpp"
 #include "foundation/crypto/keys/ml_dsa.hpp"
 
 namespace korvane::ledger {

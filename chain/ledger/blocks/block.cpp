@@ -20,15 +20,7 @@ static_assert(Block::MOST_BYTES ==
 
 IoError invalid_stream(std::string text) { return {IoError::Kind::invalid_data, std::move(text)}; }
 
-template <class T>
-IoResult<T> valid(Result<T> result) {
-  if (!result) return std::unexpected(invalid_stream(std::move(result.error().text)));
-  if constexpr (std::is_void_v<T>) {
-    return {};
-  } else {
-    return *std::move(result);
-  }
-}
+IoError malformed(const Error& error) { return invalid_stream(error.text); }
 
 // Never takes more from the stream than the block's length, nor memory for more.
 class Frame {
@@ -125,8 +117,8 @@ IoResult<Transaction> read_transaction(Frame& frame, const Id& network_id) {
   const auto head = KORVANE_TRY(frame.fixed<BorrowedTransaction::HEAD_BYTES>());
   Transaction transaction;
   transaction.proof = KORVANE_TRY(frame.bytes(length - head.size()));
-  transaction.record =
-      KORVANE_TRY(valid(decode_envelope_head(head.bytes, transaction.proof.size(), network_id)));
+  transaction.record = KORVANE_TRY(
+      map_error(decode_envelope_head(head.bytes, transaction.proof.size(), network_id), malformed));
   return transaction;
 }
 
@@ -140,14 +132,15 @@ IoResult<Block> Block::read_from(StreamReader& stream, std::uint64_t length,
   Frame frame(stream, length);
   Block block;
   const auto head = KORVANE_TRY(frame.fixed<HEAD_BYTES>());
-  const Counts counts =
-      KORVANE_TRY(valid(read_head(head, length, expected_network_id, reduced_minimum, block)));
+  const Counts counts = KORVANE_TRY(
+      map_error(read_head(head, length, expected_network_id, reduced_minimum, block), malformed));
 
   block.transactions.reserve(counts.slots);
   StatementOrder order;
   for (std::size_t i = 0; i < counts.slots; ++i) {
     Transaction transaction = KORVANE_TRY(read_transaction(frame, expected_network_id));
-    KORVANE_TRY(valid(order.check(transaction.record.statement_id(expected_network_id))));
+    KORVANE_TRY(
+        map_error(order.check(transaction.record.statement_id(expected_network_id)), malformed));
     block.transactions.push_back(std::move(transaction));
   }
   for (std::size_t i = 0; i < proofs::note_count(block.reward_mode); ++i) {
@@ -156,14 +149,14 @@ IoResult<Block> Block::read_from(StreamReader& stream, std::uint64_t length,
   }
   for (std::size_t i = 0; i < counts.payouts; ++i) {
     const auto bytes = KORVANE_TRY(frame.fixed<FundSpend::BYTES>());
-    const FundSpend payout = KORVANE_TRY(valid(FundSpend::decode(bytes)));
+    const FundSpend payout = KORVANE_TRY(map_error(FundSpend::decode(bytes), malformed));
     block.fund_payouts.push_back(payout);
   }
   for (std::size_t i = 0; i < counts.issuances; ++i) {
     const std::size_t record_bytes =
         KORVANE_TRY(frame.length(0, IssuanceRecord::MOST_BYTES, "issuance stream byte limit"));
     const Bytes bytes = KORVANE_TRY(frame.bytes(record_bytes));
-    IssuanceRecord issuance = KORVANE_TRY(valid(IssuanceRecord::decode(bytes)));
+    IssuanceRecord issuance = KORVANE_TRY(map_error(IssuanceRecord::decode(bytes), malformed));
     block.issuances.push_back(std::move(issuance));
   }
   const std::uint32_t proof_bytes = KORVANE_TRY(frame.length());
@@ -174,7 +167,7 @@ IoResult<Block> Block::read_from(StreamReader& stream, std::uint64_t length,
     return std::unexpected(invalid_stream("streamed settlement length mismatch"));
   }
   block.settlement_proof = KORVANE_TRY(frame.bytes(proof_bytes));
-  KORVANE_TRY(valid(block.validate_shape_for(reduced_minimum)));
+  KORVANE_TRY(map_error(block.validate_shape_for(reduced_minimum), malformed));
   return block;
 }
 

@@ -19,7 +19,7 @@ std::unexpected<FramingError> refuse(Kind kind, std::uint64_t piece = 0) {
 }
 
 // Whether the bytes from `start` up to `end` have arrived.
-Framed<> require(const ArrivingBody& body, std::uint64_t start, std::uint64_t end) {
+FramingResult<> require(const ArrivingBody& body, std::uint64_t start, std::uint64_t end) {
   for (std::uint64_t piece = piece_at(start); piece <= piece_at(end - 1); ++piece) {
     if (!body.received(piece)) return refuse(Kind::missing, piece);
   }
@@ -32,8 +32,8 @@ struct Blob {
 };
 
 // What stands behind its length at `offset`, which moves on past it. Its own bytes may be missing.
-Framed<Blob> blob(const ArrivingBody& body, std::uint64_t& offset, std::uint64_t least,
-                  std::uint64_t most) {
+FramingResult<Blob> blob(const ArrivingBody& body, std::uint64_t& offset, std::uint64_t least,
+                         std::uint64_t most) {
   const std::uint64_t size = body.bytes().size();
   if (size - offset < LENGTH_BYTES) return refuse(Kind::truncated);
   KORVANE_TRY(require(body, offset, offset + LENGTH_BYTES));
@@ -45,7 +45,7 @@ Framed<Blob> blob(const ArrivingBody& body, std::uint64_t& offset, std::uint64_t
 }
 
 // The head of the body must be there.
-Framed<Framing> walk(const ArrivingBody& body, const BodyPolicy& policy) {
+FramingResult<Framing> walk(const ArrivingBody& body, const BodyPolicy& policy) {
   const ByteView bytes = body.bytes();
   const std::size_t slots = load_le<std::uint16_t>(bytes.data() + 78);
   const std::uint8_t mode = bytes[80];
@@ -103,14 +103,15 @@ class WholeBody final : public ArrivingBody {
 
 }  // namespace
 
-Framed<ByteView> Slot::envelope(const ArrivingBody& body) const {
+FramingResult<ByteView> Slot::envelope(const ArrivingBody& body) const {
   if (block_id != body.block_id()) return refuse(Kind::mismatch);
   if (start >= end || end > body.bytes().size()) return refuse(Kind::truncated);
   KORVANE_TRY(require(body, start, end));
   return body.bytes().subspan(start, end - start);
 }
 
-Framed<Framing> inspect(const ArrivingBody& body, const Header& header, const BodyPolicy& policy) {
+FramingResult<Framing> inspect(const ArrivingBody& body, const Header& header,
+                               const BodyPolicy& policy) {
   const auto block_id = header.id();
   if (!block_id || *block_id != body.block_id()) return refuse(Kind::mismatch);
   const ByteView bytes = body.bytes();

@@ -28,7 +28,7 @@ struct FramingError {
 };
 
 template <class T = void>
-using Framed = std::expected<T, FramingError>;
+using FramingResult = std::expected<T, FramingError>;
 
 // Where the envelope of one transaction lies.
 struct Slot {
@@ -40,7 +40,7 @@ struct Slot {
   bool operator==(const Slot&) const = default;
 
   // A view into the body.
-  Framed<ByteView> envelope(const ArrivingBody& body) const;
+  FramingResult<ByteView> envelope(const ArrivingBody& body) const;
 };
 
 struct Framing {
@@ -49,7 +49,8 @@ struct Framing {
   std::uint64_t trailer_end = 0;
 };
 
-Framed<Framing> inspect(const ArrivingBody& body, const Header& header, const BodyPolicy& policy);
+FramingResult<Framing> inspect(const ArrivingBody& body, const Header& header,
+                               const BodyPolicy& policy);
 
 // The pieces of a whole body that tell its framing, in ascending order: a sender sends these first.
 // Nothing if it is no body.

@@ -22,7 +22,7 @@ const Component& governance_of(const std::array<Component, COMPONENTS>& componen
 
 }  // namespace
 
-Certified<> AuthorizationWitness::check_shape(std::uint64_t bound) const {
+CertificateResult<> AuthorizationWitness::check_shape(std::uint64_t bound) const {
   if (governance.size() > bound || governance.size() > std::numeric_limits<std::uint32_t>::max()) {
     return std::unexpected(Refusal::bound);
   }
@@ -32,7 +32,7 @@ Certified<> AuthorizationWitness::check_shape(std::uint64_t bound) const {
   return {};
 }
 
-Certified<Bytes> AuthorizationWitness::encode(std::uint64_t bound) const {
+CertificateResult<Bytes> AuthorizationWitness::encode(std::uint64_t bound) const {
   KORVANE_TRY(check_shape(bound));
   ByteWriter writer(LEAST_BYTES + governance.size());
   writer.text(MAGIC).u16(VERSION).u32(static_cast<std::uint32_t>(governance.size()));
@@ -43,7 +43,8 @@ Certified<Bytes> AuthorizationWitness::encode(std::uint64_t bound) const {
   return std::move(writer).take();
 }
 
-Certified<AuthorizationWitness> AuthorizationWitness::decode(ByteView bytes, std::uint64_t bound) {
+CertificateResult<AuthorizationWitness> AuthorizationWitness::decode(ByteView bytes,
+                                                                     std::uint64_t bound) {
   if (bytes.size() < LEAST_BYTES || text_of(bytes.first(MAGIC.size())) != MAGIC ||
       load_le<std::uint16_t>(bytes.data() + 4) != VERSION) {
     return std::unexpected(Refusal::witness);
@@ -64,9 +65,8 @@ Certified<AuthorizationWitness> AuthorizationWitness::decode(ByteView bytes, std
   return witness;
 }
 
-Certified<WitnessBinding> AuthorizationWitness::verify_binding(const Statement& statement,
-                                                               const VerifiedHeaders& headers,
-                                                               std::uint64_t bound) const {
+CertificateResult<WitnessBinding> AuthorizationWitness::verify_binding(
+    const Statement& statement, const VerifiedHeaders& headers, std::uint64_t bound) const {
   KORVANE_TRY(check_shape(bound));
   if (statement.chain_id == Id{}) return std::unexpected(Refusal::chain_mismatch);
   const std::uint64_t height = statement.authorization_height;

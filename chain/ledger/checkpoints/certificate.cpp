@@ -18,7 +18,7 @@ bool two_signers(const std::array<Vote, 2>& votes) {
 
 }  // namespace
 
-Certified<FixedBytes<Statement::BYTES>> Statement::encode() const {
+CertificateResult<FixedBytes<Statement::BYTES>> Statement::encode() const {
   if (chain_id == Id{}) return std::unexpected(Refusal::chain_mismatch);
   if (authorization_height < anchor_height) return std::unexpected(Refusal::height_order);
   ByteWriter writer(BYTES);
@@ -29,7 +29,7 @@ Certified<FixedBytes<Statement::BYTES>> Statement::encode() const {
   return fixed_bytes<BYTES>(writer.view().first<BYTES>());
 }
 
-Certified<Statement> Statement::decode(ByteView bytes, const Id& expected_chain_id) {
+CertificateResult<Statement> Statement::decode(ByteView bytes, const Id& expected_chain_id) {
   if (bytes.size() != BYTES || text_of(bytes.first(MAGIC.size())) != MAGIC ||
       load_le<std::uint16_t>(bytes.data() + 4) != VERSION) {
     return std::unexpected(Refusal::malformed);
@@ -50,7 +50,7 @@ Certified<Statement> Statement::decode(ByteView bytes, const Id& expected_chain_
   return statement;
 }
 
-Certified<> Vote::verify(const Statement& statement, const ActiveRoster& roster) const {
+CertificateResult<> Vote::verify(const Statement& statement, const ActiveRoster& roster) const {
   if (signer_slot >= ActiveRoster::SLOTS) return std::unexpected(Refusal::signer_slots);
   const auto message = KORVANE_TRY(statement.encode());
   if (!crypto::ml_dsa_verify(roster.keys[signer_slot], SIGNATURE_CONTEXT, message, signature)) {
@@ -59,7 +59,7 @@ Certified<> Vote::verify(const Statement& statement, const ActiveRoster& roster)
   return {};
 }
 
-Certified<Bytes> Certificate::encode() const {
+CertificateResult<Bytes> Certificate::encode() const {
   if (!two_signers(votes)) return std::unexpected(Refusal::signer_slots);
   const auto head = KORVANE_TRY(statement.encode());
   ByteWriter writer(BYTES);
@@ -68,7 +68,7 @@ Certified<Bytes> Certificate::encode() const {
   return std::move(writer).take();
 }
 
-Certified<Certificate> Certificate::decode(ByteView bytes, const Id& expected_chain_id) {
+CertificateResult<Certificate> Certificate::decode(ByteView bytes, const Id& expected_chain_id) {
   if (bytes.size() != BYTES) return std::unexpected(Refusal::malformed);
   Certificate certificate;
   certificate.statement =
@@ -81,14 +81,14 @@ Certified<Certificate> Certificate::decode(ByteView bytes, const Id& expected_ch
   return certificate;
 }
 
-Certified<> Certificate::check_signatures(const ActiveRoster& roster) const {
+CertificateResult<> Certificate::check_signatures(const ActiveRoster& roster) const {
   if (!two_signers(votes)) return std::unexpected(Refusal::signer_slots);
   if (!roster_keys(roster)) return std::unexpected(Refusal::roster_keys);
   for (const Vote& vote : votes) KORVANE_TRY(vote.verify(statement, roster));
   return {};
 }
 
-Certified<CertificateEvaluation> Certificate::evaluate_current(
+CertificateResult<CertificateEvaluation> Certificate::evaluate_current(
     const AuthorizationWitness& witness, const VerifiedHeaders& headers,
     const ChainPosition& position, const GovernanceState& current,
     std::uint64_t governance_bound) const {

@@ -23,6 +23,6 @@ enum class EconomicsError : std::uint8_t {
 std::string_view text(EconomicsError error);
 
 template <class T = void>
-using Economic = std::expected<T, EconomicsError>;
+using EconomicsResult = std::expected<T, EconomicsError>;
 
 }  // namespace korvane::ledger

@@ -5,12 +5,13 @@
 
 namespace korvane::ledger {
 
-Economic<EconomicsLedger> EconomicsLedger::create(const EconomicsParams& params) {
+EconomicsResult<EconomicsLedger> EconomicsLedger::create(const EconomicsParams& params) {
   KORVANE_TRY(params.validate());
   return EconomicsLedger(params);
 }
 
-Economic<EconomicsLedger> EconomicsLedger::with_fund_allocation(FundAllocation allocation) && {
+EconomicsResult<EconomicsLedger> EconomicsLedger::with_fund_allocation(
+    FundAllocation allocation) && {
   if (allocation_) return std::unexpected(EconomicsError::invalid_parameters);
   allocation_ = std::move(allocation);
   return std::move(*this);

@@ -11,9 +11,9 @@ namespace korvane::ledger {
 // the fingerprint reserves stay at zero.
 class EconomicsLedger {
  public:
-  static Economic<EconomicsLedger> create(const EconomicsParams& params);
+  static EconomicsResult<EconomicsLedger> create(const EconomicsParams& params);
   // Once only.
-  Economic<EconomicsLedger> with_fund_allocation(FundAllocation allocation) &&;
+  EconomicsResult<EconomicsLedger> with_fund_allocation(FundAllocation allocation) &&;
 
   const EconomicsParams& params() const { return params_; }
   const std::optional<FundAllocation>& allocation() const { return allocation_; }

@@ -8,8 +8,8 @@
 
 namespace korvane::ledger {
 
-Economic<FundAllocation> FundAllocation::new_bps(std::vector<std::uint16_t> shares_bps,
-                                                 std::uint8_t remainder_member) {
+EconomicsResult<FundAllocation> FundAllocation::new_bps(std::vector<std::uint16_t> shares_bps,
+                                                        std::uint8_t remainder_member) {
   const std::size_t members = shares_bps.size();
   if (members == 0 || members > MOST_MEMBERS || remainder_member >= members ||
       std::ranges::count(shares_bps, 0) != 0 ||

@@ -16,8 +16,8 @@ class FundAllocation {
 
   // The shares are in basis points, none is zero, and together they are 10000. One member also
   // gets the atoms that do not divide.
-  static Economic<FundAllocation> new_bps(std::vector<std::uint16_t> shares_bps,
-                                          std::uint8_t remainder_member);
+  static EconomicsResult<FundAllocation> new_bps(std::vector<std::uint16_t> shares_bps,
+                                                 std::uint8_t remainder_member);
 
   // The fund then gets 12 per cent of each subsidy instead of 10.
   FundAllocation with_revised_split() const;

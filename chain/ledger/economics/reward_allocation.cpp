@@ -11,7 +11,7 @@ constexpr std::uint64_t RELEASE_PARTS = 4032;  // of the pool; one goes to a blo
 
 // The sum, or an overflow that a strange pool, height or subsidy has caused.
 template <class T>
-Economic<T> add(T a, std::type_identity_t<T> b) {
+EconomicsResult<T> add(T a, std::type_identity_t<T> b) {
   const auto sum = checked_add<T>(a, b);
   if (!sum) return std::unexpected(EconomicsError::overflow);
   return *sum;
@@ -23,13 +23,13 @@ std::string_view name(RewardMode mode) {
   return mode == RewardMode::voyager ? "voyager" : "holder";
 }
 
-Economic<RewardMode> reward_mode_from_name(std::string_view name) {
+EconomicsResult<RewardMode> reward_mode_from_name(std::string_view name) {
   if (name == "voyager") return RewardMode::voyager;
   if (name == "holder") return RewardMode::holder;
   return std::unexpected(EconomicsError::invalid_mode);
 }
 
-Economic<> EconomicsParams::validate() const {
+EconomicsResult<> EconomicsParams::validate() const {
   constexpr std::array<std::uint64_t, 4> LATEST = {52560, 105120, 157680, 210240};
   bool valid = maturity == 24 && blocks_per_day == 288 && day_limit >= 1 && day_limit <= 1461;
   std::uint64_t previous = maturity;
@@ -53,9 +53,10 @@ FixedBytes<EconomicsParams::BYTES> EconomicsParams::canonical_bytes() const {
   return result;
 }
 
-Economic<RewardAllocation> allocate_reward(const EconomicsParams& params,
-                                           const FundAllocation& allocation, std::uint64_t height,
-                                           RewardMode mode, std::uint64_t subsidy, U128 pool) {
+EconomicsResult<RewardAllocation> allocate_reward(const EconomicsParams& params,
+                                                  const FundAllocation& allocation,
+                                                  std::uint64_t height, RewardMode mode,
+                                                  std::uint64_t subsidy, U128 pool) {
   KORVANE_TRY(params.validate());
   if (height == 0) return std::unexpected(EconomicsError::invalid_height);
 

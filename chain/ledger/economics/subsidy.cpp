@@ -25,7 +25,7 @@ std::uint64_t block_subsidy(std::uint64_t height) {
   return subsidy;
 }
 
-Economic<std::uint64_t> fee_base(std::uint64_t height) {
+EconomicsResult<std::uint64_t> fee_base(std::uint64_t height) {
   if (height == 0) return std::unexpected(EconomicsError::invalid_height);
   return block_subsidy(height) / 1000;
 }

@@ -12,7 +12,7 @@ namespace korvane::ledger {
 std::uint64_t block_subsidy(std::uint64_t height);
 
 // A thousandth of the subsidy: what wallets derive the price of a payment from.
-Economic<std::uint64_t> fee_base(std::uint64_t height);
+EconomicsResult<std::uint64_t> fee_base(std::uint64_t height);
 
 // What a standard transaction pays: a ten-thousandth of the subsidy. The genesis counts as
 // height 1.

@@ -12,16 +12,15 @@ std::unexpected<Error> other_verifier() {
               "this node checks the proofs of another network");
 }
 
-Result<> in_words(const proofs::Verification& verification) {
+Result<> in_words(const proofs::VerificationResult& verification) {
   if (verification) return {};
   return fail(text(verification.error()));
 }
 
 template <class T>
-Result<T> in_words(Diagnosed<T> result) {
+Result<T> in_words(DiagnosedResult<T> result) {
   if (result) return *std::move(result);
-  proofs::Failure failure = std::move(result).error();
-  return fail(std::move(failure.message), std::move(failure.cause));
+  return std::unexpected(result.error().as_error());
 }
 
 }  // namespace
@@ -56,21 +55,23 @@ Result<StagedBlock> Engine::stage(const Header& header, const Body& body,
   return in_words(stage_diagnosed_with_receipts(header, body, verifier, nullptr));
 }
 
-Diagnosed<StagedBlock> Engine::stage_diagnosed_with_receipts(
+DiagnosedResult<StagedBlock> Engine::stage_diagnosed_with_receipts(
     const Header& header, const Body& body, const proofs::BlockVerifier& verifier,
     const CandidateReceipts* receipts) const {
   if (!verifier.authenticates(genesis_.proof_genesis())) {
-    return diagnosed<StagedBlock>(other_verifier());
+    return std::unexpected(broken_rule(other_verifier().error()));
   }
   if (receipts && !receipts->matches_engine(verification_context(), header)) receipts = nullptr;
   PreparedBlock prepared = KORVANE_TRY(
-      diagnosed(PreparedBlock::prepare_layout({state_, genesis_, header, body, BlockKind::mined})));
+      map_error(PreparedBlock::prepare_layout({state_, genesis_, header, body, BlockKind::mined}),
+                broken_rule));
   NativeTransactions checked =
       KORVANE_TRY(std::move(prepared).verify_transactions(verifier, receipts, *pool_));
-  const SettlementInputs settlement = KORVANE_TRY(diagnosed(checked.settlement_inputs()));
+  const SettlementInputs settlement =
+      KORVANE_TRY(map_error(checked.settlement_inputs(), broken_rule));
   const auto settled = verifier.settlement(settlement.with(body.parts().settlement_proof));
   if (!settled) return std::unexpected(proofs::Failure::from(settled.error()));
-  return diagnosed(std::move(checked).execution_delta(*pool_, limits_));
+  return map_error(std::move(checked).execution_delta(*pool_, limits_), broken_rule);
 }
 
 void Engine::reserve(const StagedBlock& block) {

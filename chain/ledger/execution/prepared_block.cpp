@@ -67,6 +67,10 @@ Result<PreparedBlock> PreparedBlock::prepare_layout(const BlockInput& input,
   const auto& [state, genesis, header, body, kind] = input;
   const Config& rules = state.chain.rules();
   const BodyParts& parts = body.parts();
+  if (body.policy() != genesis.body_policy()) {
+    return fail("body was read under another policy than that of the genesis",
+                "a fault of this program");
+  }
   if (!windowed && parts.fee_output != RewardRecord()) {
     return fail("legacy fee output must be the unused all-zero sentinel");
   }
@@ -109,11 +113,11 @@ Result<PreparedBlock> PreparedBlock::prepare_layout(const BlockInput& input,
                        std::move(actions));
 }
 
-Diagnosed<NativeTransactions> PreparedBlock::verify_transactions(
+DiagnosedResult<NativeTransactions> PreparedBlock::verify_transactions(
     const proofs::BlockVerifier& verifier, const CandidateReceipts* receipts, WorkerPool& pool) && {
   CheckedActions checked = KORVANE_TRY(std::move(actions_).verify(verifier, receipts, pool));
   for (const DebitedFundOutput& output : ledgers_.fund_outputs) {
-    KORVANE_TRY(diagnosed(checked.append_authorized_output(output.commitment)));
+    KORVANE_TRY(map_error(checked.append_authorized_output(output.commitment), broken_rule));
   }
   return NativeTransactions(input_, std::move(ledgers_), std::move(checked));
 }

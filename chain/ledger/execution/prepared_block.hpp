@@ -67,9 +67,9 @@ class PreparedBlock {
                                               const WindowedAuthorizations* windowed = nullptr);
 
   // `receipts` may be null.
-  Diagnosed<NativeTransactions> verify_transactions(const proofs::BlockVerifier& verifier,
-                                                    const CandidateReceipts* receipts,
-                                                    WorkerPool& pool) &&;
+  DiagnosedResult<NativeTransactions> verify_transactions(const proofs::BlockVerifier& verifier,
+                                                          const CandidateReceipts* receipts,
+                                                          WorkerPool& pool) &&;
 
  private:
   PreparedBlock(const BlockInput& input, CandidateLedgers ledgers, PreparedActions actions)

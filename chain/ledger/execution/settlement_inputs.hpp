@@ -31,7 +31,7 @@ struct SettlementCheck {
   Bytes proof;
 
   // The caller holds a permit of the verification executor.
-  proofs::Verification verify_admitted(const proofs::BlockVerifier& verifier) const {
+  proofs::VerificationResult verify_admitted(const proofs::BlockVerifier& verifier) const {
     return verifier.verify_settlement(inputs.with(proof));
   }
 };

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "chain/ledger/execution/chain_delta.hpp"
-#include "chain/ledger/state/execution_components.hpp"
+#include "chain/ledger/state/components/execution_components.hpp"
 
 namespace korvane::ledger {
 

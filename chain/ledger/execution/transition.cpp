@@ -98,9 +98,9 @@ Result<> PreparedActions::add_note(const Digest& commitment, std::string_view us
   return {};
 }
 
-Diagnosed<CheckedActions> PreparedActions::verify(const proofs::BlockVerifier& verifier,
-                                                  const CandidateReceipts* receipts,
-                                                  WorkerPool& pool) && {
+DiagnosedResult<CheckedActions> PreparedActions::verify(const proofs::BlockVerifier& verifier,
+                                                        const CandidateReceipts* receipts,
+                                                        WorkerPool& pool) && {
   std::span<const proofs::TransactionProof> open = transactions_;
   std::vector<proofs::TransactionProof> uncovered;
   if (receipts) {

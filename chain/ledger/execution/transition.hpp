@@ -12,16 +12,8 @@ namespace korvane::ledger {
 
 // Why a block is refused, as far as it is reported. Plain errors come from the rules.
 template <class T>
-using Diagnosed = std::expected<T, proofs::Failure>;
-template <class T>
-Diagnosed<T> diagnosed(Result<T> result) {
-  if (!result) return std::unexpected(proofs::Failure::from(std::move(result).error()));
-  if constexpr (std::is_void_v<T>) {
-    return {};
-  } else {
-    return *std::move(result);
-  }
-}
+using DiagnosedResult = std::expected<T, proofs::Failure>;
+inline proofs::Failure broken_rule(Error error) { return proofs::Failure::from(std::move(error)); }
 
 class CheckedActions;
 
@@ -35,8 +27,8 @@ class PreparedActions {
                                                     bool reduced_minimum);
 
   // Checks the proofs, but for those that the receipts cover. `receipts` may be null.
-  Diagnosed<CheckedActions> verify(const proofs::BlockVerifier& verifier,
-                                   const CandidateReceipts* receipts, WorkerPool& pool) &&;
+  DiagnosedResult<CheckedActions> verify(const proofs::BlockVerifier& verifier,
+                                         const CandidateReceipts* receipts, WorkerPool& pool) &&;
 
  private:
   friend class CheckedActions;

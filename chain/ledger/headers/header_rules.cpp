@@ -16,7 +16,7 @@ HeaderTip HeaderTip::genesis(const HeaderRules& rules) {
   return {0, rules.genesis_id, TimestampWindow(rules.genesis_timestamp), U512()};
 }
 
-Selected<> HeaderTip::check_next(const HeaderRules& rules, const Header& header) const {
+SelectionResult<> HeaderTip::check_next(const HeaderRules& rules, const Header& header) const {
   const auto next_height = checked_add(height, 1);
   if (header.chain_id != rules.chain_id || header.height != next_height || header.parent_id != id) {
     return std::unexpected(SelectionError::sequence);
@@ -29,7 +29,7 @@ Selected<> HeaderTip::check_next(const HeaderRules& rules, const Header& header)
   return {};
 }
 
-Selected<> HeaderTip::advance(const Header& header) {
+SelectionResult<> HeaderTip::advance(const Header& header) {
   const auto new_id = header.id();
   if (!new_id) return std::unexpected(identity(new_id.error()));
   const auto new_work = checked_add(work, block_work(header.target));

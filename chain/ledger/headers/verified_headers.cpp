@@ -35,14 +35,14 @@ VerifiedHeaders::VerifiedHeaders(const HeaderRules& rules, std::vector<Header> h
                                  std::vector<U512> works)
     : rules_(rules), headers_(std::move(headers)), works_(std::move(works)) {}
 
-Selected<VerifiedHeaders> VerifiedHeaders::verify(const HeaderRules& rules,
-                                                  std::vector<Header> headers) {
+SelectionResult<VerifiedHeaders> VerifiedHeaders::verify(const HeaderRules& rules,
+                                                         std::vector<Header> headers) {
   return verify_bounded(rules, std::move(headers), [] { return true; });
 }
 
-Selected<VerifiedHeaders> VerifiedHeaders::verify_bounded(const HeaderRules& rules,
-                                                          std::vector<Header> headers,
-                                                          const BudgetCheck& may_go_on) {
+SelectionResult<VerifiedHeaders> VerifiedHeaders::verify_bounded(const HeaderRules& rules,
+                                                                 std::vector<Header> headers,
+                                                                 const BudgetCheck& may_go_on) {
   if (!may_go_on()) return refuse(SelectionError::limit);
   if (!rules.valid()) return refuse(SelectionError::rules);
   if (headers.size() > rules.maximum_headers) return refuse(SelectionError::limit);
@@ -52,9 +52,8 @@ Selected<VerifiedHeaders> VerifiedHeaders::verify_bounded(const HeaderRules& rul
   return run;
 }
 
-Selected<VerifiedHeaders> VerifiedHeaders::verify_extension_bounded(const VerifiedHeaders& base,
-                                                                    std::span<const Header> further,
-                                                                    const BudgetCheck& may_go_on) {
+SelectionResult<VerifiedHeaders> VerifiedHeaders::verify_extension_bounded(
+    const VerifiedHeaders& base, std::span<const Header> further, const BudgetCheck& may_go_on) {
   if (!may_go_on()) return refuse(SelectionError::limit);
   const std::size_t size = base.size() + further.size();
   if (size > base.rules_.maximum_headers) return refuse(SelectionError::limit);
@@ -77,7 +76,7 @@ VerifiedHeaders VerifiedHeaders::from_authenticated(const HeaderRules& rules,
   return VerifiedHeaders(rules, std::move(headers), std::move(works));
 }
 
-Selected<> VerifiedHeaders::verify_rest(HeaderTip tip, const BudgetCheck& may_go_on) {
+SelectionResult<> VerifiedHeaders::verify_rest(HeaderTip tip, const BudgetCheck& may_go_on) {
   for (std::size_t i = works_.size(); i < headers_.size(); ++i) {
     const Header& header = headers_[i];
     if (!may_go_on()) return refuse(SelectionError::limit);
@@ -94,7 +93,7 @@ Selected<> VerifiedHeaders::verify_rest(HeaderTip tip, const BudgetCheck& may_go
   return {};
 }
 
-Selected<TimestampWindow> VerifiedHeaders::timestamp_window(std::uint64_t position) const {
+SelectionResult<TimestampWindow> VerifiedHeaders::timestamp_window(std::uint64_t position) const {
   if (position > size()) return refuse(SelectionError::sequence);
   TimestampWindow window(rules_.genesis_timestamp);
   const std::uint64_t first = position < MEDIAN_WINDOW ? 0 : position - MEDIAN_WINDOW;
@@ -102,7 +101,7 @@ Selected<TimestampWindow> VerifiedHeaders::timestamp_window(std::uint64_t positi
   return window;
 }
 
-Selected<Id> VerifiedHeaders::id(std::uint64_t position) const {
+SelectionResult<Id> VerifiedHeaders::id(std::uint64_t position) const {
   if (position > size()) return refuse(SelectionError::sequence);
   if (position == 0) return rules_.genesis_id;
   const auto id = headers_[position - 1].id();
@@ -110,7 +109,7 @@ Selected<Id> VerifiedHeaders::id(std::uint64_t position) const {
   return *id;
 }
 
-Selected<VerifiedHeaders> VerifiedHeaders::prefix(std::uint64_t count) const {
+SelectionResult<VerifiedHeaders> VerifiedHeaders::prefix(std::uint64_t count) const {
   if (count > size()) return refuse(SelectionError::sequence);
   const auto length = static_cast<std::ptrdiff_t>(count);
   return VerifiedHeaders(rules_, {headers_.begin(), headers_.begin() + length},

@@ -18,14 +18,15 @@ class VerifiedHeaders {
   // and after each proof of work.
   using BudgetCheck = std::function<bool()>;
 
-  static Selected<VerifiedHeaders> verify(const HeaderRules& rules, std::vector<Header> headers);
-  static Selected<VerifiedHeaders> verify_bounded(const HeaderRules& rules,
-                                                  std::vector<Header> headers,
-                                                  const BudgetCheck& may_go_on);
+  static SelectionResult<VerifiedHeaders> verify(const HeaderRules& rules,
+                                                 std::vector<Header> headers);
+  static SelectionResult<VerifiedHeaders> verify_bounded(const HeaderRules& rules,
+                                                         std::vector<Header> headers,
+                                                         const BudgetCheck& may_go_on);
   // A longer run, of which only the new headers are checked.
-  static Selected<VerifiedHeaders> verify_extension_bounded(const VerifiedHeaders& base,
-                                                            std::span<const Header> further,
-                                                            const BudgetCheck& may_go_on);
+  static SelectionResult<VerifiedHeaders> verify_extension_bounded(const VerifiedHeaders& base,
+                                                                   std::span<const Header> further,
+                                                                   const BudgetCheck& may_go_on);
   // For a store whose records only this node can have written, from runs that it had verified.
   // Nothing is checked. `works` holds the work of the chain after each header.
   static VerifiedHeaders from_authenticated(const HeaderRules& rules, std::vector<Header> headers,
@@ -38,16 +39,16 @@ class VerifiedHeaders {
   U512 work() const { return works_.empty() ? U512() : works_.back(); }
 
   // The last 11 timestamps up to a position. Their median bounds the header behind it.
-  Selected<TimestampWindow> timestamp_window(std::uint64_t position) const;
-  Selected<Id> id(std::uint64_t position) const;
-  Selected<VerifiedHeaders> prefix(std::uint64_t count) const;
+  SelectionResult<TimestampWindow> timestamp_window(std::uint64_t position) const;
+  SelectionResult<Id> id(std::uint64_t position) const;
+  SelectionResult<VerifiedHeaders> prefix(std::uint64_t count) const;
   // Of the last 312 headers.
   U512 tail_work() const;
 
  private:
   VerifiedHeaders(const HeaderRules& rules, std::vector<Header> headers, std::vector<U512> works);
   // Checks the headers that have no work yet.
-  Selected<> verify_rest(HeaderTip tip, const BudgetCheck& may_go_on);
+  SelectionResult<> verify_rest(HeaderTip tip, const BudgetCheck& may_go_on);
 
   HeaderRules rules_;
   std::vector<Header> headers_;

@@ -3,7 +3,7 @@
 #include "chain/ledger/blocks/body.hpp"
 #include "chain/ledger/headers/header.hpp"
 #include "chain/ledger/receipts/history_context.hpp"
-#include "chain/ledger/state/digest_lists.hpp"
+#include "chain/ledger/state/sets/digest_lists.hpp"
 
 namespace korvane::ledger {
 

@@ -6,11 +6,7 @@ namespace korvane::ledger {
 namespace {
 
 // Positions and targets are all that can be wrong with a verified run.
-template <class T>
-Admitted<T> admitted(Selected<T> result) {
-  if (result) return *std::move(result);
-  return std::unexpected(static_cast<AdmissionError>(result.error()));
-}
+AdmissionError admission_error(SelectionError error) { return static_cast<AdmissionError>(error); }
 
 U512 work_at(const VerifiedHeaders& run, std::uint64_t height) {
   return height == 0 ? U512() : run.works()[height - 1];
@@ -18,8 +14,8 @@ U512 work_at(const VerifiedHeaders& run, std::uint64_t height) {
 
 }  // namespace
 
-Admitted<AdmissionPlan> AdmissionPlan::select_signed(std::span<const Run> candidates,
-                                                     const U512& work_floor) {
+AdmissionResult<AdmissionPlan> AdmissionPlan::select_signed(std::span<const Run> candidates,
+                                                            const U512& work_floor) {
   if (work_floor.is_zero()) return std::unexpected(AdmissionError::insufficient_work);
   if (candidates.empty() || candidates.size() > MOST_CANDIDATES) {
     return std::unexpected(AdmissionError::candidate_count);
@@ -32,8 +28,8 @@ Admitted<AdmissionPlan> AdmissionPlan::select_signed(std::span<const Run> candid
       best = &run;
       tied = false;
     } else if (run->work() == (*best)->work()) {
-      const Id tip = KORVANE_TRY(admitted(run->id(run->size())));
-      const Id best_tip = KORVANE_TRY(admitted((*best)->id((*best)->size())));
+      const Id tip = KORVANE_TRY(map_error(run->id(run->size()), admission_error));
+      const Id best_tip = KORVANE_TRY(map_error((*best)->id((*best)->size()), admission_error));
       tied = tied || tip != best_tip;
     }
   }
@@ -45,13 +41,14 @@ Admitted<AdmissionPlan> AdmissionPlan::select_signed(std::span<const Run> candid
   plan.anchor_.chain_id = headers.rules().chain_id;
   plan.anchor_.genesis_id = headers.rules().genesis_id;
   plan.anchor_.height = headers.size() > MOST_DISTANCE ? headers.size() - MOST_DISTANCE : 0;
-  plan.anchor_.id = KORVANE_TRY(admitted(headers.id(plan.anchor_.height)));
-  plan.tip_id_ = KORVANE_TRY(admitted(headers.id(headers.size())));
+  plan.anchor_.id = KORVANE_TRY(map_error(headers.id(plan.anchor_.height), admission_error));
+  plan.tip_id_ = KORVANE_TRY(map_error(headers.id(headers.size()), admission_error));
   return plan;
 }
 
-Admitted<AdmissionPlan> AdmissionPlan::at_checkpoint(std::uint64_t height, std::uint64_t minimum,
-                                                     std::uint64_t maximum_tip) const {
+AdmissionResult<AdmissionPlan> AdmissionPlan::at_checkpoint(std::uint64_t height,
+                                                            std::uint64_t minimum,
+                                                            std::uint64_t maximum_tip) const {
   const std::uint64_t tip = tip_height();
   if (height == 0 || height > tip || tip - height < LEAST_DISTANCE ||
       tip - height > MOST_DISTANCE) {
@@ -62,14 +59,14 @@ Admitted<AdmissionPlan> AdmissionPlan::at_checkpoint(std::uint64_t height, std::
   }
   AdmissionPlan plan = *this;
   plan.anchor_.height = height;
-  plan.anchor_.id = KORVANE_TRY(admitted(headers_->id(height)));
+  plan.anchor_.id = KORVANE_TRY(map_error(headers_->id(height), admission_error));
   if (*checked_sub(headers_->work(), work_at(*headers_, height)) < work_floor_) {
     return std::unexpected(AdmissionError::insufficient_work);
   }
   return plan;
 }
 
-Admitted<> AdmissionPlan::check_anchor_metadata(const State& chain) const {
+AdmissionResult<> AdmissionPlan::check_anchor_metadata(const State& chain) const {
   const auto differs = std::unexpected(AdmissionError::anchor_differs);
   const HeaderRules& rules = headers_->rules();
   const Config& config = chain.rules();
@@ -82,11 +79,12 @@ Admitted<> AdmissionPlan::check_anchor_metadata(const State& chain) const {
   const HeaderTip& tip = chain.head().tip;
   if (tip.height != anchor_.height || tip.id != anchor_.id) return differs;
   if (tip.work != work_at(*headers_, tip.height)) return differs;
-  const TimestampWindow timestamps = KORVANE_TRY(admitted(headers_->timestamp_window(tip.height)));
+  const TimestampWindow timestamps =
+      KORVANE_TRY(map_error(headers_->timestamp_window(tip.height), admission_error));
   if (tip.timestamps != timestamps) return differs;
   // There are as many of them as there must be, without gaps.
   for (const CanonicalSnapshot& snapshot : chain.head().snapshots.snapshots()) {
-    const Id id = KORVANE_TRY(admitted(headers_->id(snapshot.height)));
+    const Id id = KORVANE_TRY(map_error(headers_->id(snapshot.height), admission_error));
     if (snapshot.block_id != id) return differs;
   }
   return {};

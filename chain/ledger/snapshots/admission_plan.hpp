@@ -23,7 +23,7 @@ enum class AdmissionError : std::uint8_t {
   height_bound = 21,         // outside what the caller allows
 };
 template <class T = void>
-using Admitted = std::expected<T, AdmissionError>;
+using AdmissionResult = std::expected<T, AdmissionError>;
 
 // How a new node begins: with a run of headers that it has verified, and the state at one of them,
 // the anchor, that it takes from others. The work behind the anchor shows that miners went on from
@@ -46,16 +46,16 @@ class AdmissionPlan {
   };
 
   // The run with the most work. Its anchor is as far from the tip as it may be.
-  static Admitted<AdmissionPlan> select_signed(std::span<const Run> candidates,
-                                               const U512& work_floor);
+  static AdmissionResult<AdmissionPlan> select_signed(std::span<const Run> candidates,
+                                                      const U512& work_floor);
 
   // The same run, anchored at a checkpoint. `minimum` bounds the height behind the checkpoint,
   // `maximum_tip` that of the run.
-  Admitted<AdmissionPlan> at_checkpoint(std::uint64_t height, std::uint64_t minimum,
-                                        std::uint64_t maximum_tip) const;
+  AdmissionResult<AdmissionPlan> at_checkpoint(std::uint64_t height, std::uint64_t minimum,
+                                               std::uint64_t maximum_tip) const;
 
   // Whether a chain has the headers of this run up to the anchor.
-  Admitted<> check_anchor_metadata(const State& chain) const;
+  AdmissionResult<> check_anchor_metadata(const State& chain) const;
 
   const VerifiedHeaders& headers() const { return *headers_; }
   const Anchor& anchor() const { return anchor_; }

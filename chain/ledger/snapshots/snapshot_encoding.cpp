@@ -48,7 +48,7 @@ Result<Bytes> encode_components(const SnapshotComponents& components, const Stat
   std::ranges::transform(components, lengths.begin(), &ByteView::size);
   SnapshotFrame frame = KORVANE_TRY(SnapshotFrame::create(lengths, limits));
   for (std::size_t i = 0; i < COMPONENTS; ++i) {
-    std::ranges::copy(components[i], frame.components[i].begin());
+    std::copy(components[i].begin(), components[i].end(), frame.components[i].begin());
   }
   return std::move(frame.bytes);
 }

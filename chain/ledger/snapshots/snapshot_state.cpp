@@ -4,7 +4,7 @@
 
 #include "chain/ledger/assets/issuance_fee_rules.hpp"
 #include "chain/ledger/snapshots/admission_plan.hpp"
-#include "chain/ledger/state/chain_components.hpp"
+#include "chain/ledger/state/components/chain_components.hpp"
 
 namespace korvane::ledger {
 namespace {
@@ -129,7 +129,7 @@ Result<Bytes> SnapshotState::encode(const ChainBinding& binding, WorkerPool& poo
       nullifier_component_length(chain.head().nullifiers.count());
   SnapshotFrame frame = KORVANE_TRY(SnapshotFrame::create(lengths, limits));
   for (std::size_t i = 0; i < COMPONENTS; ++i) {
-    std::ranges::copy(known[i], frame.components[i].begin());
+    std::copy(known[i].begin(), known[i].end(), frame.components[i].begin());
   }
   write_tree_component(chain, frame.components[place(ComponentId::commitment_tree)], pool);
   write_nullifier_component(chain.head().nullifiers,

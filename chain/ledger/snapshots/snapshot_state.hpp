@@ -3,7 +3,7 @@
 #include "chain/ledger/checkpoints/authorization_witness.hpp"
 #include "chain/ledger/snapshots/genesis.hpp"
 #include "chain/ledger/snapshots/snapshot_encoding.hpp"
-#include "chain/ledger/state/execution_components.hpp"
+#include "chain/ledger/state/components/execution_components.hpp"
 
 namespace korvane::ledger {
 

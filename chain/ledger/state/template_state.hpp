@@ -1,6 +1,6 @@
 #pragma once
 
-#include "chain/ledger/state/nullifier_set.hpp"
+#include "chain/ledger/state/sets/nullifier_set.hpp"
 #include "chain/ledger/state/snapshot_window.hpp"
 
 namespace korvane::ledger {

@@ -216,16 +216,16 @@ Result<Body> BlockMaker::compose(const Engine& engine, Draft draft) {
                                                engine.genesis().reduced_minimum()));
   witness.slots.insert(witness.slots.end(), tail.begin(), tail.end());
 
+  const proofs::PaymentAddress& miner = draft.miner ? *draft.miner : recipient_.address();
   for (std::uint32_t i = 0; i < witness.plan.allocations.size(); ++i) {
-    witness.rewards.push_back({proofs::DUV_ASSET_ID, recipient_.address().owner(),
+    witness.rewards.push_back({proofs::DUV_ASSET_ID, miner.owner(),
                                random(witness.transaction_list_digest, 0, i),
                                witness.plan.allocations[i].amount + (i == 0 ? fees : 0)});
     const proofs::Note note = witness.reward_note(i);
-    remember(note);
+    if (!draft.miner) remember(note);
     parts.rewards.push_back(
         {proofs::Hasher::note_cm(note).to_bytes(),
-         proofs::encrypt_payment_with_opening(recipient_.address(), note, {rules.network_id})
-             ->ciphertext});
+         proofs::encrypt_payment_with_opening(miner, note, {rules.network_id})->ciphertext});
   }
   const Bytes settlement = KORVANE_TRY(prover_.settlement(witness));
 

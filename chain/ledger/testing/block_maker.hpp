@@ -65,6 +65,7 @@ class BlockMaker {
     std::vector<IssuanceRecord> issuances;
     std::vector<PublicFundClaim> fund_claims;
     std::vector<SignedAction> governance_actions;
+    std::optional<proofs::PaymentAddress> miner;  // who gets the reward; himself unless given
   };
   // What moves nothing fills the block.
   Result<> fill(const Engine& engine, Draft& draft, std::size_t slots, std::uint64_t variant) const;

@@ -14,18 +14,23 @@ Config FixtureNetwork::rules(const FundMembers& fund) {
 }
 
 FixtureNetwork::FixtureNetwork(bool reduced_minimum)
-    : FixtureNetwork(development_rules().chain_id, reduced_minimum, false) {}
+    : FixtureNetwork(FundMembers(development_rules().chain_id, MEMBERS), reduced_minimum, false) {}
+
+FixtureNetwork::FixtureNetwork(const std::array<proofs::PaymentAddress, MEMBERS>& fund_destinations)
+    : FixtureNetwork(FundMembers(development_rules().chain_id,
+                                 {fund_destinations.begin(), fund_destinations.end()}),
+                     true, false) {}
 
 FixtureNetwork FixtureNetwork::for_nodes(const Id& network_id) {
-  return FixtureNetwork(network_id, true, true);
+  return FixtureNetwork(FundMembers(network_id, MEMBERS), true, true);
 }
 
-FixtureNetwork::FixtureNetwork(const Id& network_id, bool reduced_minimum, bool short_half_life)
-    : fund(network_id, MEMBERS), genesis([&] {
+FixtureNetwork::FixtureNetwork(FundMembers members, bool reduced_minimum, bool short_half_life)
+    : fund(std::move(members)), genesis([&] {
         Config config = rules(fund);
         config.short_half_life = short_half_life;
         auto governance =
-            GovernanceState::create(governors.genesis(network_id, fund.destinations()));
+            GovernanceState::create(governors.genesis(config.network_id, fund.destinations()));
         return Genesis::seal_with_rule(std::move(config), std::move(governance).value(),
                                        FeeMode::native, reduced_minimum)
             .value();

@@ -5,6 +5,12 @@
 
 namespace korvane::ledger {
 
+FundMembers::FundMembers(const Id& network_id, std::vector<proofs::PaymentAddress> destinations)
+    : FundMembers(network_id, destinations.size()) {
+  destinations_ = std::move(destinations);
+  recipients_.clear();
+}
+
 FundMembers::FundMembers(const Id& network_id, std::size_t count) : network_id_(network_id) {
   for (std::size_t i = 0; i < count; ++i) {
     const auto number = static_cast<std::uint8_t>(i + 1);

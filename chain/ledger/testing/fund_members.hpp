@@ -12,6 +12,8 @@ namespace korvane::ledger {
 class FundMembers {
  public:
   FundMembers(const Id& network_id, std::size_t count);
+  // One member for each address, who is paid there. `recipient` is for the other kind.
+  FundMembers(const Id& network_id, std::vector<proofs::PaymentAddress> destinations);
 
   FundAuthority authority() const { return {network_id_, fund_keys_}; }
   FundClaimContext context(std::uint64_t height) const {

@@ -91,9 +91,9 @@ Bytes reorder(const MadeBlock& honest) {
 
 }  // namespace
 
-MinedChain::MinedChain(WorkerPool& workers, bool reduced_minimum)
+MinedChain::MinedChain(WorkerPool& workers, FixtureNetwork on)
     : pool(workers),
-      network(reduced_minimum),
+      network(std::move(on)),
       prover(network.genesis.proof_genesis()),
       verifier(network.genesis.proof_genesis(), workers),
       maker(prover, verifier, workers),
@@ -103,6 +103,15 @@ const MadeBlock& MinedChain::add_block(const BlockMaker::Content& content) {
   MadeBlock block = must(maker.make(engine, content));
   must(engine.apply(block.header, block.body, verifier));
   return blocks.emplace_back(std::move(block));
+}
+
+void MinedChain::follow(const MadeBlock& block) {
+  const ByteView bytes = block.body.bytes();
+  Body body = must(Body::decode(Bytes(bytes.begin(), bytes.end()), block.header.chain_id,
+                                block.header.height, genesis().body_policy()));
+  must(engine.apply(block.header, body, verifier));
+  maker.learn(body);  // all miners have the same keys
+  blocks.push_back({block.header, std::move(body)});
 }
 
 Result<CommittedBlock> MinedChain::try_block(BlockMaker::Draft draft, std::uint64_t number) {

@@ -7,27 +7,25 @@
 #include "chain/ledger/testing/block_maker.hpp"
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
-
-// The value of what must not fail here, or an exception with the reason.
-template <class T>
-T must(Result<T> result) {
-  if (!result) raise_fault(result.error().text, __FILE__, __LINE__);
-  return static_cast<T>(*std::move(result));
-}
 
 // The fixture network with a miner and a node that takes his blocks. All proofs are stand-ins.
 class MinedChain {
  public:
-  explicit MinedChain(WorkerPool& pool, bool reduced_minimum = true);
+  explicit MinedChain(WorkerPool& workers, bool reduced_minimum = true)
+      : MinedChain(workers, FixtureNetwork(reduced_minimum)) {}
+  MinedChain(WorkerPool& workers, FixtureNetwork on);
 
   const Genesis& genesis() const { return network.genesis; }
 
   // Makes the next block and applies it.
   const MadeBlock& add_block(const BlockMaker::Content& content = {});
-  // The same with these payments and operations. What moves nothing fills the block; `number` makes
-  // that differ. Refused as the engine refuses it.
+  // Applies one that somebody else has made.
+  void follow(const MadeBlock& block);
+  // Makes the next block with these payments and operations. What moves nothing fills the block;
+  // `number` makes that differ. Refused as the engine refuses it.
   Result<CommittedBlock> try_block(BlockMaker::Draft draft, std::uint64_t number = 0);
   // Until the next block can have so many transfers.
   void prepare_transfers(std::size_t transfers);

@@ -7,7 +7,7 @@
 #include "chain/ledger/blocks/pending_operations.hpp"
 #include "chain/ledger/checkpoints/packet.hpp"
 #include "chain/ledger/snapshots/restart_image.hpp"
-#include "chain/ledger/state/chain_components.hpp"
+#include "chain/ledger/state/components/chain_components.hpp"
 #include "chain/ledger/testing/checkpoint_chain.hpp"
 #include "chain/ledger/testing/economy.hpp"
 #include "chain/ledger/testing/growing_chain.hpp"

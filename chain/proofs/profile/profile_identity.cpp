@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "chain/proofs/notes/public_transaction.hpp"
-#include "chain/proofs/profile/frozen_keys.hpp"
+#include "chain/proofs/profile/keys/frozen_keys.hpp"
 #include "chain/proofs/profile/profile.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/values/bytes/endian.hpp"

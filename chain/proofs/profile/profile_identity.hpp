@@ -35,7 +35,7 @@ Id profile_fingerprint_from_keys(std::string_view suite, std::uint16_t version,
 // Of the frozen relations: keys, suite, revision, dimensions. Computed once.
 Id legacy_profile_fingerprint();
 
-// The proving sources, and a text that names compiler and libraries.
+// The proving sources, and a text that names the libraries they compute with.
 std::span<const ByteView> proving_texts();
 // Line ends do not count.
 Id identity_of_texts(std::span<const ByteView> texts);

@@ -1,11 +1,8 @@
 # Puts the proving sources into the program, whose identity of the proving code is their hash: all
 # sources of stark and proofs but for tests and fakes, ordered by their path, and a text that names the
-# compiler and the libraries that they compute with.
-set(texts ${CMAKE_BINARY_DIR}/proving_tools.txt)
-file(CONFIGURE OUTPUT ${texts} CONTENT "${CMAKE_CXX_COMPILER_ID} ${CMAKE_CXX_COMPILER_VERSION}
-BLAKE3 ${blake3_VERSION}
-oneTBB ${TBB_VERSION}
-")
+# libraries that they compute with. What a machine happens to have installed does not count: every
+# build of the same sources has the same identity.
+set(texts ${CMAKE_CURRENT_SOURCE_DIR}/proofs/profile/proving_libraries.txt)
 file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR}
   stark/*.hpp stark/*.cpp proofs/*.hpp proofs/*.cpp)
 list(FILTER sources EXCLUDE REGEX "/(tests|testing)/")

@@ -8,34 +8,35 @@
 
 namespace korvane::proofs {
 
-Verification BlockVerifier::transaction(const TransactionProof& proof) const {
+VerificationResult BlockVerifier::transaction(const TransactionProof& proof) const {
   const auto permit = verification_executor().acquire_many(1);
   return verify_transaction(proof);
 }
 
-Verification BlockVerifier::settlement(const SettlementProof& proof) const {
+VerificationResult BlockVerifier::settlement(const SettlementProof& proof) const {
   const auto permit = verification_executor().acquire_many(1);
   return verify_settlement(proof);
 }
 
-Verification BlockVerifier::issuance(const IssuanceDeclaration& declaration, ByteView proof) const {
+VerificationResult BlockVerifier::issuance(const IssuanceDeclaration& declaration,
+                                           ByteView proof) const {
   const auto permit = verification_executor().acquire_many(1);
   return verify_issuance(declaration, proof);
 }
 
-Verification BlockVerifier::transactions(std::span<const TransactionProof> proofs) const {
+VerificationResult BlockVerifier::transactions(std::span<const TransactionProof> proofs) const {
   constexpr std::size_t CHUNK = VerificationExecutor::MAXIMUM;
   while (!proofs.empty()) {
     const auto chunk = proofs.first(std::min(CHUNK, proofs.size()));
     proofs = proofs.subspan(chunk.size());
-    std::array<Verification, CHUNK> results;
+    std::array<VerificationResult, CHUNK> results;
     {
       // Given back after each chunk, so that others can verify in between.
       const auto permit = verification_executor().acquire_many(static_cast<unsigned>(chunk.size()));
       pool_.parallel_for(chunk.size(),
                          [&](std::size_t i) { results[i] = verify_transaction(chunk[i]); });
     }
-    for (Verification& result : results) KORVANE_TRY(result);
+    for (VerificationResult& result : results) KORVANE_TRY(result);
   }
   return {};
 }

@@ -51,18 +51,18 @@ class BlockVerifier {
   virtual bool authenticates(const ProofGenesis& genesis) const = 0;
 
   // These three hold no permit; their callers do.
-  virtual Verification verify_transaction(const TransactionProof& proof) const = 0;
-  virtual Verification verify_settlement(const SettlementProof& proof) const = 0;
-  virtual Verification verify_issuance(const IssuanceDeclaration& declaration,
-                                       ByteView proof) const = 0;
+  virtual VerificationResult verify_transaction(const TransactionProof& proof) const = 0;
+  virtual VerificationResult verify_settlement(const SettlementProof& proof) const = 0;
+  virtual VerificationResult verify_issuance(const IssuanceDeclaration& declaration,
+                                             ByteView proof) const = 0;
 
   // These take permits, and wait for them: never call them in a job of a worker pool.
-  Verification transaction(const TransactionProof& proof) const;
-  Verification settlement(const SettlementProof& proof) const;
-  Verification issuance(const IssuanceDeclaration& declaration, ByteView proof) const;
+  VerificationResult transaction(const TransactionProof& proof) const;
+  VerificationResult settlement(const SettlementProof& proof) const;
+  VerificationResult issuance(const IssuanceDeclaration& declaration, ByteView proof) const;
   // Side by side, as many at once as there are permits. Gives the first failure in the order of the
   // list; what follows it by more than that is not checked.
-  Verification transactions(std::span<const TransactionProof> proofs) const;
+  VerificationResult transactions(std::span<const TransactionProof> proofs) const;
 
  protected:
   explicit BlockVerifier(WorkerPool& pool) : pool_(pool) {}

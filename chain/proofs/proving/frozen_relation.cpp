@@ -26,7 +26,8 @@ Result<FrozenRelation> FrozenRelation::create(const RelationInForce& relation,
                         *std::move(shape));
 }
 
-Verification FrozenRelation::verify(ByteView proof, std::span<const stark::Field> statement) const {
+VerificationResult FrozenRelation::verify(ByteView proof,
+                                          std::span<const stark::Field> statement) const {
   const auto decoded = shape_.decode(proof);
   if (!decoded) {
     return std::unexpected(Preparation{admission(decoded.error()), NativePreparation::structure});

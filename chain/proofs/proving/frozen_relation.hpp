@@ -3,7 +3,7 @@
 #include <span>
 #include <string_view>
 
-#include "chain/proofs/profile/proof_shape.hpp"
+#include "chain/proofs/profile/codec/proof_shape.hpp"
 #include "chain/proofs/profile/relations.hpp"
 #include "chain/proofs/proving/verification_failure.hpp"
 #include "chain/stark/prover/prover.hpp"
@@ -19,7 +19,7 @@ class FrozenRelation {
                                        std::string_view wrong_dimensions, WorkerPool& pool);
 
   // `proof` comes from anybody, the statement from here.
-  Verification verify(ByteView proof, std::span<const stark::Field> statement) const;
+  VerificationResult verify(ByteView proof, std::span<const stark::Field> statement) const;
 
   // Fails if the key is not that of the constraints.
   Result<stark::ProvingKey> set_up(WorkerPool& pool) const;

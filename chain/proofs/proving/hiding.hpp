@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "chain/proofs/profile/native_proof_shape.hpp"
-#include "chain/proofs/profile/transcript_context.hpp"
+#include "chain/proofs/profile/codec/native_proof_shape.hpp"
+#include "chain/proofs/profile/salts/transcript_context.hpp"
 #include "chain/proofs/proving/block_verifier.hpp"
 #include "chain/proofs/proving/salted_relations.hpp"
 
@@ -61,10 +61,10 @@ class Verifier {
   const Context& context() const { return context_; }
   bool authenticates(const ProofGenesis& genesis) const;
 
-  Verification transaction(const TransactionProof& proof) const;
-  Verification settlement(const SettlementProof& proof) const;
+  VerificationResult transaction(const TransactionProof& proof) const;
+  VerificationResult settlement(const SettlementProof& proof) const;
   // The caller has checked the record in which these came.
-  Verification issuance(const IssuanceDeclaration& declaration, ByteView frame) const;
+  VerificationResult issuance(const IssuanceDeclaration& declaration, ByteView frame) const;
 
   // A relation in force, bound to this network.
   struct Bound {
@@ -79,7 +79,8 @@ class Verifier {
  private:
   Verifier(const Context& context, std::vector<Bound> bound)
       : context_(context), bound_(std::move(bound)) {}
-  Verification verify(Relation relation, ByteView frame, std::span<const Field> statement) const;
+  VerificationResult verify(Relation relation, ByteView frame,
+                            std::span<const Field> statement) const;
 
   Context context_;
   std::vector<Bound> bound_;

@@ -1,6 +1,6 @@
 #include "chain/proofs/proving/issuance_verifier.hpp"
 
-#include "chain/proofs/profile/key_record.hpp"
+#include "chain/proofs/profile/keys/key_record.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 
 namespace korvane::proofs {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "chain/proofs/notes/issuance_declaration.hpp"
-#include "chain/proofs/profile/frozen_keys.hpp"
+#include "chain/proofs/profile/keys/frozen_keys.hpp"
 #include "chain/proofs/proving/frozen_relation.hpp"
 
 namespace korvane::proofs {
@@ -12,7 +12,7 @@ class IssuanceVerifier {
   static Result<IssuanceVerifier> create(WorkerPool& pool, const BuiltInKeys& keys = BUILT_IN_KEYS);
 
   // The caller has checked the record in which these came.
-  Verification verify_typed(const IssuanceDeclaration& declaration, ByteView proof) const {
+  VerificationResult verify_typed(const IssuanceDeclaration& declaration, ByteView proof) const {
     return relation_.verify(proof, declaration.public_inputs());
   }
 

@@ -42,7 +42,7 @@ Result<Bytes> NativeProver::transaction(AccWitness&& witness, const PublicTransa
     return fail("native prover statement reconstruction mismatch");
   }
   Bytes proof = KORVANE_TRY(verifier_.transaction_.prove(instance, frozen_->transaction, pool_));
-  const Verification verified =
+  const VerificationResult verified =
       verifier_.verify_transaction({transaction, context, fee, root, proof});
   if (!verified) return fail(text(verified.error()));
   return proof;
@@ -59,7 +59,7 @@ Result<Bytes> NativeProver::settlement(const FixedSettlementWitness& witness) co
   const stark::Instance instance = air.generate_trace(witness);
   KORVANE_TRY(validate_settlement_public(SETTLEMENT_CAPACITY, instance.public_values));
   Bytes proof = KORVANE_TRY(verifier_.settlement_.prove(instance, frozen_->settlement, pool_));
-  const Verification verified =
+  const VerificationResult verified =
       verifier_.verify_settlement(hiding::SettlementCommitments(witness).of(witness, proof));
   if (!verified) return fail(text(verified.error()));
   return proof;

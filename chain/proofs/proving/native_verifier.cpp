@@ -35,7 +35,7 @@ bool NativeVerifier::authenticates(const ProofGenesis& genesis) const {
   return hiding_ && hiding_->authenticates(genesis);
 }
 
-Verification NativeVerifier::verify_transaction(const TransactionProof& proof) const {
+VerificationResult NativeVerifier::verify_transaction(const TransactionProof& proof) const {
   if (hiding_) return hiding_->transaction(proof);
   if (proof.context.version != FORMAT_VERSION || !proof.context.snapshot) {
     return unprepared("native transaction requires a locally selected canonical snapshot",
@@ -50,7 +50,7 @@ Verification NativeVerifier::verify_transaction(const TransactionProof& proof) c
                              canonical->statement(proof.context, proof.fee, proof.root));
 }
 
-Verification NativeVerifier::verify_settlement(const SettlementProof& proof) const {
+VerificationResult NativeVerifier::verify_settlement(const SettlementProof& proof) const {
   if (hiding_) return hiding_->settlement(proof);
   if (proof.fees.size() != SETTLEMENT_CAPACITY) {
     return unprepared("native settlement requires exactly 576 locally derived fee commitments",
@@ -62,8 +62,8 @@ Verification NativeVerifier::verify_settlement(const SettlementProof& proof) con
   return settlement_.verify(proof.proof, *statement);
 }
 
-Verification NativeVerifier::verify_issuance(const IssuanceDeclaration& declaration,
-                                             ByteView proof) const {
+VerificationResult NativeVerifier::verify_issuance(const IssuanceDeclaration& declaration,
+                                                   ByteView proof) const {
   if (hiding_) return hiding_->issuance(declaration, proof);
   return issuance_.verify_typed(declaration, proof);
 }

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "chain/proofs/notes/slot_witness.hpp"
-#include "chain/proofs/profile/salted_scheme.hpp"
+#include "chain/proofs/profile/salts/salted_scheme.hpp"
 #include "chain/proofs/settlement/settlement_witness.hpp"
 #include "chain/stark/prover/prover.hpp"
 

@@ -32,7 +32,7 @@ struct Rejected {
 using NativeVerificationFailure = std::variant<Preparation, Rejected>;
 std::string text(const NativeVerificationFailure& failure);
 
-using Verification = std::expected<void, NativeVerificationFailure>;
+using VerificationResult = std::expected<void, NativeVerificationFailure>;
 
 // Why a block was refused, as it is reported to whoever watches the node.
 struct Failure {
@@ -58,6 +58,7 @@ struct Failure {
   static Failure from(Error error);
   static Failure from_native_verifier(Relation rejected);
   static Failure from(const NativeVerificationFailure& failure);
+  Error as_error() const { return {message, cause}; }
 };
 
 }  // namespace korvane::proofs

@@ -1,6 +1,6 @@
 #include "chain/proofs/testing/marked_proofs.hpp"
 
-#include "chain/proofs/profile/proof_frame.hpp"
+#include "chain/proofs/profile/codec/proof_frame.hpp"
 #include "chain/proofs/proving/hiding.hpp"
 #include "chain/proofs/testing/issuance_trace.hpp"
 #include "chain/stark/prover/analysis.hpp"
@@ -32,8 +32,8 @@ Bytes frame_of(Relation relation, const ProofGenesis& genesis, std::span<const F
   return encode_frame(identity_of(relation, genesis), body, maximum_frame_bytes(relation)).value();
 }
 
-Verification check(Relation relation, const ProofGenesis& genesis, std::span<const Field> statement,
-                   ByteView frame) {
+VerificationResult check(Relation relation, const ProofGenesis& genesis,
+                         std::span<const Field> statement, ByteView frame) {
   const auto mark =
       parse_frame(frame, identity_of(relation, genesis), maximum_frame_bytes(relation));
   if (!mark || mark->size() < Id::size()) return std::unexpected(hiding::frame_rejected());
@@ -45,18 +45,18 @@ Verification check(Relation relation, const ProofGenesis& genesis, std::span<con
 
 }  // namespace
 
-Verification MarkedVerifier::verify_transaction(const TransactionProof& proof) const {
+VerificationResult MarkedVerifier::verify_transaction(const TransactionProof& proof) const {
   const auto statement = KORVANE_TRY(hiding::transaction_statement(genesis_.network, proof));
   return check(Relation::transaction, genesis_, statement, proof.proof);
 }
 
-Verification MarkedVerifier::verify_settlement(const SettlementProof& proof) const {
+VerificationResult MarkedVerifier::verify_settlement(const SettlementProof& proof) const {
   const auto statement = KORVANE_TRY(hiding::settlement_statement(genesis_.network, proof));
   return check(Relation::settlement, genesis_, statement, proof.proof);
 }
 
-Verification MarkedVerifier::verify_issuance(const IssuanceDeclaration& declaration,
-                                             ByteView proof) const {
+VerificationResult MarkedVerifier::verify_issuance(const IssuanceDeclaration& declaration,
+                                                   ByteView proof) const {
   const auto statement = KORVANE_TRY(hiding::issuance_statement(genesis_.network, declaration));
   return check(Relation::issuance, genesis_, statement, proof);
 }

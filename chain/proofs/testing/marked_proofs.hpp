@@ -18,10 +18,10 @@ class MarkedVerifier final : public BlockVerifier {
       : BlockVerifier(pool), genesis_(genesis) {}
 
   bool authenticates(const ProofGenesis& genesis) const override { return genesis == genesis_; }
-  Verification verify_transaction(const TransactionProof& proof) const override;
-  Verification verify_settlement(const SettlementProof& proof) const override;
-  Verification verify_issuance(const IssuanceDeclaration& declaration,
-                               ByteView proof) const override;
+  VerificationResult verify_transaction(const TransactionProof& proof) const override;
+  VerificationResult verify_settlement(const SettlementProof& proof) const override;
+  VerificationResult verify_issuance(const IssuanceDeclaration& declaration,
+                                     ByteView proof) const override;
 
  private:
   ProofGenesis genesis_;

@@ -75,7 +75,7 @@ std::vector<RelationCase> transaction_cases() {
   add("foreign-path", {{45, 1498}}, payment_witness,
       [](AccWitness& w, auto&) { w.slot.inputs[0].path[7].sibling = digest_from(9); });
   add("changed-nullifier", {{47, 1535}}, payment_witness, {}, [](Instance& instance) {
-    add_on_rows(instance, 0, instance.trace.height(), slot::pub_nf(0) + 1);
+    add_on_rows(instance, 0, instance.trace.height(), slot::public_nullifier(0) + 1);
   });
   add("same-note-twice", {{0, 1950}}, payment_witness, [](AccWitness& w, auto&) {
     auto& [first, second] = w.slot.inputs;

@@ -1,8 +1,8 @@
 #include <cstdlib>
 
 #include "chain/proofs/notes/public_transaction.hpp"
-#include "chain/proofs/profile/native_proof_shape.hpp"
-#include "chain/proofs/profile/salted_scheme.hpp"
+#include "chain/proofs/profile/codec/native_proof_shape.hpp"
+#include "chain/proofs/profile/salts/salted_scheme.hpp"
 #include "chain/stark/prover/prover.hpp"
 #include "chain/stark/testing/relations.hpp"
 #include "foundation/concurrency/threads/worker_pool.hpp"

@@ -11,63 +11,65 @@ namespace korvane::proofs::slot {
 
 inline constexpr std::size_t INPUTS = 2, OUTPUTS = 3;
 inline constexpr std::size_t ELEMENTS = Digest::ELEMENTS;
-inline constexpr std::size_t OUT = stark::PERMUTATION_OUTPUT;  // the row's digest comes first
+inline constexpr std::size_t DIGEST = stark::PERMUTATION_OUTPUT;  // the row's digest comes first
 
-inline constexpr std::size_t BIT = stark::PERMUTATION_COLUMNS;  // on a path: we are the right node
-inline constexpr std::size_t RV = BIT + 1;                      // the number checked on this row
-inline constexpr std::size_t RBITS = RV + 1;                    // its 16 bits
+inline constexpr std::size_t RIGHT_NODE =
+    stark::PERMUTATION_COLUMNS;                                  // on a path: we are the right node
+inline constexpr std::size_t CHECKED_NUMBER = RIGHT_NODE + 1;    // the number checked on this row
+inline constexpr std::size_t CHECKED_BITS = CHECKED_NUMBER + 1;  // its 16 bits
 
 // Registers, from here to the end of the row, have the same value on every row.
-inline constexpr std::size_t REG = RBITS + LIMB_BITS;
+inline constexpr std::size_t REGISTERS = CHECKED_BITS + LIMB_BITS;
 
 // An input, from input(i) on. A numeric block has the limbs of value and unlock height and the
 // first four of the asset; the other twelve follow it.
-inline constexpr std::size_t IN_NK = 0;
-inline constexpr std::size_t IN_RHO = IN_NK + ELEMENTS;
+inline constexpr std::size_t IN_NULLIFIER_KEY = 0;
+inline constexpr std::size_t IN_RHO = IN_NULLIFIER_KEY + ELEMENTS;
 inline constexpr std::size_t IN_RSEED = IN_RHO + ELEMENTS;
 inline constexpr std::size_t IN_OWNER = IN_RSEED + ELEMENTS;
-inline constexpr std::size_t IN_VU = IN_OWNER + ELEMENTS;
-inline constexpr std::size_t IN_ASSET = IN_VU + ELEMENTS;
-inline constexpr std::size_t IN_D = IN_ASSET + ELEMENTS;  // 1: a dummy
-inline constexpr std::size_t IN_W = IN_D + 1;
-constexpr std::size_t input(std::size_t i) { return REG + IN_W * i; }
+inline constexpr std::size_t IN_NUMBERS = IN_OWNER + ELEMENTS;
+inline constexpr std::size_t IN_ASSET = IN_NUMBERS + ELEMENTS;
+inline constexpr std::size_t IN_DUMMY = IN_ASSET + ELEMENTS;  // 1: a dummy
+inline constexpr std::size_t IN_WIDTH = IN_DUMMY + 1;
+constexpr std::size_t input(std::size_t i) { return REGISTERS + IN_WIDTH * i; }
 
 // An output, from output(j) on.
 inline constexpr std::size_t OUT_OWNER = 0;
-inline constexpr std::size_t OUT_VU = OUT_OWNER + ELEMENTS;
-inline constexpr std::size_t OUT_ASSET = OUT_VU + ELEMENTS;
+inline constexpr std::size_t OUT_NUMBERS = OUT_OWNER + ELEMENTS;
+inline constexpr std::size_t OUT_ASSET = OUT_NUMBERS + ELEMENTS;
 inline constexpr std::size_t OUT_RSEED = OUT_ASSET + ELEMENTS;
 inline constexpr std::size_t OUT_RHO = OUT_RSEED + ELEMENTS;
-inline constexpr std::size_t OUT_Z = OUT_RHO + ELEMENTS;  // 1: the value is 0
-inline constexpr std::size_t OUT_MD = OUT_Z + 1;          // how much the value exceeds its minimum
-inline constexpr std::size_t OUT_MC = OUT_MD + LIMBS;     // carries of that sum
-inline constexpr std::size_t OUT_W = OUT_MC + LIMBS - 1;
-constexpr std::size_t output(std::size_t j) { return input(INPUTS) + OUT_W * j; }
+inline constexpr std::size_t OUT_ZERO = OUT_RHO + ELEMENTS;  // 1: the value is 0
+inline constexpr std::size_t OUT_EXCESS = OUT_ZERO + 1;  // how much the value exceeds its minimum
+inline constexpr std::size_t OUT_EXCESS_CARRY = OUT_EXCESS + LIMBS;  // carries of that sum
+inline constexpr std::size_t OUT_WIDTH = OUT_EXCESS_CARRY + LIMBS - 1;
+constexpr std::size_t output(std::size_t j) { return input(INPUTS) + OUT_WIDTH * j; }
 
 // Notes are numbered through: inputs 0 and 1, outputs 2 to 4.
 inline constexpr std::size_t NOTES = INPUTS + OUTPUTS;
 constexpr std::size_t note_value(std::size_t note) {
-  return note < INPUTS ? input(note) + IN_VU : output(note - INPUTS) + OUT_VU;
+  return note < INPUTS ? input(note) + IN_NUMBERS : output(note - INPUTS) + OUT_NUMBERS;
 }
 constexpr std::size_t note_unlock(std::size_t note) { return note_value(note) + LIMBS; }
 constexpr std::size_t note_asset(std::size_t note) { return note_unlock(note) + LIMBS; }
 
-inline constexpr std::size_t FEE_VB = output(OUTPUTS);   // limbs of the fee, then its blind
-inline constexpr std::size_t FEE_T = FEE_VB + ELEMENTS;  // 1: priority
-inline constexpr std::size_t FEE_AD = FEE_T + 1;         // 1: both inputs are dummies
-inline constexpr std::size_t FEE_UNUSED = FEE_AD + 1;    // 9 columns without a meaning
-inline constexpr std::size_t NEQ = FEE_UNUSED + 9;       // shows that the nullifiers differ
+inline constexpr std::size_t FEE_AND_BLIND = output(OUTPUTS);  // limbs of the fee, then its blind
+inline constexpr std::size_t FEE_PRIORITY = FEE_AND_BLIND + ELEMENTS;  // 1: priority
+inline constexpr std::size_t FEE_ALL_DUMMIES = FEE_PRIORITY + 1;       // 1: both inputs are dummies
+inline constexpr std::size_t FEE_UNUSED = FEE_ALL_DUMMIES + 1;  // 9 columns without a meaning
+inline constexpr std::size_t NULLIFIERS_DIFFER =
+    FEE_UNUSED + 9;  // shows that the nullifiers differ
 
 // For each reference asset (those of both inputs, then the native currency) and each note: whether
 // the note is of that asset, then 16 coefficients that show it if not. An input is always of its
 // own asset and has no coefficients there.
 inline constexpr std::size_t GROUPS = 3;
 inline constexpr std::size_t NATIVE_GROUP = 2;
-inline constexpr std::size_t MATCH = NEQ + ELEMENTS;
+inline constexpr std::size_t MATCH = NULLIFIERS_DIFFER + ELEMENTS;
 constexpr bool is_self(std::size_t group, std::size_t note) {
   return group == note && group != NATIVE_GROUP;
 }
-constexpr std::size_t match_col(std::size_t group, std::size_t note) {
+constexpr std::size_t match_column(std::size_t group, std::size_t note) {
   const std::size_t index = NOTES * group + note;
   const std::size_t selves_before = index == 0 ? 0 : index <= NOTES + 1 ? 1 : 2;
   return MATCH + (1 + ASSET_LIMBS) * index - ASSET_LIMBS * selves_before;
@@ -76,29 +78,34 @@ constexpr std::size_t match_col(std::size_t group, std::size_t note) {
 // The carries out of limbs 0 to 2 of each group's balance: plus 4, in 3 bits.
 inline constexpr std::size_t CARRY_BITS = 3;
 inline constexpr std::size_t CARRY_OFFSET = 4;
-inline constexpr std::size_t ASSET_CARRY = match_col(GROUPS, 0);
+inline constexpr std::size_t ASSET_CARRY = match_column(GROUPS, 0);
 constexpr std::size_t asset_carry(std::size_t group, std::size_t limb) {
   return ASSET_CARRY + CARRY_BITS * ((LIMBS - 1) * group + limb);
 }
-inline constexpr std::size_t ALLOWED_INV = asset_carry(GROUPS, 0);  // for each output
+inline constexpr std::size_t ALLOWED_INVERSE = asset_carry(GROUPS, 0);  // for each output
 
 // PublicInputs::to_vec. The fee commitment in it is a copy that nothing reads.
-inline constexpr std::size_t PUBLIC = ALLOWED_INV + OUTPUTS;
-constexpr std::size_t pub_nf(std::size_t i) { return PUBLIC + ELEMENTS * i; }
-constexpr std::size_t pub_cm(std::size_t j) { return pub_nf(INPUTS) + ELEMENTS * j; }
-inline constexpr std::size_t PUB_ANCHOR = pub_cm(OUTPUTS);
+inline constexpr std::size_t PUBLIC = ALLOWED_INVERSE + OUTPUTS;
+constexpr std::size_t public_nullifier(std::size_t i) { return PUBLIC + ELEMENTS * i; }
+constexpr std::size_t public_commitment(std::size_t j) {
+  return public_nullifier(INPUTS) + ELEMENTS * j;
+}
+inline constexpr std::size_t PUBLIC_ANCHOR = public_commitment(OUTPUTS);
 
 // Blocks of hashes: height and base fee of the anchor's block, then four zeros; the digest of the
 // ciphertexts, then eight zeros.
-inline constexpr std::size_t ACC_HB = PUBLIC + NUM_PUBLIC;
-inline constexpr std::size_t ACC_BF = ACC_HB + LIMBS;
-inline constexpr std::size_t ACC_DCT = ACC_HB + ELEMENTS;
-inline constexpr std::size_t ACC_TC = ACC_DCT + 2 * ELEMENTS;  // carries of the fee, 2 bits each
+inline constexpr std::size_t ANCHOR_HEIGHT = PUBLIC + NUM_PUBLIC;
+inline constexpr std::size_t ANCHOR_BASE_FEE = ANCHOR_HEIGHT + LIMBS;
+inline constexpr std::size_t CIPHERTEXT_DIGEST = ANCHOR_HEIGHT + ELEMENTS;
+inline constexpr std::size_t FEE_CARRY =
+    CIPHERTEXT_DIGEST + 2 * ELEMENTS;  // carries of the fee, 2 bits each
 // For each input: how much the snapshot's height exceeds its unlock height, and carries of that
 // sum.
-inline constexpr std::size_t UD_W = LIMBS + LIMBS - 1;
-constexpr std::size_t acc_ud(std::size_t i) { return ACC_TC + 2 * (LIMBS - 1) + UD_W * i; }
-inline constexpr std::size_t WIDTH = acc_ud(INPUTS);
+inline constexpr std::size_t UNLOCK_WIDTH = LIMBS + LIMBS - 1;
+constexpr std::size_t unlocked_since(std::size_t i) {
+  return FEE_CARRY + 2 * (LIMBS - 1) + UNLOCK_WIDTH * i;
+}
+inline constexpr std::size_t WIDTH = unlocked_since(INPUTS);
 static_assert(WIDTH == 1035);
 
 // The statement: set element, fee commitment, the number 1, the anchor's entry in the recent roots,

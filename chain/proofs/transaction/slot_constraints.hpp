@@ -49,13 +49,14 @@ class SlotConstraints {
 
   void registers() {
     auto transition = builder_.when_transition();
-    for (std::size_t c = slot::REG; c < slot::WIDTH; ++c) transition.assert_eq(next_[c], row_[c]);
+    for (std::size_t c = slot::REGISTERS; c < slot::WIDTH; ++c)
+      transition.assert_eq(next_[c], row_[c]);
     // Else one digest of ciphertexts or one anchor would have many encodings.
     for (std::size_t i = ASSET_LIMBS; i < 2 * slot::ELEMENTS; ++i) {
-      builder_.assert_zero(row_[slot::ACC_DCT + i]);
+      builder_.assert_zero(row_[slot::CIPHERTEXT_DIGEST + i]);
     }
     for (std::size_t i = 2 * LIMBS; i < slot::ELEMENTS; ++i) {
-      builder_.assert_zero(row_[slot::ACC_HB + i]);
+      builder_.assert_zero(row_[slot::ANCHOR_HEIGHT + i]);
     }
   }
 
@@ -86,7 +87,7 @@ class SlotConstraints {
     }
     auto continued = builder_.when(next_fixed_[SlotSchedule::PRE_CONT]);
     for (std::size_t i = stark::HASH_RATE; i < stark::HASH_WIDTH; ++i) {
-      continued.assert_eq(next_[i], row_[slot::OUT + i]);
+      continued.assert_eq(next_[i], row_[slot::DIGEST + i]);
     }
   }
 
@@ -96,13 +97,13 @@ class SlotConstraints {
     for (std::size_t i = 0; i < slot::ELEMENTS; ++i) {
       const Expr& left = next_[i];
       const Expr& right = next_[slot::ELEMENTS + i];
-      step.assert_eq((right - left) * next_[slot::BIT] + left, row_[slot::OUT + i]);
+      step.assert_eq((right - left) * next_[slot::RIGHT_NODE] + left, row_[slot::DIGEST + i]);
     }
-    builder_.assert_bool(row_[slot::BIT]);
+    builder_.assert_bool(row_[slot::RIGHT_NODE]);
     for (std::size_t input = 0; input < slot::INPUTS; ++input) {
       auto at_root = builder_.when(fixed_[SlotSchedule::PRE_ROOT + input] * is_real(input));
       for (std::size_t i = 0; i < slot::ELEMENTS; ++i) {
-        at_root.assert_eq(row_[slot::OUT + i], row_[slot::PUB_ANCHOR + i]);
+        at_root.assert_eq(row_[slot::DIGEST + i], row_[slot::PUBLIC_ANCHOR + i]);
       }
     }
   }
@@ -111,15 +112,15 @@ class SlotConstraints {
     for (std::size_t k = 0; k < schedule_.outs.size(); ++k) {
       auto ending = builder_.when(fixed_[schedule_.pre_out() + k]);
       for (std::size_t i = 0; i < slot::ELEMENTS; ++i) {
-        ending.assert_eq(row_[slot::OUT + i], element(schedule_.outs[k], i));
+        ending.assert_eq(row_[slot::DIGEST + i], element(schedule_.outs[k], i));
       }
     }
   }
 
   // One number is checked on each row. As registers are constant, that is enough for them.
   void ranges() {
-    const auto bits = row_.subspan(slot::RBITS, LIMB_BITS);
-    const Expr& number = row_[slot::RV];
+    const auto bits = row_.subspan(slot::CHECKED_BITS, LIMB_BITS);
+    const Expr& number = row_[slot::CHECKED_NUMBER];
     for (const Expr& bit : bits) builder_.assert_bool(bit);
     builder_.assert_eq(from_bits(bits), number);
     for (std::size_t k = 0; k < schedule_.range.size(); ++k) {
@@ -131,7 +132,9 @@ class SlotConstraints {
     }
   }
 
-  const Expr& is_dummy(std::size_t input) const { return row_[slot::input(input) + slot::IN_D]; }
+  const Expr& is_dummy(std::size_t input) const {
+    return row_[slot::input(input) + slot::IN_DUMMY];
+  }
   Expr is_real(std::size_t input) const { return Expr(ONE) - is_dummy(input); }
 
   void dummies() {
@@ -145,8 +148,8 @@ class SlotConstraints {
 
   // Nothing if there is no real input, else the base fee of the anchor's block or four times that.
   void fee() {
-    const Expr& all_dummies = row_[slot::FEE_AD];
-    const Expr& priority = row_[slot::FEE_T];
+    const Expr& all_dummies = row_[slot::FEE_ALL_DUMMIES];
+    const Expr& priority = row_[slot::FEE_PRIORITY];
     builder_.assert_eq(all_dummies, is_dummy(0) * is_dummy(1));
     builder_.assert_bool(priority);
     const Expr times = (Expr(ONE) - all_dummies) * (priority * Field(3) + ONE);
@@ -154,12 +157,12 @@ class SlotConstraints {
     for (std::size_t k = 0; k < LIMBS; ++k) {
       Expr carry_out = Expr(Field());
       if (k < LIMBS - 1) {
-        const auto bits = row_.subspan(slot::ACC_TC + 2 * k, 2);
+        const auto bits = row_.subspan(slot::FEE_CARRY + 2 * k, 2);
         for (const Expr& bit : bits) builder_.assert_bool(bit);
         carry_out = from_bits(bits);
       }
-      builder_.assert_eq(times * row_[slot::ACC_BF + k] + carry_in,
-                         row_[slot::FEE_VB + k] + carry_out * LIMB_BASE);
+      builder_.assert_eq(times * row_[slot::ANCHOR_BASE_FEE + k] + carry_in,
+                         row_[slot::FEE_AND_BLIND + k] + carry_out * LIMB_BASE);
       carry_in = carry_out;
     }
   }
@@ -167,7 +170,8 @@ class SlotConstraints {
   void nullifiers_differ() {
     Expr sum = Expr(Field());
     for (std::size_t i = 0; i < slot::ELEMENTS; ++i) {
-      sum = sum + row_[slot::NEQ + i] * (row_[slot::pub_nf(0) + i] - row_[slot::pub_nf(1) + i]);
+      sum = sum + row_[slot::NULLIFIERS_DIFFER + i] *
+                      (row_[slot::public_nullifier(0) + i] - row_[slot::public_nullifier(1) + i]);
     }
     builder_.assert_eq(sum, ONE);
   }
@@ -175,19 +179,19 @@ class SlotConstraints {
   // Zero, or at least the minimum: 1, and more for the native currency.
   void output_values() {
     for (std::size_t j = 0; j < slot::OUTPUTS; ++j) {
-      const auto made = row_.subspan(slot::output(j), slot::OUT_W);
-      const Expr& is_zero = made[slot::OUT_Z];
-      const Expr& is_native = row_[slot::match_col(slot::NATIVE_GROUP, slot::INPUTS + j)];
-      const auto carries = made.subspan(slot::OUT_MC, LIMBS - 1);
+      const auto made = row_.subspan(slot::output(j), slot::OUT_WIDTH);
+      const Expr& is_zero = made[slot::OUT_ZERO];
+      const Expr& is_native = row_[slot::match_column(slot::NATIVE_GROUP, slot::INPUTS + j)];
+      const auto carries = made.subspan(slot::OUT_EXCESS_CARRY, LIMBS - 1);
       builder_.assert_bool(is_zero);
       for (std::size_t k = 0; k < LIMBS; ++k) {
-        const Expr& value = made[slot::OUT_VU + k];
+        const Expr& value = made[slot::OUT_NUMBERS + k];
         builder_.when(is_zero).assert_zero(value);
         if (k < LIMBS - 1) builder_.assert_bool(carries[k]);
         Expr minimum = Expr(Field());
         if (k == 0) minimum = is_native * Field(MIN_PACKAGE_DEPOSIT - 1) + ONE;
         builder_.when(Expr(ONE) - is_zero)
-            .assert_eq(made[slot::OUT_MD + k] + minimum + carry_into(k, carries),
+            .assert_eq(made[slot::OUT_EXCESS + k] + minimum + carry_into(k, carries),
                        value + carry_into(k + 1, carries) * LIMB_BASE);
       }
     }
@@ -201,8 +205,8 @@ class SlotConstraints {
     }
     // The snapshot is at least as high as what a real input waits for.
     for (std::size_t input = 0; input < slot::INPUTS; ++input) {
-      const auto above = row_.subspan(slot::acc_ud(input), LIMBS);
-      const auto carries = row_.subspan(slot::acc_ud(input) + LIMBS, LIMBS - 1);
+      const auto above = row_.subspan(slot::unlocked_since(input), LIMBS);
+      const auto carries = row_.subspan(slot::unlocked_since(input) + LIMBS, LIMBS - 1);
       for (std::size_t k = 0; k < LIMBS; ++k) {
         if (k < LIMBS - 1) builder_.assert_bool(carries[k]);
         builder_.when(is_real(input))
@@ -214,7 +218,7 @@ class SlotConstraints {
   }
 
   const Expr& matches(std::size_t group, std::size_t note) const {
-    return row_[slot::match_col(group, note)];
+    return row_[slot::match_column(group, note)];
   }
 
   void assets() {
@@ -224,8 +228,8 @@ class SlotConstraints {
     for (std::size_t j = 0; j < slot::OUTPUTS; ++j) {
       const std::size_t note = slot::INPUTS + j;
       const Expr groups = matches(0, note) + matches(1, note) + matches(2, note);
-      builder_.when(Expr(ONE) - row_[slot::output(j) + slot::OUT_Z])
-          .assert_zero(Expr(ONE) - groups * row_[slot::ALLOWED_INV + j]);
+      builder_.when(Expr(ONE) - row_[slot::output(j) + slot::OUT_ZERO])
+          .assert_zero(Expr(ONE) - groups * row_[slot::ALLOWED_INVERSE + j]);
     }
   }
 
@@ -237,7 +241,7 @@ class SlotConstraints {
       builder_.assert_eq(flag, ONE);
       return;
     }
-    const auto coefficients = row_.subspan(slot::match_col(group, note) + 1, ASSET_LIMBS);
+    const auto coefficients = row_.subspan(slot::match_column(group, note) + 1, ASSET_LIMBS);
     builder_.assert_bool(flag);
     Expr sum = Expr(Field());
     for (std::size_t i = 0; i < ASSET_LIMBS; ++i) {
@@ -263,7 +267,7 @@ class SlotConstraints {
           for (const Expr& bit : bits) builder_.assert_bool(bit);
           carry_out = from_bits(bits) - Field(slot::CARRY_OFFSET);
         }
-        Expr balance = carry_in - is_native * row_[slot::FEE_VB + k];
+        Expr balance = carry_in - is_native * row_[slot::FEE_AND_BLIND + k];
         for (std::size_t note = 0; note < slot::NOTES; ++note) {
           const Expr value = matches(group, note) * row_[slot::note_value(note) + k];
           balance = note < slot::INPUTS ? balance + value : balance - value;

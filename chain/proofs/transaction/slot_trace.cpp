@@ -58,7 +58,7 @@ class Registers {
     for (std::size_t k = 0; k < LIMBS - 1; ++k) {
       const std::int64_t sum = times * limb(base_fee, k) + carry - limb(fee, k);
       carry = std::clamp<std::int64_t>(sum >> LIMB_BITS, 0, 3);
-      put_bits(ACC_TC + 2 * k, 2, carry);
+      put_bits(FEE_CARRY + 2 * k, 2, carry);
     }
   }
 
@@ -66,7 +66,7 @@ class Registers {
     for (std::size_t i = 0; i < ELEMENTS; ++i) {
       const Field difference = nf[0].elements[i] - nf[1].elements[i];
       if (difference.is_zero()) continue;
-      row_[NEQ + i] = difference.inverse();
+      row_[NULLIFIERS_DIFFER + i] = difference.inverse();
       return;
     }
   }
@@ -78,9 +78,9 @@ class Registers {
     for (std::size_t j = 0; j < OUTPUTS; ++j) {
       Field groups;
       for (std::size_t group = 0; group < GROUPS; ++group) {
-        groups += row_[match_col(group, INPUTS + j)];
+        groups += row_[match_column(group, INPUTS + j)];
       }
-      row_[ALLOWED_INV + j] = groups.inverse();
+      row_[ALLOWED_INVERSE + j] = groups.inverse();
     }
   }
 
@@ -89,7 +89,7 @@ class Registers {
       const bool is_native = group == NATIVE_GROUP || matches(NATIVE_GROUP, group);
       std::int64_t carry = 0;
       for (std::size_t k = 0; k < LIMBS - 1; ++k) {
-        std::int64_t balance = carry - (is_native ? number(FEE_VB + k) : 0);
+        std::int64_t balance = carry - (is_native ? number(FEE_AND_BLIND + k) : 0);
         for (std::size_t note = 0; note < NOTES; ++note) {
           if (!matches(group, note)) continue;
           const std::int64_t value = number(note_value(note) + k);
@@ -106,11 +106,11 @@ class Registers {
  private:
   std::int64_t number(std::size_t column) const { return row_[column].value(); }
   bool matches(std::size_t group, std::size_t note) const {
-    return !row_[match_col(group, note)].is_zero();
+    return !row_[match_column(group, note)].is_zero();
   }
 
   void put_match(std::size_t group, std::size_t note) {
-    const std::size_t flag = match_col(group, note);
+    const std::size_t flag = match_column(group, note);
     for (std::size_t i = 0; i < ASSET_LIMBS; ++i) {
       const Field reference = group == NATIVE_GROUP ? Field() : row_[note_asset(group) + i];
       const Field difference = reference - row_[note_asset(note) + i];
@@ -130,39 +130,40 @@ void put_registers(Registers registers, const AccWitness& witness, const PublicI
   for (std::size_t i = 0; i < INPUTS; ++i) {
     const InputWitness& spent = slot.inputs[i];
     const std::size_t in = input(i);
-    registers.put(in + IN_NK, spent.nk->elements);
+    registers.put(in + IN_NULLIFIER_KEY, spent.nk->elements);
     registers.put(in + IN_RHO, spent.rho.elements);
     registers.put(in + IN_RSEED, spent.rseed.elements);
     registers.put(in + IN_OWNER, spent.owner().elements);
-    registers.put_numbers(in + IN_VU, spent.asset_id, spent.value, spent.unlock_height);
-    registers.put_bits(in + IN_D, 1, spent.dummy);
-    if (!spent.dummy) registers.put_difference(acc_ud(i), spent.unlock_height, snapshot_height);
+    registers.put_numbers(in + IN_NUMBERS, spent.asset_id, spent.value, spent.unlock_height);
+    registers.put_bits(in + IN_DUMMY, 1, spent.dummy);
+    if (!spent.dummy)
+      registers.put_difference(unlocked_since(i), spent.unlock_height, snapshot_height);
   }
   for (std::size_t j = 0; j < OUTPUTS; ++j) {
     const OutputWitness& made = slot.outputs[j];
     const std::size_t out = output(j);
     registers.put(out + OUT_OWNER, made.owner.elements);
-    registers.put_numbers(out + OUT_VU, made.asset_id, made.value, made.unlock_height);
+    registers.put_numbers(out + OUT_NUMBERS, made.asset_id, made.value, made.unlock_height);
     registers.put(out + OUT_RSEED, made.rseed.elements);
     registers.put(out + OUT_RHO, Hasher::output_rho(inputs.nf[0], inputs.nf[1], j).elements);
-    registers.put_bits(out + OUT_Z, 1, made.value == 0);
+    registers.put_bits(out + OUT_ZERO, 1, made.value == 0);
     const std::uint64_t minimum = made.asset_id == DUV_ASSET_ID ? MIN_PACKAGE_DEPOSIT : 1;
-    if (made.value != 0) registers.put_difference(out + OUT_MD, minimum, made.value);
+    if (made.value != 0) registers.put_difference(out + OUT_EXCESS, minimum, made.value);
   }
 
   const bool all_dummies = slot.inputs[0].dummy && slot.inputs[1].dummy;
-  registers.put(FEE_VB, limbs(slot.fee));
-  registers.put(FEE_VB + LIMBS, slot.fee_blind);
-  registers.put_bits(FEE_T, 1, slot.fee_is_priority);
-  registers.put_bits(FEE_AD, 1, all_dummies);
+  registers.put(FEE_AND_BLIND, limbs(slot.fee));
+  registers.put(FEE_AND_BLIND + LIMBS, slot.fee_blind);
+  registers.put_bits(FEE_PRIORITY, 1, slot.fee_is_priority);
+  registers.put_bits(FEE_ALL_DUMMIES, 1, all_dummies);
   registers.put_tier_carries(all_dummies            ? 0
                              : slot.fee_is_priority ? 4
                                                     : 1,
                              witness.base_fee, slot.fee);
   registers.put(PUBLIC, inputs.to_vec());
-  registers.put(ACC_HB, limbs(witness.anchor_height));
-  registers.put(ACC_BF, limbs(witness.base_fee));
-  registers.put(ACC_DCT, byte_limbs(witness.d_ct.bytes));
+  registers.put(ANCHOR_HEIGHT, limbs(witness.anchor_height));
+  registers.put(ANCHOR_BASE_FEE, limbs(witness.base_fee));
+  registers.put(CIPHERTEXT_DIGEST, byte_limbs(witness.d_ct.bytes));
   registers.put_nullifier_difference(inputs.nf);
   registers.put_matches();
   registers.put_balances();
@@ -196,12 +197,12 @@ TransactionStatement SlotAir::generate_at_snapshot(const AccWitness& witness,
       statement_for(inputs.nf, inputs.cm_out, witness.d_ct, inputs.fee_commit,
                     witness.anchor_entry(), snapshot_height);
   put_registers(Registers(trace.row(0)), witness, inputs, snapshot_height);
-  const auto registers = trace.row(0).subspan(REG, WIDTH - REG);
+  const auto registers = trace.row(0).subspan(REGISTERS, WIDTH - REGISTERS);
 
   stark::HashState state{};  // first what a row permutes, then what came out
   for (std::size_t r = 0; r < height_; ++r) {
     const auto row = trace.row(r);
-    if (r != 0) std::ranges::copy(registers, row.begin() + REG);
+    if (r != 0) std::ranges::copy(registers, row.begin() + REGISTERS);
 
     if (r < schedule_.rows.size()) {
       const RowSpec& spec = schedule_.rows[r];
@@ -209,7 +210,7 @@ TransactionStatement SlotAir::generate_at_snapshot(const AccWitness& witness,
         const PathStep& step = witness.slot.inputs[spec.input].path[spec.level];
         if (step.is_right) std::copy_n(state.begin(), ELEMENTS, state.begin() + ELEMENTS);
         std::ranges::copy(step.sibling.elements, state.begin() + (step.is_right ? 0 : ELEMENTS));
-        row[BIT] = Field(step.is_right);
+        row[RIGHT_NODE] = Field(step.is_right);
       } else {
         std::ranges::copy(elements(schedule_.absorb[spec.absorb], row, statement), state.begin());
         if (spec.kind == RowSpec::Kind::first) {
@@ -222,7 +223,7 @@ TransactionStatement SlotAir::generate_at_snapshot(const AccWitness& witness,
       state = {};
     }
     stark::write_permutation(state, row.first(stark::PERMUTATION_COLUMNS));
-    std::copy_n(row.begin() + OUT, state.size(), state.begin());
+    std::copy_n(row.begin() + DIGEST, state.size(), state.begin());
 
     Field checked;
     if (r < schedule_.range.size()) {
@@ -230,8 +231,8 @@ TransactionStatement SlotAir::generate_at_snapshot(const AccWitness& witness,
     } else if (r < schedule_.range.size() + LIMBS) {
       checked = statement[STATEMENT_SNAPSHOT + r - schedule_.range.size()];
     }
-    row[RV] = checked;
-    Registers(row).put_bits(RBITS, LIMB_BITS, checked.value());
+    row[CHECKED_NUMBER] = checked;
+    Registers(row).put_bits(CHECKED_BITS, LIMB_BITS, checked.value());
   }
   wipe_value(state);
   return statement;

@@ -96,7 +96,7 @@ void TransactionAir::constrain(Builder& builder) const {
     builder.assert_bool(height[i]);
     transition.assert_eq(next[HEIGHT_BITS + i], height[i]);
   }
-  builder.assert_eq(from_bits(height), row[slot::ACC_HB]);
+  builder.assert_eq(from_bits(height), row[slot::ANCHOR_HEIGHT]);
   builder.assert_bool(row[PATH_BIT]);
   for (std::size_t level = 0; level < ANCHOR_DEPTH; ++level) {
     builder.when(fixed[step + level]).assert_eq(row[PATH_BIT], height[level]);

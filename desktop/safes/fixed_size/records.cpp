@@ -156,7 +156,7 @@ SafeResult<SealedIndex> Slot::seal_index(KeyView seed, std::uint64_t sequence, s
     store_le(head, i + 1 < sealed.root.count ? pages[i + 1] : LAST_PAGE);
     store_le(head + 4, i);
     store_le(head + 8, static_cast<std::uint32_t>(part.size()));
-    std::ranges::copy(part, head + PAGE_HEAD);
+    std::copy(part.begin(), part.end(), head + PAGE_HEAD);
     KORVANE_TRY(seal_record(page, index_key.view(), meta_ad(pages[i], sequence, i), random));
   }
   return sealed;

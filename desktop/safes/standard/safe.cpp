@@ -21,6 +21,7 @@ constexpr std::size_t MOST_REGISTRATION = 8192;
 // Each commit writes the whole index anew. So many of them are kept, for the case that the newest
 // one is damaged.
 constexpr std::uint64_t KEPT_INDEXES = 16;
+constexpr std::size_t MOST_OPEN = 256;  // files at once
 
 std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
 
@@ -276,7 +277,7 @@ struct Safe::Arrivals {
   std::uint64_t bytes = 0;
 
   // Each commit writes the whole list. But not too much may be lost with one that fails.
-  bool enough() const { return files.size() >= 256 || bytes >= std::uint64_t{256} << 20; }
+  bool enough() const { return files.size() >= 4096 || bytes >= std::uint64_t{256} << 20; }
 };
 
 SafeResult<std::vector<Entry>> Safe::import(const std::vector<Path>& sources,
@@ -290,7 +291,7 @@ SafeResult<std::vector<Entry>> Safe::import(const std::vector<Path>& sources,
     auto file = take_in(source, parent, names, cancellation, arrivals);
     if (!file) {
       if (cancellation.cancelled()) {
-        for (const std::string& piece : arrivals.pieces) directory_.remove(piece);
+        discard(arrivals);
       } else {
         KORVANE_TRY(admit(arrivals));
       }
@@ -298,9 +299,18 @@ SafeResult<std::vector<Entry>> Safe::import(const std::vector<Path>& sources,
     }
     names.insert(file->name);
     stored.push_back(*std::move(file));
+    if (arrivals.unflushed.size() >= MOST_OPEN) {
+      const auto flushed = flush_all(std::exchange(arrivals.unflushed, {}));
+      if (!flushed) {
+        discard(arrivals);
+        return refuse(flushed.error());
+      }
+    }
     if (arrivals.enough()) KORVANE_TRY(admit(arrivals));
   }
   KORVANE_TRY(admit(arrivals));
+  // If the newest index is damaged one day, the one before it holds the same.
+  if (stored.size() > 1) KORVANE_TRY(commit(entries_));
   return stored;
 }
 
@@ -372,10 +382,12 @@ SafeResult<> Safe::admit(Arrivals& arrivals) {
     entries.insert(entries.end(), now.files.begin(), now.files.end());
     admitted = commit(std::move(entries));
   }
-  if (!admitted && writes_ != Writes::in_doubt) {
-    for (const std::string& piece : now.pieces) directory_.remove(piece);
-  }
+  if (!admitted && writes_ != Writes::in_doubt) discard(now);
   return admitted;
+}
+
+void Safe::discard(const Arrivals& arrivals) const {
+  for (const std::string& piece : arrivals.pieces) directory_.remove(piece);
 }
 
 SafeResult<> Safe::read_file(const ItemId& id, const TakeBytes& take) const {

@@ -85,6 +85,7 @@ class Safe {
   SafeResult<> seal_pieces(int source, const Entry& file, const Cancellation& cancellation,
                            Arrivals& arrivals) const;
   SafeResult<> admit(Arrivals& arrivals);
+  void discard(const Arrivals& arrivals) const;
   SafeResult<> publish(const SecretBytes& index, std::uint64_t generation);
   void forget_old_index() const;
 

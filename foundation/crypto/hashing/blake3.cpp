@@ -67,6 +67,12 @@ std::size_t join_pairs(std::span<const Id> from, std::span<Id> to,
   return pairs + 1;
 }
 
+// The C library leaves parts of its input there, up to 1500 bytes deep.
+[[gnu::noinline]] void wipe_stack_below() {
+  std::array<std::uint8_t, 2048> left;
+  wipe(left);
+}
+
 static_assert(sizeof(Id) == 32, "neighbours lie side by side as the two halves of a block");
 
 }  // namespace
@@ -85,6 +91,7 @@ Hasher::Hasher() {
 
 Hasher::~Hasher() {
   wipe(std::span(memory_).first(offsetof(blake3_hasher, cv_stack) + state().cv_stack_len * 32u));
+  wipe_stack_below();
 }
 
 Hasher& Hasher::update(ByteView more) {

@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <vector>
 
+#include "foundation/crypto/passwords/leaked_passwords.hpp"
 #include "foundation/values/bytes/secret.hpp"
 #include "foundation/values/bytes/utf8.hpp"
 
@@ -95,10 +97,16 @@ Result<> validate_password_basics(std::string_view password) {
 bool meets_guess_floor(std::string_view password) {
   SecretBytes terminated(password.size() + 1);
   std::ranges::copy(password, terminated.begin());
-  const char* product_words[] = {"korvane", "pelmira", nullptr};
+  // The library's own dictionary is small. What stands first counts as guessed first.
+  static std::vector<const char*> dictionary = [] {
+    std::vector<const char*> words = leaked_passwords();
+    words.insert(words.begin(), {"korvane", "pelmira"});
+    words.push_back(nullptr);
+    return words;
+  }();
   // The estimate is in bits, and its power of two would not fit into any integer.
   const double bits =
-      ZxcvbnMatch(reinterpret_cast<const char*>(terminated.data()), product_words, nullptr);
+      ZxcvbnMatch(reinterpret_cast<const char*>(terminated.data()), dictionary.data(), nullptr);
   return bits >= std::log2(LEAST_GUESSES);
 }
 

@@ -45,7 +45,7 @@ SecretBytes recovery_words(ByteView secret) {
   for (std::size_t i = 0; i < words; ++i) {
     std::size_t index = 0;
     for (std::size_t bit = i * WORD_BITS; bit < (i + 1) * WORD_BITS; ++bit) {
-      index = index << 1 | (bits[bit / 8] >> (7 - bit % 8) & 1u);
+      index = index << 1 | (unsigned{bits[bit / 8]} >> (7 - bit % 8) & 1u);
     }
     if (i != 0) text.append(bytes_of(" "));
     text.append(bytes_of(word(index)));

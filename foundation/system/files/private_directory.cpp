@@ -72,10 +72,12 @@ FileResult<PrivateDirectory> PrivateDirectory::create(const std::string& path,
   const bool made = mkdir(path.c_str(), 0700) == 0;
   if (!made && errno != EEXIST) return file_fail(FileStep::create);
   auto directory = KORVANE_TRY(open(path, rules));
-  if (made) {
-    const Descriptor parent(openat(directory.descriptor(), "..", OPEN_DIRECTORY));
-    if (!parent) return file_fail(FileStep::flush_directory);
+  // Also one that was there: whoever made it may have been killed before this.
+  const Descriptor parent(openat(directory.descriptor(), "..", OPEN_DIRECTORY));
+  if (parent) {
     KORVANE_TRY(flush_entries(parent.number()));
+  } else if (made || errno != EACCES) {  // the home of an old one may be closed to this user
+    return file_fail(FileStep::flush_directory);
   }
   return directory;
 }

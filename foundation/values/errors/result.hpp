@@ -4,6 +4,7 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 
 namespace korvane {
@@ -28,15 +29,22 @@ using Result = std::expected<T, Error>;
   return std::unexpected(Error{std::move(text), std::move(cause)});
 }
 
-// The result with the caller's own error in place of the one below: a sentence or a code.
-template <class T, class E, class Own>
-[[nodiscard]] std::expected<T, Own> or_error(std::expected<T, E> result, Own own) {
-  if (!result) return std::unexpected(std::move(own));
+// The result with its error turned into another one: `convert` is a function of the error.
+template <class T, class E, class Convert>
+[[nodiscard]] auto map_error(std::expected<T, E> result, Convert convert)
+    -> std::expected<T, std::invoke_result_t<Convert, E>> {
+  if (!result) return std::unexpected(convert(std::move(result).error()));
   if constexpr (std::is_void_v<T>) {
     return {};
   } else {
     return *std::move(result);
   }
+}
+
+// The result with the caller's own error in place of the one below: a sentence or a code.
+template <class T, class E, class Own>
+[[nodiscard]] std::expected<T, Own> or_error(std::expected<T, E> result, Own own) {
+  return map_error(std::move(result), [&own](const E&) { return std::move(own); });
 }
 
 // A library whose codes stand for troubles of the machine gives them an overload.

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "foundation/values/bytes/utf8.hpp"
+
 namespace korvane {
 
 namespace {
@@ -91,7 +93,7 @@ class TreeBuilder final : public nlohmann::json_sax<nlohmann::json> {
   std::vector<Open> open_;
 };
 
-// For a scalar: its letters by the rules of the standard.
+// For what is no text: its letters by the rules of the standard.
 template <class T>
 std::string letters(const T& value) {
   return nlohmann::json(value).dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
@@ -99,6 +101,52 @@ std::string letters(const T& value) {
 
 void append(std::string& out, std::string_view more) { out += more; }
 void append(SecretBytes& out, std::string_view more) { out.append(bytes_of(more)); }
+
+// What stands in a JSON text for a character. Empty: the character itself.
+std::string escaped(char32_t character) {
+  switch (character) {
+    case '"':
+      return "\\\"";
+    case '\\':
+      return "\\\\";
+    case '\b':
+      return "\\b";
+    case '\f':
+      return "\\f";
+    case '\n':
+      return "\\n";
+    case '\r':
+      return "\\r";
+    case '\t':
+      return "\\t";
+    default:
+      return character < ' ' ? fmt::format("\\u{:04x}", std::uint32_t{character}) : "";
+  }
+}
+
+// Straight into `out`: a text may be secret, and no copy of it is left elsewhere.
+template <class Out>
+void append_text(Out& out, std::string_view text) {
+  const auto plain = [](char c) { return c >= ' ' && c != '"' && c != '\\'; };  // one byte each
+  append(out, "\"");
+  while (true) {
+    const auto end = std::ranges::find_if_not(text, plain);
+    append(out, std::string_view(text.begin(), end));
+    text = std::string_view(end, text.end());
+    if (text.empty()) break;
+    std::string_view rest = text;
+    const auto character = take_character(rest);
+    if (character) {
+      const std::string instead = escaped(*character);
+      append(out, instead.empty() ? text.substr(0, text.size() - rest.size()) : instead);
+      text = rest;
+    } else {
+      append(out, "\xef\xbf\xbd");
+      text.remove_prefix(1);
+    }
+  }
+  append(out, "\"");
+}
 
 }  // namespace
 
@@ -114,6 +162,8 @@ class JsonWriter {
   static void write_kind(Out& out, const T& value) {
     if constexpr (std::is_same_v<T, std::monostate>) {
       append(out, "null");
+    } else if constexpr (std::is_same_v<T, std::string>) {
+      append_text(out, value);
     } else {
       auto text = letters(value);
       append(out, text);
@@ -129,7 +179,7 @@ class JsonWriter {
   template <class Out>
   static void write_kind(Out& out, const JsonValue::Members& members) {
     write_list(out, "{}", members.list, [&](const JsonMember& member) {
-      append(out, letters(member.key));
+      append_text(out, member.key);
       append(out, ":");
       write(out, member.value);
     });

@@ -6,7 +6,7 @@
 #include "foundation/concurrency/time/clock.hpp"
 #include "node/chain_driver/acceptance/header_hub.hpp"
 #include "node/chain_store/branches/discovery_ledger.hpp"
-#include "node/peers/bodies/body_claim.hpp"
+#include "node/peers/bodies/ownership/body_claim.hpp"
 
 namespace korvane::chain_driver {
 

@@ -1,33 +1,31 @@
 #pragma once
 
+#include "chain/ledger/execution/native_pipeline.hpp"
 #include "chain/ledger/execution/observation.hpp"
+#include "node/chain_driver/acceptance/offer_book.hpp"
 #include "node/chain_driver/acceptance/owner.hpp"
+#include "node/chain_driver/acceptance/staging.hpp"
 #include "node/chain_store/store/store.hpp"
 
-namespace korvane::ledger {
-class CandidateReceipts;
-}
-
 namespace korvane::chain_driver {
+
+struct Reorganization;
+struct ReorganizationSettings;
+class ShadowReplay;
 
 // The one owner of the node's chain. It lives behind the owner lock, as Guarded<Driver>, and every
 // call is made by the holder of that lock.
 class Driver final : public Owner {
  public:
   // The verifier must be that of the store's genesis. `bodies` decides who downloads which body.
-  static Result<Driver> create(chain_store::Store store,
-                               std::shared_ptr<const proofs::BlockVerifier> verifier,
-                               peers::body_ownership::Registry bodies);
+  static Result<Driver> create(
+      chain_store::Store store, std::shared_ptr<const proofs::BlockVerifier> verifier,
+      peers::body_ownership::Registry bodies,
+      std::shared_ptr<const Clock> clock = std::make_shared<SystemClock>());
+  Driver(Driver&&) noexcept;
+  ~Driver() override;
 
-  struct Head {
-    U512 work;  // of all blocks
-    Id network_id;
-    Id genesis_id;
-    BlockPosition tip;
-  };
-  Result<Head> head() const;
-  // Whether blocks can be taken, served and made now.
-  bool activities_allowed() const { return store_.ensure_exportable().has_value(); }
+  // At the start of the node, in this order.
 
   // Is told of each stored block.
   void observe_commits(std::shared_ptr<ledger::CommitObserver> observer) {
@@ -36,16 +34,101 @@ class Driver final : public Owner {
   // Is told of blocks from peers whose proofs were refused. False if somebody is told already.
   bool attach_accept_observer(const ledger::RunIdentity& run,
                               std::shared_ptr<ledger::Observer> observer);
+  // From now on other branches are kept, and the chain follows the one of most work.
+  Result<> enable_reorganization_with_budget(BranchStore branches,
+                                             const ReorganizationSettings& settings);
+  void observe_headers(std::shared_ptr<HeaderHub> hub) { hub_ = std::move(hub); }
+  void observe_mining(std::shared_ptr<Staging> staging) { staging_ = std::move(staging); }
+  void offer_checkpoints(std::unique_ptr<OfferBook> offers) { offers_ = std::move(offers); }
+  void hold_transactions(std::unique_ptr<block_building::Mempool> mempool) {
+    mempool_ = std::move(mempool);
+  }
+
+  struct Head {
+    U512 work;  // of all blocks
+    Id network_id;
+    Id genesis_id;
+    BlockPosition tip;
+  };
+  Result<Head> head() const;
+  // Whether blocks can be made, transactions taken and checkpoints served now: not while the chain
+  // changes its branch, or is about to.
+  bool activities_allowed() const;
+  const chain_store::Store& store() const { return store_; }
+  // For work on checkpoints, archives and receipts. Blocks come in through the driver alone.
+  chain_store::Store& store() { return store_; }
+  const ledger::Observation& observation() const { return observation_; }
+  // Counts changes of branch. Templates of an older number are worthless.
+  std::uint64_t template_generation() const { return template_generation_; }
+  // Why the last state was not archived, or the last block not kept with the branches.
+  const std::optional<std::string>& archive_error() const { return archive_error_; }
 
   // Takes the next block. `frame` says which peer sent it, if one did; `receipts` are of the
-  // transactions that were checked while the body arrived, and may be null.
+  // transactions that were checked while the body arrived, and may be null. `penalise` is called if
+  // a proof is refused.
   Result<ledger::CommittedBlock> accept_observed_with_receipts(
       const ledger::Header& header, const ledger::Body& body,
       const std::optional<ledger::FrameIdentity>& frame = {},
-      const ledger::CandidateReceipts* receipts = nullptr);
+      const ledger::CandidateReceipts* receipts = nullptr,
+      const std::function<void()>& penalise = {});
 
-  const chain_store::Store& store() const { return store_; }
-  const ledger::Observation& observation() const { return observation_; }
+  // Blocks and headers of other branches, or of ours but too early. False: not now.
+  Result<bool> retain_fast_body(const ledger::Header& header, const ledger::Body& body);
+  Result<> retain_fast_headers(std::span<const ledger::Header> headers);
+  // Remembers where to look for a branch that a peer has told of. False: he has had his share.
+  Result<bool> admit_fast_competitor(const ledger::Header& header, const Id& sponsor);
+
+  // What proofs of the next block can be checked with beside the lock. It holds until the chain
+  // changes.
+  std::optional<ledger::Capture> capture_verification(const Budget& budget) const;
+  void invalidate_verification();
+  Result<std::optional<chain_store::branches::CheckpointHeaders>> capture_checkpoint_headers()
+      const;
+
+  // Removes bodies that nobody needs any more, a few with each call: once a minute, or soon again
+  // if there are more. `checkpoint` only while it is published and current.
+  struct ProofUpkeep {
+    chain_store::retention::TickReport chain;
+    std::uint64_t removed_branch_blocks = 0;
+    std::uint64_t removed_branch_encoded_bytes = 0;
+  };
+  Result<ProofUpkeep> maintain_proofs(chain_store::retention::Maintenance& maintenance,
+                                      const chain_store::PublishedCheckpoint* checkpoint,
+                                      std::uint64_t unix_seconds, std::uint64_t monotonic_seconds,
+                                      const Budget& budget);
+  // Prepares to offer this checkpoint to nodes without a chain, for a tenth of a second with each
+  // call.
+  Result<> refresh_bootstrap(const chain_store::PublishedCheckpoint* checkpoint,
+                             const Budget& budget);
+  bool bootstrap_available() const;
+
+  // Transactions. A packet is that of the mempool.
+  Result<Id> submit_local_transaction(ByteView packet, const Deadline& deadline);
+  Result<Id> submit_transaction_before(const Id& source, const Id& expected_id, ByteView packet,
+                                       const Deadline& deadline);
+  Result<std::optional<Bytes>> transaction_packet(const Id& statement_id) const;
+
+  // Brings the chain on the branch of most work, a step at a time: call it ten times a second.
+  // `barrier` is called just before the chain leaves its branch, with the height up to which it
+  // stays, and can still prevent it.
+  using Barrier = std::function<Result<>(std::uint64_t ancestor_height)>;
+  Result<> reorganization_tick(const Barrier& barrier);
+  // Replays that were given up. Take them under the lock and destroy them after it: their files are
+  // large.
+  using Discarded = std::vector<std::shared_ptr<const void>>;
+  Discarded take_discarded();
+
+  // For the status of the node.
+  std::string_view reorganization_status() const;
+  std::optional<std::string_view> reorganization_alarm() const;
+  std::optional<JsonValue> reorganization_depth_warning() const;
+  std::optional<JsonValue> reorganization_shared_byte_budget() const;
+  struct LastChange {
+    std::uint64_t depth = 0;  // blocks of the old branch
+    std::uint64_t ancestor_height = 0;
+    Id old_tip, new_tip;
+  };
+  std::optional<LastChange> last_reorganization() const;
 
   Result<BlockPosition> tip() override;
   Result<std::optional<ledger::Header>> header(std::uint64_t height) override;
@@ -54,25 +137,67 @@ class Driver final : public Owner {
       const ledger::Header& header, const identity::PeerBinding& binding,
       Instant deadline) override;
   Result<> accept_received(const ledger::Header& header, peers::FetchedBody body) override;
+  bool has_branch_archive() const override { return reorganization_ != nullptr; }
+  Result<std::optional<ledger::Header>> branch_header(const Id& block_id) override;
+  Result<bool> branch_executed(const Id& block_id) override;
+  Result<std::optional<StoredBody>> branch_block(const Id& block_id) override;
+  Result<DiscoveryStep> branch_discovery_next(const Position& target, const Id& peer,
+                                              DiscoveryMode mode) override;
+  Result<> discovery_received(const DiscoveryRequest& request,
+                              const std::optional<ledger::Header>& header) override;
+  Result<> discovery_body(const DiscoveryRequest& request, const ledger::Header& header,
+                          const ledger::Body& body) override;
+  Result<> discovery_deferred(const DiscoveryRequest& request) override;
+  Result<std::optional<Bytes>> bootstrap_manifest(const peers::bootstrap::ManifestRequest& request,
+                                                  const Id& peer) override;
+  Result<std::optional<ServedChunk>> leased_bootstrap_chunk(const BootstrapPart& part,
+                                                            const Id& peer) override;
 
  private:
   Driver(chain_store::Store store, std::shared_ptr<const proofs::BlockVerifier> verifier,
-         peers::body_ownership::Registry bodies)
-      : store_(std::move(store)), verifier_(std::move(verifier)), bodies_(std::move(bodies)) {}
+         BranchDiscovery discovery, std::shared_ptr<const Clock> clock);
 
   // Whether the header can be that of the next block.
-  Result<> qualify_forward_header(const ledger::Header& header) const;
-  // All downloads of bodies belong to it.
-  Result<peers::body_ownership::Scope> body_scope();
+  Result<> qualify_forward_header(const ledger::Header& header, const Id& block_id) const;
+  // A change of branch is under way, or nobody knows how to go on.
+  bool switching() const;
+  void clear_progress_context() const;
+
+  using Accepted = std::expected<ledger::CommittedBlock, proofs::Failure>;
+  Accepted accept(const ledger::Header& header, const ledger::Body& body,
+                  const std::optional<ledger::FrameIdentity>& frame,
+                  const ledger::CandidateReceipts* receipts);
+  Accepted take_block(const ledger::Header& header, const ledger::Body& body,
+                      const ledger::CandidateReceipts* receipts, bool stage_successor,
+                      ledger::AcceptanceRecord& record);
+  void finish_accepted(const ledger::Header& header, const ledger::Body& body,
+                       const ledger::CommittedBlock& committed);
+  void archive_boundary();
+
+  // Changes of branch, in `reorganization`.
+  Result<> take_from_branches();
+  Result<> begin_switch(const chain_store::branches::CandidatePath& path, const Barrier& barrier);
+  Result<> advance_switch();
+  Result<> stop_changes(std::string_view code, std::string reason);
+  Result<> start_replay(const chain_store::branches::CandidatePath& path);
+  Result<> watch_replay(const Barrier& barrier);
+  Result<bool> extend(ShadowReplay& replay);
+  Result<bool> install(ShadowReplay& replay, const Barrier& barrier);
+  void branch_changed();
 
   chain_store::Store store_;
   std::shared_ptr<const proofs::BlockVerifier> verifier_;
-  peers::body_ownership::Registry bodies_;
-  struct BodyWindow {
-    std::uint64_t identity = 0;
-    Instant end;
-  };
-  BodyWindow body_window_;
+  std::shared_ptr<const Clock> clock_;
+  Cancellation verification_epoch_;  // set once what was captured does not hold any more
+  BranchDiscovery discovery_;
+  std::unique_ptr<Reorganization> reorganization_;
+  std::shared_ptr<HeaderHub> hub_;
+  std::shared_ptr<Staging> staging_;
+  std::unique_ptr<block_building::Mempool> mempool_;
+  std::unique_ptr<OfferBook> offers_;
+  std::optional<std::uint64_t> next_receipt_;  // the first that is missing; not known at first
+  std::uint64_t template_generation_ = 0;
+  std::optional<std::string> archive_error_;
   ledger::Observation observation_;
   bool observed_ = false;
 };

@@ -1,8 +1,13 @@
 #pragma once
 
-#include "foundation/values/bytes/bytes.hpp"
+#include <optional>
+
+#include "chain/ledger/headers/header.hpp"
+#include "node/peers/messages/control_messages.hpp"
 
 namespace korvane::chain_driver {
+
+class Driver;
 
 // The headers that may become the next blocks, and who fetches their bodies: what the chain's owner
 // asks of it and tells it. All calls come under the owner lock; the hub takes only its own.
@@ -12,6 +17,18 @@ class HeaderHub {
 
   // Whether somebody already waits for a source of this block's body.
   virtual bool waiting_for_source(const Id& block_id) const = 0;
+  // Whether the hub has this header and has checked it, proof of work included.
+  virtual bool qualified(const Id& block_id) const = 0;
+
+  // The newest block of our chain as the hub knows it. Nothing once the hub has failed.
+  virtual std::optional<peers::BlockPosition> tip() const = 0;
+  // Counts the changes of what `tip` gives.
+  virtual std::uint64_t canonical_revision() const = 0;
+
+  // What was published about the progress of the node holds no more.
+  virtual void clear_progress_context() = 0;
+  // The driver has taken this block.
+  virtual void after_commit(const ledger::Header& accepted, const Driver& driver) = 0;
 };
 
 }  // namespace korvane::chain_driver

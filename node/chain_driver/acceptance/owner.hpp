@@ -1,32 +1,46 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <optional>
 
 #include "foundation/concurrency/threads/guarded.hpp"
+#include "node/chain_driver/acceptance/branch_discovery.hpp"
 #include "node/chain_store/store/records.hpp"
-#include "node/peers/messages/body_exchange.hpp"
+#include "node/peers/exchanges/body_exchange.hpp"
+#include "node/peers/messages/bootstrap_messages.hpp"
 
 namespace korvane::chain_driver {
 
 using peers::BlockPosition;
 
-// A stored block. It stays readable after the owner lock is released, for as long as this lives.
-class StoredBody {
- public:
-  explicit StoredBody(chain_store::StoredBlock block)
-      : block_(std::make_unique<const chain_store::StoredBlock>(std::move(block))) {}
+// A stored block. It stays readable after the owner lock is released, for as long as this lives:
+// send it, and let it go.
+using StoredBody = chain_store::BlockView;
 
-  const ledger::Header& header() const { return block_->header; }
-  ByteView bytes() const { return block_->body.bytes(); }
+// A part of what a signed checkpoint consists of.
+struct BootstrapPart {
+  // What the caller knows of the object already.
+  struct Whole {
+    Id digest;
+    std::uint64_t size = 0;
 
- private:
-  std::unique_ptr<const chain_store::StoredBlock> block_;
+    bool operator==(const Whole&) const = default;
+  };
+
+  Id offer_id;
+  // The receipt of a block, by its height and id; nothing: the snapshot of the state.
+  std::optional<peers::bootstrap::Object> object;
+  std::uint64_t offset = 0;
+  std::uint64_t length = 0;  // at most
+  std::optional<Whole> whole;
+};
+struct ServedChunk {
+  BootstrapPart::Whole whole;
+  Bytes data;
 };
 
-// The chain as peers see it. Whoever calls it holds the owner lock, and releases it before he talks
-// to anybody.
+// The chain as peers see it: of a running node the driver, and something simpler of a node that has
+// no chain yet. Whoever calls it holds the owner lock, and releases it before he talks to anybody.
 class Owner {
  public:
   virtual ~Owner() = default;
@@ -44,6 +58,41 @@ class Owner {
       const ledger::Header& header, const identity::PeerBinding& binding, Instant deadline) = 0;
   // Checks, executes and stores the next block.
   virtual Result<> accept_received(const ledger::Header& header, peers::FetchedBody body) = 0;
+
+  // Other branches than ours. Without an archive of them there is nothing to tell.
+  virtual bool has_branch_archive() const { return false; }
+  virtual Result<std::optional<ledger::Header>> branch_header(const Id&) { return std::nullopt; }
+  virtual Result<bool> branch_executed(const Id&) { return false; }
+  virtual Result<std::optional<StoredBody>> branch_block(const Id&) { return std::nullopt; }
+
+  // How to learn of the branch that a peer follows; see BranchDiscovery.
+  virtual Result<DiscoveryStep> branch_discovery_next(const Position&, const Id&, DiscoveryMode) {
+    return no_archive();
+  }
+  virtual Result<> discovery_received(const DiscoveryRequest&,
+                                      const std::optional<ledger::Header>&) {
+    return no_archive();
+  }
+  virtual Result<> discovery_body(const DiscoveryRequest&, const ledger::Header&,
+                                  const ledger::Body&) {
+    return no_archive();
+  }
+  virtual Result<> discovery_deferred(const DiscoveryRequest&) { return no_archive(); }
+
+  // What a node without a chain asks for. Nothing: it is not offered.
+  virtual Result<std::optional<Bytes>> bootstrap_manifest(const peers::bootstrap::ManifestRequest&,
+                                                          const Id&) {
+    return std::nullopt;
+  }
+  virtual Result<std::optional<ServedChunk>> leased_bootstrap_chunk(const BootstrapPart&,
+                                                                    const Id&) {
+    return std::nullopt;
+  }
+
+ protected:
+  static std::unexpected<Error> no_archive() {
+    return fail("independent branch archive unavailable");
+  }
 };
 
 // Whether the chain has this very block.

@@ -4,8 +4,6 @@
 
 namespace korvane::chain_driver {
 
-using ledger::must;
-
 DrivenChain::DrivenChain(WorkerPool& pool)
     : chain_(directory_.path(), pool),
       driver(must(Driver::create(

@@ -202,11 +202,9 @@ Result<> BranchStore::archive_canonical_suffix(const Store& chain, std::uint64_t
   return {};
 }
 
-Result<BranchStore::Pruned> BranchStore::prune_expired_bodies(std::uint64_t floor,
-                                                              std::span<const HeightRange> pinned,
-                                                              const std::optional<Id>& cursor,
-                                                              const Budget& budget,
-                                                              const MakeReceipt& make_receipt) {
+Result<BranchStore::Pruned> BranchStore::prune_expired_bodies(
+    std::uint64_t floor, std::span<const retention::HeightRange> pinned,
+    const std::optional<Id>& cursor, const Budget& budget, const MakeReceipt& make_receipt) {
   if (floor == 0) return Pruned{};
   const auto reservation = KORVANE_TRY(
       or_text(budget.reserve(PRUNING_MEMORY), "branch proof pruning budget unavailable"));
@@ -239,10 +237,10 @@ Result<BranchStore::Pruned> BranchStore::prune_expired_bodies(std::uint64_t floo
       if (!entry) return fail("branch pruning header missing");
       if (entry->header.id() != block_id) return fail("branch pruning key differs from header");
       const std::uint64_t height = entry->header.height;
-      const bool stays =
-          height > floor || std::ranges::any_of(pinned, [height](const HeightRange& range) {
-            return range.first <= height && height <= range.last;
-          });
+      const bool stays = height > floor ||
+                         std::ranges::any_of(pinned, [height](const retention::HeightRange& range) {
+                           return range.first <= height && height <= range.last;
+                         });
       if (!stays) {
         // The first may be longer than all others together: nothing of it is copied.
         const bool full =

@@ -21,7 +21,7 @@ Result<Database> new_file(const std::filesystem::path& path) {
   auto created = Database::create(path);
   if (created) return *std::move(created);
   if (created.error() == Failure::full || created.error() == Failure::input_output) {
-    return fail("branch database creation failed");
+    return fail("branch database creation failed", cause_of(created.error()));
   }
   if (created.error() == Failure::exists) {
     if (auto found = Database::open(path)) {
@@ -30,7 +30,7 @@ Result<Database> new_file(const std::filesystem::path& path) {
       if (tables && tables->empty()) return *std::move(found);
     }
   }
-  return fail("new branch file unavailable or exists");
+  return fail("new branch file unavailable or exists", cause_of(created.error()));
 }
 
 Result<U512> greatest_work_in(const database::ReadTransaction& read, const Id& chain_id) {
@@ -71,14 +71,16 @@ Result<BranchStore> BranchStore::open(const std::filesystem::path& path,
   auto opened = Database::open(path);
   if (!opened) {
     return fail(opened.error() == Failure::damaged ? "branch database open failed"
-                                                   : "existing branch file unavailable");
+                                                   : "existing branch file unavailable",
+                cause_of(opened.error()));
   }
   BranchStore store(*std::move(opened), rules, capacity);
   const auto read = KORVANE_TRY(store.read());
   const auto stored = read.get(META, RULES);
   if (!stored) {
     return fail(stored.error() == Failure::missing ? "branch metadata unavailable"
-                                                   : "branch rules unavailable");
+                                                   : "branch rules unavailable",
+                cause_of(stored.error()));
   }
   if (!*stored) return fail("branch rules missing");
   if (!equal(**stored, rules_bytes(rules))) return fail("branch immutable rules differ");
@@ -170,6 +172,14 @@ Result<std::optional<std::uint64_t>> BranchStore::body_size(const Id& block_id) 
   const auto stored = KORVANE_TRY(or_text(read.get(BODIES, block_id), "branch lookup failed"));
   if (!stored) return std::nullopt;
   return stored->size();
+}
+
+Result<std::optional<BlockView>> BranchStore::view(const Id& block_id) const {
+  auto read = KORVANE_TRY(this->read());
+  const auto entry = KORVANE_TRY(find(read, block_id));
+  const auto body = KORVANE_TRY(or_text(read.get(BODIES, block_id), "branch body read failed"));
+  if (!entry || !body) return std::nullopt;
+  return BlockView(std::move(read), entry->header, *body);
 }
 
 Result<ShadowBranch> BranchStore::capture_shadow_branch() const {

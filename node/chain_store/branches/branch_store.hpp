@@ -11,6 +11,7 @@
 #include "foundation/database/database.hpp"
 #include "node/chain_store/branches/entry.hpp"
 #include "node/chain_store/branches/snapshots.hpp"
+#include "node/chain_store/retention/height_range.hpp"
 #include "node/chain_store/store/store.hpp"
 
 namespace korvane::chain_store::branches {
@@ -120,6 +121,7 @@ class BranchStore {
   Result<std::optional<ledger::Body>> body(const Id& block_id,
                                            const ledger::BodyPolicy& policy) const;
   Result<std::optional<std::uint64_t>> body_size(const Id& block_id) const;
+  Result<std::optional<BlockView>> view(const Id& block_id) const;
 
   // The heaviest branch that holds the finalised block, whether its bodies are here or not, and the
   // heaviest of those that do not hold it, if it is heavier.
@@ -128,7 +130,7 @@ class BranchStore {
   };
   Result<Choice> select_candidate(const std::optional<Position>& finalized) const;
   // The heaviest branch to which the chain could change now: behind the finalised block, with more
-  // work than the chain, and with every body. `skip` leaves tips out.
+  // work than the chain, and with every body. `skip` leaves a block out, and all behind it.
   Result<std::optional<Id>> select_shadow_candidate(
       const Store& chain, const std::optional<Position>& finalized, const Budget& budget,
       const std::function<bool(const Id&)>& skip) const;
@@ -149,10 +151,6 @@ class BranchStore {
                                 const CandidatePath& path);
 
   // Removes bodies at and below `floor`, some at a time, and keeps their receipts.
-  struct HeightRange {  // both included
-    std::uint64_t first = 0;
-    std::uint64_t last = 0;
-  };
   struct Pruned {
     std::uint64_t bodies = 0;
     std::uint64_t bytes = 0;
@@ -160,7 +158,8 @@ class BranchStore {
   };
   // The receipt of a block's header and body, as they are stored.
   using MakeReceipt = std::function<Result<Bytes>(ByteView header, ByteView body)>;
-  Result<Pruned> prune_expired_bodies(std::uint64_t floor, std::span<const HeightRange> pinned,
+  Result<Pruned> prune_expired_bodies(std::uint64_t floor,
+                                      std::span<const retention::HeightRange> pinned,
                                       const std::optional<Id>& cursor, const Budget& budget,
                                       const MakeReceipt& make_receipt);
 

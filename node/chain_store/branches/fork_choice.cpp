@@ -163,9 +163,9 @@ Result<std::optional<Id>> BranchStore::select_shadow_candidate(
     }
     const auto body =
         KORVANE_TRY(or_text(read.get(BODIES, row.block_id), "shadow branch body lookup failed"));
-    if (!body) continue;
+    if (!body || skip(row.block_id)) continue;
     levels.add(row.block_id, true);
-    if (row.rank.work > tip.work && !skip(row.block_id)) best.consider(row);
+    if (row.rank.work > tip.work) best.consider(row);
   }
   return best.id();
 }

@@ -46,14 +46,16 @@ Result<GenerationControl> GenerationControl::create(const Path& directory) {
   if (!created && created.error() == Failure::exists) {
     created = Database::open(control_file(directory));
   }
-  if (!created) return fail("generation control database unavailable");
+  if (!created) return fail("generation control database unavailable", cause_of(created.error()));
   GenerationControl control(directory, *std::move(created));
   auto write = KORVANE_TRY(
       or_text(control.database_.write(), "generation control initialization unavailable"));
   const auto rows = write.length(SELECTION);
   if (rows == 0u) return control;
   if (rows) return fail("generation control already has a selection");
-  if (rows.error() != Failure::missing) return fail("generation control table unreadable");
+  if (rows.error() != Failure::missing) {
+    return fail("generation control table unreadable", cause_of(rows.error()));
+  }
   KORVANE_TRY(or_text(write.create(SELECTION), "generation control table unavailable"));
   KORVANE_TRY(or_text(write.commit(), "generation control write failed"));
   return control;
@@ -142,7 +144,7 @@ Result<> GenerationControl::select_first(const Store& store,
     const auto& statement = checkpoint->statement;
     const bool there = statement.authorization_height <= store.engine().height();
     const auto id = there ? store.block_id(statement.authorization_height) : Id();
-    if (!id) return fail(id.error().text);
+    if (!id) return std::unexpected(id.error());
     if (*id != statement.authorization_block_id) {
       return fail("import authorization differs from selected history");
     }

@@ -1,7 +1,7 @@
 #include "node/chain_store/retention/anchor_state.hpp"
 
 #include "chain/ledger/snapshots/restart_image.hpp"
-#include "chain/ledger/state/chain_components.hpp"
+#include "chain/ledger/state/components/chain_components.hpp"
 #include "foundation/values/bytes/writer.hpp"
 
 namespace korvane::chain_store::retention {

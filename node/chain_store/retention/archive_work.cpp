@@ -4,8 +4,9 @@
 
 namespace korvane::chain_store::retention {
 
-Work<Budget::Reservation> reserve_archive_work(std::uint64_t state_bytes,
-                                               std::uint64_t largest_body, const Budget& budget) {
+WorkResult<Budget::Reservation> reserve_archive_work(std::uint64_t state_bytes,
+                                                     std::uint64_t largest_body,
+                                                     const Budget& budget) {
   constexpr std::uint64_t MOST_STATE_BYTES = 1'152'921'504'606'322'687;
   constexpr std::uint64_t FIXED_BYTES = 8 << 20;
   constexpr std::uint64_t COPIES = 3;  // the bytes, the state that is made of them, and its tables

@@ -19,11 +19,12 @@ struct WorkError {
   std::uint64_t requested = 0;
 };
 template <class T = void>
-using Work = std::expected<T, WorkError>;
+using WorkResult = std::expected<T, WorkError>;
 
 // Memory to make a state of its archived bytes and to execute blocks upon it. Give it the budget
 // for copies of the state, which a long chain makes larger than that for blocks.
-Work<Budget::Reservation> reserve_archive_work(std::uint64_t state_bytes,
-                                               std::uint64_t largest_body, const Budget& budget);
+WorkResult<Budget::Reservation> reserve_archive_work(std::uint64_t state_bytes,
+                                                     std::uint64_t largest_body,
+                                                     const Budget& budget);
 
 }  // namespace korvane::chain_store::retention

@@ -214,8 +214,9 @@ Result<Id> CheckpointArchiveRead::input_digest(std::uint64_t height,
   return base.digest.finish();
 }
 
-Work<ArchiveRead> CheckpointArchiveRead::read(std::uint64_t height, std::uint64_t most_state_bytes,
-                                              const Budget& budget) const {
+WorkResult<ArchiveRead> CheckpointArchiveRead::read(std::uint64_t height,
+                                                    std::uint64_t most_state_bytes,
+                                                    const Budget& budget) const {
   Base base = KORVANE_TRY(base_of(height, most_state_bytes));
   std::uint64_t largest = 0;
   for (std::uint64_t next = base.anchor.height + 1; next <= height; ++next) {
@@ -287,7 +288,8 @@ Result<CheckpointArchiveCapture> capture_checkpoint_archive(const Store& store,
                                   .token = token};
 }
 
-Work<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store, const Budget& budget) {
+WorkResult<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
+                                                             const Budget& budget) {
   KORVANE_TRY(store.ensure_exportable());
   auto reservation = budget.reserve(CONTEXT_BYTES);
   if (!reservation) {

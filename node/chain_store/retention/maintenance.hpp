@@ -2,15 +2,11 @@
 
 #include "foundation/concurrency/limits/budget.hpp"
 #include "node/chain_store/retention/cursor.hpp"
+#include "node/chain_store/retention/height_range.hpp"
 #include "node/chain_store/store/published_checkpoint.hpp"
 #include "node/chain_store/store/store.hpp"
 
 namespace korvane::chain_store::retention {
-
-struct HeightRange {  // both included
-  std::uint64_t first = 0;
-  std::uint64_t last = 0;
-};
 
 struct TickReport {
   std::uint64_t removed_blocks = 0;

@@ -95,7 +95,7 @@ Result<> admit_finalized_checkpoint(Store& store, const PublishedCheckpoint& che
   if (auto& control = store.generation()) {
     const auto advanced = control->advance_floor(store, checkpoint);
     if (!control->check_consistent()) store.distrust();
-    if (!advanced) return fail(advanced.error().text);
+    if (!advanced) return std::unexpected(advanced.error());
     return {};
   }
   KORVANE_TRY(checkpoint.check_current(store));

@@ -51,4 +51,20 @@ struct StoredBlock {
 };
 Result<StoredBlock> decode(const ledger::Genesis& genesis, ByteView row);
 
+// A stored block whose body is read where it lies in the file. It stays there while this lives,
+// whatever becomes of the store. The file cannot use its old pages again meanwhile.
+class BlockView {
+ public:
+  BlockView(database::ReadTransaction snapshot, const ledger::Header& header, ByteView body)
+      : snapshot_(std::move(snapshot)), header_(header), body_(body) {}
+
+  const ledger::Header& header() const { return header_; }
+  ByteView bytes() const { return body_; }
+
+ private:
+  database::ReadTransaction snapshot_;
+  ledger::Header header_;
+  ByteView body_;
+};
+
 }  // namespace korvane::chain_store

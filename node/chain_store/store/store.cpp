@@ -64,6 +64,16 @@ Result<StoredBlock> Store::block(std::uint64_t height) const {
   return decode(engine_.genesis(), *row);
 }
 
+Result<std::optional<BlockView>> Store::view(std::uint64_t height) const {
+  const CompactRow compact = KORVANE_TRY(this->compact(height));
+  auto read = KORVANE_TRY(or_text(database_.read(), "versioned block read unavailable"));
+  const auto row = KORVANE_TRY(or_text(read.get(BLOCKS, height), "versioned block lookup failed"));
+  if (!row) return std::nullopt;
+  const bool right = KORVANE_TRY(agrees(compact, *row));
+  if (!right) return fail("versioned body record differs from accepted compact index");
+  return BlockView(std::move(read), compact.header, row->subspan(Header::BYTES));
+}
+
 Result<std::optional<std::uint64_t>> Store::body_availability(std::uint64_t height) const {
   if (!settled_) return fail(std::string(UNSETTLED));
   if (height <= imported_.height || height > engine_.height()) return std::nullopt;

@@ -68,6 +68,8 @@ class Store {
   Result<CompactRow> compact(std::uint64_t height) const;
   Result<Id> block_id(std::uint64_t height) const;  // at height 0, of the genesis
   Result<StoredBlock> block(std::uint64_t height) const;
+  // For whoever only passes the body on. Nothing if it is gone.
+  Result<std::optional<BlockView>> view(std::uint64_t height) const;
   // The length of the body, if it is there. Those of old blocks may be gone.
   Result<std::optional<std::uint64_t>> body_availability(std::uint64_t height) const;
   // Whether file and engine agree on the newest block.

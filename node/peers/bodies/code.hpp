@@ -40,12 +40,7 @@ inline Code code_of(const IoError& error) { return code_of(io_error(error)); }
 // The result with its error as a code.
 template <class T, class E>
 Reply<T> reply(std::expected<T, E> result) {
-  if (!result) return std::unexpected(code_of(result.error()));
-  if constexpr (std::is_void_v<T>) {
-    return {};
-  } else {
-    return *std::move(result);
-  }
+  return map_error(std::move(result), [](const E& error) { return code_of(error); });
 }
 
 }  // namespace korvane::peers

@@ -25,7 +25,7 @@ bool length_in_range(std::uint64_t length, std::uint64_t maximum) {
 
 }  // namespace
 
-Authentic<Bytes> encoded_piece(ByteView body, std::uint64_t index) {
+AuthenticationResult<Bytes> encoded_piece(ByteView body, std::uint64_t index) {
   if (body.empty() || index >= piece_count(body.size())) {
     return refuse(AuthenticationError::length_out_of_range);
   }
@@ -39,7 +39,7 @@ Authentic<Bytes> encoded_piece(ByteView body, std::uint64_t index) {
   return payload;
 }
 
-Authentic<Descriptor> Descriptor::build(ByteView body, std::uint64_t maximum_length) {
+AuthenticationResult<Descriptor> Descriptor::build(ByteView body, std::uint64_t maximum_length) {
   if (!length_in_range(body.size(), maximum_length)) {
     return refuse(AuthenticationError::length_out_of_range);
   }
@@ -53,7 +53,7 @@ Authentic<Descriptor> Descriptor::build(ByteView body, std::uint64_t maximum_len
   return result;
 }
 
-Authentic<Bytes> Descriptor::encode(std::uint64_t maximum_length) const {
+AuthenticationResult<Bytes> Descriptor::encode(std::uint64_t maximum_length) const {
   if (!length_in_range(length, maximum_length)) {
     return refuse(AuthenticationError::length_out_of_range);
   }
@@ -64,7 +64,7 @@ Authentic<Bytes> Descriptor::encode(std::uint64_t maximum_length) const {
   return bytes;
 }
 
-Authentic<Descriptor> Descriptor::decode(ByteView bytes, std::uint64_t maximum_length) {
+AuthenticationResult<Descriptor> Descriptor::decode(ByteView bytes, std::uint64_t maximum_length) {
   if (bytes.size() < LENGTH_PREFIX) return refuse(AuthenticationError::descriptor_shape);
   const auto length = load_le<std::uint64_t>(bytes.data());
   if (!length_in_range(length, maximum_length)) {
@@ -80,7 +80,7 @@ Authentic<Descriptor> Descriptor::decode(ByteView bytes, std::uint64_t maximum_l
   return result;
 }
 
-Authentic<std::pair<Authenticated, VerifiedPiece>> Descriptor::authenticate(
+AuthenticationResult<std::pair<Authenticated, VerifiedPiece>> Descriptor::authenticate(
     const ledger::Header& header, ByteView first_piece, std::uint64_t maximum_length) && {
   if (!length_in_range(length, maximum_length)) {
     return refuse(AuthenticationError::length_out_of_range);
@@ -102,7 +102,8 @@ Authentic<std::pair<Authenticated, VerifiedPiece>> Descriptor::authenticate(
   return std::pair(std::move(authenticated), first);
 }
 
-Authentic<VerifiedPiece> Authenticated::verify(std::uint64_t index, ByteView payload) const {
+AuthenticationResult<VerifiedPiece> Authenticated::verify(std::uint64_t index,
+                                                          ByteView payload) const {
   if (index >= descriptor_.pieces.size()) return refuse(AuthenticationError::length_out_of_range);
   const auto range = piece_range(length(), index);
   const std::size_t prefix = index == 0 ? LENGTH_PREFIX : 0;

@@ -21,10 +21,10 @@ enum class AuthenticationError : std::uint8_t {
 };
 
 template <class T>
-using Authentic = std::expected<T, AuthenticationError>;
+using AuthenticationResult = std::expected<T, AuthenticationError>;
 
 // What a piece is sent as: its part of the body, and before the first one the body's length.
-Authentic<Bytes> encoded_piece(ByteView body, std::uint64_t index);
+AuthenticationResult<Bytes> encoded_piece(ByteView body, std::uint64_t index);
 
 // A piece that belongs to its block for sure. `bytes` is a view into what was checked.
 struct VerifiedPiece {
@@ -47,21 +47,20 @@ struct Descriptor {
     return 8 + 32 * ledger::piece_count(length);
   }
 
-  static Authentic<Descriptor> build(ByteView body, std::uint64_t maximum_length);
-  Authentic<Bytes> encode(std::uint64_t maximum_length) const;
+  static AuthenticationResult<Descriptor> build(ByteView body, std::uint64_t maximum_length);
+  AuthenticationResult<Bytes> encode(std::uint64_t maximum_length) const;
   // The entries can be anything until `authenticate`.
-  static Authentic<Descriptor> decode(ByteView bytes, std::uint64_t maximum_length);
+  static AuthenticationResult<Descriptor> decode(ByteView bytes, std::uint64_t maximum_length);
 
   // The header must have been checked before.
-  Authentic<std::pair<Authenticated, VerifiedPiece>> authenticate(const ledger::Header& header,
-                                                                  ByteView first_piece,
-                                                                  std::uint64_t maximum_length) &&;
+  AuthenticationResult<std::pair<Authenticated, VerifiedPiece>> authenticate(
+      const ledger::Header& header, ByteView first_piece, std::uint64_t maximum_length) &&;
 };
 
 // A descriptor that belongs to a block for sure.
 class Authenticated {
  public:
-  Authentic<VerifiedPiece> verify(std::uint64_t index, ByteView payload) const;
+  AuthenticationResult<VerifiedPiece> verify(std::uint64_t index, ByteView payload) const;
 
   const Descriptor& descriptor() const { return descriptor_; }
   const Id& block_id() const { return block_id_; }

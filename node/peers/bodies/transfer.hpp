@@ -13,10 +13,10 @@
 #include "foundation/concurrency/limits/budget.hpp"
 #include "foundation/concurrency/limits/deadline.hpp"
 #include "foundation/concurrency/threads/guarded.hpp"
-#include "node/peers/bodies/body_claim.hpp"
 #include "node/peers/bodies/decoded_body.hpp"
 #include "node/peers/bodies/descriptor_ledger.hpp"
 #include "node/peers/bodies/forwarding.hpp"
+#include "node/peers/bodies/ownership/body_claim.hpp"
 #include "node/peers/bodies/piece_descriptor.hpp"
 #include "node/peers/bodies/piece_messages.hpp"
 

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "foundation/concurrency/limits/deadline.hpp"
-#include "node/peers/bodies/body_claim.hpp"
+#include "node/peers/bodies/ownership/body_claim.hpp"
 #include "node/peers/bodies/piece_descriptor.hpp"
 
 // How a download in pieces fails, what it may cost and when it ends.

@@ -15,7 +15,7 @@ ChannelResult<> AdmissionContext::check() const {
   if (!inbound() && !expected_.pinned() && !expected_.admitted_without_pin()) {
     return refuse(ChannelError::rejected);
   }
-  return or_code(deadline_.check());
+  return map_error(deadline_.check(), io_error);
 }
 
 }  // namespace korvane::peers

@@ -34,23 +34,6 @@ using ChannelResult = std::expected<T, ChannelError>;
 ChannelError io_error(const IoError& error);
 ChannelError budget_error(const BudgetError& error);
 
-// The result with its error as a code.
-template <class T>
-ChannelResult<T> or_code(IoResult<T> result) {
-  if (!result) return refuse(io_error(result.error()));
-  if constexpr (std::is_void_v<T>) {
-    return {};
-  } else {
-    return *std::move(result);
-  }
-}
-
-template <class T>
-ChannelResult<T> or_code(BudgetResult<T> result) {
-  if (!result) return refuse(budget_error(result.error()));
-  return *std::move(result);
-}
-
 // The last failure that `io_error` saw on this thread, or none since the last call. Each connection
 // has a thread of its own: whoever reports its end finds here what the code does not say.
 std::optional<IoError> take_io_failure();

@@ -48,10 +48,11 @@ ChannelResult<Authenticated> NativeTlsAuthenticator::authenticate(
   const auto certificate = make_certificate(identity->ed25519_key(), SystemClock().unix_seconds());
   if (!certificate) return refuse(ChannelError::rejected);
 
-  auto connection = KORVANE_TRY(or_code(
+  auto connection = KORVANE_TRY(map_error(
       TlsConnection::open(std::move(socket), settings,
                           {admission.inbound(), *certificate, expected.descriptor().ed25519_key(),
-                           admission.deadline().cancellation()})));
+                           admission.deadline().cancellation()}),
+      io_error));
   for (bool done = false; !done;) {
     KORVANE_TRY(admission.check());
     const auto progress = connection->handshake_slice();

@@ -42,7 +42,7 @@ ChannelResult<Session> establish_socket(system::Stream socket,
                                         const SessionBudgets& budgets) {
   KORVANE_REQUIRE(kind >= 1 && kind <= 4, "there is no such kind of session");
   KORVANE_TRY(admission.check());
-  auto place = KORVANE_TRY(or_code(budgets.connections.handshake()));
+  auto place = KORVANE_TRY(map_error(budgets.connections.handshake(), budget_error));
   auto authenticated = KORVANE_TRY(authenticator.authenticate(std::move(socket), admission));
 
   Timed wire(authenticated.channel, admission.deadline());
@@ -52,7 +52,7 @@ ChannelResult<Session> establish_socket(system::Stream socket,
     KORVANE_TRY(wire.flush());
     return wire.read(hello.bytes);
   }();
-  KORVANE_TRY(or_code(exchanged));
+  KORVANE_TRY(map_error(exchanged, io_error));
   const auto peer_kind = SessionHello::decode(hello, admission.binding());
   if (!peer_kind) return refuse(ChannelError::rejected);
   KORVANE_TRY(admission.check());
@@ -95,7 +95,7 @@ ChannelResult<> Session::send_control_before(std::uint8_t type, std::uint64_t id
   if (size > ControlHeader::most_payload(type)) return refuse(ChannelError::exhausted);
   KORVANE_TRY(check_unbroken());
   KORVANE_TRY(check_wire(size + ControlHeader::SIZE));
-  const auto reservation = KORVANE_TRY(or_code(budget_.reserve(size + SEND_EXTRA)));
+  const auto reservation = KORVANE_TRY(map_error(budget_.reserve(size + SEND_EXTRA), budget_error));
 
   const ControlHeader header{type, id, static_cast<std::uint32_t>(size)};
   WholeFrame whole(*this);
@@ -106,7 +106,7 @@ ChannelResult<> Session::send_control_before(std::uint8_t type, std::uint64_t id
     return wire.flush();
   }();
   whole.done = sent.has_value();
-  return or_code(sent);
+  return map_error(sent, io_error);
 }
 
 // Leaves in `deadline` the one for the payload.
@@ -115,11 +115,11 @@ ChannelResult<ControlHeader> Session::receive_header(Deadline& deadline,
   FixedBytes<ControlHeader::SIZE> bytes;
   std::span<std::uint8_t> rest = bytes.bytes;
   if (policy.pace == ReceivePolicy::Pace::first_byte) {
-    KORVANE_TRY(or_code(timed(deadline).read(rest.first(1))));
+    KORVANE_TRY(map_error(timed(deadline).read(rest.first(1)), io_error));
     rest = rest.subspan(1);
     deadline = deadline.capped_at(saturating_add(std::chrono::steady_clock::now(), FRAME_TIME));
   }
-  KORVANE_TRY(or_code(timed(deadline).read(rest)));
+  KORVANE_TRY(map_error(timed(deadline).read(rest), io_error));
 
   const auto header = ControlHeader::decode(bytes, binding_);
   if (!header || (policy.accepted >> header->type & 1) == 0 ||
@@ -145,7 +145,8 @@ ChannelResult<ReceivedFrame> Session::receive_frame(const Deadline& deadline,
   KORVANE_TRY(check_wire(length));
   ReceivedFrame frame{type, id, {}, {}, {}};
   frame.reservation = KORVANE_TRY(
-      or_code(budget_.reserve(std::uint64_t{length} + (block ? BLOCK_EXTRA : RECEIVE_EXTRA))));
+      map_error(budget_.reserve(std::uint64_t{length} + (block ? BLOCK_EXTRA : RECEIVE_EXTRA)),
+                budget_error));
   if (block) until = until.with_limit(LONGEST_BODY_TIME);
   Timed wire = timed(until);
 
@@ -167,7 +168,7 @@ ChannelResult<ReceivedFrame> Session::receive_frame(const Deadline& deadline,
     }
     return until.check();
   }();
-  KORVANE_TRY(or_code(received));
+  KORVANE_TRY(map_error(received, io_error));
   whole.done = true;
   return frame;
 }
@@ -176,7 +177,7 @@ ChannelResult<> Session::check_wire(std::uint64_t bytes) {
   if (wire_account_ && !wire_account_->check(bytes, std::chrono::steady_clock::now())) {
     return refuse(ChannelError::exhausted);
   }
-  if (wire_fence_) return or_code(wire_fence_->check_wire(bytes));
+  if (wire_fence_) return map_error(wire_fence_->check_wire(bytes), io_error);
   return {};
 }
 

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "node/peers/bodies/transfer.hpp"
-#include "node/peers/messages/offer_exchange.hpp"
+#include "node/peers/exchanges/offer_exchange.hpp"
 #include "node/peers/testing/known_bodies.hpp"
 
 namespace korvane::peers {

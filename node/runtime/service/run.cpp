@@ -5,8 +5,10 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
 #include "node/runtime/service/main_loop.hpp"
 #include "node/runtime/service/status_file.hpp"
@@ -64,6 +66,15 @@ std::set<Id> pinned(const Configuration& configuration) {
   std::set<Id> all;
   for (const auto& peer : configuration.destinations) all.insert(peer.expected.fingerprint());
   return all;
+}
+
+// Lets the chain follow the branch of most work.
+Result<> keep_branches(Driver& driver, const std::string& directory, const Budget& budget,
+                       const Budget& state_copies) {
+  auto branches = KORVANE_TRY(chain_store::branches::BranchStore::open_or_create(
+      std::filesystem::path(directory) / "branches.kvdb",
+      ledger::header_rules(driver.store().engine().genesis()), {}));
+  return driver.enable_reorganization_with_budget(std::move(branches), {budget, state_copies});
 }
 
 // Who is told what happens to each block.
@@ -154,8 +165,9 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   KORVANE_TRY(service_files::write_run_receipt(home, run));
 
   // The state grows with the chain, and so does the memory that the node itself now has.
-  const std::uint64_t state_copies = configuration.checkpoint_worker_budget_bytes.value_or(
-      system::memory().available.value_or(2 * BUDGET) / 2);
+  const Budget state_copies(configuration.checkpoint_worker_budget_bytes.value_or(
+      system::memory().available.value_or(2 * BUDGET) / 2));
+  KORVANE_TRY(keep_branches(driver, home, budget, state_copies));
   const std::set<Id> pinned_peers = pinned(configuration);
   Resident node{home,
                 std::move(run),
@@ -164,7 +176,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 Cancellation(),
                 budget,
                 Budget(MOST_CONNECTIONS * sync::CONNECTION_BYTES),
-                Budget(state_copies),
+                state_copies,
                 bodies,
                 std::move(events),
                 Guarded<Driver>(std::move(driver)),

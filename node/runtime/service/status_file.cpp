@@ -62,7 +62,6 @@ JsonObject chain_members(const Driver::Head& head) {
       {"genesis_id", to_hex(head.genesis_id)},
       {"height", head.tip.height},
       {"network_id", to_hex(head.network_id)},
-      {"reorganization_status", "unconfigured"},
       {"state_available", true},
       {"tip", to_hex(head.tip.block_id)},
   };
@@ -84,6 +83,18 @@ Result<JsonObject> peer_members(Resident& node, const Driver::Head& head, Phase 
       {"ready", ready},
       {"ready_reason_code", code(readiness)},
       {"sync_status", ready ? "caught_up" : "waiting_for_current_peer_tip"},
+  };
+}
+
+JsonObject reorganization(const Driver& driver) {
+  const auto last = driver.last_reorganization();
+  return {
+      {"reorganization_alarm", driver.reorganization_alarm()},
+      {"reorganization_ancestor_height", last ? JsonValue(last->ancestor_height) : JsonValue()},
+      {"reorganization_depth", last ? JsonValue(last->depth) : JsonValue()},
+      {"reorganization_depth_warning", driver.reorganization_depth_warning()},
+      {"reorganization_shared_byte_budget", driver.reorganization_shared_byte_budget()},
+      {"reorganization_status", driver.reorganization_status()},
   };
 }
 
@@ -117,6 +128,7 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
     } else {
       append(status, chain_members(*head));
       append(status, KORVANE_TRY(peer_members(node, *head, phase)));
+      append(status, reorganization(*driver));
       append(status, {{"checkpoint_worker_budget", worker_budget(node)},
                       {"error_code", nullptr},
                       {"mining_enabled", node.configuration.mining},

@@ -19,7 +19,8 @@ Result<StopWatch> StopWatch::start(const StopSignals& signals, std::string direc
                                              const auto requested =
                                                  service_files::stop_requested(directory, run_id);
                                              if (!requested)
-                                               finding->trouble = fail(requested.error().text);
+                                               finding->trouble =
+                                                   std::unexpected(requested.error());
                                              if (!requested || *requested) break;
                                              std::this_thread::sleep_for(100ms);
                                            }

@@ -31,4 +31,19 @@ std::string unopened_text(const system::PrivateDirectory& directory, std::string
   return "private service file open failed";
 }
 
+std::string cause_of_write(const system::FileError& error) {
+  switch (error.number) {
+    case ENOSPC:
+    case EDQUOT:
+    case EFBIG:
+      return "the disk is full";
+    case EROFS:
+      return "the disk is read-only";
+    case EIO:
+      return "the disk has a fault";
+    default:
+      return "";
+  }
+}
+
 }  // namespace korvane::service_files

@@ -24,4 +24,8 @@ Result<system::PrivateDirectory> open_directory(const std::string& path);
 std::string unopened_text(const system::PrivateDirectory& directory, std::string_view name,
                           const system::FileError& error);
 
+// What of the machine made a write fail, for the cause of an error. Empty: nothing that its owner
+// could put right.
+std::string cause_of_write(const system::FileError& error);
+
 }  // namespace korvane::service_files

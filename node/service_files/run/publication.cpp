@@ -94,12 +94,16 @@ Result<> publish_service_bytes(const std::string& directory, std::string_view na
     return pending;
   };
   auto pending = begin();
-  if (!pending) return fail(publication_text(pending.error(), existing));
+  if (!pending) {
+    return fail(publication_text(pending.error(), existing), cause_of_write(pending.error()));
+  }
   const auto now = target_of(opened, name);
   if (!now || *now != before) return fail("service export destination changed");
   const auto published =
       existing == Existing::replace ? pending->replace(name) : pending->publish_new(name);
-  if (!published) return fail(publication_text(published.error(), existing));
+  if (!published) {
+    return fail(publication_text(published.error(), existing), cause_of_write(published.error()));
+  }
   return {};
 }
 
@@ -121,11 +125,14 @@ Result<> write_once(const system::PrivateDirectory& directory, std::string_view 
   const auto written = write();
   if (written) return {};
   const auto step = written.error().step;
+  std::string cause = cause_of_write(written.error());
   if (step == system::FileStep::create || step == system::FileStep::publish) {
-    return fail("refusing to overwrite service evidence");
+    return fail("refusing to overwrite service evidence", std::move(cause));
   }
-  if (step == system::FileStep::flush_directory) return fail("service directory durability failed");
-  return fail("immutable service evidence durability failed");
+  if (step == system::FileStep::flush_directory) {
+    return fail("service directory durability failed", std::move(cause));
+  }
+  return fail("immutable service evidence durability failed", std::move(cause));
 }
 
 }  // namespace korvane::service_files

@@ -30,11 +30,14 @@ Result<> save_reward(const std::string& directory, const Id& receipt, ByteView b
   const auto written = write();
   if (written) return {};
   const auto step = written.error().step;
-  if (step == system::FileStep::flush_directory) return fail("directory durability failed");
-  if (step == system::FileStep::create || step == system::FileStep::publish) {
-    return fail("refusing to overwrite or open private material");
+  std::string cause = cause_of_write(written.error());
+  if (step == system::FileStep::flush_directory) {
+    return fail("directory durability failed", std::move(cause));
   }
-  return fail("reward receipt durability failed");
+  if (step == system::FileStep::create || step == system::FileStep::publish) {
+    return fail("refusing to overwrite or open private material", std::move(cause));
+  }
+  return fail("reward receipt durability failed", std::move(cause));
 }
 
 }  // namespace korvane::service_files

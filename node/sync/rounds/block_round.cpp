@@ -1,7 +1,8 @@
 #include "node/sync/rounds/block_round.hpp"
 
-#include "node/peers/messages/body_exchange.hpp"
-#include "node/peers/messages/header_exchange.hpp"
+#include "node/peers/exchanges/body_exchange.hpp"
+#include "node/peers/exchanges/header_exchange.hpp"
+#include "node/peers/limits.hpp"
 
 namespace korvane::sync {
 
@@ -13,7 +14,6 @@ using peers::Peer;
 namespace {
 
 constexpr std::uint32_t REQUESTS_EACH_ROUND = 2 * BLOCKS_EACH_ROUND + 2;
-constexpr auto BODY_TIME = 180s;
 
 // The blocks that follow ours on the peer's chain, one after the other.
 class Pull {
@@ -67,7 +67,7 @@ class Pull {
   RoundResult<bool> take_body(const ledger::Header& header) {
     const Instant start = std::chrono::steady_clock::now();
     const auto authorization = KORVANE_TRY(ask(context_.with_owner, [&](Owner& chain) {
-      return chain.authorize_body(header, peer_.chain().binding, start + BODY_TIME);
+      return chain.authorize_body(header, peer_.chain().binding, start + peers::LONGEST_BODY_TIME);
     }));
     if (!authorization) return false;
     auto claim = claim_body_authorized(peer_, header, *authorization, context_.bodies, false);

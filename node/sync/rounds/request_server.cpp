@@ -1,9 +1,9 @@
 #include "node/sync/rounds/request_server.hpp"
 
-#include "node/peers/messages/body_exchange.hpp"
-#include "node/peers/messages/bootstrap_exchange.hpp"
-#include "node/peers/messages/header_exchange.hpp"
-#include "node/peers/messages/lane_exchange.hpp"
+#include "node/peers/exchanges/body_exchange.hpp"
+#include "node/peers/exchanges/bootstrap_exchange.hpp"
+#include "node/peers/exchanges/header_exchange.hpp"
+#include "node/peers/exchanges/lane_exchange.hpp"
 
 namespace korvane::sync {
 

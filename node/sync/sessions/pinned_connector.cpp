@@ -52,8 +52,10 @@ ChannelResult<Peer> PinnedConnector::connect(const service_files::Destination& p
                                              const Cancellation& cancelled) const {
   const Instant start = std::chrono::steady_clock::now();
   const Deadline deadline(start, AdmissionContext::ATTEMPT, cancelled);
-  const auto book = KORVANE_TRY(peers::or_code(budgets_.connections.reserve(ATTEMPT_BYTES)));
-  auto socket = KORVANE_TRY(peers::or_code(system::connect_tcp(peer.endpoint, deadline)));
+  const auto book =
+      KORVANE_TRY(map_error(budgets_.connections.reserve(ATTEMPT_BYTES), peers::budget_error));
+  auto socket =
+      KORVANE_TRY(map_error(system::connect_tcp(peer.endpoint, deadline), peers::io_error));
 
   const bool miner = kind_ == static_cast<std::uint8_t>(service_files::Role::miner);
   const identity::Descriptor& own = authenticator_.descriptor();
@@ -64,16 +66,17 @@ ChannelResult<Peer> PinnedConnector::connect(const service_files::Destination& p
   append(bytes_of(miner ? MINER_TAG : TAG));
   append(own.fingerprint().bytes);
   if (miner) append(own.encoded());
-  KORVANE_TRY(peers::or_code(socket.write(preamble, deadline)));
+  KORVANE_TRY(map_error(socket.write(preamble, deadline), peers::io_error));
   return establish(std::move(socket), peer.expected, Direction::outbound, start, cancelled);
 }
 
 ChannelResult<Peer> PinnedConnector::accept(system::Stream socket, Instant start,
                                             const Cancellation& cancelled) const {
   const Deadline deadline(start, AdmissionContext::ATTEMPT, cancelled);
-  const auto book = KORVANE_TRY(peers::or_code(budgets_.connections.reserve(ATTEMPT_BYTES)));
+  const auto book =
+      KORVANE_TRY(map_error(budgets_.connections.reserve(ATTEMPT_BYTES), peers::budget_error));
   std::array<std::uint8_t, TAG_BYTES + sizeof(Id)> preamble;
-  KORVANE_TRY(peers::or_code(socket.read_exactly(preamble, deadline)));
+  KORVANE_TRY(map_error(socket.read_exactly(preamble, deadline), peers::io_error));
   const ByteView tag = ByteView(preamble).first<TAG_BYTES>();
   Id fingerprint;
   std::ranges::copy(ByteView(preamble).subspan(TAG_BYTES), fingerprint.bytes.begin());
@@ -81,7 +84,7 @@ ChannelResult<Peer> PinnedConnector::accept(system::Stream socket, Instant start
   if (expected == pinned_.end()) return peers::refuse(ChannelError::rejected);
   if (equal(tag, bytes_of(MINER_TAG))) {
     std::array<std::uint8_t, identity::Descriptor::SIZE> bytes;
-    KORVANE_TRY(peers::or_code(socket.read_exactly(bytes, deadline)));
+    KORVANE_TRY(map_error(socket.read_exactly(bytes, deadline), peers::io_error));
     const auto descriptor = identity::Descriptor::decode(bytes, chain_.binding);
     if (!descriptor || descriptor->fingerprint() != fingerprint) {
       return peers::refuse(ChannelError::rejected);

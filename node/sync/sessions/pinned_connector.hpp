@@ -1,7 +1,7 @@
 #pragma once
 
 #include "chain/ledger/snapshots/genesis.hpp"
-#include "node/peers/messages/peer.hpp"
+#include "node/peers/exchanges/peer.hpp"
 #include "node/service_files/configuration/configuration.hpp"
 
 namespace korvane::sync {

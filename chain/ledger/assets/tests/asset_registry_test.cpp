@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "chain/ledger/testing/issuer.hpp"
+#include "chain/ledger/testing/many_assets.hpp"
 #include "foundation/values/bytes/endian.hpp"
 
 namespace korvane::ledger {
@@ -82,18 +83,7 @@ TEST(AssetRegistry, TakesAssetSequenceAndFeeOnce) {
 
 // A chain may issue more assets than anybody expects; its nodes must still be able to start.
 TEST(AssetRegistry, ReadsBackMoreThanTenThousandAssets) {
-  constexpr std::uint64_t COUNT = 10001;
-  Bytes bytes(8 + 2088 * COUNT);
-  store_le(bytes.data(), COUNT);
-  for (std::uint32_t i = 0; i < COUNT; ++i) {
-    const std::uint32_t rising = std::byteswap(i);
-    std::uint8_t* const asset = bytes.data() + 8 + 80 * i;
-    store_le(asset, rising);
-    asset[32] = 1;
-    store_le<std::uint64_t>(bytes.data() + 8 + 80 * COUNT + 1960 * i + 1952, i);
-    // The fields' elements are below 2^31 − 2^24 + 1, so the number begins in the second byte.
-    store_le(bytes.data() + 8 + 2040 * COUNT + 48 * i, std::byteswap(i << 8) & 0x00ffffffu);
-  }
+  const Bytes bytes = many_assets(10'001);
   const auto registry = AssetRegistry::decode_canonical_state(bytes, 1);
   ASSERT_EQ(failure(registry), "");
   EXPECT_EQ(registry->encode_canonical_state(), bytes);

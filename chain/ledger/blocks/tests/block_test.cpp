@@ -6,6 +6,7 @@
 
 #include "chain/ledger/testing/sample_block.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
@@ -39,8 +40,6 @@ IoResult<Block> receive(ByteView bytes, std::uint64_t length, bool reduced_minim
   return Block::read_from(stream, length, network().genesis.rules().network_id, reduced_minimum);
 }
 
-std::string error_of(const IoResult<Block>& block) { return block ? "" : block.error().text; }
-
 TEST(Block, ArrivesAsItWasSent) {
   const Block sent = SampleBlock(network(), 9).block;
   Bytes bytes = encode_stream(sent);
@@ -55,7 +54,7 @@ TEST(Block, ArrivesAsItWasSent) {
   EXPECT_EQ(stream.left(), 10u);
 
   // Where the genesis does not allow it, 16 transactions are too few.
-  EXPECT_EQ(error_of(receive(bytes, length, false)),
+  EXPECT_EQ(refusal(receive(bytes, length, false)),
             "block slot count must be 64 through 576 in groups of 16");
 }
 
@@ -103,11 +102,11 @@ TEST(Block, IsRefusedWhenItsFrameIsDamaged) {
     Bytes damaged = bytes;
     damage(damaged);
     const auto block = receive(damaged, damaged.size());
-    EXPECT_EQ(error_of(block), text);
+    EXPECT_EQ(refusal(block), text);
     EXPECT_TRUE(!block && block.error().kind == IoError::Kind::invalid_data);
   }
-  EXPECT_EQ(error_of(receive(bytes, Block::LEAST_BYTES - 1)), "block stream byte limit");
-  EXPECT_EQ(error_of(receive(bytes, Block::MOST_BYTES + 1)), "block stream byte limit");
+  EXPECT_EQ(refusal(receive(bytes, Block::LEAST_BYTES - 1)), "block stream byte limit");
+  EXPECT_EQ(refusal(receive(bytes, Block::MOST_BYTES + 1)), "block stream byte limit");
   // The connection's own error stays what it is.
   EXPECT_EQ(receive(ByteView(bytes).first(5000), bytes.size()).error(),
             (IoError{IoError::Kind::connection_reset, "connection lost"}));

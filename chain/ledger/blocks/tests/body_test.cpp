@@ -7,6 +7,7 @@
 #include "chain/ledger/headers/header.hpp"
 #include "chain/ledger/testing/sample_block.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
@@ -28,8 +29,6 @@ const Sample& sample() {
   static const Sample sample;
   return sample;
 }
-
-std::string error_of(const Result<Body>& body) { return body ? "" : body.error().text; }
 
 TEST(Body, IsOneBufferWithEverythingInIt) {
   const Body built = Body::encode(sample().block.body_parts(), sample().policy).value();
@@ -110,17 +109,17 @@ TEST(Body, IsRefusedWhenItsBytesAreDamaged) {
   for (const auto& [text, damage] : cases) {
     Bytes damaged = bytes;
     damage(damaged);
-    EXPECT_EQ(error_of(sample().decode(damaged)), text);
+    EXPECT_EQ(refusal(sample().decode(damaged)), text);
   }
 
   BodyPolicy policy = sample().policy;
   policy.reduced_minimum = false;
-  EXPECT_EQ(error_of(sample().decode(bytes, policy)), "versioned body count bound");
+  EXPECT_EQ(refusal(sample().decode(bytes, policy)), "versioned body count bound");
   policy = sample().policy;
   policy.maximum_body_bytes = bytes.size() - 1;
-  EXPECT_EQ(error_of(sample().decode(bytes, policy)), "versioned body byte bound");
+  EXPECT_EQ(refusal(sample().decode(bytes, policy)), "versioned body byte bound");
   policy.profile = {};
-  EXPECT_EQ(error_of(sample().decode(bytes, policy)), "invalid local versioned body policy");
+  EXPECT_EQ(refusal(sample().decode(bytes, policy)), "invalid local versioned body policy");
 }
 
 TEST(Body, IsNotBuiltFromWrongParts) {
@@ -151,7 +150,7 @@ TEST(Body, IsNotBuiltFromWrongParts) {
   for (const auto& [text, damage] : cases) {
     BodyParts parts = sample().block.body_parts();
     damage(parts);
-    EXPECT_EQ(error_of(Body::encode(std::move(parts), sample().policy)), text);
+    EXPECT_EQ(refusal(Body::encode(std::move(parts), sample().policy)), text);
   }
 }
 

@@ -53,7 +53,7 @@ TEST(FundLedger, UnlocksACreditInAllItsSteps) {
     EXPECT_TRUE(ledger.balances()[0].monthly_released == before) << step;
     ASSERT_EQ(ledger.cohorts().size(), 1u);
     advance(ledger, step * MONTH + 1, 0);
-    before += step % 16 == 0 ? 2 : 1;
+    before += step % 16 == 0 ? 2u : 1u;
     EXPECT_TRUE(ledger.balances()[0].monthly_released == before) << step;
   }
   EXPECT_TRUE(before == 51);

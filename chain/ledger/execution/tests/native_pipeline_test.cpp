@@ -35,16 +35,18 @@ class SlowVerifier final : public proofs::BlockVerifier {
   bool authenticates(const proofs::ProofGenesis& genesis) const override {
     return inner_.authenticates(genesis);
   }
-  proofs::Verification verify_transaction(const proofs::TransactionProof& proof) const override {
+  proofs::VerificationResult verify_transaction(
+      const proofs::TransactionProof& proof) const override {
     ++transactions;
     if (slow) gate.acquire();
     return inner_.verify_transaction(proof);
   }
-  proofs::Verification verify_settlement(const proofs::SettlementProof& proof) const override {
+  proofs::VerificationResult verify_settlement(
+      const proofs::SettlementProof& proof) const override {
     return inner_.verify_settlement(proof);
   }
-  proofs::Verification verify_issuance(const proofs::IssuanceDeclaration& declaration,
-                                       ByteView proof) const override {
+  proofs::VerificationResult verify_issuance(const proofs::IssuanceDeclaration& declaration,
+                                             ByteView proof) const override {
     return inner_.verify_issuance(declaration, proof);
   }
 

@@ -1,5 +1,7 @@
 #include "chain/ledger/receipts/range_proof.hpp"
 
+#include "foundation/values/testing/results.hpp"
+
 #include <gtest/gtest.h>
 
 namespace korvane::ledger {
@@ -13,8 +15,6 @@ Bytes numbered(std::size_t size) {
   for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<std::uint8_t>(i * 7 + i / 251);
   return bytes;
 }
-
-std::string refusal(const Result<Sparse>& result) { return result ? "" : result.error().text; }
 
 TEST(RangeProof, ShowsWhatWasAskedForAndNoOtherChunk) {
   const struct {

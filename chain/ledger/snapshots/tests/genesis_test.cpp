@@ -7,6 +7,7 @@
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "chain/proofs/profile/profile_identity.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
@@ -17,11 +18,6 @@ const FixtureNetwork& network() {
 }
 
 GovernanceState governance() { return network().genesis.governance(); }
-
-template <class T>
-std::string error_of(const Result<T>& result) {
-  return result ? "" : result.error().text;
-}
 
 TEST(Genesis, HasOneMagicForEachKindOfRules) {
   Config short_half_life = network().genesis.rules();
@@ -59,7 +55,7 @@ TEST(Genesis, HasOneMagicForEachKindOfRules) {
     bytes[7] = bytes[7] == '4' ? '3' : '4';
     EXPECT_FALSE(Genesis::decode(bytes));
   }
-  EXPECT_EQ(error_of(Genesis::seal_with_rule(randomx, governance(), FeeMode::native, false)),
+  EXPECT_EQ(refusal(Genesis::seal_with_rule(randomx, governance(), FeeMode::native, false)),
             "RandomX requires the public slot and checkpoint-fork rules");
 }
 
@@ -83,7 +79,7 @@ TEST(Genesis, IsRefusedWhenItsFileIsDamaged) {
   for (const auto& [text, damage] : cases) {
     Bytes damaged = network().genesis.encode();
     damage(damaged);
-    EXPECT_EQ(error_of(Genesis::decode(damaged)), text);
+    EXPECT_EQ(refusal(Genesis::decode(damaged)), text);
   }
 }
 
@@ -98,13 +94,13 @@ TEST(Genesis, IsSealedOnlyWithRulesAndGovernanceThatFit) {
   GovernanceState later = governance();
   ASSERT_TRUE(later.apply_block(1, {}));
 
-  EXPECT_EQ(error_of(Genesis::seal_with_rule(rules, governance(), FeeMode::confidential_destination,
-                                             true)),
+  EXPECT_EQ(refusal(Genesis::seal_with_rule(rules, governance(), FeeMode::confidential_destination,
+                                            true)),
             "confidential destination profile is not qualified for internal activation");
-  EXPECT_EQ(error_of(Genesis::seal_with_rule(without_fund, governance(), FeeMode::native, true)),
+  EXPECT_EQ(refusal(Genesis::seal_with_rule(without_fund, governance(), FeeMode::native, true)),
             "internal genesis requires fund allocation");
   for (const auto& [config, state] : {std::pair(one_member, governance()), {rules, later}}) {
-    EXPECT_EQ(error_of(Genesis::seal_with_rule(config, state, FeeMode::native, true)),
+    EXPECT_EQ(refusal(Genesis::seal_with_rule(config, state, FeeMode::native, true)),
               "internal genesis governance context or membership differs");
   }
 }

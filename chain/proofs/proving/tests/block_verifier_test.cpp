@@ -17,15 +17,17 @@ class LetterVerifier final : public BlockVerifier {
   explicit LetterVerifier(WorkerPool& pool) : BlockVerifier(pool) {}
 
   bool authenticates(const ProofGenesis&) const override { return true; }
-  Verification verify_transaction(const TransactionProof& proof) const override {
+  VerificationResult verify_transaction(const TransactionProof& proof) const override {
     ++checked;
     permits_seen = permits_seen && !verification_executor().try_acquire();
     if (proof.proof.empty()) return {};
     return std::unexpected(
         Preparation{std::string(text_of(proof.proof)), NativePreparation::structure});
   }
-  Verification verify_settlement(const SettlementProof&) const override { return {}; }
-  Verification verify_issuance(const IssuanceDeclaration&, ByteView) const override { return {}; }
+  VerificationResult verify_settlement(const SettlementProof&) const override { return {}; }
+  VerificationResult verify_issuance(const IssuanceDeclaration&, ByteView) const override {
+    return {};
+  }
 
   mutable std::atomic<unsigned> checked = 0;
   mutable std::atomic<bool> permits_seen = true;
@@ -45,7 +47,7 @@ TEST(BlockVerifier, ReportsTheFirstFailureAndStopsThere) {
   proofs[3].proof = bytes_of(second);
   proofs[6].proof = bytes_of(later);
   verifier.checked = 0;
-  const Verification refused = verifier.transactions(proofs);
+  const VerificationResult refused = verifier.transactions(proofs);
   ASSERT_FALSE(refused);
   EXPECT_EQ(text(refused.error()), "c");
   EXPECT_EQ(verifier.checked, 4);

@@ -11,7 +11,7 @@
 namespace korvane::proofs {
 namespace {
 
-std::string outcome(const Verification& verification) {
+std::string outcome(const VerificationResult& verification) {
   return verification ? "accepted" : text(verification.error());
 }
 template <class T>

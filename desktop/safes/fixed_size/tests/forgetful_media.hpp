@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <map>
 #include <random>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "desktop/safes/fixed_size/media.hpp"
@@ -20,6 +22,10 @@ class ForgetfulMedia : public Media {
 
   SafeResult<> read(std::uint32_t unit, std::uint32_t offset,
                     std::span<std::uint8_t> out) const override {
+    const auto broken = broken_.lower_bound({unit, offset});
+    if (broken != broken_.end() && *broken < std::pair(unit, offset + out.size())) {
+      return std::unexpected(SafeError::io);
+    }
     const auto found = content_.find(unit);
     std::ranges::fill(out, std::uint8_t{0xa5});
     if (found != content_.end()) {
@@ -30,6 +36,9 @@ class ForgetfulMedia : public Media {
 
   SafeResult<> write(std::uint32_t unit, std::uint32_t offset, ByteView bytes) override {
     if (!step()) return std::unexpected(SafeError::io);
+    std::erase_if(broken_, [&](const auto& place) {
+      return place.first == unit && place.second >= offset && place.second < offset + bytes.size();
+    });
     Bytes& whole = content_.try_emplace(unit, UNIT_BYTES, std::uint8_t{0xa5}).first->second;
     for (std::size_t at = 0; at < bytes.size(); at += SECTOR) {
       const ByteView part = bytes.subspan(at, std::min(SECTOR, bytes.size() - at));
@@ -74,6 +83,9 @@ class ForgetfulMedia : public Media {
 
   Bytes& unit(std::uint32_t number) { return content_.at(number); }
 
+  // This byte cannot be read any more until it is written anew.
+  void break_at(std::uint32_t unit, std::size_t offset) { broken_.insert({unit, offset}); }
+
  private:
   static constexpr std::size_t SECTOR = 512;
   struct Sector {
@@ -90,6 +102,7 @@ class ForgetfulMedia : public Media {
 
   std::uint32_t units_;
   std::map<std::uint32_t, Bytes> content_;
+  std::set<std::pair<std::uint32_t, std::size_t>> broken_;
   std::vector<Sector> unsure_;       // what was there before the writes since the last barrier
   std::vector<std::size_t> writes_;  // where each of them ends in `unsure_`
   std::size_t steps_left_ = SIZE_MAX;

@@ -153,16 +153,16 @@ TEST(FixedSafe, TakesFilesUpToTheLastUnit) {
   EXPECT_EQ(safe.files(true).value(), shown);
 }
 
-// Wherever a byte of the lists is damaged, before the first file too: all files come out whole, and
-// the next ones take nobody's place.
+// Wherever a byte of the lists is damaged or unreadable, before the first file too: all files come
+// out whole, and the next ones take nobody's place.
 TEST(FixedSafe, LosesNoFileToADamagedByte) {
   const Bytes mine = content(1, 6 * PLAIN_UNIT_BYTES), shown = content(2, mine.size());
   for (const bool with_files : {false, true}) {
-    for (int place = 0; place < 8; ++place) {
-      const bool in_decoy = place % 2 == 1, in_index = place / 2 % 2 == 1;
-      const auto position = static_cast<std::uint8_t>(place / 4);
-      SCOPED_TRACE(fmt::format("files {}, decoy {}, index {}, copy {}", with_files, in_decoy,
-                               in_index, position));
+    for (int place = 0; place < 16; ++place) {
+      const bool in_decoy = place % 2 == 1, in_index = place / 2 % 2 == 1, readable = place < 8;
+      const auto position = static_cast<std::uint8_t>(place / 4 % 2);
+      SCOPED_TRACE(fmt::format("files {}, decoy {}, index {}, copy {}, readable {}", with_files,
+                               in_decoy, in_index, position, readable));
       Safe safe;
       Files own, decoys;
       if (with_files) {
@@ -177,10 +177,12 @@ TEST(FixedSafe, LosesNoFileToADamagedByte) {
           safe.seed(in_decoy).view(), position,
           ByteView(safe.media.unit(slot.slot)).subspan(root_offset(position), ROOT_BYTES));
       ASSERT_TRUE(root);
-      if (in_index) {
-        safe.media.unit(root->first)[5000] ^= 1;
+      const std::uint32_t unit = in_index ? root->first : slot.slot;
+      const std::size_t byte = in_index ? 5000 : root_offset(position) + 100;
+      if (readable) {
+        safe.media.unit(unit)[byte] ^= 1;
       } else {
-        safe.media.unit(slot.slot)[root_offset(position) + 100] ^= 1;
+        safe.media.break_at(unit, byte);
       }
       EXPECT_EQ(safe.files(false).value(), own);
       EXPECT_EQ(safe.files(true).value(), decoys);
@@ -201,6 +203,12 @@ TEST(FixedSafe, KnowsItsDecoyAfterDamageToTheNewestRoot) {
   const std::uint8_t newest = find_slot(media, "owner's").value().chain.position;
   media.unit(slot)[root_offset(newest) + 100] ^= 1;
   EXPECT_TRUE(find_slot(media, "owner's").value().wrap.grant);
+
+  // What the disk has lost of a key that is not in force any more bars nobody.
+  media.break_at(slot, wrap_offset(0) + 100);
+  EXPECT_TRUE(find_slot(media, "owner's"));
+  media.break_at(slot, wrap_offset(1) + 100);
+  EXPECT_EQ(find_slot(media, "owner's").error(), SafeError::io);
 }
 
 TEST(FixedSafe, TakesManyFilesAtOnceUpToTheFirstThatIsRefused) {

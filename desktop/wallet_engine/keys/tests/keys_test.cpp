@@ -5,6 +5,8 @@
 #include "chain/addresses/recipient_chain.hpp"
 #include "desktop/wallet_engine/keys/wallet_keys.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/crypto/passwords/recovery_words.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::wallet_engine {
 namespace {
@@ -26,11 +28,6 @@ SecretArray<32> counting_seed() {
 
 SecretBytes secret(std::string_view text) { return SecretBytes(bytes_of(text)); }
 
-template <class T>
-std::string refusal(const Result<T>& result) {
-  return result ? "" : result.error().text;
-}
-
 // The expected values come from other libraries.
 TEST(WalletKeys, AreTheKnownOnes) {
   const WalletKeys keys = WalletKeys::from_seed(NETWORK, counting_seed(), 0).value();
@@ -46,6 +43,9 @@ TEST(WalletKeys, AreTheKnownOnes) {
             "84af3a87462968373265a42302b3f9df0ef645775f81635700674da446bb16bb");
   EXPECT_EQ(addresses::commitment_text(NETWORK, addresses::commitment(NETWORK, address)),
             "pevs1ah3nilukzmtlhdrfxgzc3beq2b32clvwix63a63yviqkmvziu7hoxfhjtr7jic5cg4");
+  const SecretBytes words = crypto::recovery_words(counting_seed().view());
+  EXPECT_TRUE(words.text().starts_with("absurd "));
+  EXPECT_TRUE(words.text().ends_with(" beyond"));
   const addresses::Chain chain{NETWORK, filled(0x33)};
   EXPECT_EQ(chain.from_full(text)->short_address,
             "pe1pc0acp4pfk4k58kvh5wmkwp76ef2lrm2ptyy0knl6hmdfavg7p47qddr3tk");

@@ -4,11 +4,11 @@
 
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_store/retention/maintenance.hpp"
 #include "node/chain_store/retention/permanent_receipts.hpp"
 #include "node/chain_store/store/finality.hpp"
 #include "node/chain_store/testing/branch_replay.hpp"
-#include "node/chain_store/testing/results.hpp"
 #include "node/chain_store/testing/signed_checkpoint.hpp"
 #include "node/chain_store/testing/stored_import.hpp"
 

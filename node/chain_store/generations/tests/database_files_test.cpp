@@ -7,19 +7,11 @@
 #include "foundation/system/files/disk_space.hpp"
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::chain_store {
 
 using namespace system;
-
-namespace {
-
-template <class T>
-std::string error(const Result<T>& result) {
-  return result ? "" : result.error().text;
-}
-
-}  // namespace
 
 TEST(DatabaseFiles, AreCheckedByName) {
   const TemporaryDirectory temporary;
@@ -46,9 +38,9 @@ TEST(DatabaseFiles, AreCheckedByName) {
   };
   for (const auto& [name, checked, id, regular] : cases) {
     const auto path = temporary.path(name);
-    EXPECT_EQ(error(checked_file(path, false)), checked) << name;
-    EXPECT_EQ(error(path_file_id(path)), id) << name;
-    EXPECT_EQ(error(open_regular_file(path, false)), regular) << name;
+    EXPECT_EQ(refusal(checked_file(path, false)), checked) << name;
+    EXPECT_EQ(refusal(path_file_id(path)), id) << name;
+    EXPECT_EQ(refusal(open_regular_file(path, false)), regular) << name;
   }
   EXPECT_EQ(checked_file(temporary.path("good"), false)->id, *path_file_id(temporary.path("good")));
 }
@@ -60,14 +52,15 @@ TEST(DatabaseFiles, AreCreatedPrivately) {
   EXPECT_TRUE(opened->created);
   EXPECT_TRUE(path_file_id(temporary.path("database")));
   EXPECT_TRUE(checked_file(temporary.path("generation"), true));
-  EXPECT_EQ(error(checked_file(temporary.path("generation"), true)), "generation file unavailable");
+  EXPECT_EQ(refusal(checked_file(temporary.path("generation"), true)),
+            "generation file unavailable");
 }
 
 TEST(DatabaseFiles, FlushesTheDirectoryOfAPath) {
   for (const auto* path : {"name", "/name", "/tmp/name", "./name"})
-    EXPECT_EQ(error(sync_parent(path)), "") << path;
+    EXPECT_EQ(refusal(sync_parent(path)), "") << path;
   for (const auto& path : {std::string("/no such directory/name"), std::string("na\0me", 5)}) {
-    EXPECT_EQ(error(sync_parent(path)), "native database directory durability unavailable");
+    EXPECT_EQ(refusal(sync_parent(path)), "native database directory durability unavailable");
   }
 }
 

@@ -5,10 +5,10 @@
 #include <cerrno>
 
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_store/store/finality.hpp"
 #include "node/chain_store/testing/branch_replay.hpp"
 #include "node/chain_store/testing/interruption.hpp"
-#include "node/chain_store/testing/results.hpp"
 #include "node/chain_store/testing/signed_checkpoint.hpp"
 
 namespace korvane::chain_store::generations {

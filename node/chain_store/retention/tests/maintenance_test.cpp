@@ -4,10 +4,10 @@
 
 #include "chain/ledger/receipts/receipt_block.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_store/retention/permanent_receipts.hpp"
 #include "node/chain_store/store/finality.hpp"
 #include "node/chain_store/testing/branch_replay.hpp"
-#include "node/chain_store/testing/results.hpp"
 #include "node/chain_store/testing/signed_checkpoint.hpp"
 
 namespace korvane::chain_store::retention {

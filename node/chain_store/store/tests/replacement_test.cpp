@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_store/store/finality.hpp"
-#include "node/chain_store/testing/results.hpp"
 #include "node/chain_store/testing/signed_checkpoint.hpp"
 
 namespace korvane::chain_store {
@@ -24,14 +24,14 @@ class WithoutSettlements final : public proofs::BlockVerifier {
  public:
   WithoutSettlements() : BlockVerifier(pool()) {}
   bool authenticates(const proofs::ProofGenesis&) const override { return true; }
-  proofs::Verification verify_transaction(const proofs::TransactionProof&) const override {
+  proofs::VerificationResult verify_transaction(const proofs::TransactionProof&) const override {
     return {};
   }
-  proofs::Verification verify_settlement(const proofs::SettlementProof&) const override {
+  proofs::VerificationResult verify_settlement(const proofs::SettlementProof&) const override {
     return std::unexpected(proofs::Rejected{proofs::Relation::settlement});
   }
-  proofs::Verification verify_issuance(const proofs::IssuanceDeclaration&,
-                                       ByteView) const override {
+  proofs::VerificationResult verify_issuance(const proofs::IssuanceDeclaration&,
+                                             ByteView) const override {
     return {};
   }
 };

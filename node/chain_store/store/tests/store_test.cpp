@@ -7,9 +7,9 @@
 
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_store/store/rollback_points.hpp"
 #include "node/chain_store/store/tables.hpp"
-#include "node/chain_store/testing/results.hpp"
 #include "node/chain_store/testing/stored_chain.hpp"
 
 namespace korvane::chain_store {

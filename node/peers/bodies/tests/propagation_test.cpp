@@ -3,7 +3,7 @@
 #include "node/peers/bodies/piece_descriptor.hpp"
 #include "node/peers/bodies/piece_messages.hpp"
 #include "node/peers/bodies/transfer.hpp"
-#include "node/peers/messages/offer_exchange.hpp"
+#include "node/peers/exchanges/offer_exchange.hpp"
 #include "node/peers/testing/known_bodies.hpp"
 #include "node/peers/testing/swarm.hpp"
 

@@ -129,6 +129,17 @@ class NodeProgram : public testing::Test {
   std::string fingerprint_;
 };
 
+// Starting programs is mostly waiting.
+void side_by_side(std::size_t count, const std::function<void(std::size_t)>& body) {
+  std::atomic<std::size_t> next = 0;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (std::size_t number = next++; number < count; number = next++) body(number);
+    });
+  }
+}
+
 // What a user could miss: each file with its content and mode. The lock file beside a database
 // holds no data.
 std::map<std::string, std::string> contents(const fs::path& folder) {
@@ -238,22 +249,25 @@ TEST_F(NodeProgram, ChangesNothingThatIsDamaged) {
   ASSERT_NO_FATAL_FAILURE(set_up(node_));
   const std::string run_id(64, 'a');
   put(node_ + "/service-status.json", "{\"phase\":\"networking\",\"run_id\":\"" + run_id + "\"}\n");
-  const std::string copy = folder_.path("copy");
-  const std::vector<Words> commands = {
-      {"genesis-id", copy},   {"status", copy},
-      {"stop", copy, run_id}, with_genesis("identity-public", {copy}),
-      restart_check(copy),    with_genesis("qualify-restart", {copy}),
-      identity_init(copy),    init_store(copy),
-      peer_pin(copy),         configure_miner(copy),
+  const auto commands = [&](const std::string& node) {
+    return std::vector<Words>{
+        {"genesis-id", node},   {"status", node},
+        {"stop", node, run_id}, with_genesis("identity-public", {node}),
+        restart_check(node),    with_genesis("qualify-restart", {node}),
+        identity_init(node),    init_store(node),
+        peer_pin(node),         configure_miner(node),
+    };
   };
   const struct {
     std::string name;
+    bool of_content;
     std::function<void(const fs::path&)> damage;
   } damages[] = {
-      {"missing", [](const fs::path& file) { fs::remove(file); }},
-      {"empty", [](const fs::path& file) { fs::resize_file(file, 0); }},
-      {"cut short", [](const fs::path& file) { fs::resize_file(file, fs::file_size(file) / 2); }},
-      {"one bit",
+      {"missing", false, [](const fs::path& file) { fs::remove(file); }},
+      {"empty", true, [](const fs::path& file) { fs::resize_file(file, 0); }},
+      {"cut short", true,
+       [](const fs::path& file) { fs::resize_file(file, fs::file_size(file) / 2); }},
+      {"one bit", true,
        [](const fs::path& file) {
          std::fstream stream(file, std::ios::binary | std::ios::in | std::ios::out);
          const auto place = static_cast<std::streamoff>(fs::file_size(file) / 3);
@@ -262,54 +276,53 @@ TEST_F(NodeProgram, ChangesNothingThatIsDamaged) {
          stream.seekp(place);
          stream.put(byte);
        }},
-      {"open to others", [](const fs::path& file) { fs::permissions(file, fs::perms{0644}); }},
-      {"a link",
-       [&](const fs::path& file) {
-         fs::rename(file, folder_.path("real"));
-         fs::create_symlink(folder_.path("real"), file);
+      {"open to others", false,
+       [](const fs::path& file) { fs::permissions(file, fs::perms{0644}); }},
+      {"a link", false,
+       [](const fs::path& file) {
+         const fs::path real = file.parent_path().string() + "-real";
+         fs::rename(file, real);
+         fs::create_symlink(real, file);
        }},
   };
-  for (const auto& entry : fs::directory_iterator(node_)) {
-    const std::string file = entry.path().filename();
-    for (const auto& [name, damage] : damages) {
-      if (fs::file_size(entry.path()) == 0 && name != "missing" && name != "open to others" &&
-          name != "a link") {
-        continue;
-      }
-      fs::remove_all(copy);
-      fs::copy(node_, copy, fs::copy_options::recursive);
-      damage(copy + "/" + file);
-      for (const Words& words : commands) {
-        SCOPED_TRACE(words[0] + " with " + file + " " + name);
-        const auto before = contents(copy);
-        const Ended ended = run(words);
-        EXPECT_TRUE(ended.success() || ended.refused())
-            << ended.status.code << " " << ended.status.signal << " " << ended.errors;
-        auto after = contents(copy);
-        for (const auto& [path, content] : before) {
-          // The only file that a command replaces.
-          if (words[0] == "configure-miner" && path == "mining-preferences.json") continue;
-          EXPECT_EQ(after[path], content) << path;
-        }
+  const std::vector<fs::directory_entry> files{fs::directory_iterator(node_), {}};
+  side_by_side(files.size() * std::size(damages), [&](std::size_t number) {
+    const fs::directory_entry& file = files[number / std::size(damages)];
+    const auto& [name, of_content, damage] = damages[number % std::size(damages)];
+    if (of_content && file.file_size() == 0) return;
+    const std::string copy = folder_.path("copy-" + std::to_string(number));
+    fs::copy(node_, copy, fs::copy_options::recursive);
+    damage(fs::path(copy) / file.path().filename());
+    for (const Words& words : commands(copy)) {
+      SCOPED_TRACE(words[0] + " with " + file.path().filename().string() + " " + name);
+      const auto before = contents(copy);
+      const Ended ended = run(words);
+      EXPECT_TRUE(ended.success() || ended.refused())
+          << ended.status.code << " " << ended.status.signal << " " << ended.errors;
+      auto after = contents(copy);
+      for (const auto& [path, content] : before) {
+        // The only file that a command replaces.
+        if (words[0] == "configure-miner" && path == "mining-preferences.json") continue;
+        EXPECT_EQ(after[path], content) << path;
       }
     }
-  }
+    fs::remove_all(copy);
+  });
 }
 
 TEST_F(NodeProgram, CanBeKilledAndCalledAgain) {
-  std::mt19937 random(20);
-  const auto again = [&](const Words& words, const std::string& exists) {
-    system::ChildProcess process = start(words);
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 30'000));
-    process.kill();
-    static_cast<void>(process.wait(Deadline(std::chrono::minutes(1))));
-    const Ended ended = run(words);
-    EXPECT_TRUE(ended.success() || (ended.refused() && ended.errors == exists))
-        << words[0] << ": " << ended.errors;
-  };
-  for (int round = 0; round < 50; ++round) {
-    const std::string node = folder_.path("copy");
-    fs::remove_all(node);
+  side_by_side(50, [&](std::size_t round) {
+    std::mt19937 random(static_cast<unsigned>(round));
+    const auto again = [&](const Words& words, const std::string& exists) {
+      system::ChildProcess process = start(words);
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 30'000));
+      process.kill();
+      static_cast<void>(process.wait(Deadline(std::chrono::minutes(1))));
+      const Ended ended = run(words);
+      EXPECT_TRUE(ended.success() || (ended.refused() && ended.errors == exists))
+          << words[0] << ": " << ended.errors;
+    };
+    const std::string node = folder_.path("round-" + std::to_string(round));
     fs::create_directory(node);
     fs::permissions(node, fs::perms{0700});
     fs::copy_file(node_ + "/genesis.bin", node + "/genesis.bin");
@@ -318,8 +331,8 @@ TEST_F(NodeProgram, CanBeKilledAndCalledAgain) {
     again(peer_pin(node), "public pin persistence failed\n");
     again(configure_miner(node), "");
     const Ended check = run(restart_check(node));
-    ASSERT_TRUE(check.success()) << check.errors;
-  }
+    EXPECT_TRUE(check.success()) << check.errors;
+  });
 }
 
 TEST_F(NodeProgram, LetsOneOfEightChangeTheFolder) {

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstddef>
+#include <expected>
+#include <optional>
+#include <variant>
+
+#include "chain/proofs/profile/codec/proof_frame.hpp"
+#include "chain/proofs/profile/codec/proof_shape.hpp"
+#include "chain/proofs/profile/profile.hpp"
+
+namespace korvane::proofs {
+
+using DecodeError = std::variant<FrameError, ProofDecodeError>;
+
+// What frames of one relation look like in one network. Everything in it is derived here, and the
+// identity in the frame covers all of it.
+class NativeProofShape {
+ public:
+  static DecodeResult<NativeProofShape> from_trusted(const stark::Relation& constraints,
+                                                     const stark::VerifyingKey& key,
+                                                     const Profile& profile, Relation relation,
+                                                     const ProtocolBinding& binding,
+                                                     std::size_t frame_limit);
+
+  const Identity& identity() const { return identity_; }
+  const ProofShape& schema() const { return schema_; }
+
+  std::expected<Bytes, DecodeError> encode(const stark::Proof& proof) const;
+  // Takes only what `encode` gives.
+  std::expected<stark::Proof, DecodeError> decode(ByteView frame) const;
+
+ private:
+  NativeProofShape(ProofShape schema, const Identity& identity, std::size_t frame_limit)
+      : schema_(std::move(schema)), identity_(identity), frame_limit_(frame_limit) {}
+
+  ProofShape schema_;
+  Identity identity_;
+  std::size_t frame_limit_;
+};
+
+// The most digests that authenticate up to `queries` leaves together, when every digest is given
+// once. Nothing for trees or numbers of queries that no proof has.
+std::optional<std::size_t> maximum_pruned_hashes(std::size_t height, std::size_t cap,
+                                                 std::size_t queries);
+
+// The longest frame of this shape.
+std::size_t maximum_frame_bytes(const ProofShape& schema);
+
+Identity bind_identity(Relation relation, const ProtocolBinding& binding, const Profile& profile,
+                       const stark::VerifyingKey& key, const ProofShape& schema);
+
+}  // namespace korvane::proofs

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <vector>
+
+#include "chain/proofs/profile/codec/proof_decode_error.hpp"
+#include "chain/proofs/profile/fri_suite.hpp"
+#include "chain/stark/prover/verifier.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane::proofs {
+
+using RoundShape = stark::ProofLayout::RoundSizes;
+
+struct FoldShape {
+  std::size_t cap_roots;
+  std::size_t siblings;     // opened for each query
+  std::size_t path_hashes;  // at most
+
+  bool operator==(const FoldShape&) const = default;
+};
+
+// The length of every vector in a proof. It follows from what this node knows of a relation and
+// never from a proof, so nobody can make it allocate for, or decode, anything else.
+struct ProofShape {
+  std::size_t body_limit = 0;     // bytes
+  std::size_t salt_elements = 0;  // of each opened leaf
+  std::size_t main_width = 0;
+  std::size_t preprocessed_width = 0;
+  bool main_next = false;  // some constraint reads the next row
+  bool preprocessed_next = false;
+  std::size_t quotient_chunks = 0;
+  std::size_t degree_bits = 0;  // as in the verifying key
+  std::size_t input_cap_roots = 0;
+  std::size_t input_path_hashes = 0;  // at most
+  std::size_t num_queries = 0;
+  std::size_t final_poly_len = 0;
+  bool zero_batch_work = false;  // no such work is asked for
+  bool zero_commit_work = false;
+  bool zero_query_work = false;
+  bool zero_ood_work = false;
+  std::vector<RoundShape> rounds;  // as they are opened
+  std::vector<FoldShape> folds;
+  stark::ProofLayout layout;  // the same for the proving library's decoder
+
+  // The most digests that authenticate `queries` leaves of a tree of 2^height under its cap.
+  using PathBound = std::optional<std::size_t>(std::size_t height, std::size_t cap,
+                                               std::size_t queries);
+
+  static DecodeResult<ProofShape> derive(const stark::Relation& relation,
+                                         const stark::VerifyingKey& key,
+                                         const stark::Parameters& parameters,
+                                         std::size_t body_limit, PathBound path_bound);
+
+  // Of proofs without salts.
+  static DecodeResult<ProofShape> from_trusted(const stark::Relation& relation,
+                                               const stark::VerifyingKey& key,
+                                               const BuiltinFriConfig& config,
+                                               std::size_t body_limit);
+
+  // Whether the bytes have exactly this shape and all elements are canonical. Allocates nothing.
+  DecodeResult<> validate_encoding(ByteView body) const;
+
+  // Of proofs without salts. Only what would be encoded to the same bytes again.
+  DecodeResult<stark::Proof> decode(ByteView body) const;
+  // Of any, after `validate_encoding`.
+  DecodeResult<stark::Proof> decode_validated(ByteView body) const;
+};
+
+}  // namespace korvane::proofs

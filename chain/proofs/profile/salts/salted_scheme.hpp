@@ -1,0 +1,89 @@
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <utility>
+
+#include "chain/proofs/profile/profile.hpp"
+#include "chain/proofs/profile/salts/private_operations.hpp"
+#include "chain/proofs/profile/salts/private_streams.hpp"
+#include "chain/proofs/profile/salts/transcript_context.hpp"
+#include "chain/stark/commitment/hiding_scheme.hpp"
+
+namespace korvane::proofs {
+
+// The commitment scheme of a profile. What draws from its random streams goes through a gate; what
+// everybody may do does not. Copies share scheme and gate.
+class PrivatePcs final : public stark::CommitmentScheme {
+ public:
+  // The pool must outlive it.
+  PrivatePcs(const Profile& profile, stark::HidingScheme::Streams streams, Alias fence,
+             WorkerPool& pool);
+
+  const Profile& profile() const { return profile_; }
+
+  const stark::Parameters& parameters() const override { return inner_->parameters(); }
+  Result<stark::Committed> commit(const stark::Matrix& trace) override;
+  // Always with the public streams, so that everybody comes to the same key.
+  Result<stark::Committed> commit_preprocessing(const stark::Matrix& trace) override;
+  Result<stark::Extensions> extend_quotient(std::span<const stark::Matrix> chunks) override;
+  Result<stark::Committed> commit_extensions(stark::Extensions extensions) override;
+  Result<stark::Committed> commit_randomization(std::size_t trace_height) override;
+  // Closes the gate.
+  Result<stark::Opening> open(std::span<const stark::OpeningRound> rounds,
+                              stark::Challenger& challenger) override;
+  Result<> verify(std::span<const stark::ClaimedRound> rounds, const stark::OpeningProof& proof,
+                  unsigned log_height, stark::Challenger& challenger) const override;
+
+ private:
+  std::shared_ptr<stark::HidingScheme> inner_;
+  Alias fence_;
+  Profile profile_;
+  WorkerPool& pool_;
+};
+
+// What the proving library is given for one proof or one verification.
+struct Config {
+  PrivatePcs scheme;
+  stark::Challenger challenger;
+};
+
+// The side of a profile that holds no secret: it commits to preprocessed columns and verifies. Its
+// gate never opens. Threads may share it.
+class PublicPreprocessing {
+ public:
+  PublicPreprocessing(const Profile& profile, WorkerPool& pool);
+
+  const Profile& profile() const { return scheme_.profile(); }
+  const PrivatePcs& scheme() const { return scheme_; }
+  Config config() const { return {scheme_, {}}; }
+  Config config_with_context(const TranscriptContext& context) const {
+    return {scheme_, context.challenger()};
+  }
+
+ private:
+  PrivatePcs scheme_;
+};
+
+// Serves one proof, with streams that nobody else knows.
+class PrivateAttempt {
+ public:
+  static std::expected<PrivateAttempt, EntropyError> from_os_with_context(
+      const Profile& profile, const TranscriptContext& context, WorkerPool& pool,
+      EntropySource source = system::fill_random);
+
+  // Calls `prove` with the Config, once.
+  template <class Prove>
+  auto run(Prove&& prove) {
+    return owner_.run([&] { return std::forward<Prove>(prove)(config_); });
+  }
+
+ private:
+  PrivateAttempt(Owner owner, Config config)
+      : owner_(std::move(owner)), config_(std::move(config)) {}
+
+  Owner owner_;
+  Config config_;
+};
+
+}  // namespace korvane::proofs

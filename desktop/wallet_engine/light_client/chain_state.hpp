@@ -1,0 +1,36 @@
+#pragma once
+
+#include <span>
+
+#include "chain/ledger/assets/asset_registry.hpp"
+#include "chain/ledger/economics/config.hpp"
+#include "chain/ledger/economics/economics_ledger.hpp"
+#include "chain/ledger/headers/header_rules.hpp"
+#include "chain/ledger/state/sets/nullifier_set.hpp"
+#include "chain/ledger/state/snapshot_window.hpp"
+
+namespace korvane::wallet_engine {
+
+// What a wallet knows of the chain at its tip. It has no list of all notes and of all that are
+// spent: its own are in the `Wallet`.
+struct ChainState {
+  ledger::Config rules;
+  ledger::EconomicsLedger economics;
+  ledger::HeaderTip tip;
+  ledger::CommitmentTree tree;
+  ledger::SnapshotWindow snapshots;
+  ledger::AssetRegistry assets;
+
+  // Before the first block. The id is that of the sealed genesis.
+  static Result<ChainState> create(ledger::Config rules, const Id& genesis_id);
+
+  const Id& network() const { return rules.network_id; }
+
+  // One hash over all of this and the wallet's own notes: the nullifiers of those that are spent,
+  // and the commitments of all, both by rising bytes. Wallets of the same owner that know the same
+  // chain have the same.
+  Id fingerprint(std::span<const ledger::Nullifier> spent,
+                 std::span<const ledger::EncodedDigest> commitments) const;
+};
+
+}  // namespace korvane::wallet_engine

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <set>
+#include <span>
+#include <vector>
+
+#include "chain/ledger/state/sets/commitment_tree.hpp"
+#include "chain/proofs/notes/hasher.hpp"
+#include "foundation/values/bytes/secret.hpp"
+
+namespace korvane::wallet_engine {
+
+// The way from each of the wallet's coins to the root of the tree of all notes, without which it
+// cannot be spent. The tree itself is not kept: only the nodes beside these ways, each once however
+// many coins need it.
+class OwnedPaths {
+ public:
+  static constexpr std::size_t DEPTH = ledger::CommitmentTree::DEPTH;
+  static constexpr std::size_t MOST = 500'000;
+
+  OwnedPaths();
+
+  std::uint64_t size() const { return size_; }  // of the tree, in leaves
+  const proofs::Digest& root() const { return root_; }
+
+  std::size_t count() const { return leaves_.size(); }
+  bool owns(const ledger::EncodedDigest& commitment) const { return leaves_.contains(commitment); }
+  // From the leaf up.
+  std::optional<std::vector<proofs::PathStep>> path(const ledger::EncodedDigest& commitment) const;
+
+  // What new leaves change. It is made without changing anything, and taking it over cannot fail.
+  class Growth;
+  // `owned` says which of the new leaves are the wallet's, by rising place among them. So many of
+  // the coins that he has now will be removed at the same time.
+  Result<Growth> prepare(std::span<const proofs::Digest> leaves, std::span<const std::size_t> owned,
+                         std::size_t removed = 0) const;
+  void commit(Growth growth) noexcept;
+
+  // An unknown commitment is no error.
+  void remove(const ledger::EncodedDigest& commitment) noexcept;
+
+  // Number of coins, u32; for each, by rising commitment: the commitment, its place among the
+  // leaves, u64, and for each level from the leaf up the node beside the way and a 1 if the way
+  // comes from the right. Numbers little-endian.
+  static constexpr std::size_t ENTRY_BYTES = 48 + 8 + DEPTH * (48 + 1);
+  SecretBytes cache_owned() const;
+
+  // The tree alone, and then the coins. A failure leaves those that are there.
+  static Result<OwnedPaths> from_tree_cache(std::uint64_t size,
+                                            std::span<const ledger::EncodedDigest> frontier,
+                                            const ledger::EncodedDigest& root);
+  Result<> open_local_owned(ByteView cache);
+
+ private:
+  // A node of the tree. The leaves are level 0; each level counts its nodes from the left.
+  struct Place {
+    std::size_t level = 0;
+    std::uint64_t index = 0;
+
+    auto operator<=>(const Place&) const = default;
+    Place sibling() const { return {level, index ^ 1}; }
+  };
+  using Nodes = std::map<Place, proofs::Digest>;
+  using Positions = std::set<std::uint64_t>;
+
+  static bool any_below(const Positions& positions, const Place& place);
+  proofs::Digest beside(const Place& place) const;
+
+  std::uint64_t size_ = 0;
+  proofs::Digest root_;
+  // Of each level the last node that is a left one.
+  std::array<proofs::Digest, DEPTH> frontier_{};
+  std::map<ledger::EncodedDigest, std::uint64_t> leaves_;  // the coins' places
+  Positions positions_;                                    // the same places
+  // The sibling of each node above a coin, unless there are only zeros below it.
+  Nodes nodes_;
+};
+
+class OwnedPaths::Growth {
+ public:
+  std::uint64_t size() const { return size_; }
+  const proofs::Digest& root() const { return root_; }
+
+ private:
+  friend OwnedPaths;
+
+  std::uint64_t size_ = 0;
+  proofs::Digest root_;
+  std::array<proofs::Digest, DEPTH> frontier_{};
+  std::map<ledger::EncodedDigest, std::uint64_t> leaves_;
+  Positions positions_;
+  Nodes nodes_;
+};
+
+}  // namespace korvane::wallet_engine

@@ -1,0 +1,129 @@
+#pragma once
+
+#include <map>
+#include <ranges>
+#include <set>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "chain/ledger/receipts/receipt_block.hpp"
+#include "desktop/wallet_engine/keys/wallet_keys.hpp"
+#include "desktop/wallet_engine/light_client/chain_state.hpp"
+#include "desktop/wallet_engine/notes/owned_note.hpp"
+
+namespace korvane::wallet_engine {
+
+// What one account owns: its keys, and every coin that a block has brought it, spent or not.
+//
+// Strangers decide what they send here. So nothing that costs them nothing is kept: notes without
+// value, and notes of new assets that copy the nullifier of a coin. Of each nullifier there is one
+// note; one of a new asset gives way to any other, also to a later one.
+class Wallet {
+ public:
+  // A wallet without notes, on the chain as it is. It must be that of the keys.
+  static Result<Wallet> create(WalletKeys keys, const ChainState& state);
+
+  const WalletKeys& keys() const { return keys_; }
+  // In the order in which they were found.
+  auto notes() const { return std::views::values(notes_); }
+  std::size_t size() const { return notes_.size(); }
+  const OwnedNote* find(const ledger::EncodedDigest& commitment) const;
+
+  // All outputs of a block that the wallet can decrypt and that are worth something. What it cannot
+  // decrypt belongs to others and is no error.
+  Result<std::vector<OwnedNote>> scan_light_receipts(const ledger::ReceiptBlock& block) const;
+
+  // What a block changes: the notes found in it, and the nullifiers that it publishes. It is made
+  // without changing anything, and taking it over cannot fail. `state` is the one after the block.
+  class Update;
+  Result<Update> prepare(std::vector<OwnedNote> found,
+                         std::span<const ledger::Nullifier> nullifiers) const;
+  void commit(Update update, const ChainState& state) noexcept;
+
+  // Before something is spent: whether the notes are those of exactly this state.
+  Result<> require_state(const ChainState& state) const;
+
+  // From when on automatic payments may use a note: at once, or after up to six hours, so that
+  // nobody can tell from the time which note was spent. The delay is the same on every run. None if
+  // the note cannot be spent yet, or no more.
+  Result<std::optional<std::uint64_t>> ready_timestamp(const OwnedNote& note, bool delayed) const;
+  Result<std::optional<std::uint64_t>> automatic_ready_timestamp(
+      const ledger::EncodedDigest& commitment) const;
+
+  // What the state's fingerprint covers of the wallet, both by rising bytes.
+  std::vector<ledger::Nullifier> spent_nullifiers() const;
+  std::vector<ledger::EncodedDigest> commitments() const;
+
+  // What can be spent at a height, by asset; assets of which there is nothing are left out.
+  using Amounts = std::map<proofs::AssetId, U128>;
+  Result<Amounts> balances(std::uint64_t height) const;
+
+  // What of an asset unlocks at one height.
+  struct LockedTranche {
+    proofs::AssetId asset;
+    U128 amount_atoms = 0;
+    std::uint64_t unlock_height = 0;
+    std::optional<std::uint64_t> estimated_timestamp;  // seconds
+
+    bool operator==(const LockedTranche&) const = default;
+  };
+  struct BalanceDetails {
+    std::optional<std::uint64_t> next_unlock;
+    Amounts spendable;
+    std::vector<LockedTranche> tranches;  // by unlock height, then by asset
+    Amounts locked;
+  };
+  // At the state's height.
+  Result<BalanceDetails> balance_details(const ChainState& state) const;
+
+  // The notes as bytes: their number, u32; for each, numbers little-endian:
+  //   48 commitment   8 height   32 block   1 origin   1 spent   1 whether there is a timestamp
+  //   8 timestamp, else 0   32 asset   8 value   8 unlock height   48 rho   48 rseed
+  static constexpr std::size_t MOST_CACHED = 1'000'000;
+  static constexpr std::size_t CACHED_BYTES = 243;
+  Result<SecretBytes> local_receipt_cache() const;
+  // Takes the place of all notes. A failure changes nothing.
+  Result<> open_local_receipts(const ChainState& state, ByteView cache);
+
+ private:
+  // Notes are known by the order in which they were found.
+  using Number = std::uint64_t;
+  using Notes = std::map<Number, OwnedNote>;
+  using Index = std::map<ledger::EncodedDigest, Number>;
+  using ByHeight = std::set<std::pair<std::uint64_t, Number>>;
+
+  explicit Wallet(WalletKeys keys) : keys_(std::move(keys)) {}
+
+  ledger::Nullifier nullifier(const proofs::Note& note) const;
+  const OwnedNote* holder(const ledger::Nullifier& nullifier) const;
+  void accept(const ChainState& state) noexcept { accepted_ = {state.tip.id, state.tip.height}; }
+
+  WalletKeys keys_;
+  Notes notes_;
+  Index by_commitment_;
+  Index by_nullifier_;
+  ByHeight waiting_;  // by the height at which they can be spent, those that have no timestamp
+  Number next_ = 0;
+  std::pair<Id, std::uint64_t> accepted_;  // the state's tip when the notes were last changed
+};
+
+class Wallet::Update {
+ public:
+  // For the paths: the new coins, and those that are gone.
+  std::vector<ledger::EncodedDigest> appeared() const;
+  const std::vector<ledger::EncodedDigest>& gone() const { return gone_; }
+
+ private:
+  friend Wallet;
+
+  Notes notes_;
+  Index by_commitment_;
+  Index by_nullifier_;
+  ByHeight waiting_;
+  std::vector<Number> spent_;
+  std::vector<Number> replaced_;
+  std::vector<ledger::EncodedDigest> gone_;
+};
+
+}  // namespace korvane::wallet_engine

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "chain/ledger/testing/mined_chain.hpp"
+#include "desktop/wallet_engine/notes/coins.hpp"
+
+namespace korvane::wallet_engine {
+
+// What a wallet is shown of a block.
+ledger::ReceiptBlock receipt_of(const ledger::Genesis& genesis, const ledger::MadeBlock& block);
+
+// Somebody with a wallet, which follows a chain and pays. The keys are the same for the same
+// number.
+class Person {
+ public:
+  static WalletKeys keys(const Id& network, std::uint8_t number);
+
+  Person(const ledger::Genesis& genesis, std::uint8_t number);
+
+  const proofs::PaymentAddress& address() const { return coins.wallet.keys().address(); }
+
+  Result<> follow(const ledger::ReceiptBlock& block);
+
+  // Pays with his largest coin that is not in use yet. What it has too much comes back as change.
+  Result<ledger::BlockMaker::Payment> pay(const proofs::PaymentAddress& to, std::uint64_t atoms,
+                                          const proofs::BlockProver& prover);
+
+  ChainState state;
+  Coins coins;
+
+ private:
+  std::set<ledger::EncodedDigest> in_use_;
+};
+
+}  // namespace korvane::wallet_engine

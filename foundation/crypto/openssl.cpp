@@ -1,0 +1,39 @@
+#include "foundation/crypto/openssl.hpp"
+
+#include <malloc.h>
+#include <openssl/crypto.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace korvane::crypto {
+namespace {
+
+// OpenSSL frees much without wiping it, the secrets of TLS connections among it.
+void release(void* memory, const char* /*file*/, int /*line*/) {
+  if (memory == nullptr) return;
+  explicit_bzero(memory, malloc_usable_size(memory));
+  std::free(memory);
+}
+
+void* allocate(std::size_t size, const char* /*file*/, int /*line*/) { return std::malloc(size); }
+
+void* resize(void* memory, std::size_t size, const char* file, int line) {
+  void* const moved = allocate(size, file, line);
+  if (moved == nullptr || memory == nullptr) return moved;
+  std::memcpy(moved, memory, std::min(size, malloc_usable_size(memory)));
+  release(memory, file, line);
+  return moved;
+}
+
+// Before any constant of the program: once OpenSSL has memory, it refuses.
+[[gnu::constructor(101)]] void wipe_what_openssl_frees() {
+  if (CRYPTO_set_mem_functions(allocate, resize, release) != 1) std::abort();
+}
+
+}  // namespace
+
+void openssl_must(bool worked) { KORVANE_REQUIRE(worked, "OpenSSL refused a valid call"); }
+
+}  // namespace korvane::crypto

@@ -1,0 +1,145 @@
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/chain_driver/reorganization/reorganization.hpp"
+#include "node/chain_store/retention/checkpoint_archives.hpp"
+
+// How blocks become part of the chain, and what is kept of those that do not.
+namespace korvane::chain_driver {
+
+using ledger::Body;
+using ledger::Header;
+
+namespace {
+
+// What became of a block, in the records of the last ones.
+enum AcceptanceOutcome : std::uint8_t { COMMITTED = 1, REJECTED = 2, FAILED_HERE = 3 };
+
+// Trouble of this node, or of this moment, that says nothing about the block.
+std::unexpected<proofs::Failure> not_now(Error reason) {
+  return std::unexpected(proofs::Failure{
+      .message = std::move(reason.text), .cause = std::move(reason.cause), .withheld = true});
+}
+
+}  // namespace
+
+Result<ledger::CommittedBlock> Driver::accept_observed_with_receipts(
+    const Header& header, const Body& body, const std::optional<ledger::FrameIdentity>& frame,
+    const ledger::CandidateReceipts* receipts, const std::function<void()>& penalise) {
+  Accepted accepted = accept(header, body, frame, receipts);
+  if (accepted) return *std::move(accepted);
+  proofs::Failure& failure = accepted.error();
+  if (penalise && !failure.withheld && failure.proof_kind != proofs::Failure::NO_PROOF) penalise();
+  return std::unexpected(failure.as_error());
+}
+
+Driver::Accepted Driver::accept(const Header& header, const Body& body,
+                                const std::optional<ledger::FrameIdentity>& frame,
+                                const ledger::CandidateReceipts* receipts) {
+  if (switching()) return not_now({"canonical switching pauses forward admission", {}});
+  if (auto ready = store_.ensure_exportable(); !ready) return not_now(ready.error());
+  if (!ledger::timely(header.timestamp, clock_->unix_seconds())) {
+    return not_now({"block is dated ahead of the local clock", {}});
+  }
+  clear_progress_context();
+
+  std::optional<ledger::BegunObservation> begun;
+  if (frame) begun = observation_.begin(header, frame);
+  ledger::AcceptanceRecord record;
+  Accepted accepted = take_block(header, body, receipts, frame.has_value(), record);
+  const Instant now = clock_->monotonic();
+  if (!accepted) {
+    observation_.rejected(begun, accepted.error(), clock_->unix_ms(), now);
+    invalidate_verification();
+    if (!store_.ensure_exportable() && reorganization_) {
+      clear_progress_context();
+      reorganization_->stop = "reorganization_canonical_store_unavailable";
+    }
+  }
+  if (begun) {
+    record.fetch = begun->frame.fetch;
+    record.attempt = begun->attempt;
+    record.block = begun->frame.block_id;
+    record.outcome = accepted ? COMMITTED : accepted.error().withheld ? FAILED_HERE : REJECTED;
+    observation_.record(std::move(record), now);
+  }
+  return accepted;
+}
+
+// Checks, executes and stores a block, and brings everything that depends on the chain up to it.
+Driver::Accepted Driver::take_block(const Header& header, const Body& body,
+                                    const ledger::CandidateReceipts* receipts, bool stage_successor,
+                                    ledger::AcceptanceRecord& record) {
+  record.validation_start = clock_->monotonic();
+  auto staged = store_.engine().stage_diagnosed_with_receipts(header, body, *verifier_, receipts);
+  record.validation_end = clock_->monotonic();
+  if (!staged) return std::unexpected(std::move(staged).error());
+
+  std::unique_ptr<Staging::Successor> successor;
+  if (stage_successor && staging_) {
+    successor = staging_->start_verified(store_.engine(), *staged, header, mempool_.get());
+  }
+  auto stored = store_.append_staged(header, body, *std::move(staged));
+  if (!stored) return not_now(std::move(stored).error());
+  finish_accepted(header, body, *stored);
+
+  if (successor && hub_ && activities_allowed() &&
+      hub_->tip() == BlockPosition{stored->height, stored->block_id}) {
+    staging_->published(std::move(successor), *stored, template_generation_,
+                        hub_->canonical_revision());
+  }
+  return *std::move(stored);
+}
+
+void Driver::finish_accepted(const Header& header, const Body& body,
+                             const ledger::CommittedBlock& committed) {
+  invalidate_verification();
+  if (reorganization_) {
+    const auto kept = reorganization_->keep_own_block(store_, header, body, committed);
+    if (!kept) {
+      archive_error_ = kept.error().text;
+      // In one file the chain cannot go back without what it leaves.
+      if (!store_.engine().genesis().checkpoint_fork_choice()) {
+        clear_progress_context();
+        reorganization_->stop = "reorganization_committed_archive_failed";
+      }
+    }
+  }
+  if (mempool_) mempool_->prune(store_.engine().state().chain);
+  archive_boundary();
+  if (hub_) hub_->after_commit(header, *this);
+}
+
+// States at some heights stay, for checkpoints.
+void Driver::archive_boundary() {
+  const std::uint64_t height = store_.engine().height();
+  if (height == 0 || height % chain_store::retention::ARCHIVE_SPACING != 0) return;
+  const auto archived = chain_store::retention::archive_checkpoint_anchor(store_);
+  archive_error_ = archived ? std::nullopt : std::optional(archived.error().text);
+}
+
+Result<bool> Driver::retain_fast_body(const Header& header, const Body& body) {
+  if (!reorganization_ || switching() || !store_.ensure_exportable()) return false;
+  BranchStore& branches = reorganization_->branches;
+  const bool retained =
+      KORVANE_TRY(branches.retain_incremental_header(header, clock_->unix_seconds()));
+  if (!retained) return false;
+  KORVANE_TRY(branches.retain_body(header, body));
+  return true;
+}
+
+Result<> Driver::retain_fast_headers(std::span<const Header> headers) {
+  if (!reorganization_ || switching() || !store_.ensure_exportable()) return {};
+  for (const Header& header : headers) {
+    const bool retained = KORVANE_TRY(
+        reorganization_->branches.retain_incremental_header(header, clock_->unix_seconds()));
+    if (!retained) return {};
+  }
+  return {};
+}
+
+Result<bool> Driver::admit_fast_competitor(const Header& header, const Id& sponsor) {
+  if (!store_.engine().genesis().checkpoint_fork_choice()) return true;
+  if (!reorganization_) return false;
+  return discovery_.begin(header, sponsor);
+}
+
+}  // namespace korvane::chain_driver

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <memory>
+
+#include "node/chain_store/retention/maintenance.hpp"
+#include "node/peers/messages/bootstrap_messages.hpp"
+
+namespace korvane::chain_driver {
+
+using chain_store::retention::HeightRange;
+
+// A signed checkpoint as this node offers it to nodes that have no chain.
+class Offer {
+ public:
+  virtual ~Offer() = default;
+
+  virtual const ledger::Certificate& certificate() const = 0;
+  virtual ByteView manifest() const = 0;
+  virtual ByteView snapshot() const = 0;  // of the state at the checkpoint
+  virtual const Id& snapshot_digest() const = 0;
+  // Whether the chain still holds all that it promises.
+  virtual Result<> check_current(const chain_store::Store& store) const = 0;
+};
+
+// The offers of a node, and who is downloading one. Used under the owner lock.
+class OfferBook {
+ public:
+  virtual ~OfferBook() = default;
+
+  // Whether this node serves others at all.
+  virtual bool serving() const = 0;
+  // Forgets what has run out or does not fit the chain any more. Gives the heights whose blocks
+  // somebody may still ask for.
+  virtual std::vector<HeightRange> reconcile(const chain_store::Store& store, Instant now) = 0;
+
+  // The newest one, or nothing.
+  virtual std::shared_ptr<const Offer> current() const = 0;
+  // Whether there is room for another.
+  virtual bool preparation_allowed() const = 0;
+  // Makes an offer of a checkpoint whose receipts are all there. False: there was no room after
+  // all.
+  virtual Result<bool> prepare(const chain_store::Store& store,
+                               const chain_store::PublishedCheckpoint& checkpoint,
+                               const Budget& budget) = 0;
+
+  // The offer that this peer may have, or has.
+  virtual std::shared_ptr<const Offer> manifest_for(
+      const Id& peer, const peers::bootstrap::ManifestRequest& request) = 0;
+  virtual std::shared_ptr<const Offer> leased_to(const Id& peer, const Id& offer_id) = 0;
+  // Whether the peer may have so many bytes more.
+  virtual bool charge_chunk(const Id& peer, const Id& offer_id, std::uint64_t bytes) = 0;
+};
+
+}  // namespace korvane::chain_driver

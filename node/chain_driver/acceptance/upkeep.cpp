@@ -1,0 +1,132 @@
+#include "chain/ledger/receipts/receipt_block.hpp"
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/chain_driver/reorganization/reorganization.hpp"
+#include "node/chain_store/retention/permanent_receipts.hpp"
+
+// What is done now and then for old blocks: their bodies go, and nodes without a chain get them.
+namespace korvane::chain_driver {
+
+using chain_store::PublishedCheckpoint;
+using chain_store::retention::permanent_receipt_chunk;
+
+namespace {
+
+constexpr std::string_view PAUSED = "canonical switching pauses owner activities";
+constexpr std::chrono::milliseconds RECEIPTS_AT_ONCE{100};  // under the owner lock
+
+// Receipts are stored from height 1 on, without a gap.
+Result<std::uint64_t> first_missing_receipt(const chain_store::Store& store, std::uint64_t end) {
+  std::uint64_t first = 1, last = end + 1;
+  while (first < last) {
+    const std::uint64_t middle = first + (last - first) / 2;
+    const auto stored = KORVANE_TRY(permanent_receipt_chunk(store, middle, 0, 1));
+    if (stored) {
+      first = middle + 1;
+    } else {
+      last = middle;
+    }
+  }
+  return first;
+}
+
+}  // namespace
+
+Result<Driver::ProofUpkeep> Driver::maintain_proofs(
+    chain_store::retention::Maintenance& maintenance, const PublishedCheckpoint* checkpoint,
+    std::uint64_t unix_seconds, std::uint64_t monotonic_seconds, const Budget& budget) {
+  if (!activities_allowed()) return fail(std::string(PAUSED));
+  std::vector<HeightRange> pinned;
+  if (offers_) pinned = offers_->reconcile(store_, clock_->monotonic());
+  ProofUpkeep upkeep;
+  upkeep.chain = KORVANE_TRY(
+      maintenance.tick(store_, checkpoint, unix_seconds, monotonic_seconds, budget, pinned));
+  if (upkeep.chain.alarm || !reorganization_) return upkeep;
+
+  const std::uint64_t floor = KORVANE_TRY(chain_store::retention::proof_retention_floor(store_));
+  const ledger::HistoryContext context(store_.engine().genesis());
+  const auto pruned = KORVANE_TRY(reorganization_->branches.prune_expired_bodies(
+      floor, pinned, reorganization_->pruned, budget, [&](ByteView header, ByteView body) {
+        return ledger::ReceiptBlock::export_(context, header, body);
+      }));
+  reorganization_->pruned = pruned.cursor;
+  upkeep.removed_branch_blocks = pruned.bodies;
+  upkeep.removed_branch_encoded_bytes = pruned.bytes;
+  return upkeep;
+}
+
+Result<> Driver::refresh_bootstrap(const PublishedCheckpoint* checkpoint, const Budget& budget) {
+  if (!activities_allowed()) return fail(std::string(PAUSED));
+  if (!offers_) return {};
+  const Instant start = clock_->monotonic();
+  offers_->reconcile(store_, start);
+  if (checkpoint == nullptr) return {};
+  const auto current = offers_->current();
+  if (current && current->certificate() == checkpoint->certificate()) return {};
+  KORVANE_TRY(checkpoint->check_current(store_));
+
+  const std::uint64_t height = checkpoint->certificate().statement.anchor_height;
+  if (!next_receipt_) next_receipt_ = KORVANE_TRY(first_missing_receipt(store_, height));
+  for (; *next_receipt_ <= height; ++*next_receipt_) {
+    if (elapsed(start, clock_->monotonic()) >= RECEIPTS_AT_ONCE) return {};
+    KORVANE_TRY(
+        chain_store::retention::materialize_permanent_receipt(store_, *next_receipt_, budget));
+  }
+  if (!offers_->preparation_allowed()) return {};
+  const bool published = KORVANE_TRY(offers_->prepare(store_, *checkpoint, budget));
+  if (!published) return fail("bootstrap publication capacity changed under owner lock");
+  return {};
+}
+
+bool Driver::bootstrap_available() const {
+  if (!offers_ || !offers_->serving() || !activities_allowed()) return false;
+  const auto current = offers_->current();
+  return current && current->check_current(store_);
+}
+
+Result<std::optional<Bytes>> Driver::bootstrap_manifest(
+    const peers::bootstrap::ManifestRequest& request, const Id& peer) {
+  if (!offers_ || !offers_->serving()) return std::nullopt;
+  if (!activities_allowed()) return fail(std::string(PAUSED));
+  offers_->reconcile(store_, clock_->monotonic());
+  const auto offer = offers_->manifest_for(peer, request);
+  if (!offer) return std::nullopt;
+  const ByteView manifest = offer->manifest();
+  return Bytes(manifest.begin(), manifest.end());
+}
+
+Result<std::optional<ServedChunk>> Driver::leased_bootstrap_chunk(const BootstrapPart& part,
+                                                                  const Id& peer) {
+  if (!offers_ || !offers_->serving()) return std::nullopt;
+  if (!activities_allowed()) return fail(std::string(PAUSED));
+  offers_->reconcile(store_, clock_->monotonic());
+  const auto offer = offers_->leased_to(peer, part.offer_id);
+  if (!offer || part.length == 0 || part.length > peers::bootstrap::MOST_DATA) return std::nullopt;
+  KORVANE_TRY(offer->check_current(store_));
+
+  std::optional<ServedChunk> chunk;
+  if (part.object) {
+    // The receipt of a block, up to the checkpoint.
+    const std::uint64_t height = part.object->number;
+    if (height == 0 || height > offer->certificate().statement.anchor_height) return std::nullopt;
+    const Id block_id = KORVANE_TRY(store_.block_id(height));
+    if (block_id != part.object->digest) return std::nullopt;
+    std::optional<chain_store::retention::ReceiptId> expected;
+    if (part.whole) expected = {part.whole->digest, part.whole->size};
+    auto receipt =
+        KORVANE_TRY(permanent_receipt_chunk(store_, height, part.offset, part.length, expected));
+    if (!receipt) return std::nullopt;
+    chunk =
+        ServedChunk{{receipt->receipt.digest, receipt->receipt.size}, std::move(receipt->bytes)};
+  } else {
+    const ByteView snapshot = offer->snapshot();
+    const BootstrapPart::Whole whole{offer->snapshot_digest(), snapshot.size()};
+    if (part.offset >= snapshot.size() || (part.whole && *part.whole != whole)) return std::nullopt;
+    const std::size_t length = std::min<std::size_t>(part.length, snapshot.size() - part.offset);
+    const ByteView data = snapshot.subspan(part.offset, length);
+    chunk = ServedChunk{whole, Bytes(data.begin(), data.end())};
+  }
+  if (!offers_->charge_chunk(peer, part.offer_id, chunk->data.size())) return std::nullopt;
+  return chunk;
+}
+
+}  // namespace korvane::chain_driver

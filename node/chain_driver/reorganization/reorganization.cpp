@@ -1,0 +1,210 @@
+#include "node/chain_driver/reorganization/reorganization.hpp"
+
+#include <algorithm>
+
+#include "node/chain_store/store/finality.hpp"
+
+// The search for a better branch, and what the node tells of changes.
+namespace korvane::chain_driver {
+
+using chain_store::branches::CandidatePath;
+
+namespace {
+
+constexpr std::chrono::seconds SEARCH_EVERY{2};
+constexpr std::chrono::seconds DEFERRAL{60};
+constexpr std::size_t MOST_DEFERRALS = 64;
+constexpr std::size_t MOST_HISTORY = 4;
+constexpr std::chrono::hours HISTORY{1};
+constexpr std::string_view SEARCH_DEFERRED = "reorganization_shadow_candidate_scan_deferred";
+
+}  // namespace
+
+Result<std::optional<Position>> finalized_position(const chain_store::Store& store) {
+  const auto checkpoint = KORVANE_TRY(chain_store::finalized_checkpoint(store));
+  if (!checkpoint) return std::nullopt;
+  return Position{checkpoint->statement.anchor_height, checkpoint->statement.anchor_block_id};
+}
+
+Result<> Reorganization::keep_own_block(const chain_store::Store& chain,
+                                        const ledger::Header& header, const ledger::Body& body,
+                                        const ledger::CommittedBlock& committed) {
+  if (branches.retain_committed(header, body, committed)) return {};
+  KORVANE_TRY(branches.archive_canonical_suffix(chain, committed.height));
+  return branches.retain_committed(header, body, committed);
+}
+
+void Reorganization::defer(const Id& first_block, Instant now) {
+  std::erase_if(deferrals, [&](const Deferral& deferral) {
+    return deferral.first_block == first_block || deferral.until <= now;
+  });
+  if (deferrals.size() >= MOST_DEFERRALS) deferrals.pop_front();
+  deferrals.push_back({first_block, now + DEFERRAL});
+  in_vain.reset();
+  alarm = "reorganization_shadow_replay_deferred";
+}
+
+bool Reorganization::deferred(const Id& block_id) const {
+  return std::ranges::find(deferrals, block_id, &Deferral::first_block) != deferrals.end() ||
+         (parked && parked->replay->inputs().path.attached.front() == block_id);
+}
+
+void Reorganization::remember_change(const Driver::LastChange& change, Instant now) {
+  std::erase_if(history, [now](Instant at) { return elapsed(at, now) >= HISTORY; });
+  if (history.size() >= MOST_HISTORY) history.pop_front();
+  history.push_back(now);
+  last = change;
+}
+
+Result<> Driver::enable_reorganization_with_budget(BranchStore branches,
+                                                   const ReorganizationSettings& settings) {
+  if (reorganization_) return fail("reorganization archive already configured");
+  auto state = std::make_unique<Reorganization>(std::move(branches), settings);
+  const Position tip{store_.engine().height(), store_.engine().tip_id()};
+  KORVANE_TRY(state->branches.archive_canonical_suffix(store_, tip.height));
+  if (!store_.engine().genesis().checkpoint_fork_choice()) {
+    const bool refused = KORVANE_TRY(state->branches.has_deep_refusal(tip));
+    if (refused) state->stop = "reorganization_depth_exceeds_twenty_four";
+  }
+  reorganization_ = std::move(state);
+  archive_boundary();
+  return {};
+}
+
+Result<> Driver::reorganization_tick(const Barrier& barrier) {
+  if (!reorganization_) return {};
+  Reorganization& state = *reorganization_;
+  KORVANE_TRY(discovery_.renew_body_window());
+  if (state.stop) return {};
+  KORVANE_TRY(store_.ensure_exportable());
+  if (state.active) return advance_switch();
+  if (state.job || state.parked) KORVANE_TRY(watch_replay(barrier));
+  if (!state.next_blocks.empty()) return take_from_branches();
+
+  // Looking costs a walk over all headers: not often, and not twice for the same.
+  const Instant now = clock_->monotonic();
+  if (state.last_search && elapsed(*state.last_search, now) < SEARCH_EVERY) return {};
+  if (std::erase_if(state.deferrals, [now](const auto& each) { return each.until <= now; }) > 0) {
+    state.in_vain.reset();
+  }
+  const auto& tip = store_.engine().state().chain.head().tip;
+  if (state.branches.greatest_work() <= tip.work) {
+    state.resuming = false;
+    state.conflicting.reset();
+    return {};
+  }
+  const auto finalized = KORVANE_TRY(finalized_position(store_));
+  const Reorganization::Search search{state.branches.revision(), finalized, tip.id};
+  if (state.in_vain == search) return {};
+  state.last_search = now;
+
+  const auto choice = KORVANE_TRY(state.branches.select_candidate(finalized));
+  state.conflicting = choice.conflicting;
+  // While a replay runs, our own chain may still go on.
+  const bool own_only = state.job.has_value();
+  const auto found = state.branches.select_shadow_candidate(
+      store_, own_only ? Position{tip.height, tip.id} : finalized, state.settings.blocks,
+      [&state](const Id& block_id) { return state.deferred(block_id); });
+  if (!found) {
+    state.alarm = SEARCH_DEFERRED;
+    return std::unexpected(found.error());
+  }
+  if (state.alarm == SEARCH_DEFERRED) state.alarm.reset();
+  if (!*found) {
+    if (!own_only) {
+      state.in_vain = search;
+      state.resuming = false;
+    }
+    return {};
+  }
+  const CandidatePath path = KORVANE_TRY(state.branches.candidate_path(tip.id, **found));
+  if (path.detached.empty()) {
+    state.next_blocks.assign(path.attached.begin(), path.attached.end());
+    return take_from_branches();
+  }
+  if (const auto warning = ForkDepthWarning::from_path(path, now)) state.warning = warning;
+  if (store_.engine().genesis().checkpoint_fork_choice()) return start_replay(path);
+  return begin_switch(path, barrier);
+}
+
+// Blocks that came before their parents did, or that a restart has found. They are taken like any
+// others.
+Result<> Driver::take_from_branches() {
+  Reorganization& state = *reorganization_;
+  const Id block_id = state.next_blocks.front();
+  const auto body =
+      KORVANE_TRY(state.branches.body(block_id, store_.engine().genesis().body_policy()));
+  const auto entry = KORVANE_TRY(state.branches.entry(block_id));
+  if (!body || !entry || entry->header.parent_id != store_.engine().tip_id()) {
+    state.next_blocks.clear();  // the chain has gone another way
+    return {};
+  }
+  const Accepted accepted = accept(entry->header, *body, {}, nullptr);
+  if (accepted) {
+    state.next_blocks.pop_front();
+    return {};
+  }
+  state.next_blocks.clear();
+  if (!breaks_rules(accepted.error())) {
+    state.defer(block_id, clock_->monotonic());
+    return std::unexpected(accepted.error().as_error());
+  }
+  return state.branches.mark_invalid(block_id);
+}
+
+// The chain is on another branch than before.
+void Driver::branch_changed() {
+  invalidate_verification();
+  ++template_generation_;
+  next_receipt_.reset();  // the new file may have fewer
+  if (mempool_) mempool_->clear();
+  clear_progress_context();
+}
+
+Driver::Discarded Driver::take_discarded() {
+  if (!reorganization_) return {};
+  return std::exchange(reorganization_->discarded, {});
+}
+
+std::string_view Driver::reorganization_status() const {
+  if (!reorganization_) return "unconfigured";
+  const Reorganization& state = *reorganization_;
+  if (state.stop) return "manual_recovery_required";
+  if (state.active) return "applying_validated_branch";
+  if (state.job) return "verifying_shadow_branch";
+  if (state.memory.waiting()) return "waiting_for_shared_byte_budget";
+  if (state.resuming) return "resuming_best_branch";
+  return "ready";
+}
+
+std::optional<std::string_view> Driver::reorganization_alarm() const {
+  if (!reorganization_) return std::nullopt;
+  const Reorganization& state = *reorganization_;
+  if (state.alarm) return state.alarm;
+  if (state.stop) return state.stop;
+  if (state.memory.waiting()) return "reorganization_shared_byte_budget_waiting";
+  if (state.last && state.last->depth > 6) return "reorganization_depth_exceeds_six";
+  const Instant now = clock_->monotonic();
+  const auto recent = std::ranges::count_if(
+      state.history, [now](Instant at) { return elapsed(at, now) < HISTORY; });
+  if (recent > 3) return "reorganization_frequency_exceeds_three_per_hour";
+  if (state.conflicting) return "reorganization_checkpoint_conflict";
+  return std::nullopt;
+}
+
+std::optional<JsonValue> Driver::reorganization_depth_warning() const {
+  if (!reorganization_ || !reorganization_->warning) return std::nullopt;
+  return reorganization_->warning->status_at(clock_->monotonic());
+}
+
+std::optional<JsonValue> Driver::reorganization_shared_byte_budget() const {
+  if (!reorganization_) return std::nullopt;
+  return reorganization_->memory.diagnostic();
+}
+
+std::optional<Driver::LastChange> Driver::last_reorganization() const {
+  if (!reorganization_) return std::nullopt;
+  return reorganization_->last;
+}
+
+}  // namespace korvane::chain_driver

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <deque>
+
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/chain_driver/reorganization/fork_depth_warning.hpp"
+#include "node/chain_driver/reorganization/memory_admission.hpp"
+#include "node/chain_driver/reorganization/shadow_replay.hpp"
+#include "node/chain_store/store/replacement.hpp"
+
+namespace korvane::chain_driver {
+
+// The newest block that is final for this node, if there is one.
+Result<std::optional<Position>> finalized_position(const chain_store::Store& store);
+
+// What the driver knows of other branches, and of the change to one that is under way.
+struct Reorganization {
+  Reorganization(BranchStore kept, const ReorganizationSettings& given)
+      : branches(std::move(kept)), settings(given) {}
+
+  BranchStore branches;
+  ReorganizationSettings settings;
+
+  // Set: there are no more changes of branch in this run, and no blocks. A person must look.
+  std::optional<std::string_view> stop;
+  bool resuming = false;  // a better branch is here, and the chain not there yet
+
+  // The last look for a better branch.
+  struct Search {
+    std::uint64_t revision = 0;  // of the branches
+    std::optional<Position> finalized;
+    Id tip;
+    bool operator==(const Search&) const = default;
+  };
+  std::optional<Search> in_vain;
+  std::optional<Instant> last_search;
+  std::optional<Id> conflicting;  // the tip of a heavier branch without the finalised block
+  std::deque<Id> next_blocks;     // that the branches have behind our tip
+  std::optional<Id> pruned;       // where the removal of old bodies goes on
+
+  // Branches that are left alone for a while, each by its first block.
+  struct Deferral {
+    Id first_block;
+    Instant until;
+  };
+  std::deque<Deferral> deferrals;
+  std::optional<std::string_view> alarm;  // why there is no replay now
+
+  // A change in the same file: the branch was executed on the side, and takes the place of what the
+  // chain has left, block by block.
+  MemoryAdmission memory;
+  struct Active {
+    chain_store::branches::SwitchReplay change;
+    chain_store::PrevalidatedReplacement replacement;
+    Budget::Reservation memory;
+    std::uint64_t next = 0;  // block of the branch
+    Id old_tip;
+  };
+  std::optional<Active> active;
+
+  // A change by a replay: one runs, or waits to go on.
+  std::optional<ReplayJob> job;
+  struct Parked {
+    std::unique_ptr<ShadowReplay> replay;
+    Instant not_before, deadline;
+  };
+  std::optional<Parked> parked;
+  Driver::Discarded discarded;
+
+  // Changes so far.
+  std::deque<Instant> history;  // of the last hour, four at most
+  std::optional<Driver::LastChange> last;
+  std::optional<ForkDepthWarning> warning;
+
+  bool switching() const { return stop || active || memory.waiting(); }
+  // Also when an earlier block was not kept, because the disk had failed.
+  Result<> keep_own_block(const chain_store::Store& chain, const ledger::Header& header,
+                          const ledger::Body& body, const ledger::CommittedBlock& committed);
+  void defer(const Id& first_block, Instant now);
+  bool deferred(const Id& block_id) const;
+  void discard(std::unique_ptr<ShadowReplay> replay) { discarded.push_back(std::move(replay)); }
+  void remember_change(const Driver::LastChange& change, Instant now);
+};
+
+}  // namespace korvane::chain_driver

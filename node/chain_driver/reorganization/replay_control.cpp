@@ -1,0 +1,150 @@
+#include "foundation/system/machine/entropy.hpp"
+#include "node/chain_driver/reorganization/reorganization.hpp"
+
+// Changes of branch by a replay into a new generation of the store.
+namespace korvane::chain_driver {
+
+using chain_store::branches::CandidatePath;
+using chain_store::generations::Generation;
+using chain_store::generations::ShadowPrefix;
+
+namespace {
+
+constexpr std::chrono::seconds LONGEST_STANDSTILL{300};
+constexpr std::chrono::seconds PAUSE{60};
+
+Result<Generation> selected_generation(const chain_store::Store& store) {
+  if (!store.generation()) return fail("generation selector unavailable");
+  KORVANE_TRY(store.generation()->check_consistent());
+  return store.generation()->selected()->generation;
+}
+
+}  // namespace
+
+Result<> Driver::start_replay(const CandidatePath& path) {
+  Reorganization& state = *reorganization_;
+  const Generation base = KORVANE_TRY(selected_generation(store_));
+  ShadowPrefix prefix = KORVANE_TRY(ShadowPrefix::capture(store_));
+  Id random;
+  if (!system::fill_random(random.bytes)) return fail("shadow generation entropy unavailable");
+  const Generation next = KORVANE_TRY(base.successor(random));
+  auto branch = KORVANE_TRY(state.branches.capture_shadow_branch());
+  const ledger::Engine& engine = store_.engine();
+  auto replay = std::make_unique<ShadowReplay>(
+      ShadowReplay::Inputs{.prefix = std::move(prefix),
+                           .branch = std::move(branch),
+                           .path = path,
+                           .base = base,
+                           .generation = next,
+                           .file = next.path(store_.generation()->directory()),
+                           .genesis = engine.genesis(),
+                           .limits = engine.limits(),
+                           .pool = &store_.pool(),
+                           .verifier = verifier_,
+                           .settings = state.settings});
+  state.job.emplace(KORVANE_TRY(ReplayJob::start(std::move(replay))));
+  return {};
+}
+
+Result<> Driver::watch_replay(const Barrier& barrier) {
+  Reorganization& state = *reorganization_;
+  const Instant now = clock_->monotonic();
+  const Generation selected = KORVANE_TRY(selected_generation(store_));
+  if (state.parked) {
+    if (now >= state.parked->deadline || state.parked->replay->inputs().base != selected) {
+      state.discard(std::move(state.parked->replay));
+      state.parked.reset();
+    } else if (!state.job && now >= state.parked->not_before) {
+      auto replay = std::move(state.parked->replay);
+      state.parked.reset();
+      state.job.emplace(KORVANE_TRY(ReplayJob::start(std::move(replay))));
+    }
+    return {};
+  }
+  const ShadowReplay& running = state.job->replay();
+  // A newer checkpoint does not matter: whether the branch holds it is seen at the end.
+  if (running.inputs().base != selected ||
+      elapsed(running.last_progress(), std::chrono::steady_clock::now()) >= LONGEST_STANDSTILL) {
+    running.cancel();
+  }
+  if (!state.job->finished()) return {};
+
+  auto [replay, end] = std::move(*state.job).take();
+  state.job.reset();
+  const Id first_block = replay->inputs().path.attached.front();
+  if (end) {
+    const auto installed = install(*replay, barrier);
+    if (installed && !*installed && replay->inputs().base == selected) {
+      // The chain has grown meanwhile. If the branch has as well, the rest is soon done.
+      const bool extended = KORVANE_TRY(extend(*replay));
+      if (extended) {
+        state.job.emplace(KORVANE_TRY(ReplayJob::start(std::move(replay))));
+        return {};
+      }
+    }
+    state.discard(std::move(replay));
+    if (installed && *installed) {
+      state.alarm.reset();
+      return {};
+    }
+    state.defer(first_block, now);
+    return installed ? Result<>() : std::unexpected(installed.error());
+  }
+  if (end.error().invalid) {
+    state.discard(std::move(replay));
+    return state.branches.mark_invalid(*end.error().invalid);
+  }
+  if (end.error().deferred) {
+    state.parked = {std::move(replay), now + PAUSE, now + LONGEST_STANDSTILL};
+    state.alarm = "reorganization_shadow_replay_deferred";
+    return {};
+  }
+  state.discard(std::move(replay));
+  state.defer(first_block, now);
+  return fail(std::move(end).error().reason);
+}
+
+// False: the branch has nothing more that would make it heavier than our chain.
+Result<bool> Driver::extend(ShadowReplay& replay) {
+  BranchStore& branches = reorganization_->branches;
+  const auto finalized = KORVANE_TRY(finalized_position(store_));
+  const auto better = KORVANE_TRY(branches.select_shadow_candidate(
+      store_, finalized, reorganization_->settings.blocks, [](const Id&) { return false; }));
+  if (!better) return false;
+  const CandidatePath further =
+      KORVANE_TRY(branches.candidate_path(replay.store().engine().tip_id(), *better));
+  if (!further.detached.empty() || further.attached.empty()) return false;
+  auto branch = KORVANE_TRY(branches.capture_shadow_branch());
+  replay.extend(std::move(branch), further.attached);
+  return true;
+}
+
+// False: the result is no better than what the chain is by now.
+Result<bool> Driver::install(ShadowReplay& replay, const Barrier& barrier) {
+  const Generation selected = KORVANE_TRY(selected_generation(store_));
+  const ledger::HeaderTip own = store_.engine().state().chain.head().tip;
+  const ledger::HeaderTip next = replay.store().engine().state().chain.head().tip;
+  if (replay.inputs().base != selected || next.work <= own.work) return false;
+  const CandidatePath path = KORVANE_TRY(reorganization_->branches.candidate_path(own.id, next.id));
+  const auto finalized = KORVANE_TRY(finalized_position(store_));
+  if (finalized && path.fork.height < finalized->height) return false;
+
+  KORVANE_TRY(replay.select(store_, [&] { return barrier(path.fork.height); }));
+  branch_changed();
+  const ledger::Genesis& genesis = store_.engine().genesis();
+  for (const Id& block_id : path.attached) {
+    const auto entry = KORVANE_TRY(reorganization_->branches.entry(block_id));
+    if (!entry) continue;
+    // A body that is gone meanwhile is no harm: the chain has it.
+    std::ignore = reorganization_->branches.record_execution({{},
+                                                              genesis.rules().network_id,
+                                                              entry->header.height,
+                                                              block_id,
+                                                              entry->header.execution_commitment});
+  }
+  reorganization_->remember_change({path.depth(), path.fork.height, own.id, next.id},
+                                   clock_->monotonic());
+  return true;
+}
+
+}  // namespace korvane::chain_driver

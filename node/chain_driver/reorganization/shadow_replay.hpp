@@ -1,0 +1,110 @@
+#pragma once
+
+#include <atomic>
+
+#include "foundation/concurrency/limits/cancellation.hpp"
+#include "foundation/concurrency/threads/threads.hpp"
+#include "foundation/concurrency/time/instant.hpp"
+#include "node/chain_driver/reorganization/settings.hpp"
+#include "node/chain_store/branches/branch_store.hpp"
+#include "node/chain_store/generations/shadow_prefix.hpp"
+
+namespace korvane::chain_driver {
+
+// Whether a block was refused because it breaks the rules, whoever looks at it.
+bool breaks_rules(const proofs::Failure& failure);
+
+// Executes a branch into a new generation of the store, away from the owner lock: copies what is
+// final, then takes our own blocks up to the fork and those of the branch. The chain goes on
+// meanwhile. Memory or disk that are short interrupt it; it can go on later where it stopped.
+//
+// Its file is removed with it, unless the generation was selected.
+class ShadowReplay {
+ public:
+  struct Inputs {
+    std::optional<chain_store::generations::ShadowPrefix> prefix;
+    chain_store::branches::ShadowBranch branch;
+    chain_store::branches::CandidatePath path;              // from our tip
+    chain_store::generations::Generation base, generation;  // the selected one and the new one
+    std::filesystem::path file;                             // of the new one
+    ledger::Genesis genesis;
+    ledger::StateLimits limits;
+    WorkerPool* pool;
+    std::shared_ptr<const proofs::BlockVerifier> verifier;
+    ReorganizationSettings settings;
+  };
+  explicit ShadowReplay(Inputs inputs) : inputs_(std::move(inputs)) {}
+  ShadowReplay(const ShadowReplay&) = delete;
+  ~ShadowReplay();
+
+  struct Stopped {
+    std::string reason;
+    std::optional<Id> invalid;  // a block of the branch that breaks the rules
+    bool deferred = false;      // go on later
+  };
+  using End = std::expected<void, Stopped>;
+  End run();
+
+  // What another thread may do meanwhile.
+  void cancel() const { cancel_.cancel(); }
+  Instant last_progress() const { return progress_.load(); }
+
+  // The rest is for when it does not run.
+
+  const Inputs& inputs() const { return inputs_; }
+  // The new store ends with the branch.
+  const chain_store::Store& store() const { return *store_; }
+  // The branch has grown: there is more to execute.
+  void extend(chain_store::branches::ShadowBranch branch, std::span<const Id> further);
+  // Puts the new store in the place of the old one.
+  Result<> select(chain_store::Store& store, const std::function<Result<>()>& before);
+  Result<> check_disk(std::uint64_t bytes) const;
+
+ private:
+  End step(Result<> result) const;
+  End copy_prefix();
+  End take(std::uint64_t body_bytes, const std::function<Result<chain_store::StoredBlock>()>& read,
+           bool of_branch);
+  End execute(const chain_store::StoredBlock& block, bool of_branch);
+
+  Inputs inputs_;
+  std::optional<chain_store::Store> store_;
+  std::vector<Budget::Reservation> state_memory_;
+  bool prefix_copied_ = false;
+  std::size_t replayed_ = 0;  // blocks of the branch
+  Cancellation cancel_;
+  std::atomic<Instant> progress_ = std::chrono::steady_clock::now();
+};
+
+// A replay on its own thread.
+class ReplayJob {
+ public:
+  static Result<ReplayJob> start(std::unique_ptr<ShadowReplay> replay);
+  ReplayJob(ReplayJob&&) noexcept = default;
+  ReplayJob& operator=(ReplayJob&&) = delete;
+  // Waits for the thread, which ends soon.
+  ~ReplayJob();
+
+  bool finished() const { return thread_.finished(); }
+  const ShadowReplay& replay() const { return *work_->replay; }
+
+  struct Done {
+    std::unique_ptr<ShadowReplay> replay;
+    ShadowReplay::End end;
+  };
+  // Once it has finished.
+  Done take() &&;
+
+ private:
+  struct Work {
+    std::unique_ptr<ShadowReplay> replay;
+    ShadowReplay::End end;
+  };
+  ReplayJob(std::unique_ptr<Work> work, Thread thread)
+      : work_(std::move(work)), thread_(std::move(thread)) {}
+
+  std::unique_ptr<Work> work_;
+  Thread thread_;
+};
+
+}  // namespace korvane::chain_driver

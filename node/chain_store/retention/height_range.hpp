@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+namespace korvane::chain_store::retention {
+
+struct HeightRange {  // both included
+  std::uint64_t first = 0;
+  std::uint64_t last = 0;
+};
+
+}  // namespace korvane::chain_store::retention

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "node/peers/bodies/body_deadline.hpp"
+#include "node/peers/bodies/code.hpp"
+#include "node/peers/bodies/ownership/body_lease.hpp"
+
+namespace korvane::peers {
+
+// The running download of one body as the exchanges with peers see it: a lease with its deadline
+// and the account of its bytes. Several threads may use it at once.
+class BodyClaim {
+ public:
+  // For a source that was authorised; see Registry::claim.
+  static body_ownership::OwnershipResult<BodyClaim> create(
+      const body_ownership::Authorization& authorization, const body_ownership::Registry& registry,
+      const Id& source, bool pieces, Instant now, std::span<const Id> preferred = {});
+
+  const body_ownership::Key& key() const { return lease_.key(); }
+  const body_ownership::Lease& lease() const { return lease_; }
+  body_ownership::Lease& lease() { return lease_; }
+  // For the session over which the body comes.
+  const std::shared_ptr<body_ownership::WireAccount>& wire() const { return wire_; }
+  const Deadline& deadline() const { return deadline_; }
+
+  // When the claim ends, for who outlives it or has deadlines of its own.
+  struct Bounds {
+    Instant start;
+    Instant end;
+    Cancellation cancelled;
+
+    // The deadline, ended with the claim at the latest.
+    Deadline cap(const Deadline& deadline) const {
+      return for_body_lease(deadline, start, end, cancelled);
+    }
+  };
+  Bounds bounds() const { return {start_, lease_.deadline(), lease_.cancellation()}; }
+
+  Reply<> begin_query(const Id& source, Instant now) const;
+  bool can_query(const Id& source, std::uint64_t count, Instant now) const;
+  Reply<> check_active(Instant now) const;
+  Reply<> received(std::uint64_t received, std::uint64_t total, Instant now) const;
+  Reply<> decoded(Instant now) const;
+  // Bytes that came before the claim was there.
+  Reply<> account_received_offer(std::uint64_t bytes, Instant now) const;
+
+ private:
+  BodyClaim(body_ownership::Lease lease, Instant now, Budget::Reservation book,
+            Budget::Reservation wire_book);
+
+  body_ownership::Lease lease_;
+  std::shared_ptr<body_ownership::WireAccount> wire_;
+  Instant start_;
+  Deadline deadline_;
+  Budget::Reservation book_;
+  Budget::Reservation wire_book_;
+};
+
+}  // namespace korvane::peers

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "node/peers/exchanges/peer.hpp"
+
+// Headers, and what leads to them.
+namespace korvane::peers {
+
+Reply<BlockPosition> fetch_tip(Peer& peer, std::uint64_t id);
+Reply<> send_tip(Peer& peer, std::uint64_t id, const BlockPosition& tip);
+
+Reply<std::optional<ledger::Header>> fetch_header(Peer& peer, std::uint64_t id,
+                                                  std::uint64_t height);
+Reply<std::optional<ledger::Header>> fetch_header_by_id(Peer& peer, std::uint64_t id,
+                                                        const BlockPosition& block);
+Reply<> send_header(Peer& peer, std::uint64_t id, const ledger::Header& header);
+Reply<> send_header_absent(Peer& peer, std::uint64_t id, std::uint64_t height);
+Reply<> send_header_by_id_absent(Peer& peer, std::uint64_t id, const BlockPosition& block);
+
+// Whether the peer can be asked by block id. It is asked once.
+Reply<bool> probe_exact_blocks(Peer& peer, std::uint64_t id);
+Reply<> send_exact_blocks(Peer& peer, std::uint64_t id, bool supported);
+
+Reply<> send_announcements(Peer& peer, std::uint64_t id,
+                           std::span<const Announcement> announcements, const Deadline& deadline);
+
+// The end of a round of requests.
+Reply<> send_round_done(Peer& peer, std::uint64_t id);
+Reply<> receive_round_done_before(Peer& peer, std::uint64_t id, const Deadline& deadline);
+
+}  // namespace korvane::peers

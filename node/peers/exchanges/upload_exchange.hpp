@@ -1,0 +1,46 @@
+#pragma once
+
+#include <chrono>
+#include <expected>
+#include <optional>
+
+#include "node/peers/exchanges/peer.hpp"
+
+// What a peer may take from this node, and how it hears that it may not. Uploads are limited on
+// sessions of the mesh only. Without a limit everything is granted.
+namespace korvane::peers {
+
+void bind_mesh_uploads(Peer& peer, const Uploads& uploads, const Cancellation& cancelled);
+
+// A place among the uploads; nothing if none is free in time, or if there is no limit.
+Reply<std::optional<Uploads::Permit>> mesh_upload_slot(Peer& peer, std::uint64_t id,
+                                                       const Deadline& deadline);
+
+using UploadCharge = std::optional<Uploads::BodyReservation>;  // nothing without a limit
+// Or how long the peer has to wait.
+std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,
+                                                                     UploadClass kind,
+                                                                     std::uint64_t bytes);
+
+// Place and bytes for the upload of a block; nothing if the peer was told to come back later.
+struct Upload {
+  std::optional<Uploads::Permit> permit;
+  UploadCharge charge;
+};
+Reply<std::optional<Upload>> admit_upload(Peer& peer, std::uint64_t id, std::uint64_t height,
+                                          std::uint8_t kind, std::uint64_t bytes,
+                                          const Deadline& deadline);
+// "Busy" if the peer understands it, otherwise "not available".
+Reply<> body_upload_refused(Peer& peer, std::uint64_t id, std::uint64_t height, std::uint8_t kind,
+                            std::uint8_t reason, std::chrono::nanoseconds retry);
+
+// The other way round: until when the peer was busy when it was last asked for this block.
+void note_busy_body(Peer& peer, const Id& subject, std::chrono::milliseconds delay, Instant now);
+std::optional<std::chrono::nanoseconds> body_busy_remaining(const Peer& peer, const Id& subject,
+                                                            Instant now);
+
+// How long to wait until the peer has dealt with what it was sent.
+std::chrono::milliseconds receipt_wait(std::uint64_t bytes, std::chrono::nanoseconds taken,
+                                       std::chrono::seconds ceiling);
+
+}  // namespace korvane::peers

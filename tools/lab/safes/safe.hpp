@@ -1,0 +1,68 @@
+// What the sources of `korvane-lab safe` share.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+
+#include "desktop/safes/session/safe_adapter.hpp"
+#include "foundation/values/bytes/secret.hpp"
+#include "tools/lab/lab.hpp"
+
+namespace korvane::lab {
+
+// The next line of standard input without its end. The rest stays unread.
+SecretBytes read_password();
+
+inline Error message_of(const CommandError& error) { return {error.message}; }
+
+// An open safe, in which files are named by their path: "folder/name".
+class OpenSafe {
+ public:
+  static Result<OpenSafe> open(const safes::Path& folder, std::string_view password,
+                               bool read_only);
+
+  Result<> import(const safes::Path& source, const std::string& into);
+  Result<> update_decoy(const safes::Path& source);
+  Result<> create_directory(const std::string& path);
+  Result<> export_(const std::string& path, const safes::Path& target);
+  // All files and folders by their path.
+  Result<std::map<std::string, safes::EntryInfo>> entries();
+  // Exports every file to nowhere that lasts: the paths of those that are refused, and why.
+  Result<std::map<std::string, std::string>> refused_files();
+
+ private:
+  Result<std::optional<std::string>> folder_id(const std::string& path);
+  Result<> add_entries(const std::string& prefix, const std::optional<std::string>& folder,
+                       std::map<std::string, safes::EntryInfo>& entries);
+
+  safes::SafeAdapter adapter_{false};
+  std::string session_;
+};
+
+// A name from a safe may hold what a terminal takes for a command.
+std::string printable(std::string_view name);
+
+// What the safe shows to this password, a line for each file and folder.
+Result<> print_list(const safes::Path& folder, std::string_view password);
+
+// A byte on the disk.
+struct DiskPlace {
+  safes::Path file;
+  std::uint64_t offset = 0;
+};
+// One of the stored data of a file at the top. None if this is no fixed-size safe.
+std::optional<DiskPlace> place_in_fixed_safe(const safes::Path& folder, std::string_view password,
+                                             const std::string& name);
+
+void flip_byte(const DiskPlace& place);
+
+Result<> damage_safe(const Call& call);
+// One byte in each region of a safe of a fixed size, one after the other.
+Result<> damage_regions(const safes::Path& folder, std::string_view password);
+Result<> crash_safe(const Call& call);
+Result<> crash_fixed_safe(const Call& call);
+Result<> compare_safes(const Call& call);
+Result<> time_import(const Call& call);
+
+}  // namespace korvane::lab

@@ -1,0 +1,163 @@
+// A process that stores files is killed again and again. What it had reported must be there.
+
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <fstream>
+#include <random>
+#include <thread>
+
+#include "desktop/safes/standard/safe.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/bytes/writer.hpp"
+#include "tools/lab/safes/safe.hpp"
+
+namespace korvane::lab {
+namespace {
+
+using safes::Safe;
+
+constexpr std::string_view PASSWORD = "only for this test";
+
+// Follows from the number of the file. Some are empty, some longer than what is read at once.
+Bytes content(std::uint64_t number) {
+  std::mt19937_64 random(number);
+  const std::size_t size = random() % 8 == 0 ? random() % 3 * 700'000 : random() % 100'000;
+  Bytes bytes((size + 7) / 8 * 8);
+  for (std::size_t i = 0; i < bytes.size(); i += 8) {
+    store_le(bytes.data() + i, std::uint64_t{random()});
+  }
+  bytes.resize(size);
+  return bytes;
+}
+
+// What the child tells, beyond its death.
+struct Reports {
+  std::atomic<std::uint64_t> stored;  // all files below this number
+};
+
+class Crashes {
+ public:
+  Crashes() {
+    void* const memory =
+        mmap(nullptr, sizeof(Reports), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) give_up("no shared memory");
+    reports_ = new (memory) Reports{};
+    safe_.emplace(need(created()));
+  }
+
+  // False when there was no such change of the disk.
+  bool stop_at(const system::Disturbance& how) {
+    const auto end = system::run_disturbed([&] { return store_next() ? 0 : 1; }, how);
+    look();
+    return !end.exit_status;
+  }
+
+  void kill_after(std::chrono::microseconds time) {
+    const pid_t child = fork();
+    if (child < 0) give_up("no child process");
+    if (child == 0) {
+      while (store_next()) {
+      }
+      _exit(1);
+    }
+    std::this_thread::sleep_for(time);
+    kill(child, SIGKILL);
+    int status = 0;
+    waitpid(child, &status, 0);
+    if (!WIFSIGNALED(status)) ++differences_;  // it could not store a file
+    look();
+  }
+
+  // What storing one file takes on this machine.
+  std::uint64_t microseconds_each() {
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 4; ++i) {
+      if (!store_next()) give_up("a file cannot be stored");
+    }
+    const std::chrono::duration<double, std::micro> passed =
+        std::chrono::steady_clock::now() - start;
+    return static_cast<std::uint64_t>(passed.count() / 4) + 1;
+  }
+
+  std::uint64_t stored() const { return reports_->stored; }
+  std::uint64_t differences() const { return differences_; }
+
+ private:
+  Result<Safe> created() const {
+    auto safe = Safe::create(folder_, PASSWORD);
+    if (!safe) return fail(std::string(text(safe.error())));
+    return *std::move(safe);
+  }
+
+  // In the child, with the safe that its parent has opened.
+  bool store_next() {
+    const std::uint64_t number = reports_->stored;
+    const std::string source = temporary_.path(std::to_string(number));
+    const Bytes bytes = content(number);
+    std::ofstream(source, std::ios::binary)
+        .write(reinterpret_cast<const char*>(bytes.data()),
+               static_cast<std::streamsize>(bytes.size()));
+    if (!safe_->import({source}, std::nullopt)) return false;
+    ++reports_->stored;
+    unlink(source.c_str());
+    return true;
+  }
+
+  void look() {
+    safe_.reset();  // closes the safe, which the child had from here
+    auto opened = Safe::open(folder_, PASSWORD, false);
+    if (!opened) give_up(fmt::format("the safe does not open: {}", text(opened.error())));
+    safe_.emplace(*std::move(opened));
+    std::uint64_t found = 0;
+    for (const safes::Entry& entry : safe_->entries()) {
+      Bytes bytes;
+      const auto read = safe_->read_file(entry.id, [&](ByteView more) -> safes::SafeResult<> {
+        append(bytes, more);
+        return {};
+      });
+      const std::uint64_t number = std::stoull(entry.name);
+      if (!read || bytes != content(number)) ++differences_;
+      ++found;
+    }
+    // Killed between its last word to the disk and its report, the child has stored one more.
+    if (found != reports_->stored && found != reports_->stored + 1) ++differences_;
+    reports_->stored = found;
+  }
+
+  system::TemporaryDirectory temporary_;
+  safes::Path folder_ = temporary_.path("safe");
+  std::optional<Safe> safe_;
+  Reports* reports_ = nullptr;
+  std::uint64_t differences_ = 0;
+};
+
+}  // namespace
+
+Result<> crash_safe(const Call& call) {
+  if (call.has("--fixed")) return crash_fixed_safe(call);
+  const std::uint64_t rounds = call.number("--rounds", 200);
+  Crashes crashes;
+  system::Disturbance how;
+  while (crashes.stop_at(how)) ++how.at;
+  say("killed at each of {} steps of an import", how.at);
+  how = {.power_cut = true};
+  while (crashes.stop_at(how)) ++how.at;
+  say("lost what was not flushed at each of {} steps", how.at);
+  const std::uint64_t several = 10 * crashes.microseconds_each();
+  std::mt19937_64 random(std::random_device{}());
+  for (std::uint64_t round = 0; round < rounds; ++round) {
+    crashes.kill_after(std::chrono::microseconds(random() % several));
+  }
+  say("killed in {} rounds at random moments", rounds);
+  say("{} files stored, {} differences", crashes.stored(), crashes.differences());
+  if (crashes.differences() != 0) return fail("something was lost");
+  return {};
+}
+
+}  // namespace korvane::lab
