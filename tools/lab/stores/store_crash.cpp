@@ -9,7 +9,6 @@
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "node/chain_store/testing/interruption.hpp"
-#include "node/chain_store/testing/results.hpp"
 #include "tools/lab/lab.hpp"
 
 namespace korvane::lab {

@@ -2,7 +2,7 @@
 
 #include "foundation/system/files/private_file.hpp"
 #include "node/chain_store/testing/stored_import.hpp"
-#include "tools/lab/store.hpp"
+#include "tools/lab/stores/store.hpp"
 
 namespace korvane::lab {
 namespace {

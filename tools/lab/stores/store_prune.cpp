@@ -5,7 +5,7 @@
 #include "node/chain_store/retention/maintenance.hpp"
 #include "node/chain_store/retention/permanent_receipts.hpp"
 #include "node/chain_store/testing/signed_checkpoint.hpp"
-#include "tools/lab/store.hpp"
+#include "tools/lab/stores/store.hpp"
 
 namespace korvane::lab {
 namespace {
