@@ -2,8 +2,9 @@
 
 #include <optional>
 
-#include "chain/ledger/state/state.hpp"
+#include "chain/ledger/execution/chain_delta.hpp"
 #include "chain/proofs/proving/block_verifier.hpp"
+#include "node/block_building/templates/position.hpp"
 
 namespace korvane::block_building {
 
@@ -37,6 +38,17 @@ class Mempool {
   // False: refused, and nothing has changed.
   virtual bool submit_encoded(const ledger::State& chain, const Id& source, ByteView envelope,
                               ByteView sidecar, AdmissionVerifier& verifier) = 0;
+
+  // The best ones for the next block, by rank: always the same of an unchanged mempool. Nothing: it
+  // cannot tell.
+  virtual std::optional<std::vector<Id>> selected_ids(const ledger::State& chain,
+                                                      std::size_t count) = 0;
+  virtual CandidatePositions positions(std::span<const Id> statement_ids) const = 0;
+  // The same on top of a block that is still being stored. `bytes` are those that are left for a
+  // template.
+  virtual std::optional<CandidatePositions> preview_positions(const ledger::ChainPreview& chain,
+                                                              std::size_t count,
+                                                              std::uint64_t& bytes) const = 0;
 
   // The chain has moved on.
   virtual void prune(const ledger::State& chain) = 0;

@@ -75,7 +75,8 @@ Driver::Accepted Driver::take_block(const Header& header, const Body& body,
 
   std::unique_ptr<Staging::Successor> successor;
   if (stage_successor && staging_) {
-    successor = staging_->start_verified(store_.engine(), *staged, header, mempool_.get());
+    successor =
+        staging_->start_verified(store_.engine(), *staged, header, mempool_.get(), padding_.get());
   }
   auto stored = store_.append_staged(header, body, *std::move(staged));
   if (!stored) return not_now(std::move(stored).error());
@@ -103,7 +104,9 @@ void Driver::finish_accepted(const Header& header, const Body& body,
       }
     }
   }
-  if (mempool_) mempool_->prune(store_.engine().state().chain);
+  const ledger::State& chain = store_.engine().state().chain;
+  if (mempool_) mempool_->prune(chain);
+  if (padding_) padding_->prune(chain);
   archive_boundary();
   if (hub_) hub_->after_commit(header, *this);
 }

@@ -2,6 +2,7 @@
 
 #include "chain/ledger/execution/native_pipeline.hpp"
 #include "chain/ledger/execution/observation.hpp"
+#include "node/chain_driver/acceptance/block_templates.hpp"
 #include "node/chain_driver/acceptance/offer_book.hpp"
 #include "node/chain_driver/acceptance/owner.hpp"
 #include "node/chain_driver/acceptance/staging.hpp"
@@ -42,6 +43,11 @@ class Driver final : public Owner {
   void offer_checkpoints(std::unique_ptr<OfferBook> offers) { offers_ = std::move(offers); }
   void hold_transactions(std::unique_ptr<block_building::Mempool> mempool) {
     mempool_ = std::move(mempool);
+  }
+  void make_blocks(std::unique_ptr<block_building::CandidateMaker> maker,
+                   std::unique_ptr<block_building::PaddingPool> padding) {
+    maker_ = std::move(maker);
+    padding_ = std::move(padding);
   }
 
   struct Head {
@@ -108,6 +114,21 @@ class Driver final : public Owner {
                                        const Deadline& deadline);
   Result<std::optional<Bytes>> transaction_packet(const Id& statement_id) const;
 
+  // What miners need. They prove and search beside the lock.
+
+  BlockPreparation<BlockTemplate> prepare_block(TemplateRequest request);
+  // The same while there is not enough padding yet: what is missing is proved with the settlement.
+  BlockPreparation<BlockTemplate> prepare_overlapping_template(TemplateRequest request);
+  // Whether the mempool would choose the same transactions again.
+  bool template_selection_matches(std::size_t slots, std::span<const Id> statement_ids);
+  Result<block_building::Work> prepare_work(block_building::ProvedBlock block);
+  // For a template that was prepared before its parent was stored. Nothing: it is worthless.
+  std::optional<block_building::Work> prepare_staged_work(block_building::ProvedBlock block);
+  // To be proved; no more than there is room for.
+  Result<block_building::CandidatePositions> prepare_padding_batch(std::size_t wanted);
+  Result<> insert_padding(block_building::ReadyPosition padding);
+  Result<> insert_verified_padding(block_building::ReadyPosition padding);
+
   // Brings the chain on the branch of most work, a step at a time: call it ten times a second.
   // `barrier` is called just before the chain leaves its branch, with the height up to which it
   // stays, and can still prevent it.
@@ -163,6 +184,10 @@ class Driver final : public Owner {
   bool switching() const;
   void clear_progress_context() const;
 
+  struct Selection;
+  BlockPreparation<Selection> select_transactions(std::size_t slots);
+  BlockPreparation<BlockTemplate> make_template(Selection selection, TemplateRequest request);
+
   using Accepted = std::expected<ledger::CommittedBlock, proofs::Failure>;
   Accepted accept(const ledger::Header& header, const ledger::Body& body,
                   const std::optional<ledger::FrameIdentity>& frame,
@@ -194,6 +219,8 @@ class Driver final : public Owner {
   std::shared_ptr<HeaderHub> hub_;
   std::shared_ptr<Staging> staging_;
   std::unique_ptr<block_building::Mempool> mempool_;
+  std::unique_ptr<block_building::CandidateMaker> maker_;
+  std::unique_ptr<block_building::PaddingPool> padding_;
   std::unique_ptr<OfferBook> offers_;
   std::optional<std::uint64_t> next_receipt_;  // the first that is missing; not known at first
   std::uint64_t template_generation_ = 0;

@@ -4,6 +4,7 @@
 
 #include "chain/ledger/execution/engine.hpp"
 #include "node/block_building/mempool/mempool.hpp"
+#include "node/block_building/mempool/padding_pool.hpp"
 
 namespace korvane::chain_driver {
 
@@ -19,11 +20,13 @@ class Staging {
 
   virtual ~Staging() = default;
 
-  // The block was executed on top of this state and is not stored yet. May return nothing.
+  // The block was executed on top of this state and is not stored yet. May return nothing. The last
+  // two may be missing.
   virtual std::unique_ptr<Successor> start_verified(const ledger::Engine& engine,
                                                     const ledger::StagedBlock& block,
                                                     const ledger::Header& header,
-                                                    block_building::Mempool* mempool) = 0;
+                                                    block_building::Mempool* mempool,
+                                                    block_building::PaddingPool* padding) = 0;
   // It is stored, and everybody knows it as the newest. The numbers count changes of branch and of
   // the newest header.
   virtual void published(std::unique_ptr<Successor> successor, const ledger::CommittedBlock& block,

@@ -158,6 +158,7 @@ void Driver::branch_changed() {
   ++template_generation_;
   next_receipt_.reset();  // the new file may have fewer
   if (mempool_) mempool_->clear();
+  if (padding_) padding_->clear();
   clear_progress_context();
 }
 

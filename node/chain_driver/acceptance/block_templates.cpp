@@ -1,0 +1,188 @@
+#include "node/chain_driver/acceptance/block_templates.hpp"
+
+#include <algorithm>
+
+#include "chain/ledger/blocks/block_rules.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
+#include "node/chain_driver/acceptance/driver.hpp"
+
+// What miners need of the chain. Nothing of it works while the chain may change its branch.
+namespace korvane::chain_driver {
+
+using block_building::CandidatePositions;
+using block_building::PaddingError;
+using block_building::PaddingPool;
+using block_building::PreparedBlock;
+using block_building::ReadyPosition;
+using Kind = PrepareBlockError::Kind;
+
+namespace {
+
+constexpr std::string_view PAUSED = "canonical switching pauses owner activities";
+constexpr std::size_t MOST_DEFERRED = 16;
+
+std::unexpected<PrepareBlockError> refuse(Kind kind) {
+  return std::unexpected(PrepareBlockError{.kind = kind});
+}
+PrepareBlockError lacking(PaddingError error, std::size_t slots = 0) {
+  return {.kind = Kind::padding, .padding = error, .missing_slots = slots};
+}
+
+// How much more padding the pool can hold.
+std::size_t room(const PaddingPool& pool) {
+  const std::uint64_t bytes = saturating_sub(PaddingPool::MOST_BYTES, pool.bytes());
+  return std::min<std::size_t>(bytes / PaddingPool::ENTRY_BYTES,
+                               saturating_sub(PaddingPool::MOST_ENTRIES, pool.entries()));
+}
+
+void append(CandidatePositions& positions, CandidatePositions more) {
+  std::ranges::move(more, std::back_inserter(positions));
+}
+
+}  // namespace
+
+std::string_view PrepareBlockError::code() const {
+  switch (kind) {
+    case Kind::padding:
+      break;
+    case Kind::activities_suspended:
+      return "production_activities_suspended";
+    case Kind::store_unavailable:
+      return "production_store_unavailable";
+    case Kind::slot_count_rejected:
+      return "production_slot_count_rejected";
+    case Kind::pending_selection_rejected:
+      return "production_pending_selection_rejected";
+    case Kind::deferred_padding_rejected:
+      return "production_deferred_padding_rejected";
+    case Kind::producer:
+      return producer->code();
+  }
+  switch (*padding) {
+    case PaddingError::shortfall_limit:
+      return "production_padding_shortfall_limit";
+    case PaddingError::network_mismatch:
+      return "production_padding_network_mismatch";
+    case PaddingError::insufficient:
+      return "production_padding_insufficient";
+    case PaddingError::reservations_exhausted:
+      return "production_padding_reservations_exhausted";
+    case PaddingError::private_template_still_owned:
+      return "production_private_template_still_owned";
+  }
+  return {};
+}
+
+struct Driver::Selection {
+  std::vector<Id> statement_ids;
+  CandidatePositions positions;
+};
+
+// The public transactions of the next block.
+BlockPreparation<Driver::Selection> Driver::select_transactions(std::size_t slots) {
+  if (!padding_ || !mempool_ || !activities_allowed()) return refuse(Kind::activities_suspended);
+  if (!ledger::slots_allowed(slots, store_.engine().genesis().reduced_minimum())) {
+    return refuse(Kind::slot_count_rejected);
+  }
+  auto ids = mempool_->selected_ids(store_.engine().state().chain, slots);
+  if (!ids || ids->size() > slots) return refuse(Kind::pending_selection_rejected);
+  CandidatePositions positions = mempool_->positions(*ids);
+  return Selection{*std::move(ids), std::move(positions)};
+}
+
+BlockPreparation<BlockTemplate> Driver::make_template(Selection selection,
+                                                      TemplateRequest request) {
+  auto block = KORVANE_TRY(map_error(
+      PreparedBlock::prepare_positions(store_.engine(), *maker_, std::move(selection.positions),
+                                       request.recipient, std::move(request.content)),
+      [](const block_building::PrepareError& error) {
+        return PrepareBlockError{.kind = Kind::producer, .producer = error};
+      }));
+  return BlockTemplate{std::move(block), std::move(selection.statement_ids)};
+}
+
+BlockPreparation<BlockTemplate> Driver::prepare_block(TemplateRequest request) {
+  Selection selection = KORVANE_TRY(select_transactions(request.slots));
+  const std::size_t left = request.slots - selection.positions.size();
+  auto padding = KORVANE_TRY(map_error(
+      padding_->take_compatible(store_.engine().state().chain, left, false, selection.positions),
+      [left](PaddingError error) { return lacking(error, left); }));
+  append(selection.positions, std::move(padding));
+  return make_template(std::move(selection), std::move(request));
+}
+
+BlockPreparation<BlockTemplate> Driver::prepare_overlapping_template(TemplateRequest request) {
+  const ledger::State& chain = store_.engine().state().chain;
+  Selection selection = KORVANE_TRY(select_transactions(request.slots));
+  padding_->prune(chain);
+  const std::size_t left = request.slots - selection.positions.size();
+  const std::size_t missing = saturating_sub(left, padding_->compatible_count(selection.positions));
+  if (missing > std::min(MOST_DEFERRED, room(*padding_))) {
+    return std::unexpected(lacking(PaddingError::insufficient, left));
+  }
+  CandidatePositions deferred;
+  if (missing > 0) {
+    deferred = KORVANE_TRY(or_error(maker_->prepare_deferred_padding(chain, missing),
+                                    PrepareBlockError{.kind = Kind::deferred_padding_rejected}));
+  }
+  const auto no_padding = [left](PaddingError error) { return lacking(error, left); };
+  auto ready = KORVANE_TRY(map_error(
+      padding_->take_compatible(chain, left - missing, true, selection.positions), no_padding));
+  KORVANE_TRY(map_error(padding_->reserve_private_padding(deferred), no_padding));
+  append(selection.positions, std::move(ready));
+  append(selection.positions, std::move(deferred));
+  return make_template(std::move(selection), std::move(request));
+}
+
+bool Driver::template_selection_matches(std::size_t slots, std::span<const Id> statement_ids) {
+  if (!mempool_) return statement_ids.empty();
+  const auto selected = mempool_->selected_ids(store_.engine().state().chain, slots);
+  return selected && std::ranges::equal(*selected, statement_ids);
+}
+
+Result<block_building::Work> Driver::prepare_work(block_building::ProvedBlock block) {
+  if (!activities_allowed()) return fail(std::string(PAUSED));
+  return block_building::prepare_work(std::move(block), store_.engine(), *verifier_);
+}
+
+std::optional<block_building::Work> Driver::prepare_staged_work(block_building::ProvedBlock block) {
+  if (activities_allowed()) {
+    auto work =
+        block_building::prepare_staged_search(std::move(block), store_.engine(), *verifier_);
+    if (work) return *std::move(work);
+  }
+  if (padding_) padding_->discard_unpublished_template();
+  return std::nullopt;
+}
+
+Result<CandidatePositions> Driver::prepare_padding_batch(std::size_t wanted) {
+  if (!padding_ || !activities_allowed()) return fail(std::string(PAUSED));
+  const ledger::State& chain = store_.engine().state().chain;
+  padding_->prune(chain);
+  return maker_->prepare_deferred_padding(chain, std::min(wanted, room(*padding_)));
+}
+
+Result<> Driver::insert_padding(ReadyPosition padding) {
+  if (!padding_ || !activities_allowed()) return fail(std::string(PAUSED));
+  return padding_->insert_checked(store_.engine().state().chain, std::move(padding), *verifier_);
+}
+
+Result<> Driver::insert_verified_padding(ReadyPosition padding) {
+  if (!padding_ || !activities_allowed()) return fail(std::string(PAUSED));
+  return padding_->insert_verified(store_.engine().state().chain, std::move(padding));
+}
+
+std::optional<CandidatePositions> preview_template_positions(const block_building::Mempool& mempool,
+                                                             const PaddingPool& pool,
+                                                             const ledger::ChainPreview& chain,
+                                                             std::size_t slots,
+                                                             std::uint64_t& bytes) {
+  auto positions = mempool.preview_positions(chain, slots, bytes);
+  if (!positions || positions->size() > slots) return std::nullopt;
+  auto padding = pool.preview_positions(chain, slots - positions->size(), *positions, bytes);
+  if (!padding) return std::nullopt;
+  append(*positions, *std::move(padding));
+  return positions;
+}
+
+}  // namespace korvane::chain_driver

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "node/block_building/mempool/mempool.hpp"
+#include "node/block_building/mempool/padding_pool.hpp"
+#include "node/block_building/templates/prepared_block.hpp"
+
+namespace korvane::chain_driver {
+
+// Why there is no template now. Status and events of the node name the codes.
+struct PrepareBlockError {
+  enum class Kind : std::uint8_t {
+    padding,  // `padding` says why
+    activities_suspended,
+    store_unavailable,
+    slot_count_rejected,
+    pending_selection_rejected,
+    deferred_padding_rejected,
+    producer,  // `producer` says why
+  };
+
+  Kind kind;
+  std::optional<block_building::PaddingError> padding;
+  std::size_t missing_slots = 0;  // with `insufficient`: those left after the public transactions
+  std::optional<block_building::PrepareError> producer;
+
+  std::string_view code() const;
+};
+template <class T>
+using BlockPreparation = std::expected<T, PrepareBlockError>;
+
+// A block that can be proved, and the public transactions in it.
+struct BlockTemplate {
+  block_building::PreparedBlock block;
+  std::vector<Id> statement_ids;
+};
+
+// What a miner asks for.
+struct TemplateRequest {
+  std::size_t slots = 0;
+  const block_building::RewardRecipient& recipient;
+  block_building::BlockContent content;
+};
+
+// The positions of a template on top of a block that is still being stored: those of the mempool,
+// then padding. `bytes` are those that are left for it. Nothing if either cannot tell.
+std::optional<block_building::CandidatePositions> preview_template_positions(
+    const block_building::Mempool& mempool, const block_building::PaddingPool& pool,
+    const ledger::ChainPreview& chain, std::size_t slots, std::uint64_t& bytes);
+
+}  // namespace korvane::chain_driver
