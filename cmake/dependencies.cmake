@@ -35,6 +35,8 @@ pkg_check_modules(lmdb REQUIRED IMPORTED_TARGET lmdb)
 pkg_check_modules(icu REQUIRED IMPORTED_TARGET icu-uc)
 pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
 pkg_check_modules(expat REQUIRED IMPORTED_TARGET expat)
+pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
+set_property(TARGET PkgConfig::secret PROPERTY INTERFACE_COMPILE_OPTIONS)  # -pthread spoils the precompiled header
 find_library(ZXCVBN_LIBRARY zxcvbn REQUIRED)
 add_library(zxcvbn UNKNOWN IMPORTED GLOBAL)
 set_target_properties(zxcvbn PROPERTIES IMPORTED_LOCATION ${ZXCVBN_LIBRARY})
