@@ -13,6 +13,8 @@ namespace {
 constexpr auto PASS = 100ms;
 constexpr auto STATUS_EVERY = 2s;  // readers take one that is older than 5 s for none
 
+}  // namespace
+
 Result<> look_after_chain(Resident& node) {
   chain_driver::Driver::Discarded discarded;  // goes after the lock
   const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
@@ -23,8 +25,6 @@ Result<> look_after_chain(Resident& node) {
   // has become of it.
   return driver->store().ensure_exportable();
 }
-
-}  // namespace
 
 Result<> run_main_loop(Resident& node, const NodeThread& network, std::uint64_t& status_sequence) {
   Instant next_status = std::chrono::steady_clock::now();
