@@ -33,6 +33,8 @@ find_package(PkgConfig REQUIRED)
 pkg_check_modules(sodium REQUIRED IMPORTED_TARGET libsodium)
 pkg_check_modules(lmdb REQUIRED IMPORTED_TARGET lmdb)
 pkg_check_modules(icu REQUIRED IMPORTED_TARGET icu-uc)
+pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
+pkg_check_modules(expat REQUIRED IMPORTED_TARGET expat)
 pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
 set_property(TARGET PkgConfig::secret PROPERTY INTERFACE_COMPILE_OPTIONS)  # -pthread spoils the precompiled header
 find_library(ZXCVBN_LIBRARY zxcvbn REQUIRED)
