@@ -40,6 +40,10 @@ set_property(TARGET PkgConfig::gtk PkgConfig::webkit PROPERTY INTERFACE_LINK_OPT
 set_property(TARGET PkgConfig::gtk PkgConfig::webkit PROPERTY INTERFACE_COMPILE_OPTIONS)
 pkg_check_modules(xcb REQUIRED IMPORTED_TARGET xcb)
 pkg_check_modules(brotli REQUIRED IMPORTED_TARGET libbrotlidec libbrotlienc)
+pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
+pkg_check_modules(expat REQUIRED IMPORTED_TARGET expat)
+pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
+set_property(TARGET PkgConfig::secret PROPERTY INTERFACE_COMPILE_OPTIONS)  # -pthread spoils the precompiled header
 find_library(ZXCVBN_LIBRARY zxcvbn REQUIRED)
 add_library(zxcvbn UNKNOWN IMPORTED GLOBAL)
 set_target_properties(zxcvbn PROPERTIES IMPORTED_LOCATION ${ZXCVBN_LIBRARY})

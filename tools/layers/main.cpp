@@ -49,6 +49,7 @@ constexpr struct {
     {"webkit2/", "PkgConfig::webkit"},
     {"xcb/", "PkgConfig::xcb"},
     {"brotli/", "PkgConfig::brotli"},
+    {"libsecret/", "PkgConfig::secret"},
     {"gtest/", "tests only"},
     {"gmock/", "tests only"},
     {"benchmark/", "tests only"},
