@@ -68,9 +68,7 @@ class FailingKeychain : public platform::Keychain {
 class Device {
  public:
   Device(const std::string& folder, std::string keychain)
-      : folder_(std::filesystem::absolute(folder)), keychain_(std::move(keychain)) {
-    std::filesystem::create_directories(folder_);
-  }
+      : folder_(made(folder)), keychain_(std::move(keychain)) {}
 
   std::string slot() const { return folder_ + "/slot"; }
   const OpeningRecord& record() const { return record_; }
@@ -93,12 +91,18 @@ class Device {
 
   platform::Keychain& keychain() { return file_keychain_; }
   system::PrivateDirectory locks() const {
-    auto opened = system::PrivateDirectory::create(folder_ + "/locks");
+    auto opened = system::PrivateDirectory::open(folder_ + "/locks");
     if (!opened) give_up("no directory for locks in " + folder_);
     return *std::move(opened);
   }
 
  private:
+  static std::string made(const std::string& folder) {
+    std::filesystem::create_directories(folder);
+    if (!system::PrivateDirectory::create(folder + "/locks")) give_up("cannot write to " + folder);
+    return std::filesystem::absolute(folder);
+  }
+
   std::string folder_;
   std::string keychain_;
   platform::FileKeychain file_keychain_{keychain_};
@@ -169,8 +173,8 @@ Result<> disturb(Device& device, std::uint64_t runs, bool power_cut, std::uint64
     const system::Disturbance how{random() % steps, random() % 3 == 0 ? ENOSPC : 0, power_cut};
     const auto end = system::run_disturbed(work, how);
     if (end.exit_status == 0) steps = end.changes;
-    killed += end.exit_status ? 0 : 1;
-    failed += end.exit_status.value_or(0) != 0 ? 1 : 0;
+    if (!end.exit_status) ++killed;
+    if (end.exit_status.value_or(0) != 0) ++failed;
     auto releaser = device.open();
     if (!releaser) {
       ++closed;
