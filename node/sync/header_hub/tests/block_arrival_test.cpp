@@ -73,6 +73,9 @@ class BlockArrival : public testing::Test {
     }
     if (peer.download) return;
     peer.download = must(node.hub->download_selected(peer.id, false, eligible));
+    if (peer.download && !must(peer.download->ownership())->begin_query(peer.id, now())) {
+      peer.download.reset();
+    }
     peer.arrival = now() + random(300ms, 3s);
   }
 
