@@ -1,9 +1,13 @@
 #include "tests/harness/miner.hpp"
 
+#include <thread>
+
+#include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "chain/proofs/proving/native_prover.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/sync/sessions/network_owner.hpp"
@@ -49,7 +53,7 @@ struct Miner::Network {
   sync::NetworkStatus status;
   Cancellation stop;
   sync::NetworkSetup setup;
-  std::optional<Thread> thread;
+  std::optional<Thread> talk, choose;
 };
 
 Miner::Miner(const NodeProcess& folder, std::shared_ptr<const NativeIdentity> identity,
@@ -82,6 +86,10 @@ Result<std::unique_ptr<Miner>> Miner::open(const NodeProcess& folder, Proofs pro
   auto store = KORVANE_TRY(
       chain_store::generations::resume_selected(folder.directory(), miner->genesis_, miner->pool_));
   auto driver = KORVANE_TRY(Driver::create(std::move(store), miner->verifier_, miner->bodies_));
+  auto branches = KORVANE_TRY(chain_store::branches::BranchStore::open_or_create(
+      folder.directory() + "/branches.kvdb", ledger::header_rules(miner->genesis_), {}));
+  KORVANE_TRY(driver.enable_reorganization_with_budget(std::move(branches),
+                                                       {miner->budget_, Budget(BUDGET), 0}));
   miner->driver_ = std::make_unique<Guarded<Driver>>(std::move(driver));
   return miner;
 }
@@ -97,13 +105,27 @@ Result<> Miner::listen(const system::SocketAddress& address,
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
   }
   network_ = std::make_unique<Network>(*this, std::move(configuration), std::move(pinned));
-  network_->thread = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
+  network_->talk = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
     std::ignore = sync::run_network_owner(network->setup);
   }));
+  network_->choose = KORVANE_TRY(
+      start_thread("miner-chain", 0, [this, stop = network_->stop] { choose_branch(stop); }));
   return {};
 }
 
 void Miner::stop_listening() { network_.reset(); }
+
+void Miner::choose_branch(const Cancellation& stop) {
+  while (!stop.cancelled()) {
+    Driver::Discarded discarded;  // goes after the lock
+    if (const auto driver = driver_->lock(POISONED)) {
+      std::ignore = (*driver)->reorganization_tick([](std::uint64_t) { return Result<>(); });
+      discarded = (*driver)->take_discarded();
+    }
+    discarded.clear();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+}
 
 Result<> Miner::follow_chain() {
   const auto driver = KORVANE_TRY(driver_->lock(POISONED));
@@ -135,6 +157,9 @@ Result<ledger::CommittedBlock> Miner::mine(const ledger::BlockMaker::Content& co
   return committed;
 }
 
-std::uint64_t Miner::height() { return driver_->lock_always()->store().engine().height(); }
+chain_driver::BlockPosition Miner::tip() {
+  const auto driver = driver_->lock_always();
+  return {driver->store().engine().height(), driver->store().engine().tip_id()};
+}
 
 }  // namespace korvane::harness

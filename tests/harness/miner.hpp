@@ -23,10 +23,11 @@ class Miner {
 
   // The next block.
   Result<ledger::CommittedBlock> mine(const ledger::BlockMaker::Content& content = {});
-  std::uint64_t height();
+  chain_driver::BlockPosition tip();
 
  private:
   Result<> follow_chain();
+  void choose_branch(const Cancellation& stop);
 
   struct Network;
   Miner(const NodeProcess& folder, std::shared_ptr<const identity::NativeIdentity> identity,

@@ -71,10 +71,15 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
   const Bytes genesis = KORVANE_TRY(genesis_of(directory));
   std::vector<NodeProcess> nodes;
   for (std::size_t i = 0; i < count; ++i) {
-    const std::string name = fmt::format("node{}", i + 1);
-    nodes.push_back(KORVANE_TRY(open_node(directory, path, name, genesis, proofs)));
+    nodes.push_back(
+        KORVANE_TRY(open_node(directory, path, fmt::format("node{}", i + 1), genesis, proofs)));
   }
-  const NodeProcess miner = KORVANE_TRY(open_node(directory, path, "miner", genesis, proofs));
+  std::vector<MinerFolder> miners;
+  for (const char* name : {"miner1", "miner2"}) {
+    NodeProcess folder = KORVANE_TRY(open_node(directory, path, name, genesis, proofs));
+    auto miner = KORVANE_TRY(Miner::open(folder, proofs));
+    miners.push_back({std::move(miner), std::move(folder), {}});
+  }
   for (const NodeProcess& node : nodes) {
     const auto pin = [&](const NodeProcess& peer) -> Result<> {
       const std::string file = fmt::format("{}/peer-{}.pin", node.directory(), peer.fingerprint());
@@ -82,34 +87,57 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
       return node.pin(peer.fingerprint(), peer.descriptor());
     };
     for (const NodeProcess& peer : nodes) KORVANE_TRY(pin(peer));
-    KORVANE_TRY(pin(miner));
+    for (const MinerFolder& miner : miners) KORVANE_TRY(pin(miner.folder));
   }
-  auto opened = KORVANE_TRY(Miner::open(miner, proofs));
-  return NodeNetwork(std::move(nodes), std::move(opened), miner.fingerprint(), miner.descriptor());
+  return NodeNetwork(std::move(nodes), std::move(miners));
 }
 
 Result<> NodeNetwork::start() {
-  addresses_.clear();
-  while (addresses_.size() < nodes_.size() + 1) {
-    const auto address = KORVANE_TRY(free_address());
-    if (std::ranges::find(addresses_, address) == addresses_.end()) addresses_.push_back(address);
+  bridges_.clear();
+  std::set<system::SocketAddress> addresses;
+  while (addresses.size() < nodes_.size() + miners_.size()) {
+    addresses.insert(KORVANE_TRY(free_address()));
   }
-  std::vector<const NodeProcess*> neighbours;
-  for (const NodeProcess& node : nodes_) neighbours.push_back(&node);
-  KORVANE_TRY(miner_->listen(addresses_.back(), neighbours));
+  addresses_.assign(addresses.begin(), addresses.end());
+  for (std::size_t half = 0; half < miners_.size(); ++half) {
+    MinerFolder& miner = miners_[half];
+    miner.address = addresses_.back();
+    addresses_.pop_back();
+    std::vector<const NodeProcess*> neighbours;
+    for (std::size_t i = 0; i < nodes_.size(); ++i) {
+      if (half_of(i) == half) neighbours.push_back(&nodes_[i]);
+    }
+    KORVANE_TRY(miner.miner->listen(miner.address, neighbours));
+  }
+  for (std::size_t from = 0; from < nodes_.size(); ++from) {
+    for (std::size_t to = 0; to < from; ++to) {
+      if (half_of(from) == half_of(to)) continue;
+      bridges_.push_back({from, to, KORVANE_TRY(Relay::start(addresses_[to]))});
+    }
+  }
   for (std::size_t i = 0; i < nodes_.size(); ++i) KORVANE_TRY(start_node(i));
   return {};
+}
+
+// Where the first of these nodes finds the other one.
+system::SocketAddress NodeNetwork::address_for(std::size_t i, std::size_t of) const {
+  for (const Bridge& bridge : bridges_) {
+    if (bridge.from == i && bridge.to == of) return bridge.relay->address();
+  }
+  return addresses_[of];
 }
 
 Result<> NodeNetwork::start_node(std::size_t i, std::optional<std::uint64_t> most_file_kib) {
   NodeProcess::Settings settings;
   settings.listen = addresses_[i];
   settings.most_file_kib = most_file_kib;
-  settings.neighbours.push_back({miner_fingerprint_, miner_descriptor_, addresses_.back(), true});
+  const MinerFolder& miner = miners_[half_of(i)];
+  settings.neighbours.push_back(
+      {miner.folder.fingerprint(), miner.folder.descriptor(), miner.address, true});
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
     if (j == i) continue;
     settings.neighbours.push_back(
-        {nodes_[j].fingerprint(), nodes_[j].descriptor(), addresses_[j], j < i});
+        {nodes_[j].fingerprint(), nodes_[j].descriptor(), address_for(i, j), j < i});
   }
   return nodes_[i].start(settings);
 }
@@ -124,19 +152,28 @@ Result<> NodeNetwork::stop() {
       outcome = fail(fmt::format("{}: {}", node.directory(), end->errors));
     }
   }
-  miner_->stop_listening();
+  for (MinerFolder& miner : miners_) miner.miner->stop_listening();
   return outcome;
 }
 
+void NodeNetwork::connect_halves(bool connected) {
+  for (const Bridge& bridge : bridges_) bridge.relay->cut(!connected);
+}
+
 Result<> NodeNetwork::await_sync(const Deadline& deadline) {
-  const std::uint64_t height = miner_->height();
-  for (NodeProcess& node : nodes_) {
-    if (!node.running()) continue;
-    KORVANE_TRY(node.await_status(
-        [height](const JsonValue& status) {
-          return status.find("height")->u64().value_or(0) >= height;
-        },
-        deadline));
+  const auto in_sync = [this] {
+    const auto tip = miner(0).tip();
+    if (miner(1).tip() != tip) return false;
+    return std::ranges::all_of(nodes_, [&](NodeProcess& node) {
+      if (!node.running()) return true;
+      const auto status = node.status();
+      const JsonValue* theirs = status ? status->find("tip") : nullptr;
+      return theirs != nullptr && theirs->text() == to_hex(tip.block_id);
+    });
+  };
+  while (!in_sync()) {
+    KORVANE_TRY(deadline.check());
+    std::this_thread::sleep_for(100ms);
   }
   return {};
 }

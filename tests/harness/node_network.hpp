@@ -1,11 +1,14 @@
 #pragma once
 
+#include <array>
+
 #include "tests/harness/miner.hpp"
+#include "tests/harness/relay.hpp"
 
 namespace korvane::harness {
 
-// A development network on this machine: node processes that know each other, and a miner in this
-// process that all of them know. It lies in one folder and can be opened again.
+// A development network on this machine: node processes that know each other, and two miners in
+// this process, each of whom knows one half of them. It lies in one folder and can be opened again.
 class NodeNetwork {
  public:
   // Makes it if it is not there. Runs that somebody has left behind are stopped.
@@ -13,7 +16,7 @@ class NodeNetwork {
 
   std::size_t size() const { return nodes_.size(); }
   NodeProcess& node(std::size_t i) { return nodes_[i]; }
-  Miner& miner() { return *miner_; }
+  Miner& miner(std::size_t half = 0) { return *miners_[half].miner; }
 
   // On new ports.
   Result<> start();
@@ -22,22 +25,31 @@ class NodeNetwork {
   // All, in order. Fails if one does not end as it should.
   Result<> stop();
 
-  // Waits until every running node has the miner's newest block, or one that came later.
+  // Whether the two halves can talk to each other.
+  void connect_halves(bool connected);
+  // Waits until the miners and all running nodes have the same newest block.
   Result<> await_sync(const Deadline& deadline);
 
  private:
-  NodeNetwork(std::vector<NodeProcess> nodes, std::unique_ptr<Miner> miner, std::string fingerprint,
-              std::string descriptor)
-      : nodes_(std::move(nodes)),
-        miner_(std::move(miner)),
-        miner_fingerprint_(std::move(fingerprint)),
-        miner_descriptor_(std::move(descriptor)) {}
+  struct MinerFolder {
+    std::unique_ptr<Miner> miner;
+    NodeProcess folder;  // never runs
+    system::SocketAddress address;
+  };
+  struct Bridge {  // from a node of the second half to one of the first
+    std::size_t from, to;
+    std::unique_ptr<Relay> relay;
+  };
+  NodeNetwork(std::vector<NodeProcess> nodes, std::vector<MinerFolder> miners)
+      : nodes_(std::move(nodes)), miners_(std::move(miners)) {}
+
+  std::size_t half_of(std::size_t i) const { return i < nodes_.size() / 2 ? 0 : 1; }
+  system::SocketAddress address_for(std::size_t i, std::size_t of) const;
 
   std::vector<NodeProcess> nodes_;
-  std::unique_ptr<Miner> miner_;
-  std::string miner_fingerprint_;
-  std::string miner_descriptor_;
-  std::vector<system::SocketAddress> addresses_;  // of the nodes, then of the miner
+  std::vector<MinerFolder> miners_;
+  std::vector<system::SocketAddress> addresses_;  // of the nodes
+  std::vector<Bridge> bridges_;
 };
 
 }  // namespace korvane::harness

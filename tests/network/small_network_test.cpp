@@ -42,5 +42,22 @@ TEST_F(SmallNetwork, KeepsOneChainThroughKillsAndRestarts) {
   EXPECT_EQ(*first.find("state_sha256"), *network_.node(1).restart_check()->find("state_sha256"));
 }
 
+TEST_F(SmallNetwork, ComesBackTogetherOnTheLongerChain) {
+  ASSERT_TRUE(network_.start());
+  mine(3);
+  ASSERT_TRUE(network_.await_sync(Deadline(120s)));
+  network_.connect_halves(false);
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_TRUE(network_.miner(1).mine({.variant = 2}));
+    if (i == 0) continue;
+    ASSERT_TRUE(network_.miner(0).mine({.variant = 1}));
+  }
+  const auto longer = network_.miner(1).tip();
+  network_.connect_halves(true);
+  ASSERT_TRUE(network_.await_sync(Deadline(300s)));
+  EXPECT_EQ(network_.miner(0).tip(), longer);
+  ASSERT_TRUE(network_.stop());
+}
+
 }  // namespace
 }  // namespace korvane::harness

@@ -18,7 +18,7 @@ using harness::NodeProcess;
 using harness::Proofs;
 
 constexpr std::size_t NODES = 4;
-// A block with real proofs takes 10 MB in each of five folders.
+// A block with real proofs takes 10 MB in each of six folders.
 constexpr std::uint64_t LEAST_ROOM = 5'000'000'000;
 
 // Where networks stay until the next call. One that was proved by other code lies beside this one.
@@ -42,6 +42,7 @@ class Devnet {
       : network_(std::move(network)),
         blocks_(call.number("--blocks", std::numeric_limits<std::uint64_t>::max())),
         kills_(call.number("--kill", 0)),
+        split_(call.number("--split", 0)),
         full_(call.has("--full")),
         pause_(call.has("--blocks") || proofs == Proofs::real ? 0ms : 1s) {}
 
@@ -51,9 +52,15 @@ class Devnet {
     say("Ctrl-C stops the network; the next call goes on with its chain.\n");
     say("{:>6}  {:<16}  nodes that have it", "height", "block");
     Result<> outcome = make_blocks();
-    if (outcome && full_ && !signals_.received()) outcome = fill_disk();
-    if (outcome && !signals_.received()) outcome = network_.await_sync(Deadline(60s));
+    const auto step = [&](const auto& next) {
+      if (outcome && !signals_.received()) outcome = next();
+    };
+    const auto in_sync = [this] { return network_.await_sync(Deadline(2min)); };
+    step(in_sync);
     show_blocks(true);
+    if (split_ > 0s) step([this] { return split(); });
+    if (full_) step([this] { return fill_disk(); });
+    step(in_sync);
     const Result<> stopped = network_.stop();
     if (outcome) outcome = stopped;
     if (outcome && call_was_bounded()) outcome = compare();
@@ -99,18 +106,42 @@ class Devnet {
     return network_.start_node(i);
   }
 
+  // Two halves that cannot talk to each other make chains of their own. Afterwards the longer one
+  // wins everywhere.
+  Result<> split() {
+    const std::uint64_t fork = network_.miner().tip().height;
+    network_.connect_halves(false);
+    say("        the network is cut into two halves behind block {}", fork);
+    const Instant end = std::chrono::steady_clock::now() + split_;
+    for (std::uint64_t i = 0; std::chrono::steady_clock::now() < end && !signals_.received(); ++i) {
+      KORVANE_TRY(network_.miner(1).mine({.variant = 2}));
+      if (i % 4 != 0) KORVANE_TRY(network_.miner(0).mine({.variant = 1}));
+      std::this_thread::sleep_for(1s);
+    }
+    const auto shorter = network_.miner(0).tip(), longer = network_.miner(1).tip();
+    say("        nodes 1 and 2 are at block {} {:.16}", shorter.height, to_hex(shorter.block_id));
+    say("        nodes 3 and 4 are at block {} {:.16}", longer.height, to_hex(longer.block_id));
+    network_.connect_halves(true);
+    const Instant mended = std::chrono::steady_clock::now();
+    KORVANE_TRY(network_.await_sync(Deadline(5min)));
+    if (network_.miner(0).tip() != longer) return fail("the shorter chain has won");
+    say("        all nodes are at block {} {:.16}, {:.1f} s after they met again", longer.height,
+        to_hex(longer.block_id),
+        std::chrono::duration<double>(std::chrono::steady_clock::now() - mended).count());
+    return {};
+  }
+
   // The last node may write no more. It ends, the others go on, and with room again it catches up.
   Result<> fill_disk() {
     constexpr std::size_t i = NODES - 1;
     NodeProcess& node = network_.node(i);
-    KORVANE_TRY(network_.await_sync(Deadline(60s)));
     KORVANE_TRY(node.stop());
     std::uintmax_t largest = 0;
     for (const auto& file : std::filesystem::directory_iterator(node.directory())) {
       if (file.is_regular_file()) largest = std::max(largest, file.file_size());
     }
     KORVANE_TRY(network_.start_node(i, largest / 1024 + 8));
-    const std::uint64_t height = network_.miner().height();
+    const std::uint64_t height = network_.miner().tip().height;
     while (node.running()) {
       KORVANE_TRY(network_.miner().mine());
       std::this_thread::sleep_for(200ms);
@@ -119,7 +150,7 @@ class Devnet {
     say("        the disk of node {} was full: status {}, {}", i + 1, end.status.code, end.errors);
     if (end.status.code != 1) return fail("the node has not ended as it should");
     KORVANE_TRY(network_.await_sync(Deadline(60s)));
-    say("        the others went on from block {} to {}", height, network_.miner().height());
+    say("        the others went on from block {} to {}", height, network_.miner().tip().height);
     return network_.start_node(i);
   }
 
@@ -176,6 +207,7 @@ class Devnet {
   NodeNetwork network_;
   std::uint64_t blocks_;
   std::uint64_t kills_;
+  std::chrono::seconds split_;
   bool full_;
   std::chrono::milliseconds pause_;
   std::vector<Shown> waiting_;
@@ -185,8 +217,8 @@ class Devnet {
 
 Result<> devnet(const Call& call) {
   const Proofs proofs = call.has("--real-proofs") ? Proofs::real : Proofs::stand_ins;
-  if ((call.has("--kill") || call.has("--full")) && !call.has("--blocks")) {
-    give_up("--kill and --full need --blocks");
+  for (const char* option : {"--kill", "--split", "--full"}) {
+    if (call.has(option) && !call.has("--blocks")) give_up(std::string(option) + " needs --blocks");
   }
   const std::string directory = network_directory(call, proofs);
   say("{} nodes in {}", NODES, directory);
@@ -200,6 +232,7 @@ const Subcommand DEVNET{
     {{"--real-proofs", "", "real proofs, which take seconds, in place of stand-ins"},
      {"--blocks", "COUNT", "stops after so many blocks and compares what the nodes have stored"},
      {"--kill", "COUNT", "kills nodes so many times meanwhile, at random moments"},
+     {"--split", "SECONDS", "then cuts the network into two halves for so long"},
      {"--full", "", "then lets the disk of one node run full, and makes room again"},
      {"--directory", "DIR", "where networks lie; your state folder otherwise"}}};
 

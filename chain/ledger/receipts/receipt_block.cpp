@@ -13,6 +13,7 @@ constexpr std::string_view MAGIC = "PME2WLT1";
 constexpr std::size_t HEADER_OFFSET = MAGIC.size() + HistoryContext::BINDING_BYTES;
 constexpr std::size_t PROOF_OFFSET = HEADER_OFFSET + Header::BYTES;
 static_assert(PROOF_OFFSET + RangeProof::MOST_BYTES == ReceiptBlock::MOST_BYTES);
+static_assert(PROOF_OFFSET + 17 == ReceiptBlock::LEAST_BYTES);
 
 constexpr std::uint64_t LENGTH_BYTES = 8;  // before the body
 constexpr std::uint64_t MOST_BODY_BYTES = BodyPolicy{}.maximum_body_bytes;
@@ -226,7 +227,7 @@ Result<Bytes> ReceiptBlock::export_(const HistoryContext& context, ByteView head
 
 Result<ReceiptBlock> ReceiptBlock::decode(const HistoryContext& context, ByteView expected_header,
                                           ByteView receipt) {
-  if (receipt.size() <= PROOF_OFFSET + 16 || receipt.size() > MOST_BYTES ||
+  if (receipt.size() < LEAST_BYTES || receipt.size() > MOST_BYTES ||
       text_of(receipt.first(MAGIC.size())) != MAGIC ||
       !equal(receipt.subspan(MAGIC.size(), HistoryContext::BINDING_BYTES), context.binding()) ||
       !equal(receipt.subspan(HEADER_OFFSET, Header::BYTES), expected_header)) {

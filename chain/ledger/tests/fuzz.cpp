@@ -6,6 +6,8 @@
 #include "chain/ledger/blocks/framing.hpp"
 #include "chain/ledger/blocks/pending_operations.hpp"
 #include "chain/ledger/checkpoints/packet.hpp"
+#include "chain/ledger/receipts/header_page.hpp"
+#include "chain/ledger/receipts/wallet_generation.hpp"
 #include "chain/ledger/snapshots/restart_image.hpp"
 #include "chain/ledger/state/components/chain_components.hpp"
 #include "chain/ledger/testing/checkpoint_chain.hpp"
@@ -257,6 +259,39 @@ std::vector<Format> formats() {
   };
 }
 
+// What wallets read of the first block.
+std::vector<Format> history_formats() {
+  static const FixtureNetwork network;
+  static const HistoryContext context(network.genesis);
+  const Header header{.chain_id = context.rules.network_id,
+                      .height = 1,
+                      .parent_id = context.genesis_id,
+                      .target = context.rules.genesis_target};
+  static const HeaderPage::Head head{1, header.id().value()};
+  const auto encoded = header.encode().value();
+  const Bytes receipt =
+      std::move(
+          ByteWriter().text("PME2WLT1").bytes(context.binding()).bytes(encoded).bytes(Bytes(17)))
+          .take();
+  using namespace wallet_generation;
+  const Chunk chunk{1, {Record::from_receipt(context, encoded, receipt).value()}};
+  const Bytes chunk_file = chunk.encode(context).value();
+  const Manifest manifest{1, head.block_id, {Descriptor::of(chunk, chunk_file)}};
+  return {
+      plain_format<HeaderPage>(
+          HeaderPage{head, {header}}.encode(context).value(),
+          [](ByteView bytes) { return HeaderPage::decode(context, head, bytes); },
+          [](const HeaderPage& page) { return page.encode(context).value(); }),
+      plain_format<Chunk>(
+          chunk_file, [](ByteView bytes) { return Chunk::decode(context, bytes); },
+          [](const Chunk& decoded) { return decoded.encode(context).value(); }),
+      plain_format<Manifest>(
+          manifest.encode(context).value(),
+          [](ByteView bytes) { return Manifest::decode(context, bytes); },
+          [](const Manifest& decoded) { return decoded.encode(context).value(); }),
+  };
+}
+
 // The sample in which the input changes single bytes, and perhaps cut short.
 Bytes changed(Bytes sample, ByteView input) {
   ByteReader reader(input, "end");
@@ -280,6 +315,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     std::vector<Format> result = formats();
     for (Format& format : record_formats()) result.push_back(std::move(format));
     for (Format& format : state_formats()) result.push_back(std::move(format));
+    for (Format& format : history_formats()) result.push_back(std::move(format));
     return result;
   }();
   if (size == 0) return 0;

@@ -23,18 +23,23 @@ Id mark_of(std::span<const Field> statement) {
   return MARK.hash(writer.view());
 }
 
-Bytes frame_of(Relation relation, const ProofGenesis& genesis, std::span<const Field> statement) {
-  return encode_frame(identity_of(relation, genesis), mark_of(statement),
-                      maximum_frame_bytes(relation))
-      .value();
+// Zeros behind the mark make it as long as it is to be.
+Bytes frame_of(Relation relation, const ProofGenesis& genesis, std::span<const Field> statement,
+               std::size_t bytes = 0) {
+  const Id mark = mark_of(statement);
+  Bytes body(std::max(bytes, FRAME_BYTES + Id::size()) - FRAME_BYTES);
+  std::ranges::copy(mark, body.begin());
+  return encode_frame(identity_of(relation, genesis), body, maximum_frame_bytes(relation)).value();
 }
 
 VerificationResult check(Relation relation, const ProofGenesis& genesis,
                          std::span<const Field> statement, ByteView frame) {
   const auto mark =
       parse_frame(frame, identity_of(relation, genesis), maximum_frame_bytes(relation));
-  if (!mark || mark->size() != Id::size()) return std::unexpected(hiding::frame_rejected());
-  if (!equal(*mark, mark_of(statement))) return std::unexpected(Rejected{relation});
+  if (!mark || mark->size() < Id::size()) return std::unexpected(hiding::frame_rejected());
+  if (!equal(mark->first(Id::size()), mark_of(statement))) {
+    return std::unexpected(Rejected{relation});
+  }
   return {};
 }
 
@@ -61,7 +66,7 @@ Result<Bytes> MarkedProver::transaction(AccWitness&& witness, const PublicTransa
   const auto bound =
       KORVANE_TRY(hiding::bind_witness(genesis_.network, witness, transaction, context));
   return frame_of(Relation::transaction, genesis_,
-                  transaction.statement(context, bound.fee, bound.root));
+                  transaction.statement(context, bound.fee, bound.root), transaction_bytes_);
 }
 
 Result<Bytes> MarkedProver::settlement(const FixedSettlementWitness& witness) const {

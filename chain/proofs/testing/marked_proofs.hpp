@@ -31,6 +31,9 @@ class MarkedProver final : public BlockProver {
  public:
   explicit MarkedProver(const ProofGenesis& genesis) : genesis_(genesis) {}
 
+  // From now on the proofs of transactions have so many bytes. Real ones are long.
+  void lengthen(std::size_t bytes) { transaction_bytes_ = bytes; }
+
   Result<Bytes> transaction(AccWitness&& witness, const PublicTransaction& transaction,
                             const ProofContext& context) const override;
   Result<Bytes> settlement(const FixedSettlementWitness& witness) const override;
@@ -39,6 +42,7 @@ class MarkedProver final : public BlockProver {
 
  private:
   ProofGenesis genesis_;
+  std::size_t transaction_bytes_ = 0;
 };
 
 }  // namespace korvane::proofs

@@ -121,9 +121,9 @@ class Driver final : public Owner {
 
   // What miners need. They prove and search beside the lock.
 
-  BlockPreparation<BlockTemplate> prepare_block(TemplateRequest request);
+  BlockPreparationResult<BlockTemplate> prepare_block(TemplateRequest request);
   // The same while there is not enough padding yet: what is missing is proved with the settlement.
-  BlockPreparation<BlockTemplate> prepare_overlapping_template(TemplateRequest request);
+  BlockPreparationResult<BlockTemplate> prepare_overlapping_template(TemplateRequest request);
   // Whether the mempool would choose the same transactions again.
   bool template_selection_matches(std::size_t slots, std::span<const Id> statement_ids);
   Result<block_building::Work> prepare_work(block_building::ProvedBlock block);
@@ -190,8 +190,8 @@ class Driver final : public Owner {
   void clear_progress_context() const;
 
   struct Selection;
-  BlockPreparation<Selection> select_transactions(std::size_t slots);
-  BlockPreparation<BlockTemplate> make_template(Selection selection, TemplateRequest request);
+  BlockPreparationResult<Selection> select_transactions(std::size_t slots);
+  BlockPreparationResult<BlockTemplate> make_template(Selection selection, TemplateRequest request);
 
   using Accepted = std::expected<ledger::CommittedBlock, proofs::Failure>;
   Accepted accept(const ledger::Header& header, const ledger::Body& body,

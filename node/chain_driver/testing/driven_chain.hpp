@@ -17,6 +17,9 @@ class DrivenChain {
   ledger::MadeBlock make(const ledger::BlockMaker::Content& content = {});
   void grow(std::size_t blocks, const ledger::BlockMaker::Content& content = {});
   BlockPosition tip() { return driver.lock_always()->tip().value(); }
+  // What the main loop does: changes to the branch of most work, if it knows a better one. It looks
+  // every two seconds.
+  void settle();
 
  private:
   system::TemporaryDirectory directory_;

@@ -1,6 +1,6 @@
 #include "node/chain_store/generations/generation_control.hpp"
 
-#include "node/chain_store/generations/database_files.hpp"
+#include "foundation/system/files/private_directory.hpp"
 #include "node/chain_store/store/published_checkpoint.hpp"
 #include "node/chain_store/store/store.hpp"
 
@@ -16,6 +16,23 @@ constexpr NamedRows SELECTION{"zer2-generation-selection-v1"};
 constexpr std::string_view ACTIVE = "active";
 
 Path control_file(const Path& directory) { return directory / "chain-control.kvdb"; }
+
+// Whether the store has the file open that lies there now, and nobody else may reach it.
+Result<> check_file(const Store& store, const Path& path) {
+  constexpr std::string_view UNSEEN = "generation file path unavailable";
+  const auto directory =
+      KORVANE_TRY(or_text(system::PrivateDirectory::open(path.parent_path()), std::string(UNSEEN)));
+  const auto facts =
+      KORVANE_TRY(or_text(directory.facts(path.filename().string()), std::string(UNSEEN)));
+  if (!facts) return fail(std::string(UNSEEN));
+  if (!system::keeps_to(*facts, system::FileKind::file, system::PRIVATE_FILE)) {
+    return fail("generation file is not private regular owner data");
+  }
+  if (facts->id != store.file_id()) {
+    return fail("open generation does not match its selected file");
+  }
+  return {};
+}
 
 Record record_of(const Store& store, const Generation& generation,
                  const std::optional<Certificate>& checkpoint) {
@@ -101,9 +118,7 @@ Result<> GenerationControl::check_consistent() const {
 Result<> GenerationControl::verify(const Store& store) const { return verify(store, *record_); }
 
 Result<> GenerationControl::verify(const Store& store, const Record& record) const {
-  const system::FileId file = KORVANE_TRY(path_file_id(record.generation.path(directory_)));
-  if (file != store.file_id()) return fail("open generation does not match its selected file");
-
+  KORVANE_TRY(check_file(store, record.generation.path(directory_)));
   const Record head = record_of(store, record.generation, {});
   const auto preserves_head = [&]() -> Result<bool> {
     if (head.head_height < record.head_height) return false;

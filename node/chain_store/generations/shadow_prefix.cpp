@@ -77,15 +77,12 @@ bool ShadowPrefix::fresh(const Store& target) const {
          target.engine().genesis() == genesis_;
 }
 
-// The rows were checked when they came. Here their hashes show that they are still the same.
-Result<> ShadowPrefix::copy(std::uint64_t height, WriteTransaction& write) const {
+// The rows of a height, as views. They were checked when they came.
+Result<ShadowPrefix::Rows> ShadowPrefix::rows_at(std::uint64_t height) const {
   const auto index = KORVANE_TRY(row(source_, INDEX, height, "shadow prefix index unavailable"));
   if (!index) return fail("shadow prefix index gap");
   const CompactRow compact = KORVANE_TRY(decode_compact(*index, genesis_.rules().network_id));
   if (compact.header.height != height) return fail("shadow prefix header height differs");
-  const auto present = KORVANE_TRY(row(write, INDEX, height, "shadow prefix output index missing"));
-  if (present) return fail("shadow prefix cannot replace an existing row");
-  KORVANE_TRY(or_text(write.put(INDEX, height, *index), "shadow prefix index write failed"));
 
   const auto body = KORVANE_TRY(row(source_, BLOCKS, height, "shadow prefix body read failed"));
   const bool expected = body.has_value() == (height > floor_);
@@ -93,13 +90,6 @@ Result<> ShadowPrefix::copy(std::uint64_t height, WriteTransaction& write) const
                              !equal(body->first(Header::BYTES), index->first(Header::BYTES))))) {
     return fail("shadow prefix body range differs");
   }
-  if (body) {
-    if (!compact.header.verify_body(body->subspan(Header::BYTES), compact.body_length)) {
-      return fail("shadow source body differs from the certified prefix");
-    }
-    KORVANE_TRY(or_text(write.put(BLOCKS, height, *body), "shadow prefix body write failed"));
-  }
-
   const auto receipt =
       KORVANE_TRY(row(source_, PERMANENT_RECEIPTS, height, "shadow prefix receipt unavailable"));
   const auto digest = KORVANE_TRY(
@@ -107,10 +97,29 @@ Result<> ShadowPrefix::copy(std::uint64_t height, WriteTransaction& write) const
   if (receipt.has_value() != digest.has_value() || (!receipt && height <= floor_)) {
     return fail("shadow prefix receipt pair missing");
   }
-  if (!receipt) return {};
-  if (!equal(*digest, crypto::blake3(*receipt))) {
+  return Rows{compact.header, *index, body, receipt, digest};
+}
+
+// Whether they are still the same.
+Result<> ShadowPrefix::Rows::check_hashes() const {
+  if (body && !header.verify_body(body->subspan(Header::BYTES), body->size())) {
+    return fail("shadow source body differs from the certified prefix");
+  }
+  if (receipt && !equal(*digest, crypto::blake3(*receipt))) {
     return fail("shadow prefix receipt digest differs");
   }
+  return {};
+}
+
+Result<> ShadowPrefix::Rows::copy_to(WriteTransaction& write) const {
+  const std::uint64_t height = header.height;
+  const auto present = KORVANE_TRY(row(write, INDEX, height, "shadow prefix output index missing"));
+  if (present) return fail("shadow prefix cannot replace an existing row");
+  KORVANE_TRY(or_text(write.put(INDEX, height, index), "shadow prefix index write failed"));
+  if (body) {
+    KORVANE_TRY(or_text(write.put(BLOCKS, height, *body), "shadow prefix body write failed"));
+  }
+  if (!receipt) return {};
   KORVANE_TRY(
       or_text(write.put(PERMANENT_RECEIPTS, height, *receipt), "permanent receipt write failed"));
   return or_text(write.put(PERMANENT_RECEIPT_IDS, height, *digest),
@@ -124,10 +133,18 @@ Result<bool> ShadowPrefix::copy_next(Store& target, const Budget& budget) {
   // The rows are copied once, into the pages that wait for the commit.
   const auto reservation = KORVANE_TRY(or_text(budget.reserve(step->bytes + STEP_OVERHEAD),
                                                "shadow prefix shared byte budget deferred"));
-  auto write = KORVANE_TRY(or_text(target.write(), "shadow prefix write unavailable"));
+  std::vector<Rows> rows;
   for (std::uint64_t height = next_; height <= step->last; ++height) {
-    KORVANE_TRY(copy(height, write));
+    const Rows at = KORVANE_TRY(rows_at(height));
+    rows.push_back(at);
   }
+  std::vector<Result<>> checks(rows.size());
+  target.pool().parallel_for(rows.size(),
+                             [&](std::size_t i) { checks[i] = rows[i].check_hashes(); });
+  for (const Result<>& check : checks) KORVANE_TRY(check);
+
+  auto write = KORVANE_TRY(or_text(target.write(), "shadow prefix write unavailable"));
+  for (const Rows& each : rows) KORVANE_TRY(each.copy_to(write));
   KORVANE_TRY(or_text(write.commit(), "shadow prefix row commit failed"));
   next_ = step->last + 1;
   return true;

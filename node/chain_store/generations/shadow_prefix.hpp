@@ -45,6 +45,16 @@ class ShadowPrefix {
     std::uint64_t bytes = 0;
   };
 
+  // What the file has of one height.
+  struct Rows {
+    ledger::Header header;
+    ByteView index;
+    std::optional<ByteView> body, receipt, digest;
+
+    Result<> check_hashes() const;
+    Result<> copy_to(database::WriteTransaction& write) const;
+  };
+
   ShadowPrefix(database::ReadTransaction source, const Store& store, Generation generation)
       : source_(std::move(source)),
         genesis_(store.engine().genesis()),
@@ -52,7 +62,7 @@ class ShadowPrefix {
         imported_(store.imported_checkpoint()),
         generation_(generation) {}
   Result<std::optional<Step>> next_step() const;
-  Result<> copy(std::uint64_t height, database::WriteTransaction& write) const;
+  Result<Rows> rows_at(std::uint64_t height) const;
   bool fresh(const Store& target) const;
   Result<ByteView> canonical(std::uint64_t height) const;
 

@@ -99,7 +99,7 @@ Result<CommittedBlock> Store::append_staged(const ledger::Header& header, const 
 
   settled_ = false;
   KORVANE_TRY(advance_revision());
-  KORVANE_TRY(or_text(write.commit(), "versioned canonical durable commit failed"));
+  KORVANE_TRY(commit_to_disk(write, "versioned canonical durable commit failed"));
   if (commit_observer_) commit_observer_->committed(header);
   CommittedBlock committed = KORVANE_TRY(engine_.publish(std::move(block)));
   rows_ = rows;
@@ -211,7 +211,7 @@ Result<> Store::restore_ancestor(std::uint64_t height, const Id& block_id) {
 
   settled_ = false;
   KORVANE_TRY(advance_revision());
-  KORVANE_TRY(or_text(write.commit(), "rollback ancestor durable commit failed"));
+  KORVANE_TRY(commit_to_disk(write, "rollback ancestor durable commit failed"));
   engine_ = std::move(restored.state.engine);
   rows_ = restored.state.hashes;
   settled_ = true;

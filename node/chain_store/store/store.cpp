@@ -105,7 +105,9 @@ Result<HeadRecord> Store::durable_head(const database::ReadTransaction& read) co
 }
 
 Result<> Store::ensure_exportable() const {
-  if (!settled_) return fail("ambiguous versioned commit requires verified reopen before export");
+  if (!settled_) {
+    return fail("ambiguous versioned commit requires verified reopen before export", trouble_);
+  }
   const auto read = KORVANE_TRY(or_text(database_.read(), "versioned export metadata unavailable"));
   const HeadRecord head = KORVANE_TRY(durable_head(read));
   const auto stored =
@@ -116,9 +118,16 @@ Result<> Store::ensure_exportable() const {
   return {};
 }
 
+// Remembers what was wrong: from then on the store refuses everything, and people ask why.
+Result<> Store::commit_to_disk(database::WriteTransaction& write, std::string failed) {
+  Result<> done = or_text(write.commit(), std::move(failed));
+  if (!done) trouble_ = done.error().cause;
+  return done;
+}
+
 Result<> Store::commit(database::WriteTransaction& write, std::string_view when_uncertain) {
   settled_ = false;
-  KORVANE_TRY(or_text(write.commit(), std::string(when_uncertain)));
+  KORVANE_TRY(commit_to_disk(write, std::string(when_uncertain)));
   settled_ = true;
   return {};
 }

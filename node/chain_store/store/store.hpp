@@ -125,6 +125,7 @@ class Store {
   Result<RowHashes> append_restart_rows(database::WriteTransaction& write,
                                         const ledger::StagedBlock& block, ByteView index_row) const;
   Result<> advance_revision();
+  Result<> commit_to_disk(database::WriteTransaction& write, std::string failed);
 
   ledger::Engine engine_;
   database::Database database_;
@@ -142,6 +143,7 @@ class Store {
   // File and engine are known to agree. False from before each commit until the engine has
   // followed.
   bool settled_ = true;
+  std::string trouble_;  // of the machine, when the last commit failed
   OpeningTimes times_;
 };
 

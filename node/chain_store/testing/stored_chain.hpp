@@ -27,6 +27,9 @@ class StoredChain {
   const ledger::Governors& governors() const { return network_.governors; }
   const proofs::MarkedVerifier& verifier() const { return verifier_; }
 
+  // Of the transactions in further blocks. Real proofs are long.
+  void lengthen_proofs(std::size_t bytes) { prover_.lengthen(bytes); }
+
   // A node identity and a store that it seals.
   Result<Store> create() const;
   Result<Store> create_at(const Store::Path& file) const;  // unsealed, without a selection

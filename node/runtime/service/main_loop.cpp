@@ -13,18 +13,20 @@ namespace {
 constexpr auto PASS = 100ms;
 constexpr auto STATUS_EVERY = 2s;  // readers take one that is older than 5 s for none
 
+}  // namespace
+
 Result<> look_after_chain(Resident& node) {
   chain_driver::Driver::Discarded discarded;  // goes after the lock
   const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
   // What keeps it from another branch stands in the status.
   std::ignore = driver->reorganization_tick([](std::uint64_t) { return Result<>(); });
   discarded = driver->take_discarded();
+  node.proofs.tick(*driver, node.budget, SystemClock().unix_seconds(),
+                   elapsed(node.started, std::chrono::steady_clock::now()));
   // A store whose last write has failed refuses everything. The next start reads from the disk what
   // has become of it.
   return driver->store().ensure_exportable();
 }
-
-}  // namespace
 
 Result<> run_main_loop(Resident& node, const NodeThread& network, std::uint64_t& status_sequence) {
   Instant next_status = std::chrono::steady_clock::now();

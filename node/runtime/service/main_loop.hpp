@@ -5,6 +5,10 @@
 
 namespace korvane::runtime {
 
+// What the node does for its chain ten times a second, under the owner lock. Fails once the chain
+// cannot be read or written any more.
+Result<> look_after_chain(Resident& node);
+
 // The node's clock, on the thread that has started the node: looks after the chain ten times a
 // second and writes the status every two. Returns once the node is to stop, or with the reason why
 // it cannot go on. `status_sequence` counts the status files.

@@ -3,6 +3,7 @@
 #include "node/peers/exchanges/body_exchange.hpp"
 #include "node/peers/exchanges/header_exchange.hpp"
 #include "node/peers/limits.hpp"
+#include "node/sync/rounds/fork_search.hpp"
 
 namespace korvane::sync {
 
@@ -27,11 +28,12 @@ class Pull {
           KORVANE_TRY(ask(context_.with_owner, [](Owner& chain) { return chain.tip(); }));
       if (tip.height >= peer_tip_.height) {
         const bool same = KORVANE_TRY(has_peer_tip(tip));
-        if (same) summary.in_sync = tip;
+        if (!same) return discover_fork(peer_, context_, ids_, peer_tip_, questions_);
+        summary.in_sync = tip;
         return {};
       }
       const auto header = KORVANE_TRY(next_header(tip));
-      if (!header) return {};
+      if (!header) return discover_fork(peer_, context_, ids_, peer_tip_, questions_);
       const bool came = KORVANE_TRY(take_body(*header));
       if (!came) return {};
       ++summary.accepted;
@@ -53,6 +55,7 @@ class Pull {
   // Nothing if the peer's chain does not go on from our newest block.
   RoundResult<std::optional<ledger::Header>> next_header(const BlockPosition& tip) {
     const std::uint64_t id = KORVANE_TRY(ids_.next());
+    --questions_;
     const auto header = KORVANE_TRY(in_round(fetch_header(peer_, id, tip.height + 1)));
     if (!header) return round_fail(RoundError::Kind::peer_unavailable);
     if (header->parent_id != tip.block_id) return std::nullopt;
@@ -74,6 +77,7 @@ class Pull {
     if (!claim) return false;
 
     const std::uint64_t id = KORVANE_TRY(ids_.next());
+    --questions_;
     auto fetched = fetch_body(peer_, id, header, claim->deadline(), &*claim);
     if (!fetched) {
       if (fetched.error() == peers::Code::not_available) {
@@ -101,6 +105,7 @@ class Pull {
   const RoundContext& context_;
   RequestIds& ids_;
   BlockPosition peer_tip_;
+  std::uint32_t questions_ = 2 * BLOCKS_EACH_ROUND;  // that are left
 };
 
 }  // namespace

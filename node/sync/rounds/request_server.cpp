@@ -22,19 +22,27 @@ Served done(peers::Reply<> sent) {
   return 0;
 }
 
-// The header that the chain has there, if it is this very block.
+// The header of this very block: of our chain, or of another branch that is kept here.
 Result<std::optional<ledger::Header>> exact_header(Owner& owner, const BlockPosition& block) {
   auto header = KORVANE_TRY(owner.header(block.height));
-  if (!header) return std::nullopt;
-  const Id id = KORVANE_TRY(or_text(header->id(), "canonical identity rejected"));
-  if (id != block.block_id) return std::nullopt;
-  return header;
+  if (header && header->id() == block.block_id) return header;
+  auto other = KORVANE_TRY(owner.branch_header(block.block_id));
+  if (!other || other->height != block.height) return std::nullopt;
+  return other;
 }
 
-Result<std::optional<StoredBody>> exact_body(Owner& owner, const BlockPosition& block) {
-  const auto header = KORVANE_TRY(exact_header(owner, block));
-  if (!header) return std::nullopt;
-  return owner.body(block.height);
+// Strangers get only those blocks of other branches that this node has checked.
+Result<std::optional<StoredBody>> exact_body(Owner& owner, const BlockPosition& block,
+                                             bool stranger) {
+  const auto header = KORVANE_TRY(owner.header(block.height));
+  if (header && header->id() == block.block_id) return owner.body(block.height);
+  if (stranger) {
+    const bool executed = KORVANE_TRY(owner.branch_executed(block.block_id));
+    if (!executed) return std::nullopt;
+  }
+  auto other = KORVANE_TRY(owner.branch_block(block.block_id));
+  if (!other || other->header().height != block.height) return std::nullopt;
+  return other;
 }
 
 // Whatever is not answered here is no request to the chain.
@@ -52,6 +60,11 @@ struct Answer {
   Served operator()(const peers::HeaderRequest& request) const {
     const std::uint64_t height = request.height;
     if (height == peers::PROBE_LANES) return done(send_lane_capabilities(peer, id, false));
+    if (height == peers::PROBE_EXACT_BLOCKS) {
+      const bool archive = KORVANE_TRY(
+          ask(with_owner, [](Owner& chain) -> Result<bool> { return chain.has_branch_archive(); }));
+      if (archive) return done(send_exact_blocks(peer, id, true));
+    }
     const auto header =
         KORVANE_TRY(ask(with_owner, [height](Owner& chain) { return chain.header(height); }));
     if (!header) return done(send_header_absent(peer, id, height));
@@ -67,8 +80,9 @@ struct Answer {
 
   Served operator()(const peers::BodyRequest& request) const {
     const BlockPosition& block = request.block;
-    const auto stored =
-        KORVANE_TRY(ask(with_owner, [&](Owner& chain) { return exact_body(chain, block); }));
+    const bool stranger = peer.settings.mesh_version.has_value();
+    const auto stored = KORVANE_TRY(
+        ask(with_owner, [&](Owner& chain) { return exact_body(chain, block, stranger); }));
     if (!stored) return done(send_body_absent(peer, id, block.height));
     const auto reservation = KORVANE_TRY(in_round(reserve_body(peer, stored->bytes().size())));
     KORVANE_TRY(in_round(send_body(peer, id, stored->header(), stored->bytes())));

@@ -14,8 +14,6 @@ void say_head(const Store& store) {
   say("{} notes, {} nullifiers", chain.notes().size(), chain.head().nullifiers.count());
 }
 
-namespace {
-
 Store open_or_create(const Chain& chain) {
   const bool there = chain_store::generations::GenerationControl::exists(chain.folder) ||
                      std::filesystem::exists(chain.stored.file());
@@ -28,6 +26,8 @@ Store open_or_create(const Chain& chain) {
   return need(chain.stored.create());
 }
 
+namespace {
+
 Result<> grow(const Call& call) {
   const ledger::BlockMaker::Content content{.slots = call.number("--slots", 16),
                                             .transfers = call.number("--transfers", 4),
@@ -38,6 +38,7 @@ Result<> grow(const Call& call) {
   Chain chain(call);
   Store store = open_or_create(chain);
   KORVANE_TRY(chain.stored.remember_notes(store, content.transfers));
+  chain.stored.lengthen_proofs(call.number("--proof-bytes", 0));
   say("height  block, state commitment");
   std::chrono::steady_clock::duration storing{};
   const std::uint64_t blocks = call.number("--blocks", 50);
@@ -107,6 +108,7 @@ const Subcommand GROW{
      {"--transfers", "COUNT", "payments in each of them, once rewards can be spent (4)"},
      {"--slots", "COUNT", "transactions in each of them (16)"},
      {"--variant", "NUMBER", "with another number, blocks differ on the same parent (0)"},
+     {"--proof-bytes", "BYTES", "of each transaction; real ones have 300000 (about 200)"},
      {"--generations", "", "a new chain follows checkpoints, as every public one does"}},
     "DIR"};
 const Subcommand OPEN{"store open", "Opens a stored chain without replaying it", open, {}, "DIR"};

@@ -12,11 +12,14 @@ using chain_store::StoredChain;
 // The chain in the folder that the user names. A new one is kept in generations if he says so.
 struct Chain {
   explicit Chain(const Call& call, std::size_t arguments = 1, std::size_t which = 0)
-      : folder(folder_of(call, arguments, which)),
+      : Chain(folder_of(call, arguments, which),
+              call.has("--generations")
+                  ? StoredChain::Network::generations
+                  : StoredChain::network_in(folder_of(call, arguments, which))) {}
+  Chain(const Store::Path& directory, StoredChain::Network network)
+      : folder(directory),
         pool("store", system::available_processors()),
-        stored(folder, pool,
-               call.has("--generations") ? StoredChain::Network::generations
-                                         : StoredChain::network_in(folder)) {}
+        stored(folder, pool, network) {}
 
   static Store::Path folder_of(const Call& call, std::size_t arguments, std::size_t which) {
     if (call.arguments().size() != arguments) give_up("name the folder of the store");
@@ -33,5 +36,6 @@ struct Chain {
 };
 
 void say_head(const Store& store);
+Store open_or_create(const Chain& chain);
 
 }  // namespace korvane::lab

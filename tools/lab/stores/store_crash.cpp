@@ -1,5 +1,5 @@
 // A process that stores a chain is stopped at each of its changes of the disk. What it had reported
-// must be there.
+// must be there. The same happens to one that begins a chain, imports one, or changes its branch.
 
 #include <sys/mman.h>
 
@@ -8,7 +8,7 @@
 
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
-#include "node/chain_store/testing/stored_chain.hpp"
+#include "node/chain_store/testing/interruption.hpp"
 #include "tools/lab/lab.hpp"
 
 namespace korvane::lab {
@@ -159,31 +159,58 @@ class Crashes {
   std::uint64_t differences_ = 0;
 };
 
+struct Kind {
+  std::string_view name;
+  system::Disturbance how;
+};
+constexpr Kind KINDS[] = {{"killed", {}},
+                          {"without power, what was not flushed lost,", {.power_cut = true}},
+                          {"with a full disk", {.error = ENOSPC}}};
+
+Result<> interrupt_all(std::uint64_t every) {
+  WorkerPool pool("crash", 1);
+  const system::TemporaryDirectory folder;
+  StoredChain chain(folder.path(), pool, StoredChain::Network::generations);
+  const auto stop = [&](std::string_view what, const chain_store::Undertaking& work) -> Result<> {
+    // A power cut is a kill that loses more.
+    for (const auto& [name, how] : std::span(KINDS).subspan(1)) {
+      const std::uint64_t stops =
+          KORVANE_TRY(chain_store::interrupt(work, chain, pool, how, every));
+      say("{}: {} at {} steps, then whole or done again", what, name, stops);
+    }
+    return {};
+  };
+  KORVANE_TRY(stop("a new chain", creation(chain)));
+  {
+    Store store = KORVANE_TRY(chain.create());
+    for (int i = 0; i < 37; ++i) KORVANE_TRY(chain.grow(store));
+    const auto import = KORVANE_TRY(import_of(chain, store, pool));
+    KORVANE_TRY(stop("an import", import));
+  }
+  const auto change = KORVANE_TRY(chain_store::branch_change(folder.path(), pool));
+  return stop("a change of branch", change);
+}
+
 Result<> crash(const Call& call) {
   const std::uint64_t rounds = call.number("--rounds", 200);
-  struct Kind {
-    std::string_view name;
-    system::Disturbance how;
-  };
-  const Kind kinds[] = {{"killed", {}},
-                        {"without power, what was not flushed lost,", {.power_cut = true}},
-                        {"with a full disk", {.error = ENOSPC}}};
   Crashes crashes;
   for (std::uint64_t round = 0; round < rounds;) {
-    for (Kind kind : kinds) {
+    for (Kind kind : KINDS) {
       for (; round < rounds && crashes.stop_at(kind.how); ++kind.how.at) ++round;
       if (kind.how.at > 0) say("{} at each of {} steps", kind.name, kind.how.at);
     }
   }
   say("{} rounds, {} differences", rounds, crashes.differences());
   if (crashes.differences() != 0) return fail("something was lost");
-  return {};
+  return interrupt_all(std::max<std::uint64_t>(1, call.number("--every", 1)));
 }
 
-const Subcommand CRASH{"store crash",
-                       "Stops a process that stores a chain at each step, and opens what is left",
-                       crash,
-                       {{"--rounds", "COUNT", "how often (200)"}}};
+const Subcommand CRASH{
+    "store crash",
+    "Stops a process that stores a chain at each step, and opens what is left",
+    crash,
+    {{"--rounds", "COUNT", "how often (200)"},
+     {"--every", "STEPS", "begins, imports and changes of branch are stopped so often (1)"}}};
 
 }  // namespace
 }  // namespace korvane::lab

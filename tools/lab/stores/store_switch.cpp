@@ -23,6 +23,17 @@ Milliseconds time_of(const Work& work) {
   return std::chrono::steady_clock::now() - start;
 }
 
+struct Speed {
+  std::uint64_t bytes;
+  Milliseconds time;
+
+  std::string text() const {
+    const double megabytes = static_cast<double>(bytes) / 1e6;
+    return fmt::format("{:.1f} MB in {:.0f} ms, {:.0f} MB/s", megabytes, time.count(),
+                       megabytes / time.count() * 1000);
+  }
+};
+
 // As long as it takes until the copy is on the disk too.
 Milliseconds plain_copy(const Store::Path& file) {
   const Store::Path copy = file.string() + ".copy";
@@ -59,12 +70,10 @@ Result<> change(const Call& call) {
   std::optional<ShadowPrefix> prefix = KORVANE_TRY(ShadowPrefix::capture(store));
   Store target = KORVANE_TRY(chain.stored.create_at(file));
   const Milliseconds copying = time_of([&] { need(copy_prefix(*prefix, target)); });
-  const auto copied = std::filesystem::file_size(file);
-  const Milliseconds copying_file = plain_copy(old_file);
-  say("{} final blocks, {:.1f} MB, copied in {:.0f} ms; a plain copy of all {:.1f} MB takes {:.0f} "
-      "ms",
-      prefix->end(), static_cast<double>(copied) / 1e6, copying.count(),
-      static_cast<double>(std::filesystem::file_size(old_file)) / 1e6, copying_file.count());
+  const Speed prefix_speed{std::filesystem::file_size(file), copying};
+  const Speed plain_speed{std::filesystem::file_size(old_file), plain_copy(old_file)};
+  say("{} final blocks copied: {}", prefix->end(), prefix_speed.text());
+  say("a plain copy of the old file: {}", plain_speed.text());
 
   KORVANE_TRY(replay_branch(chain.stored, *prefix, target, height - depth, height + 1));
   auto identity = KORVANE_TRY(

@@ -84,15 +84,20 @@ TEST_F(BlockRoundTest, BringsBothNodesToTheLongerChain) {
   EXPECT_EQ(first.chain.tip(), second.chain.tip());
 }
 
-TEST_F(BlockRoundTest, LeavesAnotherBranchAlone) {
-  first.chain.grow(1, {.variant = 1});
-  second.chain.grow(2, {.variant = 2});
-  const auto before = first.chain.tip();
-  const Round result = round();
-  ASSERT_TRUE(result.dialled && result.accepted);
-  EXPECT_EQ(result.dialled->accepted + result.accepted->accepted, 0);
-  EXPECT_EQ(result.dialled->in_sync, std::nullopt);
-  EXPECT_EQ(first.chain.tip(), before);
+TEST_F(BlockRoundTest, LearnsOfTheOtherBranchSoThatTheHeavierWins) {
+  first.chain.grow(9, {.variant = 1});
+  second.chain.grow(12, {.variant = 2});
+  const auto heavier = second.chain.tip();
+  for (int i = 0; i < 6; ++i) {
+    const Round result = round();
+    ASSERT_TRUE(result.dialled && result.accepted);
+  }
+  EXPECT_EQ(first.chain.tip().height, 9);
+  first.chain.settle();
+  second.chain.settle();
+  EXPECT_EQ(first.chain.tip(), heavier);
+  EXPECT_EQ(second.chain.tip(), heavier);
+  EXPECT_EQ(round().dialled->in_sync, heavier);
 }
 
 // A peer that promises what it does not have.
