@@ -10,6 +10,7 @@
 
 namespace korvane::chain_driver {
 
+struct BranchSearch;
 struct Reorganization;
 struct ReorganizationSettings;
 class ShadowReplay;
@@ -203,8 +204,10 @@ class Driver final : public Owner {
   void finish_accepted(const ledger::Header& header, const ledger::Body& body,
                        const ledger::CommittedBlock& committed);
   void archive_boundary();
+  Result<bool> retain_header(const ledger::Header& header);
 
   // Changes of branch, in `reorganization`.
+  Result<std::optional<Id>> search_branches(const BranchSearch& search);
   Result<> take_from_branches();
   Result<> begin_switch(const chain_store::branches::CandidatePath& path, const Barrier& barrier);
   Result<> advance_switch();
@@ -213,7 +216,8 @@ class Driver final : public Owner {
   Result<> watch_replay(const Barrier& barrier);
   Result<bool> extend(ShadowReplay& replay);
   Result<bool> install(ShadowReplay& replay, const Barrier& barrier);
-  void branch_changed();
+  void leave_branch();
+  void arrive_on_branch(const LastChange& change);
 
   chain_store::Store store_;
   std::shared_ptr<const proofs::BlockVerifier> verifier_;
