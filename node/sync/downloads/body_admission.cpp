@@ -41,7 +41,7 @@ Result<Outcome> take(const Context& context, const Ready& ready) {
     KORVANE_TRY(driver->accept_observed_with_receipts(
         header, ready.body.body.body(), ready.body.frame,
         ready.receipts ? &*ready.receipts : nullptr, [&] { context.penalise(download.source()); }));
-    context.observe_mining_head();
+    if (context.observe_mining_head) context.observe_mining_head();
     return Outcome::admitted;
   }
   const bool known = KORVANE_TRY(stored(*driver, header, download.block_id()));
@@ -119,7 +119,7 @@ Result<> admit(const Context& context, Ready ready) {
     download.forwarding().marks() |= ForwardingCandidate::BEGUN | ForwardingCandidate::COMPLETED;
     ready.claim.lease().mark_terminal();
     KORVANE_TRY(context.hub.completed(download.header()));
-    context.note_block_source(download.source());
+    if (context.note_block_source) context.note_block_source(download.source());
   } else if (outcome == Outcome::rejected) {
     KORVANE_TRY(context.hub.rejected(download.header()));
   }

@@ -52,7 +52,9 @@ struct Context {
   Hub& hub;
   Queue& queue;
   Cancellation stop;
-  std::function<void(const Id& peer)> penalise;           // a peer has sent a false proof
+  std::function<void(const Id& peer)> penalise;  // a peer has sent a false proof
+
+  // May be missing.
   std::function<void(const Id& peer)> note_block_source;  // a peer has sent a block
   std::function<void()> observe_mining_head;  // under the owner lock: there is a new tip
 };

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "chain/ledger/testing/development_chain.hpp"
 #include "node/sync/testing/hub_node.hpp"
 
@@ -76,6 +78,22 @@ TEST_F(HubTest, TakesOnlyHeadersThatFollowFromWhatItHas) {
   EXPECT_EQ(ahead->seconds, header(3).timestamp);
   node.clock->advance(1h);
   EXPECT_EQ(offer(header(1)), "new");  // the others have left meanwhile
+}
+
+TEST_F(HubTest, ChecksAHeaderOnceForAllWhoSendIt) {
+  std::atomic<int> taken = 0;
+  std::vector<std::thread> senders;
+  for (std::uint8_t peer = 1; peer <= 8; ++peer) {
+    senders.emplace_back([&, peer] {
+      for (std::uint64_t height = 1; height <= 6; ++height) {
+        const auto offered = node.hub->offer_inner(header(height), test_peer(peer));
+        if (offered && *offered) ++taken;
+      }
+    });
+  }
+  for (std::thread& sender : senders) sender.join();
+  EXPECT_EQ(taken, 6);
+  EXPECT_TRUE(node.hub->qualified(id(6)));
 }
 
 TEST_F(HubTest, TellsEachPeerOnceAndNobodyWhatHeSaid) {
