@@ -1,8 +1,5 @@
 #include "node/runtime/service/run.hpp"
 
-#include <sys/resource.h>
-
-#include <cstdlib>
 #include <filesystem>
 
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
@@ -10,6 +7,7 @@
 #include "foundation/system/machine/machine.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
+#include "node/runtime/service/environment.hpp"
 #include "node/runtime/service/main_loop.hpp"
 #include "node/runtime/service/status_file.hpp"
 #include "node/runtime/service/stop_watch.hpp"
@@ -29,38 +27,6 @@ namespace {
 
 constexpr std::uint64_t BUDGET = std::uint64_t{1} << 30;
 constexpr std::uint64_t MOST_CONNECTIONS = 1599;
-
-std::string_view variable(const char* name) {
-  const char* value = std::getenv(name);
-  return value == nullptr ? std::string_view() : value;
-}
-
-// A node is for its owner's machine, not for one that builds programs.
-Result<> refuse_build_machines() {
-  const std::string_view ci = variable("CI");
-  if (std::getenv("GITHUB_ACTIONS") != nullptr || ci == "1" || ci == "true") {
-    return fail("native resident execution requires an owner-operated environment");
-  }
-  return {};
-}
-
-Result<> refuse_isolated_production(const std::filesystem::path& directory) {
-  std::error_code error;
-  const auto entry = std::filesystem::symlink_status(directory / "isolated-production", error);
-  if (std::getenv("PELMIRA_ZER2_ISOLATED_PRODUCTION") != nullptr ||
-      entry.type() != std::filesystem::file_type::not_found) {
-    return fail("isolated production control requires a supported rehearsal build");
-  }
-  return {};
-}
-
-// A node may hold more connections than a process usually has open files.
-void allow_many_files() {
-  rlimit limit{};
-  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
-  limit.rlim_cur = limit.rlim_max;
-  std::ignore = setrlimit(RLIMIT_NOFILE, &limit);
-}
 
 std::set<Id> pinned(const Configuration& configuration) {
   std::set<Id> all;
