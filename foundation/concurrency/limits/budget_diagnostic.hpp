@@ -30,7 +30,7 @@ struct Error : korvane::Error {
 
   // Some texts stand for a refusal by themselves.
   Error(korvane::Error error);
-  Error(std::string text) : Error(korvane::Error{std::move(text), {}}) {}
+  Error(std::string message) : Error(korvane::Error{std::move(message), {}}) {}
   static Error allocation(std::uint64_t requested);
 
   std::optional<Refusal> refusal;
