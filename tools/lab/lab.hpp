@@ -1,6 +1,6 @@
 // The laboratory in which a stranger can try each capability from the command line.
 //
-// A subcommand is one source file in this folder. It announces itself:
+// A subcommand is one source file in the folder of its subject. It announces itself:
 //
 //   namespace korvane::lab {
 //   namespace {

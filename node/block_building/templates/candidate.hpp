@@ -11,7 +11,7 @@
 namespace korvane::block_building {
 
 template <class T>
-using Prepared = std::expected<T, PrepareError>;
+using PreparationResult = std::expected<T, PrepareError>;
 
 // Whom a block pays, and how.
 struct RewardRecipient {
@@ -50,7 +50,7 @@ class CandidateMaker {
 
   virtual ~CandidateMaker() = default;
 
-  virtual Prepared<std::unique_ptr<PreparedCandidate>> prepare_candidate_positions(
+  virtual PreparationResult<std::unique_ptr<PreparedCandidate>> prepare_candidate_positions(
       const Base& base, CandidatePositions positions, std::uint64_t timestamp,
       const RewardRecipient& recipient, const ledger::RewardAllocation& allocation) = 0;
   virtual Result<CandidatePositions> prepare_deferred_padding(const ledger::State& chain,

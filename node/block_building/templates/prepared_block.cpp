@@ -36,11 +36,11 @@ Result<Work> with_keys(const ledger::Header& header, ProvedBlock block, const En
 
 }  // namespace
 
-Prepared<PreparedBlock> PreparedBlock::prepare_positions(const Engine& engine,
-                                                         CandidateMaker& maker,
-                                                         CandidatePositions positions,
-                                                         const RewardRecipient& recipient,
-                                                         BlockContent content) {
+PreparationResult<PreparedBlock> PreparedBlock::prepare_positions(const Engine& engine,
+                                                                  CandidateMaker& maker,
+                                                                  CandidatePositions positions,
+                                                                  const RewardRecipient& recipient,
+                                                                  BlockContent content) {
   using Kind = PrepareError::Kind;
   const ledger::Genesis& genesis = engine.genesis();
   if (genesis.fee_mode() != ledger::FeeMode::native) return refuse(Kind::fee_mode);
@@ -58,7 +58,7 @@ Prepared<PreparedBlock> PreparedBlock::prepare_positions(const Engine& engine,
                        recipient.mode, genesis);
 }
 
-Prepared<PreparedBlock> PreparedBlock::prepare_for_state(
+PreparationResult<PreparedBlock> PreparedBlock::prepare_for_state(
     const ledger::Genesis& genesis, const ledger::ChainPreview& chain,
     const ledger::EconomicState& economics, CandidateMaker& maker, CandidatePositions positions,
     const RewardRecipient& recipient, BlockContent content) {

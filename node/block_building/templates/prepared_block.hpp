@@ -26,13 +26,13 @@ struct ProvedBlock {
 class PreparedBlock {
  public:
   // On the newest block.
-  static Prepared<PreparedBlock> prepare_positions(const ledger::Engine& engine,
-                                                   CandidateMaker& maker,
-                                                   CandidatePositions positions,
-                                                   const RewardRecipient& recipient,
-                                                   BlockContent content);
+  static PreparationResult<PreparedBlock> prepare_positions(const ledger::Engine& engine,
+                                                            CandidateMaker& maker,
+                                                            CandidatePositions positions,
+                                                            const RewardRecipient& recipient,
+                                                            BlockContent content);
   // On one that is still being stored. `economics` is the money behind it.
-  static Prepared<PreparedBlock> prepare_for_state(
+  static PreparationResult<PreparedBlock> prepare_for_state(
       const ledger::Genesis& genesis, const ledger::ChainPreview& chain,
       const ledger::EconomicState& economics, CandidateMaker& maker, CandidatePositions positions,
       const RewardRecipient& recipient, BlockContent content);

@@ -119,21 +119,25 @@ void Driver::archive_boundary() {
   archive_error_ = archived ? std::nullopt : std::optional(archived.error().text);
 }
 
+Result<bool> Driver::retain_header(const Header& header) {
+  const auto block_id = header.id();
+  const bool work_checked = hub_ && block_id && hub_->qualified(*block_id);
+  return reorganization_->branches.retain_incremental_header(header, clock_->unix_seconds(),
+                                                             work_checked);
+}
+
 Result<bool> Driver::retain_fast_body(const Header& header, const Body& body) {
   if (!reorganization_ || switching() || !store_.ensure_exportable()) return false;
-  BranchStore& branches = reorganization_->branches;
-  const bool retained =
-      KORVANE_TRY(branches.retain_incremental_header(header, clock_->unix_seconds()));
+  const bool retained = KORVANE_TRY(retain_header(header));
   if (!retained) return false;
-  KORVANE_TRY(branches.retain_body(header, body));
+  KORVANE_TRY(reorganization_->branches.retain_body(header, body));
   return true;
 }
 
 Result<> Driver::retain_fast_headers(std::span<const Header> headers) {
   if (!reorganization_ || switching() || !store_.ensure_exportable()) return {};
   for (const Header& header : headers) {
-    const bool retained = KORVANE_TRY(
-        reorganization_->branches.retain_incremental_header(header, clock_->unix_seconds()));
+    const bool retained = KORVANE_TRY(retain_header(header));
     if (!retained) return {};
   }
   return {};

@@ -79,7 +79,7 @@ struct Driver::Selection {
 };
 
 // The public transactions of the next block.
-BlockPreparation<Driver::Selection> Driver::select_transactions(std::size_t slots) {
+BlockPreparationResult<Driver::Selection> Driver::select_transactions(std::size_t slots) {
   if (!padding_ || !mempool_ || !activities_allowed()) return refuse(Kind::activities_suspended);
   if (!ledger::slots_allowed(slots, store_.engine().genesis().reduced_minimum())) {
     return refuse(Kind::slot_count_rejected);
@@ -90,8 +90,8 @@ BlockPreparation<Driver::Selection> Driver::select_transactions(std::size_t slot
   return Selection{*std::move(ids), std::move(positions)};
 }
 
-BlockPreparation<BlockTemplate> Driver::make_template(Selection selection,
-                                                      TemplateRequest request) {
+BlockPreparationResult<BlockTemplate> Driver::make_template(Selection selection,
+                                                            TemplateRequest request) {
   auto block = KORVANE_TRY(map_error(
       PreparedBlock::prepare_positions(store_.engine(), *maker_, std::move(selection.positions),
                                        request.recipient, std::move(request.content)),
@@ -101,7 +101,7 @@ BlockPreparation<BlockTemplate> Driver::make_template(Selection selection,
   return BlockTemplate{std::move(block), std::move(selection.statement_ids)};
 }
 
-BlockPreparation<BlockTemplate> Driver::prepare_block(TemplateRequest request) {
+BlockPreparationResult<BlockTemplate> Driver::prepare_block(TemplateRequest request) {
   Selection selection = KORVANE_TRY(select_transactions(request.slots));
   const std::size_t left = request.slots - selection.positions.size();
   auto padding = KORVANE_TRY(map_error(
@@ -111,7 +111,8 @@ BlockPreparation<BlockTemplate> Driver::prepare_block(TemplateRequest request) {
   return make_template(std::move(selection), std::move(request));
 }
 
-BlockPreparation<BlockTemplate> Driver::prepare_overlapping_template(TemplateRequest request) {
+BlockPreparationResult<BlockTemplate> Driver::prepare_overlapping_template(
+    TemplateRequest request) {
   const ledger::State& chain = store_.engine().state().chain;
   Selection selection = KORVANE_TRY(select_transactions(request.slots));
   padding_->prune(chain);

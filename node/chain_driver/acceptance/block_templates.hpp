@@ -26,7 +26,7 @@ struct PrepareBlockError {
   std::string_view code() const;
 };
 template <class T>
-using BlockPreparation = std::expected<T, PrepareBlockError>;
+using BlockPreparationResult = std::expected<T, PrepareBlockError>;
 
 // A block that can be proved, and the public transactions in it.
 struct BlockTemplate {

@@ -10,6 +10,7 @@
 
 namespace korvane::chain_driver {
 
+struct BranchSearch;
 struct Reorganization;
 struct ReorganizationSettings;
 class ShadowReplay;
@@ -116,9 +117,9 @@ class Driver final : public Owner {
 
   // What miners need. They prove and search beside the lock.
 
-  BlockPreparation<BlockTemplate> prepare_block(TemplateRequest request);
+  BlockPreparationResult<BlockTemplate> prepare_block(TemplateRequest request);
   // The same while there is not enough padding yet: what is missing is proved with the settlement.
-  BlockPreparation<BlockTemplate> prepare_overlapping_template(TemplateRequest request);
+  BlockPreparationResult<BlockTemplate> prepare_overlapping_template(TemplateRequest request);
   // Whether the mempool would choose the same transactions again.
   bool template_selection_matches(std::size_t slots, std::span<const Id> statement_ids);
   Result<block_building::Work> prepare_work(block_building::ProvedBlock block);
@@ -185,8 +186,8 @@ class Driver final : public Owner {
   void clear_progress_context() const;
 
   struct Selection;
-  BlockPreparation<Selection> select_transactions(std::size_t slots);
-  BlockPreparation<BlockTemplate> make_template(Selection selection, TemplateRequest request);
+  BlockPreparationResult<Selection> select_transactions(std::size_t slots);
+  BlockPreparationResult<BlockTemplate> make_template(Selection selection, TemplateRequest request);
 
   using Accepted = std::expected<ledger::CommittedBlock, proofs::Failure>;
   Accepted accept(const ledger::Header& header, const ledger::Body& body,
@@ -198,8 +199,10 @@ class Driver final : public Owner {
   void finish_accepted(const ledger::Header& header, const ledger::Body& body,
                        const ledger::CommittedBlock& committed);
   void archive_boundary();
+  Result<bool> retain_header(const ledger::Header& header);
 
   // Changes of branch, in `reorganization`.
+  Result<std::optional<Id>> search_branches(const BranchSearch& search);
   Result<> take_from_branches();
   Result<> begin_switch(const chain_store::branches::CandidatePath& path, const Barrier& barrier);
   Result<> advance_switch();
@@ -208,7 +211,8 @@ class Driver final : public Owner {
   Result<> watch_replay(const Barrier& barrier);
   Result<bool> extend(ShadowReplay& replay);
   Result<bool> install(ShadowReplay& replay, const Barrier& barrier);
-  void branch_changed();
+  void leave_branch();
+  void arrive_on_branch(const LastChange& change);
 
   chain_store::Store store_;
   std::shared_ptr<const proofs::BlockVerifier> verifier_;

@@ -75,7 +75,7 @@ Result<> Driver::begin_switch(const CandidatePath& path, const Barrier& barrier)
   if (const auto may_go_on = barrier(path.fork.height); !may_go_on) {
     return stop_changes("reorganization_output_barrier_failed", may_go_on.error().text);
   }
-  branch_changed();
+  leave_branch();
   if (const auto begun = replacement->begin(store_, source); !begun) {
     return stop_changes("reorganization_ancestor_restore_failed", begun.error().reason);
   }
@@ -102,12 +102,10 @@ Result<> Driver::advance_switch() {
   archive_boundary();
   if (++active.next < path.attached.size()) return {};
 
-  state.remember_change({path.depth(), path.fork.height, active.old_tip, store_.engine().tip_id()},
-                        clock_->monotonic());
+  const Driver::LastChange change{path.depth(), path.fork.height, active.old_tip,
+                                  store_.engine().tip_id()};
   state.active.reset();
-  state.resuming = false;
-  invalidate_verification();
-  clear_progress_context();
+  arrive_on_branch(change);
   return {};
 }
 

@@ -11,7 +11,10 @@ using chain_store::branches::CandidatePath;
 
 namespace {
 
-constexpr std::chrono::seconds SEARCH_EVERY{2};
+// A search walks over all headers under the owner lock: 0.15 s after a year. It may take a
+// twentieth of the time.
+constexpr std::chrono::seconds SEARCH_PAUSE{2};
+constexpr int SEARCH_SHARE = 20;
 constexpr std::chrono::seconds DEFERRAL{60};
 constexpr std::size_t MOST_DEFERRALS = 64;
 constexpr std::size_t MOST_HISTORY = 4;
@@ -81,9 +84,8 @@ Result<> Driver::reorganization_tick(const Barrier& barrier) {
   if (state.job || state.parked) KORVANE_TRY(watch_replay(barrier));
   if (!state.next_blocks.empty()) return take_from_branches();
 
-  // Looking costs a walk over all headers: not often, and not twice for the same.
   const Instant now = clock_->monotonic();
-  if (state.last_search && elapsed(*state.last_search, now) < SEARCH_EVERY) return {};
+  if (state.next_search && now < *state.next_search) return {};
   if (std::erase_if(state.deferrals, [now](const auto& each) { return each.until <= now; }) > 0) {
     state.in_vain.reset();
   }
@@ -91,32 +93,18 @@ Result<> Driver::reorganization_tick(const Barrier& barrier) {
   if (state.branches.greatest_work() <= tip.work) {
     state.resuming = false;
     state.conflicting.reset();
+    state.alarm.reset();
     return {};
   }
   const auto finalized = KORVANE_TRY(finalized_position(store_));
-  const Reorganization::Search search{state.branches.revision(), finalized, tip.id};
+  const BranchSearch search{state.branches.revision(), finalized, tip.id};
   if (state.in_vain == search) return {};
-  state.last_search = now;
-
-  const auto choice = KORVANE_TRY(state.branches.select_candidate(finalized));
-  state.conflicting = choice.conflicting;
-  // While a replay runs, our own chain may still go on.
-  const bool own_only = state.job.has_value();
-  const auto found = state.branches.select_shadow_candidate(
-      store_, own_only ? Position{tip.height, tip.id} : finalized, state.settings.blocks,
-      [&state](const Id& block_id) { return state.deferred(block_id); });
-  if (!found) {
-    state.alarm = SEARCH_DEFERRED;
-    return std::unexpected(found.error());
-  }
-  if (state.alarm == SEARCH_DEFERRED) state.alarm.reset();
-  if (!*found) {
-    if (!own_only) {
-      state.in_vain = search;
-      state.resuming = false;
-    }
-    return {};
-  }
+  const auto start = std::chrono::steady_clock::now();
+  const auto found = search_branches(search);
+  const auto took = std::chrono::steady_clock::now() - start;
+  state.next_search = now + std::max<std::chrono::nanoseconds>(SEARCH_PAUSE, SEARCH_SHARE * took);
+  KORVANE_TRY(found);
+  if (!*found) return {};
   const CandidatePath path = KORVANE_TRY(state.branches.candidate_path(tip.id, **found));
   if (path.detached.empty()) {
     state.next_blocks.assign(path.attached.begin(), path.attached.end());
@@ -125,6 +113,31 @@ Result<> Driver::reorganization_tick(const Barrier& barrier) {
   if (const auto warning = ForkDepthWarning::from_path(path, now)) state.warning = warning;
   if (store_.engine().genesis().checkpoint_fork_choice()) return start_replay(path);
   return begin_switch(path, barrier);
+}
+
+// The tip of a branch that is better than our chain, and all here.
+Result<std::optional<Id>> Driver::search_branches(const BranchSearch& search) {
+  Reorganization& state = *reorganization_;
+  if (search.finalized) {
+    const auto choice = KORVANE_TRY(state.branches.select_candidate(search.finalized));
+    state.conflicting = choice.conflicting;
+  }
+  // While a replay runs, our own chain may still go on.
+  const bool own_only = state.job.has_value();
+  const auto found = state.branches.select_shadow_candidate(
+      store_, own_only ? Position{store_.engine().height(), search.tip} : search.finalized,
+      state.settings.blocks, [&state](const Id& block_id) { return state.deferred(block_id); });
+  if (!found) {
+    state.alarm = SEARCH_DEFERRED;
+    return std::unexpected(found.error());
+  }
+  if (state.alarm == SEARCH_DEFERRED) state.alarm.reset();
+  if (!*found && !own_only) {
+    state.in_vain = search;
+    state.resuming = false;
+    if (state.deferrals.empty() && !state.parked) state.alarm.reset();
+  }
+  return *found;
 }
 
 // Blocks that came before their parents did, or that a restart has found. They are taken like any
@@ -152,14 +165,22 @@ Result<> Driver::take_from_branches() {
   return state.branches.mark_invalid(block_id);
 }
 
-// The chain is on another branch than before.
-void Driver::branch_changed() {
+// Nothing that was made for the chain as it was is good any more.
+void Driver::leave_branch() {
   invalidate_verification();
   ++template_generation_;
   next_receipt_.reset();  // the new file may have fewer
   if (mempool_) mempool_->clear();
   if (padding_) padding_->clear();
   clear_progress_context();
+}
+
+void Driver::arrive_on_branch(const LastChange& change) {
+  reorganization_->remember_change(change, clock_->monotonic());
+  reorganization_->resuming = false;
+  invalidate_verification();
+  const auto tip = store_.compact(store_.engine().height());
+  if (hub_ && tip) hub_->after_commit(tip->header, *this);
 }
 
 Driver::Discarded Driver::take_discarded() {

@@ -13,6 +13,15 @@ namespace korvane::chain_driver {
 // The newest block that is final for this node, if there is one.
 Result<std::optional<Position>> finalized_position(const chain_store::Store& store);
 
+// What a search for a better branch depends on.
+struct BranchSearch {
+  std::uint64_t revision = 0;  // of the branches
+  std::optional<Position> finalized;
+  Id tip;
+
+  bool operator==(const BranchSearch&) const = default;
+};
+
 // What the driver knows of other branches, and of the change to one that is under way.
 struct Reorganization {
   Reorganization(BranchStore kept, const ReorganizationSettings& given)
@@ -25,15 +34,9 @@ struct Reorganization {
   std::optional<std::string_view> stop;
   bool resuming = false;  // a better branch is here, and the chain not there yet
 
-  // The last look for a better branch.
-  struct Search {
-    std::uint64_t revision = 0;  // of the branches
-    std::optional<Position> finalized;
-    Id tip;
-    bool operator==(const Search&) const = default;
-  };
-  std::optional<Search> in_vain;
-  std::optional<Instant> last_search;
+  // The last search for a better branch, if it has found nothing.
+  std::optional<BranchSearch> in_vain;
+  std::optional<Instant> next_search;
   std::optional<Id> conflicting;  // the tip of a heavier branch without the finalised block
   std::deque<Id> next_blocks;     // that the branches have behind our tip
   std::optional<Id> pruned;       // where the removal of old bodies goes on

@@ -130,7 +130,7 @@ Result<bool> Driver::install(ShadowReplay& replay, const Barrier& barrier) {
   if (finalized && path.fork.height < finalized->height) return false;
 
   KORVANE_TRY(replay.select(store_, [&] { return barrier(path.fork.height); }));
-  branch_changed();
+  leave_branch();
   const ledger::Genesis& genesis = store_.engine().genesis();
   for (const Id& block_id : path.attached) {
     const auto entry = KORVANE_TRY(reorganization_->branches.entry(block_id));
@@ -142,8 +142,7 @@ Result<bool> Driver::install(ShadowReplay& replay, const Barrier& barrier) {
                                                               block_id,
                                                               entry->header.execution_commitment});
   }
-  reorganization_->remember_change({path.depth(), path.fork.height, own.id, next.id},
-                                   clock_->monotonic());
+  arrive_on_branch({path.depth(), path.fork.height, own.id, next.id});
   return true;
 }
 

@@ -89,7 +89,9 @@ class BranchStore {
 
   // Checks a header that has just arrived against its ancestors and keeps it. False: one of them is
   // missing, or it is dated ahead; it may be offered again. The time is in seconds since 1970.
-  Result<bool> retain_incremental_header(const ledger::Header& header, std::uint64_t local_time);
+  // `work_checked`: somebody has made the proof of work already.
+  Result<bool> retain_incremental_header(const ledger::Header& header, std::uint64_t local_time,
+                                         bool work_checked = false);
 
   // A run of headers behind a stored one, the oldest first, as somebody tells it.
   enum class PathState {

@@ -59,14 +59,14 @@ void DiscoveryLedger::renew_expired_window(std::uint64_t now) {
   candidates_.clear();
 }
 
-Discovered<> DiscoveryLedger::check_time(std::uint64_t now) const {
+DiscoveryResult<> DiscoveryLedger::check_time(std::uint64_t now) const {
   if (now >= end_) return refuse(DiscoveryError::expired);
   if (distrusted_) return refuse(DiscoveryError::capacity);
   return {};
 }
 
-Discovered<DiscoveryLedger::Candidate*> DiscoveryLedger::find(const Id& candidate,
-                                                              std::uint64_t now) {
+DiscoveryResult<DiscoveryLedger::Candidate*> DiscoveryLedger::find(const Id& candidate,
+                                                                   std::uint64_t now) {
   KORVANE_TRY(check_time(now));
   const auto found = candidates_.find(candidate);
   if (found == candidates_.end()) return refuse(DiscoveryError::unknown_candidate);
@@ -74,7 +74,8 @@ Discovered<DiscoveryLedger::Candidate*> DiscoveryLedger::find(const Id& candidat
   return &found->second;
 }
 
-Discovered<DiscoveryLedger::Cursor> DiscoveryLedger::begin(const Position& tip, std::uint64_t now) {
+DiscoveryResult<DiscoveryLedger::Cursor> DiscoveryLedger::begin(const Position& tip,
+                                                                std::uint64_t now) {
   KORVANE_TRY(check_time(now));
   std::erase_if(candidates_, [now](const auto& entry) { return now >= entry.second.deadline; });
   if (tip.height == 0 || tip.block_id == Id()) return refuse(DiscoveryError::configuration);
@@ -101,7 +102,7 @@ Discovered<DiscoveryLedger::Cursor> DiscoveryLedger::begin(const Position& tip, 
   return candidates_.emplace(tip.block_id, std::move(candidate)).first->second.cursor;
 }
 
-Discovered<DiscoveryRequest> DiscoveryLedger::request(const Id& candidate, std::uint64_t now) {
+DiscoveryResult<DiscoveryRequest> DiscoveryLedger::request(const Id& candidate, std::uint64_t now) {
   Candidate* const walk = KORVANE_TRY(find(candidate, now));
   if (walk->cursor.done) return refuse(DiscoveryError::complete);
   if (walk->header_request || !walk->body_requests.empty()) {
@@ -116,9 +117,9 @@ Discovered<DiscoveryRequest> DiscoveryLedger::request(const Id& candidate, std::
   return DiscoveryRequest{window_, requests_, peer_, candidate, walk->cursor.block, false};
 }
 
-Discovered<DiscoveryLedger::Cursor> DiscoveryLedger::receive_header(const Id& candidate,
-                                                                    const Header& header,
-                                                                    std::uint64_t now) {
+DiscoveryResult<DiscoveryLedger::Cursor> DiscoveryLedger::receive_header(const Id& candidate,
+                                                                         const Header& header,
+                                                                         std::uint64_t now) {
   Candidate* const walk = KORVANE_TRY(find(candidate, now));
   if (walk->header_request || !walk->body_requests.empty()) {
     return refuse(DiscoveryError::in_flight);
@@ -138,7 +139,7 @@ Discovered<DiscoveryLedger::Cursor> DiscoveryLedger::receive_header(const Id& ca
   return walk->cursor;
 }
 
-Discovered<> DiscoveryLedger::confirm_ancestor(const Id& candidate, std::uint64_t now) {
+DiscoveryResult<> DiscoveryLedger::confirm_ancestor(const Id& candidate, std::uint64_t now) {
   Candidate* const walk = KORVANE_TRY(find(candidate, now));
   if (walk->header_request || !walk->body_requests.empty()) {
     return refuse(DiscoveryError::in_flight);
@@ -147,15 +148,15 @@ Discovered<> DiscoveryLedger::confirm_ancestor(const Id& candidate, std::uint64_
   return {};
 }
 
-Discovered<std::vector<Header>> DiscoveryLedger::path(const Id& candidate, std::uint64_t now) {
+DiscoveryResult<std::vector<Header>> DiscoveryLedger::path(const Id& candidate, std::uint64_t now) {
   Candidate* const walk = KORVANE_TRY(find(candidate, now));
   if (!walk->cursor.done) return refuse(DiscoveryError::ancestor_mismatch);
   return std::vector<Header>(walk->headers.rbegin(), walk->headers.rend());
 }
 
-Discovered<DiscoveryRequest> DiscoveryLedger::request_body(const Id& candidate,
-                                                           const Position& block,
-                                                           std::uint64_t now) {
+DiscoveryResult<DiscoveryRequest> DiscoveryLedger::request_body(const Id& candidate,
+                                                                const Position& block,
+                                                                std::uint64_t now) {
   Candidate* const walk = KORVANE_TRY(find(candidate, now));
   if (!walk->cursor.done) return refuse(DiscoveryError::ancestor_mismatch);
   const bool asked = std::ranges::any_of(
@@ -170,7 +171,8 @@ Discovered<DiscoveryRequest> DiscoveryLedger::request_body(const Id& candidate,
   return DiscoveryRequest{window_, requests_, peer_, candidate, block, true};
 }
 
-Discovered<> DiscoveryLedger::finish_request(const DiscoveryRequest& request, std::uint64_t now) {
+DiscoveryResult<> DiscoveryLedger::finish_request(const DiscoveryRequest& request,
+                                                  std::uint64_t now) {
   if (request.ledger != window_) return refuse(DiscoveryError::stale_request);
   Candidate* const walk = KORVANE_TRY(find(request.candidate, now));
   if (request.body) {
@@ -182,7 +184,7 @@ Discovered<> DiscoveryLedger::finish_request(const DiscoveryRequest& request, st
   return {};
 }
 
-Discovered<> DiscoveryLedger::charge_body(std::uint64_t bytes) {
+DiscoveryResult<> DiscoveryLedger::charge_body(std::uint64_t bytes) {
   const std::uint64_t total = saturating_add(body_bytes_, bytes);
   if (total > limits_.body_bytes) return refuse(DiscoveryError::capacity);
   body_bytes_ = total;

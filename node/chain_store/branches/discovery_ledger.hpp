@@ -31,7 +31,7 @@ constexpr bool passes(DiscoveryError error) {
          error == DiscoveryError::in_flight || error == DiscoveryError::complete;
 }
 template <class T = void>
-using Discovered = std::expected<T, DiscoveryError>;
+using DiscoveryResult = std::expected<T, DiscoveryError>;
 
 struct DiscoveryLimits {
   std::size_t candidates = 8;     // branches at a time, of which two may be unfinished
@@ -73,20 +73,20 @@ class DiscoveryLedger {
     bool done = false;
   };
   // A branch that is known already goes on.
-  Discovered<Cursor> begin(const Position& tip, std::uint64_t now);
-  Discovered<DiscoveryRequest> request(const Id& candidate, std::uint64_t now);
+  DiscoveryResult<Cursor> begin(const Position& tip, std::uint64_t now);
+  DiscoveryResult<DiscoveryRequest> request(const Id& candidate, std::uint64_t now);
   // A header that was found on this node, or came as an answer.
-  Discovered<Cursor> receive_header(const Id& candidate, const ledger::Header& header,
-                                    std::uint64_t now);
-  Discovered<> confirm_ancestor(const Id& candidate, std::uint64_t now);
+  DiscoveryResult<Cursor> receive_header(const Id& candidate, const ledger::Header& header,
+                                         std::uint64_t now);
+  DiscoveryResult<> confirm_ancestor(const Id& candidate, std::uint64_t now);
   // The headers behind the ancestor, the oldest first.
-  Discovered<std::vector<ledger::Header>> path(const Id& candidate, std::uint64_t now);
+  DiscoveryResult<std::vector<ledger::Header>> path(const Id& candidate, std::uint64_t now);
 
-  Discovered<DiscoveryRequest> request_body(const Id& candidate, const Position& block,
-                                            std::uint64_t now);
+  DiscoveryResult<DiscoveryRequest> request_body(const Id& candidate, const Position& block,
+                                                 std::uint64_t now);
   // The request is over, whatever came.
-  Discovered<> finish_request(const DiscoveryRequest& request, std::uint64_t now);
-  Discovered<> charge_body(std::uint64_t bytes);
+  DiscoveryResult<> finish_request(const DiscoveryRequest& request, std::uint64_t now);
+  DiscoveryResult<> charge_body(std::uint64_t bytes);
 
   // Everything of this branch is here.
   void finish(const Id& candidate);
@@ -109,8 +109,8 @@ class DiscoveryLedger {
     std::map<std::uint64_t, Id> body_requests;
     bool finished = false;
   };
-  Discovered<> check_time(std::uint64_t now) const;
-  Discovered<Candidate*> find(const Id& candidate, std::uint64_t now);
+  DiscoveryResult<> check_time(std::uint64_t now) const;
+  DiscoveryResult<Candidate*> find(const Id& candidate, std::uint64_t now);
 
   Id peer_, chain_id_;
   DiscoveryLimits limits_;

@@ -68,8 +68,8 @@ Result<> BranchStore::insert(database::WriteTransaction& write, const Id& block_
   return {};
 }
 
-Result<bool> BranchStore::retain_incremental_header(const Header& header,
-                                                    std::uint64_t local_time) {
+Result<bool> BranchStore::retain_incremental_header(const Header& header, std::uint64_t local_time,
+                                                    bool work_checked) {
   if (header.chain_id != rules_.chain_id || header.height == 0 ||
       header.height > rules_.maximum_headers) {
     return fail("incremental archive header context rejected");
@@ -98,6 +98,10 @@ Result<bool> BranchStore::retain_incremental_header(const Header& header,
       }
     }
     if (!ledger::timely(header.timestamp, local_time)) return false;
+  }
+  if (work_checked) {
+    KORVANE_TRY(retain_verified_headers({&header, 1}));
+    return true;
   }
   const PathState state = KORVANE_TRY(retain_path({&header, 1}, 1));
   if (state == PathState::invalid) return fail("incremental archive proof of work rejected");

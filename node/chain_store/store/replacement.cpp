@@ -14,7 +14,7 @@ std::unexpected<ReplacementFailure> defer(std::string reason) {
   return std::unexpected(ReplacementFailure{{}, std::move(reason)});
 }
 template <class T>
-Replaced<T> or_defer(Result<T> result) {
+ReplacementResult<T> or_defer(Result<T> result) {
   return or_error(std::move(result),
                   ReplacementFailure{{}, result ? std::string() : result.error().text});
 }
@@ -23,7 +23,7 @@ class LocalTime {
  public:
   explicit LocalTime(std::chrono::nanoseconds limit) : limit_(limit) {}
 
-  Replaced<> check() const {
+  ReplacementResult<> check() const {
     if (std::chrono::steady_clock::now() - start_ < limit_) return {};
     return defer("replacement local deadline reached");
   }
@@ -40,7 +40,7 @@ std::string ReplacementFailure::text() const {
   return "replacement block " + std::to_string(*rejected) + " rejected: " + reason;
 }
 
-Replaced<PrevalidatedReplacement> PrevalidatedReplacement::create(
+ReplacementResult<PrevalidatedReplacement> PrevalidatedReplacement::create(
     Store& store, std::uint64_t ancestor_height, const Id& ancestor_id, std::span<const Id> blocks,
     const ReplacementLimits& limits, const proofs::BlockVerifier& verifier,
     const ReplaySource& source) {
@@ -90,7 +90,8 @@ Replaced<PrevalidatedReplacement> PrevalidatedReplacement::create(
   return replacement;
 }
 
-Replaced<> PrevalidatedReplacement::check_base(const Store& store, std::string_view changed) const {
+ReplacementResult<> PrevalidatedReplacement::check_base(const Store& store,
+                                                        std::string_view changed) const {
   const CheckpointRevision now = KORVANE_TRY(or_defer(store.checkpoint_revision()));
   if (now.cell != base_.cell || now.revision != base_.revision || now.height != base_.height ||
       now.block_id != base_.block_id) {
@@ -99,8 +100,9 @@ Replaced<> PrevalidatedReplacement::check_base(const Store& store, std::string_v
   return {};
 }
 
-Replaced<> PrevalidatedReplacement::check(std::uint64_t position, const ledger::Header& header,
-                                          const ledger::Body& body) const {
+ReplacementResult<> PrevalidatedReplacement::check(std::uint64_t position,
+                                                   const ledger::Header& header,
+                                                   const ledger::Body& body) const {
   if (position >= material_.size()) return defer("replacement index unavailable");
   const Material& expected = material_[position];
   if (header.id() != expected.block_id || header.body_commitment != expected.body_commitment ||
@@ -111,7 +113,7 @@ Replaced<> PrevalidatedReplacement::check(std::uint64_t position, const ledger::
   return {};
 }
 
-Replaced<> PrevalidatedReplacement::begin(Store& store, const ReplaySource& source) {
+ReplacementResult<> PrevalidatedReplacement::begin(Store& store, const ReplaySource& source) {
   constexpr std::string_view CHANGED = "prevalidated canonical generation changed";
   KORVANE_TRY(check_base(store, CHANGED));
   const LocalTime time(limits_.time);
@@ -128,9 +130,9 @@ Replaced<> PrevalidatedReplacement::begin(Store& store, const ReplaySource& sour
   return {};
 }
 
-Replaced<CommittedBlock> PrevalidatedReplacement::append(Store& store, const ledger::Header& header,
-                                                         const ledger::Body& body,
-                                                         const proofs::BlockVerifier& verifier) {
+ReplacementResult<CommittedBlock> PrevalidatedReplacement::append(
+    Store& store, const ledger::Header& header, const ledger::Body& body,
+    const proofs::BlockVerifier& verifier) {
   KORVANE_TRY(check_base(store, "replacement replay canonical generation changed"));
   KORVANE_TRY(check(appended_, header, body));
   CommittedBlock committed = KORVANE_TRY(or_defer(store.append(header, body, verifier)));

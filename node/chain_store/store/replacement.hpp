@@ -16,7 +16,7 @@ struct ReplacementFailure {
   std::string text() const;
 };
 template <class T = void>
-using Replaced = std::expected<T, ReplacementFailure>;
+using ReplacementResult = std::expected<T, ReplacementFailure>;
 
 struct ReplacementLimits {
   std::uint64_t blocks = 0;
@@ -31,20 +31,19 @@ class PrevalidatedReplacement {
  public:
   // Executes a branch, whose blocks must have these ids, on top of the ancestor. The store stays as
   // it is.
-  static Replaced<PrevalidatedReplacement> create(Store& store, std::uint64_t ancestor_height,
-                                                  const Id& ancestor_id, std::span<const Id> blocks,
-                                                  const ReplacementLimits& limits,
-                                                  const proofs::BlockVerifier& verifier,
-                                                  const ReplaySource& source);
+  static ReplacementResult<PrevalidatedReplacement> create(
+      Store& store, std::uint64_t ancestor_height, const Id& ancestor_id,
+      std::span<const Id> blocks, const ReplacementLimits& limits,
+      const proofs::BlockVerifier& verifier, const ReplaySource& source);
 
   const U512& ancestor_work() const { return ancestor_work_; }
 
   // Takes the store back to the ancestor, if both it and the branch are what they were.
-  Replaced<> begin(Store& store, const ReplaySource& source);
+  ReplacementResult<> begin(Store& store, const ReplaySource& source);
   // Then the blocks, in order.
-  Replaced<ledger::CommittedBlock> append(Store& store, const ledger::Header& header,
-                                          const ledger::Body& body,
-                                          const proofs::BlockVerifier& verifier);
+  ReplacementResult<ledger::CommittedBlock> append(Store& store, const ledger::Header& header,
+                                                   const ledger::Body& body,
+                                                   const proofs::BlockVerifier& verifier);
 
  private:
   // What a block of the branch must be.
@@ -60,9 +59,9 @@ class PrevalidatedReplacement {
         ancestor_height_(ancestor_height),
         ancestor_id_(ancestor_id),
         limits_(limits) {}
-  Replaced<> check(std::uint64_t position, const ledger::Header& header,
-                   const ledger::Body& body) const;
-  Replaced<> check_base(const Store& store, std::string_view changed) const;
+  ReplacementResult<> check(std::uint64_t position, const ledger::Header& header,
+                            const ledger::Body& body) const;
+  ReplacementResult<> check_base(const Store& store, std::string_view changed) const;
 
   CheckpointRevision base_;  // the store as it was, and then after each change of ours
   std::uint64_t ancestor_height_;

@@ -30,6 +30,7 @@ constexpr Code code_of(ChannelError error) {
     case ChannelError::negotiation:
     case ChannelError::exchange:
     case ChannelError::io:
+    case ChannelError::not_configured:
       break;
   }
   return Code::interrupted;

@@ -24,6 +24,8 @@ std::string_view text(ChannelError error) {
       return "connection unavailable";
     case ChannelError::exhausted:
       return "refused by a limit";
+    case ChannelError::not_configured:
+      return "not configured";
   }
   return "unknown error";
 }

@@ -14,11 +14,12 @@ namespace korvane::peers {
 
 // Why a connection failed. Other code passes the numbers on.
 enum class ChannelError : std::uint8_t {
-  rejected = 0,     // an identity, a binding or a message is not what it must be
-  negotiation = 1,  // TLS agreed on something else, or a message of the exchange is out of place
-  exchange = 2,     // the connection broke while the identities were exchanged
-  io = 3,           // it broke at another time, was cancelled, or took too long
-  exhausted = 4,    // a limit on this side
+  rejected = 0,        // an identity, a binding or a message is not what it must be
+  negotiation = 1,     // TLS agreed on something else, or a message of the exchange is out of place
+  exchange = 2,        // the connection broke while the identities were exchanged
+  io = 3,              // it broke at another time, was cancelled, or took too long
+  exhausted = 4,       // a limit on this side
+  not_configured = 5,  // this node may not dial the peer on this way
 };
 
 std::string_view text(ChannelError error);

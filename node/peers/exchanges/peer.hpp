@@ -53,7 +53,8 @@ struct PeerSettings {
   std::uint8_t propagation_version() const { return streams ? 2 : 1; }  // of bodies in pieces
 };
 
-// What the exchanges have found out about a peer. They alone write it.
+// What the exchanges have found out about a peer. They alone write it, but for who clears
+// `receipt_wait` before a round.
 struct PeerFacts {
   // Who was refused a body, and until when there is no use in asking again.
   struct BusyNote {

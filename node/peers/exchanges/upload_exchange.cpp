@@ -28,13 +28,13 @@ void bind_mesh_uploads(Peer& peer, const Uploads& uploads, const Cancellation& c
 
 Reply<std::optional<Uploads::Permit>> mesh_upload_slot(Peer& peer, std::uint64_t id,
                                                        const Deadline& deadline) {
-  if (!peer.settings.upload_limit) return std::nullopt;
-  if (!peer.has(BUSY_REPLIES)) return peer.settings.upload_limit->uploads.try_acquire();
-  return peer.settings.upload_limit->uploads.acquire(
-      deadline, peer.settings.upload_limit->cancelled, [&] {
-        return peer.send_before(id, std::array{static_cast<std::uint8_t>(Tag::hold)},
-                                deadline.capped_at(std::chrono::steady_clock::now() + HOLD_TIME));
-      });
+  const auto& limit = peer.settings.upload_limit;
+  if (!limit) return std::nullopt;
+  if (!peer.has(BUSY_REPLIES)) return limit->uploads.try_acquire();
+  return limit->uploads.acquire(deadline, limit->cancelled, [&] {
+    return peer.send_before(id, std::array{static_cast<std::uint8_t>(Tag::hold)},
+                            deadline.capped_at(std::chrono::steady_clock::now() + HOLD_TIME));
+  });
 }
 
 std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,

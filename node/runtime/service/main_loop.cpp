@@ -21,6 +21,8 @@ Result<> look_after_chain(Resident& node) {
   // What keeps it from another branch stands in the status.
   std::ignore = driver->reorganization_tick([](std::uint64_t) { return Result<>(); });
   discarded = driver->take_discarded();
+  node.proofs.tick(*driver, node.budget, SystemClock().unix_seconds(),
+                   elapsed(node.started, std::chrono::steady_clock::now()));
   // A store whose last write has failed refuses everything. The next start reads from the disk what
   // has become of it.
   return driver->store().ensure_exportable();

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "node/chain_driver/acceptance/driver.hpp"
+#include "node/runtime/service/proof_upkeep.hpp"
 #include "node/service_files/configuration/configuration.hpp"
 #include "node/service_files/events/recorder.hpp"
 #include "node/service_files/run/run_identity.hpp"
@@ -30,6 +31,7 @@ struct Resident {
   std::shared_ptr<service_files::Recorder> events;  // of blocks
   Guarded<chain_driver::Driver> driver;             // behind the owner lock
   sync::NetworkStatus network;
+  ProofUpkeep proofs;  // of the main loop alone
 };
 
 inline constexpr std::string_view OWNER_POISONED = "resident owner lock poisoned";

@@ -149,6 +149,8 @@ Result<> run_configured(const std::string& directory, const std::string& configu
       KORVANE_TRY(Configuration::load(home, configuration_path, genesis, *identity));
   if (configuration.mining) return fail("this node cannot mine yet");
 
+  ProofUpkeep proofs = KORVANE_TRY(ProofUpkeep::create(configuration.proof_retention));
+
   WorkerPool pool("zer2-node", system::available_processors());
   auto store = KORVANE_TRY(chain_store::generations::resume_selected(home, genesis, pool));
   const Budget budget(BUDGET);
@@ -180,7 +182,8 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 bodies,
                 std::move(events),
                 Guarded<Driver>(std::move(driver)),
-                sync::NetworkStatus(pinned_peers)};
+                sync::NetworkStatus(pinned_peers),
+                std::move(proofs)};
   return serve(node, signals, genesis, identity);
 }
 

@@ -67,11 +67,23 @@ JsonObject chain_members(const Driver::Head& head) {
   };
 }
 
-Result<JsonObject> peer_members(Resident& node, const Driver::Head& head, Phase phase) {
-  const auto network = KORVANE_TRY(node.network.snapshot());
-  const PeerReadiness readiness =
+// Whether the node has the newest block and can work with it, or why not.
+Result<JsonObject> readiness(Resident& node, const Driver& driver, const Driver::Head& head) {
+  if (!driver.activities_allowed()) {
+    std::string_view reason = driver.reorganization_status();
+    if (reason == "ready" || reason == "unconfigured") reason = NO_CHAIN;
+    return JsonObject{{"ready", false}, {"ready_reason_code", reason}, {"sync_status", reason}};
+  }
+  const PeerReadiness peers =
       KORVANE_TRY(node.network.readiness_at(head.tip, std::chrono::steady_clock::now()));
-  const bool ready = readiness == PeerReadiness::ready;
+  const bool ready = peers == PeerReadiness::ready;
+  return JsonObject{{"ready", ready},
+                    {"ready_reason_code", code(peers)},
+                    {"sync_status", ready ? "caught_up" : "waiting_for_current_peer_tip"}};
+}
+
+Result<JsonObject> peer_members(Resident& node, Phase phase) {
+  const auto network = KORVANE_TRY(node.network.snapshot());
   const auto& age = network.last_completed_round_age;
   return JsonObject{
       {"body_registry_decision", node.bodies.diagnostic()},
@@ -80,9 +92,6 @@ Result<JsonObject> peer_members(Resident& node, const Driver::Head& head, Phase 
       {"inbound_connections", network.inbound_connections},
       {"inbound_listener", node.configuration.listener.has_value() && phase == Phase::networking},
       {"last_completed_round_age_ms", age ? JsonValue(milliseconds(*age)) : JsonValue()},
-      {"ready", ready},
-      {"ready_reason_code", code(readiness)},
-      {"sync_status", ready ? "caught_up" : "waiting_for_current_peer_tip"},
   };
 }
 
@@ -127,14 +136,17 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       append(status, without_chain(phase));
     } else {
       append(status, chain_members(*head));
-      append(status, KORVANE_TRY(peer_members(node, *head, phase)));
+      append(status, KORVANE_TRY(readiness(node, *driver, *head)));
+      append(status, KORVANE_TRY(peer_members(node, phase)));
       append(status, reorganization(*driver));
       append(status, {{"checkpoint_worker_budget", worker_budget(node)},
                       {"error_code", nullptr},
                       {"mining_enabled", node.configuration.mining},
                       {"native_accept_observation", acceptance(*driver, node.started)},
                       {"native_block_events", node.events->diagnostic()},
-                      {"phase", text(phase)}});
+                      {"phase", text(phase)},
+                      {"proof_retention", node.proofs.observation()},
+                      {"sync_progress_clock", nullptr}});
     }
   }
   bound_status_observations(status);

@@ -38,12 +38,7 @@ using RoundResult = std::expected<T, RoundError>;
 // The result with its error as that of a round.
 template <class T, class E>
 RoundResult<T> in_round(std::expected<T, E> result) {
-  if (!result) return std::unexpected(RoundError::of(std::move(result).error()));
-  if constexpr (std::is_void_v<T>) {
-    return {};
-  } else {
-    return *std::move(result);
-  }
+  return map_error(std::move(result), [](E error) { return RoundError::of(std::move(error)); });
 }
 
 // What the chain's owner answers to a question that returns a Result.

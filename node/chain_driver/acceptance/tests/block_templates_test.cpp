@@ -107,7 +107,7 @@ struct FakeMaker final : CandidateMaker {
   };
 
   FakeMaker(const ledger::Engine& on, BlockMaker& by) : engine(on), miner(by) {}
-  block_building::Prepared<std::unique_ptr<block_building::PreparedCandidate>>
+  block_building::PreparationResult<std::unique_ptr<block_building::PreparedCandidate>>
   prepare_candidate_positions(const Base&, CandidatePositions positions, std::uint64_t,
                               const block_building::RewardRecipient&,
                               const ledger::RewardAllocation&) override {

@@ -16,7 +16,7 @@ WorkerPool& pool() {
 }
 
 template <class T>
-std::string refusal_of(const Replaced<T>& result) {
+std::string refusal_of(const ReplacementResult<T>& result) {
   return result ? "" : result.error().text();
 }
 
@@ -49,11 +49,11 @@ class ReplacementTest : public testing::Test {
     for (int i = 0; i < 3; ++i) must(chain_.grow(store_));
   }
 
-  Replaced<PrevalidatedReplacement> create(const proofs::BlockVerifier& verifier) {
+  ReplacementResult<PrevalidatedReplacement> create(const proofs::BlockVerifier& verifier) {
     return create(verifier, limits_);
   }
-  Replaced<PrevalidatedReplacement> create(const proofs::BlockVerifier& verifier,
-                                           const ReplacementLimits& limits) {
+  ReplacementResult<PrevalidatedReplacement> create(const proofs::BlockVerifier& verifier,
+                                                    const ReplacementLimits& limits) {
     return PrevalidatedReplacement::create(store_, 36, must(store_.block_id(36)), ids_, limits,
                                            verifier, source_);
   }

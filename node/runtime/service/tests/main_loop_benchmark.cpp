@@ -53,7 +53,8 @@ void idle(benchmark::State& state) {
                                                 chain.genesis().genesis_id(), Id{}},
                     *clock),
                 Guarded<Driver>(std::move(driver)),
-                sync::NetworkStatus({})};
+                sync::NetworkStatus({}),
+                ProofUpkeep::create({}).value()};
 
   std::chrono::duration<double> worked{};
   std::uint64_t passes = 0;

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+#include "desktop/platform/keychain.hpp"
+#include "foundation/system/files/private_directory.hpp"
+
+// The items that this application keeps in the keychain. Whoever changes one holds its lock file in
+// `locks` meanwhile; if somebody else does, the answer is `busy` at once.
+namespace korvane::platform {
+
+// Nothing if there is no such item; `invalid` if it has another length.
+KeychainResult<std::optional<SecretBytes>> load_item(Keychain& keychain, const ItemName& item,
+                                                     std::size_t size);
+
+// Stores `next` if the item still is what the caller knows; `expected` is nothing for a new item.
+// Both have the same length.
+KeychainResult<> compare_and_store(Keychain& keychain, const system::PrivateDirectory& locks,
+                                   std::string_view lock, const ItemName& item,
+                                   std::optional<ByteView> expected, ByteView next);
+
+// The key that seals the local messages. Without `create`, a missing one is `unavailable`.
+KeychainResult<SecretArray<32>> message_storage_key(Keychain& keychain,
+                                                    const system::PrivateDirectory& locks,
+                                                    bool create);
+
+// The key that authenticates what a wallet has verified of the chain. Nothing: there is none, and
+// none was to be made.
+KeychainResult<std::optional<SecretArray<32>>> wallet_public_work_key(
+    Keychain& keychain, const system::PrivateDirectory& locks, std::string_view account,
+    bool create);
+
+// What a wallet has verified last.
+inline constexpr std::size_t WALLET_WORK_MARKER = 176;
+KeychainResult<std::optional<SecretBytes>> wallet_work_marker(Keychain& keychain,
+                                                              std::string_view account);
+KeychainResult<> store_wallet_work_marker(Keychain& keychain, const system::PrivateDirectory& locks,
+                                          std::string_view account,
+                                          std::optional<ByteView> expected, ByteView next);
+
+}  // namespace korvane::platform

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <utility>
+
+#include "desktop/platform/system_events.hpp"
+
+namespace korvane::platform {
+
+// Events happen when a test says so, on its thread.
+class ScriptedSystemEvents : public SystemEvents {
+ public:
+  bool watch(std::function<void(SystemEvent)> happened) override {
+    happened_ = std::move(happened);
+    return true;
+  }
+  bool lock_shortcut(std::function<void()> pressed) override {
+    pressed_ = std::move(pressed);
+    return true;
+  }
+
+  // Nothing happens to who does not watch.
+  void happen(SystemEvent event) const {
+    if (happened_) happened_(event);
+  }
+  void press_lock_shortcut() const {
+    if (pressed_) pressed_();
+  }
+
+ private:
+  std::function<void(SystemEvent)> happened_;
+  std::function<void()> pressed_;
+};
+
+}  // namespace korvane::platform

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "desktop/platform/keychain.hpp"
+
+namespace korvane::platform_linux {
+
+// The user's default keyring, by the Secret Service of his desktop. It is never unlocked from here,
+// and none is made, since the desktop asks its user for a password then.
+class SystemKeychain final : public platform::Keychain {
+ public:
+  SystemKeychain();
+  ~SystemKeychain() override;
+
+  platform::KeychainResult<std::optional<SecretBytes>> load(
+      const platform::ItemName& item) override;
+  platform::KeychainResult<> store(const platform::ItemName& item, ByteView value) override;
+
+ private:
+  class Session;
+  template <class Operation>
+  auto in_session(Operation operation);
+
+  std::mutex mutex_;
+  std::unique_ptr<Session> session_;  // opened at the first call
+};
+
+}  // namespace korvane::platform_linux

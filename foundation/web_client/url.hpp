@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "foundation/system/sockets/address.hpp"
+
+namespace korvane::web_client {
+
+// An absolute address with a host, as in "http://192.0.2.1:80/path?query".
+class Url {
+ public:
+  static std::optional<Url> parse(std::string_view text);
+  // What a reference means that stands in a document of this address: "/a", "../b" or a whole one.
+  std::optional<Url> resolve(std::string_view reference) const;
+
+  const std::string& text() const { return text_; }
+  const std::string& scheme() const { return scheme_; }  // in lower case
+  const std::string& host() const { return host_; }      // an IPv6 address has its brackets
+  // If the host is a plain address.
+  std::optional<system::IpAddress> ip() const;
+  // Who names a user, a password or a part of the document does not mean the server alone.
+  bool has_credentials() const { return credentials_; }
+  bool has_fragment() const { return fragment_; }
+
+ private:
+  static std::optional<Url> read(std::string_view base, std::string_view reference);
+
+  std::string text_;
+  std::string scheme_;
+  std::string host_;
+  bool credentials_ = false;
+  bool fragment_ = false;
+};
+
+}  // namespace korvane::web_client

@@ -1,0 +1,110 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "foundation/concurrency/time/instant.hpp"
+#include "node/identity/signed_endpoint.hpp"
+#include "node/mesh/discovery/network_group.hpp"
+
+namespace korvane::mesh {
+
+// Where other nodes listen: the addresses that this node has reached itself, and those that it has
+// only heard of. No owner of a network can fill either table, nor can whoever tells of others: each
+// network group, each source and each bucket has few places, and nobody outside knows the key that
+// chooses the buckets.
+//
+// "mesh-addresses.bin":
+//   0    4   "PMB2"; "PMB1" has records without source
+//   4    32  key
+//   36   2   number of verified records
+//   38   2   number of pending records
+//   40       records: network group of the source or five zeros, signed endpoint (5553)
+//   end  32  BLAKE3 of everything above
+class AddressBook {
+ public:
+  using SamplingKey = Id;  // fresh random bytes for each choice
+
+  class Table {
+   public:
+    struct Limits {
+      std::size_t capacity;
+      std::size_t buckets;
+      std::size_t per_bucket;
+      std::size_t per_group;
+    };
+    static constexpr std::size_t PER_SOURCE = 128;
+
+    Table(const Id& key, const Limits& limits)
+        : key_(key), limits_(limits), bucket_counts_(limits.buckets) {}
+
+    // Of each node the newest endpoint is kept. `source` is the group of the node that told of it;
+    // the first one holds.
+    bool insert(const identity::SignedEndpoint& endpoint,
+                const std::optional<NetworkGroup>& source);
+    void remove(const Id& peer);
+    void prune(std::uint64_t now);  // in Unix seconds; drops what was signed too long ago
+    std::vector<identity::SignedEndpoint> sample(const SamplingKey& key,
+                                                 const std::set<Id>& exclude,
+                                                 std::size_t count) const;
+
+    const identity::SignedEndpoint* find(const Id& peer) const;
+    std::size_t size() const { return entries_.size(); }
+
+   private:
+    friend class AddressBook;
+    struct Entry {
+      identity::SignedEndpoint endpoint;
+      std::optional<NetworkGroup> source_group;
+      std::optional<Instant> last_probe;
+    };
+    std::size_t bucket(const NetworkGroup& group, const std::optional<NetworkGroup>& source) const;
+    std::size_t bucket_of(const Entry& entry) const;
+
+    Id key_;
+    Limits limits_;
+    std::map<Id, Entry> entries_;  // by fingerprint
+    std::vector<std::size_t> bucket_counts_;
+    std::map<NetworkGroup, std::size_t> group_counts_;
+    std::map<NetworkGroup, std::size_t> source_groups_;
+  };
+
+  // An empty book with a key of its own.
+  static Result<AddressBook> create();
+  static AddressBook with_key(const Id& key);
+  // An empty one too if the file is missing, damaged or of another network. `now` in Unix seconds.
+  static Result<AddressBook> load(const std::string& directory,
+                                  const identity::PeerBinding& binding, std::uint64_t now);
+  Result<> save(const std::string& directory) const;
+
+  // Each answers whether it has changed the book.
+  bool learn_from(const identity::SignedEndpoint& endpoint, const system::IpAddress& source);
+  bool confirmed(const identity::SignedEndpoint& endpoint);  // it was reached
+  bool prune(std::uint64_t now);
+
+  // An endpoint to try next. The same one comes again after five minutes.
+  std::optional<identity::SignedEndpoint> probe(const SamplingKey& key, const std::set<Id>& exclude,
+                                                Instant now);
+  // Endpoints that this node has only heard of, to tell others.
+  std::vector<identity::SignedEndpoint> referrals(const SamplingKey& key, std::set<Id> exclude,
+                                                  std::size_t count, std::uint64_t now) const;
+
+  const Table& verified() const { return verified_; }
+  const Table& pending() const { return pending_; }
+
+ private:
+  explicit AddressBook(const Id& key);
+  static std::optional<AddressBook> decode(ByteView bytes, const identity::PeerBinding& binding,
+                                           std::uint64_t now);
+  static void encode(const Table& table, Bytes& out);
+
+  Id key_;
+  Table verified_;
+  Table pending_;
+};
+
+}  // namespace korvane::mesh

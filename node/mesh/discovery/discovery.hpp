@@ -1,0 +1,151 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "foundation/concurrency/time/clock.hpp"
+#include "node/mesh/discovery/address_book.hpp"
+#include "node/mesh/discovery/connector.hpp"
+#include "node/mesh/policy/schedule.hpp"
+#include "node/service_files/configuration/configuration.hpp"
+
+namespace korvane::mesh {
+
+struct DiscoverySettings {
+  std::string directory;                           // of the node
+  std::vector<service_files::Destination> seeds;   // known from the start
+  std::optional<system::SocketAddress> advertise;  // where others reach this node
+  bool port_mapping = false;                       // only for the status
+};
+
+// What the home router has opened for this node.
+struct PortMapping {
+  enum class Protocol : std::uint8_t { pcp = 0, nat_pmp = 1, upnp = 2 };
+
+  Instant expires;
+  system::SocketAddress external;
+  Protocol protocol = Protocol::pcp;
+};
+
+// Something to do on a connection of its own: `Discovery::query` does it.
+struct AskSeed {
+  service_files::Destination seed;
+};
+struct AskNeighbour {
+  identity::SignedEndpoint neighbour;
+};
+struct ProbeAddress {
+  identity::SignedEndpoint endpoint;
+};
+using DiscoveryQuery = std::variant<AskSeed, AskNeighbour, ProbeAddress>;
+
+struct DiscoveryStatus {
+  std::size_t verified = 0;  // addresses
+  std::size_t pending = 0;
+  std::size_t recent_seeds = 0;  // that have answered in the last 5 minutes
+  bool address_book_persisted = false;
+  bool port_mapping_enabled = false;
+  std::optional<PortMapping> mapping;  // also one whose lease is over
+  std::optional<std::string_view> mapping_failure;
+  std::optional<system::SocketAddress> advertised;
+  std::optional<Instant> advertisement_confirmed;  // when somebody last reached it
+};
+
+// Finds other nodes to connect to, and makes this one known to them. Any thread may use it.
+class Discovery {
+ public:
+  // `clock` outlives it.
+  static Result<std::unique_ptr<Discovery>> open(
+      DiscoverySettings settings, std::shared_ptr<const identity::NativeIdentity> identity,
+      const Clock& clock);
+  ~Discovery();
+
+  // What to do next, if anything is due. `connected` are the peers with a session.
+  Result<std::optional<DiscoveryQuery>> next_query(const std::set<Id>& connected);
+  // On a thread that may wait: up to a minute.
+  Result<> query(const DiscoveryQuery& query, const Connector& connector,
+                 const Cancellation& cancelled);
+  // Answers one who came by Route::introduction from this address.
+  Result<> introduce(peers::Peer& peer, const system::IpAddress& remote, const Connector& connector,
+                     const Cancellation& cancelled);
+
+  // Whom to dial: at most so many that are not connected. Peers of the last run come first.
+  Result<std::vector<identity::SignedEndpoint>> candidates(const std::set<Id>& connected,
+                                                           std::size_t wanted);
+  static Result<system::SocketAddress> dial(const identity::SignedEndpoint& endpoint);
+
+  // To be called often: removes old addresses, and saves the others from time to time.
+  Result<> maintenance();
+  // When the network stops. `connected` in the order of preference.
+  Result<> save_anchors(std::span<const Id> connected);
+
+  // All seeds are due at once: this node seems to be alone.
+  Result<> retry_seeds();
+  struct SessionSeed {
+    bool configured = false;  // else it comes from the policy
+    service_files::Destination seed;
+  };
+  Result<std::vector<SessionSeed>> session_seeds();  // configured ones first
+  // Those that have answered in the last 5 minutes.
+  Result<policy::ConfirmedRoutes> recent_seeds();
+  // Takes over the seeds and limits of the active policy; null pointer: there is none.
+  Result<> follow_policy(const policy::Verified* active);
+
+  // Nothing: there is no mapping. `failure` is a fixed word for the status.
+  Result<> set_mapped_endpoint(std::optional<PortMapping> mapping,
+                               std::optional<std::string_view> failure);
+  Result<> set_mapping_failure(std::string_view failure);  // leaves the mapping as it is
+  bool mapping_active();
+
+  // How long the next probe has to wait, if there is anything to probe.
+  Result<std::optional<std::chrono::nanoseconds>> pending_bootstrap_probe_wait();
+  Result<DiscoveryStatus> status();
+
+ private:
+  struct State;
+  class Shared;
+  // Opens the connection for one query.
+  using Connect = std::function<Result<peers::Peer>()>;
+
+  Discovery(DiscoverySettings settings, std::shared_ptr<const identity::NativeIdentity> identity,
+            const identity::Descriptor& own, const Clock& clock, AddressBook addresses);
+
+  bool running(const std::optional<PortMapping>& mapping) const;
+  Result<std::optional<DiscoveryQuery>> schedule_probe(State& state);
+  static const identity::SignedEndpoint* any_of(const AddressBook& addresses,
+                                                const std::set<Id>& peers, const Id& key);
+
+  // Whom this node asks for addresses.
+  struct Asked {
+    Id peer;
+    system::SocketAddress address;
+    bool seed;
+  };
+  Result<> exchange_referrals(const Asked& asked, const Connect& connect,
+                              const Cancellation& cancelled);
+  Result<> learn_from(peers::Peer& peer, const Asked& asked, const Deadline& deadline);
+  Result<std::optional<identity::SignedEndpoint>> advertisement(State& state) const;
+  Result<bool> is_legacy(const Id& peer);
+  Result<> remember_legacy(const Id& peer);
+  Result<> probe_endpoint(const identity::SignedEndpoint& endpoint, const Connector& connector,
+                          const Cancellation& cancelled);
+
+  Result<bool> may_answer(const Id& requester);
+  Result<bool> call_back(const identity::SignedEndpoint& endpoint, const system::IpAddress& remote,
+                         const Connector& connector, const Cancellation& cancelled);
+  Result<std::vector<identity::SignedEndpoint>> sample(const Id& requester, bool with_referrals);
+
+  const DiscoverySettings settings_;
+  std::set<Id> configured_;  // the seeds of the settings
+  const std::shared_ptr<const identity::NativeIdentity> identity_;
+  const identity::Descriptor own_;
+  const Clock& clock_;
+  const std::unique_ptr<Shared> state_;
+};
+
+}  // namespace korvane::mesh

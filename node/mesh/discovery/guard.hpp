@@ -1,0 +1,83 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "chain/ledger/execution/fetch_timing.hpp"
+#include "foundation/concurrency/time/instant.hpp"
+#include "foundation/system/sockets/address.hpp"
+#include "foundation/values/json/value.hpp"
+
+namespace korvane::mesh {
+
+// What the node remembers of how others behaved: whom it does not talk to for a while, and who
+// sends blocks fast. Any thread may ask. Rates are in bytes per second.
+class Guard {
+ public:
+  static constexpr std::uint8_t SCORING_THRESHOLD = 8;
+
+  // Records a peer that has just authenticated from this address. False if one of the two is
+  // banned.
+  bool verified(const Id& peer, const system::IpAddress& address, Instant now);
+
+  // Whether it may be dialled or used. Who is unknown may.
+  bool admits_peer(const Id& peer, Instant now);
+  bool admits_address(const system::IpAddress& address, Instant now);
+  // The same for one who comes, who must not have too many small faults either.
+  bool admits_inbound(const Id& peer, Instant now);
+
+  // Faults of a peer that was recorded; others change nothing. The limits are those of the active
+  // policy.
+  void rate_violation(const Id& peer, Instant now, std::uint16_t threshold,
+                      std::chrono::seconds ban);
+  void invalid(const Id& peer, Instant now, std::chrono::seconds ban);
+  void slow(const Id& peer, Instant now);
+
+  void note_download(const Id& peer, std::uint64_t bytes, std::chrono::nanoseconds taken,
+                     Instant now);
+  void note_timed_download(const Id& peer, const ledger::FetchTiming& timing);
+
+  // A recent source has sent a block in the last ten minutes, and at least this fast.
+  bool has_faster_source(std::span<const Id> peers, std::uint64_t minimum_rate, Instant now);
+  // Leaves the recent sources, the fastest first.
+  void rank_recent_sources(std::vector<Id>& peers, std::uint64_t minimum_rate, Instant now);
+
+  // For the status of the node.
+  JsonValue report(Instant now);
+
+ private:
+  struct Record {
+    Instant last_event;
+    std::optional<Instant> last_download;
+    std::uint64_t rate = 0;
+    std::optional<Instant> cooldown_until;
+    std::optional<Instant> last_penalty;
+    system::IpAddress address;
+    std::uint8_t score = 0;
+    std::uint8_t rate_violations = 0;
+  };
+
+  // The rest needs the lock.
+  Record* find(const Id& peer);
+  void make_room(Instant now);
+  static bool faded(const Record& record, Instant now);  // its last fault is long ago
+  static bool recent_source(const Record& record, std::uint64_t minimum_rate, Instant now);
+  bool address_banned(const system::IpAddress& address, Instant now) const;
+  bool admits(const Record& record, Instant now) const;
+  void ban(Record& record, Instant now, std::chrono::seconds duration);
+
+  std::mutex mutex_;
+  std::map<Id, Record> records_;
+  std::map<system::IpAddress, Instant> ip_cooldowns_;
+  std::uint64_t quarantine_events_ = 0;
+  std::uint64_t penalty_events_ = 0;
+  std::uint64_t rate_penalty_events_ = 0;
+  std::uint64_t slow_source_events_ = 0;
+};
+
+}  // namespace korvane::mesh

@@ -1,0 +1,23 @@
+#include "node/mesh/discovery/network_group.hpp"
+
+namespace korvane::mesh {
+
+using system::IpAddress;
+
+IpAddress without_mapping(const IpAddress& address) {
+  constexpr std::array<std::uint8_t, 12> mapped = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xff, 0xff};
+  const auto& bytes = address.bytes;
+  if (address.family == IpAddress::Family::v4 || !equal(ByteView(bytes).first(12), mapped)) {
+    return address;
+  }
+  return IpAddress::v4(bytes[12], bytes[13], bytes[14], bytes[15]);
+}
+
+NetworkGroup network_group(const IpAddress& address) {
+  const IpAddress canonical = without_mapping(address);
+  const auto& bytes = canonical.bytes;
+  if (canonical.family == IpAddress::Family::v4) return {{4, bytes[0], bytes[1], 0, 0}};
+  return {{6, bytes[0], bytes[1], bytes[2], bytes[3]}};
+}
+
+}  // namespace korvane::mesh

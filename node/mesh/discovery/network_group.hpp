@@ -1,0 +1,17 @@
+#pragma once
+
+#include "foundation/system/sockets/address.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane::mesh {
+
+// Addresses that probably have one owner: the /16 of an IPv4 address, the /32 of an IPv6 one.
+//   192.0.2.1     4, 192, 0, 0, 0
+//   2001:db8::1   6, 0x20, 0x01, 0x0d, 0xb8
+using NetworkGroup = FixedBytes<5>;
+NetworkGroup network_group(const system::IpAddress& address);
+
+// The IPv4 address that ::ffff:a.b.c.d stands for; any other one as it is.
+system::IpAddress without_mapping(const system::IpAddress& address);
+
+}  // namespace korvane::mesh

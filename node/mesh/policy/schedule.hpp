@@ -1,0 +1,55 @@
+#pragma once
+
+#include <set>
+
+#include "node/mesh/policy/network_policy.hpp"
+
+namespace korvane::mesh::policy {
+
+// Addresses at which this node has reached these peers.
+using ConfirmedRoutes = std::set<std::pair<system::SocketAddress, Id>>;
+
+// The policy in force, and the next one, which waits for its height.
+class Schedule {
+ public:
+  // Only a newer policy, and one with seeds only if this node has reached one of them.
+  Outcome<> accept(Verified policy, std::uint64_t height, const ConfirmedRoutes& routes);
+  // False: no pending policy comes into force at this height.
+  bool advance(std::uint64_t height);
+
+  const std::optional<Verified>& active() const { return active_; }
+  const std::optional<Verified>& pending() const { return pending_; }
+
+ private:
+  friend class PersistentSchedule;
+  std::optional<Verified> active_;
+  std::optional<Verified> pending_;
+};
+
+// The same, kept in "mesh-network-policy.json" of the node's directory. A change holds once it is
+// on the disk. `height` is that of the newest block.
+class PersistentSchedule {
+ public:
+  // Leaves out a stored policy that a former roster has signed.
+  static Outcome<PersistentSchedule> open(std::string directory,
+                                          const identity::PeerBinding& binding,
+                                          const ledger::ActiveRoster& roster, std::uint64_t height);
+
+  Outcome<> accept(Verified policy, std::uint64_t height, const ConfirmedRoutes& routes);
+  Outcome<> advance(std::uint64_t height);
+
+  const std::optional<Verified>& active() const { return schedule_.active(); }
+  const std::optional<Verified>& pending() const { return schedule_.pending(); }
+  // Of the active policy, or the defaults.
+  Limits limits() const { return active() ? active()->limits() : Limits(); }
+
+ private:
+  PersistentSchedule(std::string directory, Schedule schedule)
+      : directory_(std::move(directory)), schedule_(std::move(schedule)) {}
+  Outcome<> persist(Schedule schedule);
+
+  std::string directory_;
+  Schedule schedule_;
+};
+
+}  // namespace korvane::mesh::policy

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <list>
+#include <string>
+#include <thread>
+
+#include "foundation/concurrency/testing/settable_clock.hpp"
+#include "foundation/system/sockets/listener.hpp"
+#include "node/mesh/discovery/discovery.hpp"
+#include "node/mesh/testing/internet.hpp"
+
+namespace korvane::mesh {
+
+// The chain of nodes that exchange no blocks.
+peers::PeerChain chain_without_blocks();
+
+// A node that finds others and answers them, and does nothing else. It listens until it is
+// destroyed.
+class MeshNode {
+ public:
+  struct Settings {
+    std::uint8_t number = 0;  // its identity, and its address: each has a network of its own
+    std::string directory;
+    std::vector<service_files::Destination> seeds;
+    service_files::Role role = service_files::Role::ordinary;
+  };
+  // Internet and clock outlive it.
+  MeshNode(Internet& internet, const Clock& clock, const Settings& settings);
+  ~MeshNode();
+
+  // How others know it before they have heard of it.
+  static service_files::Destination as_seed(std::uint8_t number);
+  static system::SocketAddress address_of(std::uint8_t number);
+
+  // Does all that is due now. The peers that it has reached count as connected.
+  void look_around();
+  std::set<Id> reached();
+
+  Discovery& discovery() { return *discovery_; }
+  const Connector& connector() const { return *connector_; }
+
+ private:
+  void serve();
+  void answer(system::Stream socket);
+
+  Internet& internet_;
+  const system::SocketAddress address_;
+  std::unique_ptr<Connector> connector_;
+  std::unique_ptr<Discovery> discovery_;
+  const system::Listener listener_;
+  const Cancellation stop_;
+  std::thread server_;
+};
+
+}  // namespace korvane::mesh

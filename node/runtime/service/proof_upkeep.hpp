@@ -1,0 +1,32 @@
+#pragma once
+
+#include "foundation/values/json/value.hpp"
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/service_files/configuration/limits_and_roles.hpp"
+
+namespace korvane::runtime {
+
+// Removes the bodies of old blocks, if the operator wants that, and keeps in mind for the node's
+// status what came of it.
+class ProofUpkeep {
+ public:
+  static Result<ProofUpkeep> create(const std::optional<service_files::ProofRetention>& retention);
+
+  // Every pass of the main loop: does something once a minute, or soon again if there is more. The
+  // caller holds the owner lock. `running` is how long the node has been.
+  void tick(chain_driver::Driver& driver, const Budget& budget, std::uint64_t unix_seconds,
+            std::chrono::nanoseconds running);
+
+  const JsonValue& observation() const { return observation_; }  // null before the first time
+
+ private:
+  explicit ProofUpkeep(std::optional<chain_store::retention::Maintenance> maintenance)
+      : maintenance_(std::move(maintenance)) {}
+
+  std::optional<chain_store::retention::Maintenance> maintenance_;
+  std::chrono::nanoseconds next_{};
+  JsonValue last_deletion_;
+  JsonValue observation_;
+};
+
+}  // namespace korvane::runtime
