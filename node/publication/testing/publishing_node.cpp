@@ -4,8 +4,28 @@
 
 namespace korvane::publication {
 
-PublishingNode::PublishingNode(WorkerPool& pool, Network network)
-    : chain(folder_.path(), pool, network), store(must(chain.create())) {
+namespace {
+
+// The folder of a node in this one.
+std::string made(const std::string& folder) {
+  for (const std::string& name : {folder, folder + "/keys", folder + "/node"}) {
+    system::PrivateDirectory::create(name).value();
+  }
+  return folder + "/node";
+}
+
+bool has_chain(const std::string& node) {
+  return chain_store::generations::GenerationControl::exists(node) ||
+         std::filesystem::exists(node + "/chain.kvdb");
+}
+
+}  // namespace
+
+PublishingNode::PublishingNode(WorkerPool& pool, Network network, const std::string& folder)
+    : temporary_(folder.empty() ? std::make_unique<system::TemporaryDirectory>() : nullptr),
+      folder_(temporary_ ? temporary_->path() : folder),
+      chain(made(folder_), pool, network),
+      store(must(has_chain(folder_ + "/node") ? chain.resume() : chain.create())) {
   system::PrivateDirectory::create(export_path()).value();
 }
 

@@ -13,15 +13,18 @@ class PublishingNode {
  public:
   using Network = chain_store::StoredChain::Network;
 
-  explicit PublishingNode(WorkerPool& pool, Network network = Network::generations);
+  // Everything lies in `folder`, which may have a chain already; without one, in a temporary
+  // directory. The pool must outlive this.
+  explicit PublishingNode(WorkerPool& pool, Network network = Network::generations,
+                          const std::string& folder = "");
 
   // New blocks, without transfers.
   void grow(std::uint64_t blocks, const ledger::BlockMaker::Content& content = {});
   // The blocks of another node on the same chain.
   void follow(const PublishingNode& other);
 
-  std::string export_path() const { return folder_.path("zer2-public"); }
-  std::string signer_path() const { return keys_.path("signer"); }
+  std::string export_path() const { return folder_ + "/node/zer2-public"; }
+  std::string signer_path() const { return folder_ + "/keys/signer"; }
   PublicExport open_export() const {
     return must(PublicExport::open_unrestored(export_path(), store));
   }
@@ -32,7 +35,8 @@ class PublishingNode {
   }
 
  private:
-  const system::TemporaryDirectory folder_, keys_;
+  std::unique_ptr<const system::TemporaryDirectory> temporary_;
+  std::string folder_;
 
  public:
   chain_store::StoredChain chain;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <filesystem>
 
 #include "foundation/concurrency/testing/settable_clock.hpp"
@@ -107,6 +109,38 @@ TEST(Signer, IsSilentWithDamagedJournals) {
   std::filesystem::resize_file(high_water, 56);
   EXPECT_EQ(refusal(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)),
             UNAVAILABLE);
+}
+
+// A disk that takes only the beginning of what is written.
+class FullDisk {
+ public:
+  explicit FullDisk(rlim_t most_bytes_of_a_file) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit limit{most_bytes_of_a_file, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+ private:
+  rlimit before_{};
+};
+
+TEST(Signer, IsSilentForOneRunAfterAFullDisk) {
+  PublishingNode node(pool());
+  node.add_signer(0, 2);
+  node.grow(36);
+  const PreparedCheckpoint prepared = candidate(node);
+  {
+    ExistingSigner signer = node.open_signer();
+    {
+      const FullDisk disk(1000);
+      EXPECT_EQ(refusal(signer.sign(node.store, prepared, RANDOMNESS.bytes)), UNAVAILABLE);
+    }
+    EXPECT_EQ(refusal(signer.sign(node.store, prepared, RANDOMNESS.bytes)), UNAVAILABLE);
+  }
+  EXPECT_EQ(std::filesystem::file_size(node.signer_path() + ".vote-high-water"), 56u);
+  EXPECT_TRUE(must(node.open_signer().sign(node.store, prepared, RANDOMNESS.bytes)));
 }
 
 TEST(Signer, ReplacedKeysBringTheirHistories) {
