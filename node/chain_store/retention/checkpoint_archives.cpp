@@ -22,26 +22,22 @@ void hash_with_length(crypto::Hasher& hasher, ByteView bytes) {
   hasher.update(length).update(bytes);
 }
 
-// The newest archived state at or below each of these heights stays.
+// Of the old ones stay those that lead to these heights.
 Result<> remove_old_anchors(database::WriteTransaction& write, std::uint64_t head,
                             std::span<const std::uint64_t> wanted) {
   constexpr std::string_view FAILED = "checkpoint archive write failed";
-  if (head <= KEPT_HEIGHTS) return {};
-  std::vector<std::uint64_t> old;
-  auto rows =
-      KORVANE_TRY(or_text(write.range(ANCHOR_STATES, 0, head - KEPT_HEIGHTS), std::string(FAILED)));
-  while (true) {
-    const auto row = KORVANE_TRY(or_text(rows.next(), std::string(FAILED)));
-    if (!row) break;
-    old.push_back(row->key);
+  std::vector<std::uint64_t> heights;
+  auto rows = KORVANE_TRY(or_text(write.range(ANCHOR_STATES), std::string(FAILED)));
+  while (const auto row = KORVANE_TRY(or_text(rows.next(), std::string(FAILED)))) {
+    heights.push_back(row->key);
   }
   std::vector<std::uint64_t> kept;
   for (const std::uint64_t height : wanted) {
-    const auto above = std::ranges::upper_bound(old, height);
-    if (above != old.begin()) kept.push_back(*std::prev(above));
+    const auto above = std::ranges::upper_bound(heights, height);
+    if (above != heights.begin()) kept.push_back(*std::prev(above));
   }
-  for (const std::uint64_t height : old) {
-    if (std::ranges::find(kept, height) != kept.end()) continue;
+  for (const std::uint64_t height : heights) {
+    if (height + KEPT_HEIGHTS > head || std::ranges::find(kept, height) != kept.end()) continue;
     KORVANE_TRY(or_text(write.erase(ANCHOR_STATES, height), std::string(FAILED)));
   }
   return {};
@@ -81,7 +77,8 @@ Result<> archive_checkpoint_anchor(Store& store, std::span<const std::uint64_t> 
   if (checkpoint) wanted.push_back(checkpoint->statement.anchor_height);
   auto write = KORVANE_TRY(begin_write(store));
   KORVANE_TRY(put_anchor(write, height, anchor));
-  KORVANE_TRY(remove_old_anchors(write, height, wanted));
+  // A new generation does not know its final checkpoint before it is selected.
+  if (store.restart()) KORVANE_TRY(remove_old_anchors(write, height, wanted));
   return finish(write);
 }
 
