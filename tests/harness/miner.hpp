@@ -5,6 +5,7 @@
 #include "chain/ledger/testing/block_maker.hpp"
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/service_files/configuration/configuration.hpp"
+#include "node/sync/header_hub/hub.hpp"
 #include "tests/harness/node_process.hpp"
 
 namespace korvane::harness {
@@ -16,9 +17,11 @@ class Miner {
   static Result<std::unique_ptr<Miner>> open(const NodeProcess& folder, Proofs proofs);
   ~Miner();
 
-  // Lets these nodes in, from now on.
+  // Lets these nodes in, from now on. New blocks go to `partners` among them without being asked
+  // for.
   Result<> listen(const system::SocketAddress& address,
-                  std::span<const NodeProcess* const> neighbours);
+                  std::span<const NodeProcess* const> neighbours,
+                  std::span<const NodeProcess* const> partners = {});
   void stop_listening();
 
   // The next block. It has fewer transfers than asked for if there are not enough notes to spend:
@@ -48,6 +51,7 @@ class Miner {
   // served.
   std::optional<ledger::Engine> engine_;
   std::unique_ptr<Guarded<chain_driver::Driver>> driver_;
+  std::shared_ptr<sync::Hub> headers_;
   std::unique_ptr<Network> network_;
 };
 
