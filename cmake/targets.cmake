@@ -110,6 +110,19 @@ function(korvane_program name)
     $<TARGET_FILE:${name}>)
 endfunction()
 
+# korvane_embed(TARGET NAME FOLDER)
+#
+# Packs the files of FOLDER into TARGET, which reads them from the list `embedded::NAME` of
+# EmbeddedFile. A file that is new there is seen by the next configuration.
+function(korvane_embed target name folder)
+  cmake_path(ABSOLUTE_PATH folder BASE_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} NORMALIZE)
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS ${folder}/*)
+  set(source ${CMAKE_CURRENT_BINARY_DIR}/embedded_${name}.cpp)
+  add_custom_command(OUTPUT ${source} COMMAND korvane-embed ${folder} ${name} ${source}
+    DEPENDS korvane-embed ${files} VERBATIM)
+  target_sources(${target} PRIVATE ${source})
+endfunction()
+
 macro(korvane_read_arguments)
   if(arg_UNPARSED_ARGUMENTS)
     message(FATAL_ERROR "${name}: unknown arguments ${arg_UNPARSED_ARGUMENTS}")

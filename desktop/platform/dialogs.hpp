@@ -32,8 +32,7 @@ struct Question {
 // Asks the user. Each call may come from any thread and returns with his answer; never call it with
 // a lock that the window's thread may want. Choosers offer local places only.
 //
-// Whoever closes a dialog has cancelled it. So has the end of the application: all open dialogs
-// close then, and further ones do not open.
+// Whoever closes a dialog has cancelled it.
 class Dialogs {
  public:
   virtual ~Dialogs() = default;
@@ -51,6 +50,10 @@ class Dialogs {
   // after a button was pressed.
   virtual std::optional<std::size_t> confirm(const Question& question,
                                              const std::function<bool()>& obsolete = {}) = 0;
+
+  // While they are not allowed, all open dialogs are cancelled and further ones do not open: when
+  // the application ends, and while its page is loaded anew.
+  virtual void allow(bool allowed) = 0;
 };
 
 }  // namespace korvane::platform

@@ -23,6 +23,8 @@ class SystemEvents {
   // Once. Ctrl+Shift+L, whichever application is in front. False if this system has no such
   // shortcuts, or somebody else has taken this one.
   virtual bool lock_shortcut(std::function<void()> pressed) = 0;
+  // Waits for the callback that runs; there is none afterwards.
+  virtual void stop() = 0;
 };
 
 }  // namespace korvane::platform

@@ -30,7 +30,7 @@ CommandResult<JsonValue> CommandTable::run(std::string_view name, ByteView argum
                                            const Cancellation& cancellation) const {
   const Command* const command = find(name);
   if (command == nullptr) {
-    return std::unexpected(CommandError{"", fmt::format("There is no command {}.", name)});
+    return std::unexpected(CommandError{"", fmt::format("Command {} not found", name)});
   }
   const Arguments read = KORVANE_TRY(Arguments::parse(name, arguments));
   try {

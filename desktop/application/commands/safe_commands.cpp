@@ -38,6 +38,15 @@ Reply to_reply(CommandResult<T> result) {
   }
 }
 
+// Whoever waited here while everything was locked must not open a safe afterwards.
+CommandResult<Guarded<safes::SafeAdapter>::Lock> lock_bridge(const SafeServices& services,
+                                                             const Cancellation& cancellation) {
+  auto adapter = KORVANE_TRY(services.bridge.lock());
+  if (cancellation.cancelled())
+    return refuse("OPERATION_INTERRUPTED", "The operation was interrupted.");
+  return adapter;
+}
+
 Reply create(const SafeServices& services, const Arguments& arguments,
              const Cancellation& cancellation) {
   const std::string name = KORVANE_TRY(arguments.text("name"));
@@ -46,7 +55,7 @@ Reply create(const SafeServices& services, const Arguments& arguments,
   if (services.standard_vaults_only && (fixed || decoy)) {
     return refuse("VAULT_TYPE_UNAVAILABLE", "This version supports only standard vaults.");
   }
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
   if (!can_name_safe(name)) return refuse("INVALID_NAME", "Enter a valid safe name.");
   const auto place = services.dialogs.choose_folder({"Choose location for new vault"});
   if (!place) return JsonValue();
@@ -64,18 +73,20 @@ Reply create(const SafeServices& services, const Arguments& arguments,
       adapter->create_fixed(folder, name, password->text(), second->text(), cancellation));
 }
 
-Reply unlock(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+Reply unlock(const SafeServices& services, const Arguments& arguments,
+             const Cancellation& cancellation) {
   const std::string id = KORVANE_TRY(arguments.text("id"));
   const bool read_only = KORVANE_TRY(arguments.boolean("readOnly"));
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
   const auto password = KORVANE_TRY(services.passwords.ask());
   if (!password) return JsonValue();
   return to_reply(adapter->unlock(id, password->text(), read_only));
 }
 
-Reply open(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+Reply open(const SafeServices& services, const Arguments& arguments,
+           const Cancellation& cancellation) {
   const bool read_only = KORVANE_TRY(arguments.boolean("readOnly"));
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
   const auto folder = services.dialogs.choose_folder({"Open vault folder"});
   if (!folder) return JsonValue();
   const auto password = KORVANE_TRY(services.passwords.ask());
@@ -83,10 +94,11 @@ Reply open(const SafeServices& services, const Arguments& arguments, const Cance
   return to_reply(adapter->open(*folder, password->text(), read_only));
 }
 
-Reply list(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+Reply list(const SafeServices& services, const Arguments& arguments,
+           const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
   JsonArray entries;
   for (const safes::EntryInfo& entry : KORVANE_TRY(adapter->list(session, parent))) {
     entries.push_back(entry.to_json());
@@ -95,11 +107,11 @@ Reply list(const SafeServices& services, const Arguments& arguments, const Cance
 }
 
 Reply create_directory(const SafeServices& services, const Arguments& arguments,
-                       const Cancellation&) {
+                       const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const std::string name = KORVANE_TRY(arguments.text("name"));
   const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
   return to_reply(adapter->create_directory(session, name, parent));
 }
 
@@ -107,7 +119,7 @@ Reply export_(const SafeServices& services, const Arguments& arguments,
               const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const std::string entry = KORVANE_TRY(arguments.text("entryId"));
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
   const std::string name = KORVANE_TRY(adapter->export_name(session, entry));
   const auto target = services.dialogs.choose_target({"Export unencrypted file", name});
   if (!target) return false;
@@ -118,7 +130,7 @@ Reply export_(const SafeServices& services, const Arguments& arguments,
 Reply update_decoy(const SafeServices& services, const Arguments& arguments,
                    const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
   if (!KORVANE_TRY(adapter->writable(session)).can_manage_decoy) {
     return refuse("SAFE_OPERATION_FAILED", "Open a writable fixed-size safe.");
   }
@@ -132,24 +144,28 @@ Reply import(const SafeServices& services, const Arguments& arguments,
              const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
   KORVANE_TRY(adapter->writable(session));
   const auto files = services.dialogs.choose_files({"Import files into vault"});
   if (files.empty()) return 0;
   return KORVANE_TRY(adapter->import(session, files, parent, cancellation)).size();
 }
 
-Reply rename(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+Reply rename(const SafeServices& services, const Arguments& arguments,
+             const Cancellation& cancellation) {
   const std::string id = KORVANE_TRY(arguments.text("id"));
   const std::string name = KORVANE_TRY(arguments.text("name"));
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
-  adapter->set_labels_directory(services.data_directory / "vault-labels");
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  if (services.data_directory) {
+    adapter->set_labels_directory(*services.data_directory / "vault-labels");
+  }
   return to_reply(adapter->rename(id, name));
 }
 
-Reply lock(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
+Reply lock(const SafeServices& services, const Arguments& arguments,
+           const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
-  const auto adapter = KORVANE_TRY(services.bridge.lock());
+  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
   KORVANE_TRY(adapter->lock(session));
   services.also_lock();
   return JsonValue();

@@ -14,8 +14,8 @@ struct SafeServices {
   safes::Bridge& bridge;
   platform::Dialogs& dialogs;
   VaultPasswords& passwords;
-  platform::Path data_directory;     // the application's own
-  bool standard_vaults_only = true;  // a build setting
+  std::optional<platform::Path> data_directory;  // the application's own, if it has one
+  bool standard_vaults_only = true;              // a build setting
   // What else ends when the user locks his safe. Called under the lock of `bridge`.
   std::function<void()> also_lock;
 };

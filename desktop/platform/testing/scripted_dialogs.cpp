@@ -3,6 +3,7 @@
 namespace korvane::platform {
 
 std::vector<Path> ScriptedDialogs::places(Kind kind, const FileQuestion& question) const {
+  if (!allowed_) return {};
   Answer answer = answer_({kind, question.title, question.name});
   auto* const chosen = std::get_if<std::vector<Path>>(&answer);
   return chosen != nullptr ? std::move(*chosen) : std::vector<Path>();
@@ -32,7 +33,7 @@ std::vector<Path> ScriptedDialogs::choose_files(const FileQuestion& question) {
 
 std::optional<std::size_t> ScriptedDialogs::confirm(const Question& question,
                                                     const std::function<bool()>& obsolete) {
-  if (obsolete && obsolete()) return std::nullopt;
+  if (!allowed_ || (obsolete && obsolete())) return std::nullopt;
   const Answer answer =
       answer_({Kind::confirmation, question.title, question.text, question.buttons});
   const auto* const button = std::get_if<std::size_t>(&answer);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <variant>
 
 #include "desktop/platform/dialogs.hpp"
@@ -28,12 +29,14 @@ class ScriptedDialogs : public Dialogs {
   std::vector<Path> choose_files(const FileQuestion& question) override;
   std::optional<std::size_t> confirm(const Question& question,
                                      const std::function<bool()>& obsolete) override;
+  void allow(bool allowed) override { allowed_ = allowed; }
 
  private:
   std::vector<Path> places(Kind kind, const FileQuestion& question) const;
   std::optional<Path> place(Kind kind, const FileQuestion& question) const;
 
   std::function<Answer(const Asked&)> answer_;
+  std::atomic<bool> allowed_ = true;
 };
 
 }  // namespace korvane::platform

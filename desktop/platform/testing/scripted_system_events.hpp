@@ -18,6 +18,8 @@ class ScriptedSystemEvents : public SystemEvents {
     return true;
   }
 
+  void stop() override { happened_ = nullptr, pressed_ = nullptr; }
+
   // Nothing happens to who does not watch.
   void happen(SystemEvent event) const {
     if (happened_) happened_(event);

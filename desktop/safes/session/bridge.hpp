@@ -13,6 +13,8 @@ class Bridge {
 
   // Refused for good once a command broke down while it held the lock.
   CommandResult<Guarded<SafeAdapter>::Lock> lock();
+  // Closes the safe that is open, also after a command broke down. Waits for the one that runs.
+  void lock_safe() { adapter_.lock_always()->lock_any(); }
   // At start-up. Does nothing where `lock` would be refused.
   void set_labels_directory(const Path& directory);
 

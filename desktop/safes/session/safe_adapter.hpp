@@ -42,6 +42,7 @@ class SafeAdapter {
                                  bool read_only);
   // Ends the session.
   CommandResult<> lock(const std::string& session_id);
+  void lock_any() { session_.reset(); }  // if there is one
   // The open safe, if it can be written to: for who has to ask the user before he writes.
   CommandResult<SafeInfo> writable(const std::string& session_id);
 

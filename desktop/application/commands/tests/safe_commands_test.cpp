@@ -133,7 +133,7 @@ TEST_F(SafeCommands, RefuseNamesAndArgumentsBeforeTheyAsk) {
   EXPECT_EQ(reply("safe_open", {}), ": safe_open needs another argument readOnly.");
   EXPECT_EQ(reply("safe_open", {{"readOnly", "true"}}),
             ": safe_open needs another argument readOnly.");
-  EXPECT_EQ(reply("Safe_open", {}), ": There is no command Safe_open.");
+  EXPECT_EQ(reply("Safe_open", {}), ": Command Safe_open not found");
 
   add(true);
   for (const char* const key : {"fixed", "decoy"}) {

@@ -1,0 +1,144 @@
+#include "desktop/application/start/application.hpp"
+
+#include <fmt/format.h>
+
+#include <memory>
+#include <utility>
+
+#include "desktop/application/commands/safe_commands.hpp"
+#include "desktop/application/start/data_directory.hpp"
+#include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+#include "foundation/values/json/json.hpp"
+
+namespace korvane::application {
+namespace {
+
+// Two applications with one data directory have one name, and only the first of them runs.
+std::string name_for(const std::optional<platform::Path>& data) {
+  if (!data) return IDENTIFIER;
+  const Id id = crypto::blake3(bytes_of(data->native()));
+  return fmt::format("{}.d{}", IDENTIFIER, to_hex(ByteView(id).first(8)));
+}
+
+// A light rectangle with a dark opening on a dark ground.
+Bytes window_icon(int size) {
+  Bytes pixels;
+  const auto within = [](int value, int least, int most) {
+    return value >= least && value <= most;
+  };
+  for (int row = 0; row < size; ++row) {
+    for (int column = 0; column < size; ++column) {
+      const bool light = within(column, 10, 21) && within(row, 7, 24) &&
+                         !(within(column, 13, 18) && within(row, 10, 14));
+      const std::uint8_t level = light ? 237 : 6;
+      pixels.insert(pixels.end(), {level, level, level, 255});
+    }
+  }
+  return pixels;
+}
+
+template <class... Functions>
+void run_each(const Functions&... steps) {
+  ((steps ? steps() : void()), ...);
+}
+
+}  // namespace
+
+Application::Application(const Desktop& desktop, Setup setup)
+    : desktop_(desktop),
+      setup_(std::move(setup)),
+      assets_(setup_.interface),
+      bridge_(setup_.build.standard_vaults_only),
+      router_(commands_, setup_.build.standard_vaults_only) {
+  add_build_commands(commands_, setup_.build);
+  if (desktop_.passwords != nullptr) {
+    add_safe_commands(commands_, {bridge_, desktop_.dialogs, *desktop_.passwords,
+                                  setup_.data_directory, setup_.build.standard_vaults_only, [this] {
+                                    run_each(steps_.clear_owner, steps_.stop_approval_device);
+                                  }});
+  }
+}
+
+Result<> Application::run() {
+  const Result<> lived = desktop_.loop.live(name_for(setup_.data_directory), *this);
+  desktop_.events.stop();
+  return lived;
+}
+
+void Application::send_event(const std::string& name, const JsonValue& value) {
+  if (router_.is_heard(name)) desktop_.window.send_event(name, to_json(value));
+}
+
+void Application::lock() {
+  run_each(steps_.lock_wallet, steps_.clear_owner, steps_.stop_approval_device);
+}
+
+// --- its life ------------------------------------------------------------------------------------
+
+Result<> Application::start() {
+  if (steps_.start_updater) KORVANE_TRY(steps_.start_updater());
+  if (!setup_.health_run) {
+    if (setup_.data_directory) {
+      bridge_.set_labels_directory(*setup_.data_directory / "vault-labels");
+    }
+    if (steps_.start_idle_timer) KORVANE_TRY(steps_.start_idle_timer());
+    desktop_.events.watch([this](platform::SystemEvent event) { on_system_event(event); });
+    if (steps_.start_wallet_sync) KORVANE_TRY(steps_.start_wallet_sync());
+    run_each(steps_.start_miner_monitor);
+    desktop_.events.lock_shortcut([this] { lock(); });  // there is another one inside the page
+    run_each(steps_.start_update_monitor);
+  }
+
+  platform::WindowSettings window{"Korvane", {1000, 680},     {360, 500},
+                                  {32, 32},  window_icon(32), {}};
+  if (setup_.data_directory) window.data_directory = *setup_.data_directory / "web-view";
+  return desktop_.window.open(window, *this);
+}
+
+void Application::ending() {
+  ++loads_;
+  router_.cancel();
+  desktop_.dialogs.allow(false);
+}
+
+void Application::clean_up() {
+  run_each(steps_.end_wallet_sync, steps_.end_wallet, steps_.end_miner, steps_.end_owner,
+           steps_.end_approval_device);
+}
+
+void Application::on_system_event(platform::SystemEvent event) {
+  lock();
+  if (!steps_.suspend_wallet_sync) return;
+  if (event == platform::SystemEvent::will_sleep) steps_.suspend_wallet_sync(true);
+  if (event == platform::SystemEvent::woke) steps_.suspend_wallet_sync(false);
+}
+
+// --- its page ------------------------------------------------------------------------------------
+
+// A new page knows nothing of what the earlier one had open, so nothing stays open.
+void Application::page_loads(std::move_only_function<void()> go_on) {
+  const std::uint64_t load = ++loads_;
+  router_.cancel();
+  desktop_.dialogs.allow(false);
+  const auto shared = std::make_shared<std::move_only_function<void()>>(std::move(go_on));
+  const auto lock_all = [this, load, shared] {
+    lock();
+    bridge_.lock_safe();
+    desktop_.loop.run([this, load, shared] {
+      if (load == loads_) desktop_.dialogs.allow(true);
+      (*shared)();
+    });
+  };
+  if (!locking_.start("lock", lock_all)) lock_all();
+}
+
+std::optional<platform::PageFile> Application::file(std::string_view path) {
+  return assets_.serve(path);
+}
+
+void Application::command(platform::CommandCall call) { router_.call(std::move(call)); }
+
+void Application::close_requested() { desktop_.loop.quit(); }
+
+}  // namespace korvane::application

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <atomic>
+#include <span>
+#include <string>
+
+#include "desktop/application/commands/build_commands.hpp"
+#include "desktop/application/commands/vault_passwords.hpp"
+#include "desktop/application/start/assets.hpp"
+#include "desktop/application/start/router.hpp"
+#include "desktop/application/start/steps.hpp"
+#include "desktop/platform/main_loop.hpp"
+#include "desktop/platform/system_events.hpp"
+#include "desktop/platform/window.hpp"
+#include "desktop/safes/session/bridge.hpp"
+
+namespace korvane::application {
+
+// All of it outlives the application.
+struct Desktop {
+  platform::MainLoop& loop;
+  platform::Window& window;
+  platform::Dialogs& dialogs;
+  platform::SystemEvents& events;
+  VaultPasswords* passwords = nullptr;  // without them there are no commands for safes
+};
+
+struct Setup {
+  BuildInfo build;
+  std::span<const EmbeddedFile> interface;
+  std::optional<platform::Path> data_directory;
+  bool health_run = false;  // starts only to show that it can, after an update
+};
+
+// The running application, from its start to its end.
+class Application final : private platform::Life, private platform::PageHost {
+ public:
+  Application(const Desktop& desktop, Setup setup);
+
+  // Both are filled before `run`.
+  CommandTable& commands() { return commands_; }
+  Steps& steps() { return steps_; }
+
+  // Returns when the application has ended and nothing of it runs any more.
+  Result<> run();
+
+  // From any thread, without waiting. The page gets events in their order, if it listens to them.
+  void send_event(const std::string& name, const JsonValue& value);
+  // Wallet, owner identity and approval device. From any thread.
+  void lock();
+
+ private:
+  Result<> start() override;
+  void ending() override;
+  void clean_up() override;
+
+  void page_loads(std::move_only_function<void()> go_on) override;
+  std::optional<platform::PageFile> file(std::string_view path) override;
+  void command(platform::CommandCall call) override;
+  void close_requested() override;
+
+  void on_system_event(platform::SystemEvent event);
+
+  Desktop desktop_;
+  Setup setup_;
+  Assets assets_;
+  Steps steps_;
+  CommandTable commands_;
+  safes::Bridge bridge_;
+  std::uint64_t loads_ = 0;  // of the page; on the window's thread
+  Router router_;            // its threads use all of the above
+  RunningThreads locking_;
+};
+
+}  // namespace korvane::application

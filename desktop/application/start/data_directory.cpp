@@ -1,0 +1,31 @@
+#include "desktop/application/start/data_directory.hpp"
+
+#include <sys/stat.h>
+
+#include <cstdlib>
+#include <system_error>
+
+#include "foundation/system/files/paths.hpp"
+#include "foundation/system/files/private_directory.hpp"
+
+namespace korvane::application {
+
+std::optional<platform::Path> data_directory() {
+  const auto variable = [](const char* name) {
+    const char* const value = std::getenv(name);
+    return platform::Path(value == nullptr ? "" : value);
+  };
+  platform::Path parent = variable("XDG_DATA_HOME");
+  if (!parent.is_absolute()) parent = variable("HOME") / ".local" / "share";
+  if (!parent.is_absolute()) return std::nullopt;
+  std::error_code ignored;  // the next step fails then
+  std::filesystem::create_directories(parent, ignored);
+  const platform::Path directory = parent / IDENTIFIER;
+  if (!system::PrivateDirectory::create(directory, {system::Access::any})) return std::nullopt;
+  if (chmod(directory.c_str(), 0700) != 0) return std::nullopt;
+  const auto real = system::real_path(directory);
+  if (!real) return std::nullopt;
+  return *real;
+}
+
+}  // namespace korvane::application

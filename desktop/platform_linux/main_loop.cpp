@@ -1,0 +1,159 @@
+#include "desktop/platform_linux/main_loop.hpp"
+
+#include <glib-unix.h>
+#include <gtk/gtk.h>
+
+#include <clocale>
+#include <csignal>
+#include <utility>
+
+#include "desktop/platform_linux/colour_scheme.hpp"
+
+namespace korvane::platform_linux {
+namespace {
+
+int on_signal(void* loop) noexcept {
+  static_cast<MainLoop*>(loop)->quit();
+  return G_SOURCE_CONTINUE;
+}
+
+// While a dialog is open GTK keeps all other events from the window, also its close button.
+void on_event(GdkEvent* event, void*) noexcept {
+  GtkWidget* const widget = gtk_get_event_widget(event);
+  if (event->type == GDK_DELETE && widget != nullptr && GTK_IS_APPLICATION_WINDOW(widget)) {
+    gtk_widget_event(widget, event);
+  } else {
+    gtk_main_do_event(event);
+  }
+}
+
+void bring_to_front(GtkApplication* application) noexcept {
+  if (GtkWindow* const window = gtk_application_get_active_window(application)) {
+    gtk_window_present(window);
+  }
+}
+
+void hide_windows() {
+  GList* const windows = gtk_window_list_toplevels();
+  for (const GList* window = windows; window != nullptr; window = window->next) {
+    gtk_widget_hide(GTK_WIDGET(window->data));
+  }
+  g_list_free(windows);
+  gdk_display_sync(gdk_display_get_default());
+}
+
+}  // namespace
+
+Result<> MainLoop::live(const std::string& name, platform::Life& life) {
+  std::setlocale(LC_ALL, "");
+  std::setlocale(LC_NUMERIC, "C");  // the program reads and writes numbers for machines too
+  gtk_disable_setlocale();
+  if (!gtk_init_check(nullptr, nullptr)) return fail("There is no display.");
+  gdk_event_handler_set(on_event, nullptr, nullptr);
+  // What the user puts into a safe or takes out of it shows up in no list of recent files.
+  g_object_set(gtk_settings_get_default(), "gtk-recent-files-enabled", FALSE, nullptr);
+  follow_colour_scheme();
+  if (!KORVANE_TRY(first_of_its_name(name))) return {};
+
+  std::signal(SIGPIPE, SIG_IGN);  // a closed pipe is an error like others
+  for (const int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, this);
+  // GDK says one sentence when the display has gone, and ends the process at once.
+  g_log_set_handler(
+      "Gdk", G_LOG_LEVEL_MESSAGE,
+      [](const char*, GLogLevelFlags, const char*, void* loop) {
+        static_cast<MainLoop*>(loop)->display_lost();
+      },
+      this);
+
+  const Result<> started = life.start();
+  life_ = &life;
+  while (started && iterate()) {
+  }
+  hide_windows();
+  life.ending();
+  take_no_more_tasks();
+  life_ = nullptr;
+  life.clean_up();
+  return started;
+}
+
+// Asks the user's D-Bus. Without one every application is the first.
+Result<bool> MainLoop::first_of_its_name(const std::string& name) const {
+  GtkApplication* const application = gtk_application_new(
+      name.c_str(), alone_ ? G_APPLICATION_NON_UNIQUE : G_APPLICATION_DEFAULT_FLAGS);
+  GApplication* const registered = G_APPLICATION(application);
+  g_signal_connect(application, "activate", G_CALLBACK(bring_to_front), nullptr);
+  GError* error = nullptr;
+  if (!g_application_register(registered, nullptr, &error)) {
+    const std::string text = error->message;
+    g_error_free(error);
+    return fail(text);
+  }
+  GDBusConnection* const bus = g_application_get_dbus_connection(registered);
+  if (bus != nullptr) g_dbus_connection_set_exit_on_close(bus, FALSE);
+  if (!g_application_get_is_remote(registered)) {
+    g_application_set_default(registered);  // lives as long as the process
+    return true;
+  }
+  g_application_activate(registered);
+  g_dbus_connection_flush_sync(bus, nullptr, nullptr);
+  g_object_unref(application);
+  return false;
+}
+
+bool MainLoop::iterate() {
+  if (!quits_) g_main_context_iteration(nullptr, TRUE);
+  return !quits_;
+}
+
+void MainLoop::quit() {
+  quits_ = true;
+  g_main_context_wakeup(nullptr);
+}
+
+bool MainLoop::run(std::move_only_function<void()> task) {
+  {
+    const std::lock_guard held(mutex_);
+    if (closed_) return false;
+    if (!here()) tasks_.push_back(std::move(task));
+  }
+  if (here()) {
+    task();
+  } else {
+    // One source for each task: while a task runs a loop of its own, the next ones go on.
+    g_idle_add_full(G_PRIORITY_DEFAULT, run_next, this, nullptr);
+  }
+  return true;
+}
+
+int MainLoop::run_next(void* loop) noexcept {
+  auto& self = *static_cast<MainLoop*>(loop);
+  std::move_only_function<void()> task;
+  {
+    const std::lock_guard held(self.mutex_);
+    if (self.tasks_.empty()) return G_SOURCE_REMOVE;
+    task = std::move(self.tasks_.front());
+    self.tasks_.pop_front();
+  }
+  task();
+  return G_SOURCE_REMOVE;
+}
+
+void MainLoop::take_no_more_tasks() {
+  std::deque<std::move_only_function<void()>> dropped;
+  const std::lock_guard held(mutex_);
+  closed_ = true;
+  dropped.swap(tasks_);
+}
+
+// Called by GDK, which ends the process when this returns. Threads are not waited for: one of them
+// may wait for a dialog whose loop is below us on the stack.
+void MainLoop::display_lost() noexcept {
+  platform::Life* const life = here() ? std::exchange(life_, nullptr) : nullptr;
+  if (life == nullptr) return;
+  life->ending();
+  take_no_more_tasks();
+  life->clean_up();
+}
+
+}  // namespace korvane::platform_linux

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "desktop/platform/main_loop.hpp"
+
+namespace korvane::platform_linux {
+
+// GTK's loop, on the thread that made this object.
+class MainLoop final : public platform::MainLoop {
+ public:
+  // `alone`: never gives way to an application that runs already.
+  explicit MainLoop(bool alone) : alone_(alone) {}
+
+  Result<> live(const std::string& name, platform::Life& life) override;
+  void quit() override;
+  bool run(std::move_only_function<void()> task) override;
+
+  // For tasks that wait with a loop of their own: waits for the next thing to happen, and lets it.
+  // False once the application ends; then the task must return.
+  bool iterate();
+  // Whether the caller is on the thread of the window.
+  bool here() const { return std::this_thread::get_id() == thread_; }
+
+ private:
+  static int run_next(void* loop) noexcept;
+  void display_lost() noexcept;
+  Result<bool> first_of_its_name(const std::string& name) const;
+  void take_no_more_tasks();
+
+  const bool alone_;
+  const std::thread::id thread_ = std::this_thread::get_id();
+  platform::Life* life_ = nullptr;  // while it lives
+  std::atomic<bool> quits_ = false;
+
+  std::mutex mutex_;
+  std::deque<std::move_only_function<void()>> tasks_;
+  bool closed_ = false;
+};
+
+}  // namespace korvane::platform_linux

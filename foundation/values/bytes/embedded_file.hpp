@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane {
+
+// A file that the build has packed into the program (`korvane_embed` in cmake).
+struct EmbeddedFile {
+  std::string_view path;  // from the packed folder on: "/assets/page.css"
+  std::size_t size = 0;
+  ByteView brotli;  // one whole stream
+};
+
+}  // namespace korvane
