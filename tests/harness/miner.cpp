@@ -59,7 +59,7 @@ struct Miner::Network {
               miner.identity_,
               configuration,
               miner.budget_,
-              {{chain_driver::with_owner(*miner.driver_), miner.bodies_},
+              {{chain_driver::with_owner(*miner.driver_), miner.bodies_, miner.headers_.get()},
                status,
                blocks->lanes(),
                stop}} {}
@@ -116,9 +116,9 @@ Result<std::unique_ptr<Miner>> Miner::open(const NodeProcess& folder, Proofs pro
   return miner;
 }
 
-Result<> Miner::listen(const system::SocketAddress& address,
-                       std::span<const NodeProcess* const> neighbours,
-                       std::span<const NodeProcess* const> partners) {
+Result<> Miner::join(const system::SocketAddress& address,
+                     std::span<const NodeProcess* const> neighbours,
+                     std::span<const Partner> partners) {
   service_files::Configuration configuration;
   configuration.role = service_files::Role::miner;
   configuration.listener = address;
@@ -126,10 +126,14 @@ Result<> Miner::listen(const system::SocketAddress& address,
   for (const NodeProcess* node : neighbours) {
     ExpectedPeer peer = KORVANE_TRY(expected(*node, genesis_.peer_binding()));
     pinned.insert(peer.fingerprint());
-    if (std::ranges::count(partners, node) > 0) {
-      configuration.fixed_relays.insert(peer.fingerprint());
-    }
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
+  }
+  for (const Partner& partner : partners) {
+    ExpectedPeer peer = KORVANE_TRY(expected(*partner.node, genesis_.peer_binding()));
+    pinned.insert(peer.fingerprint());
+    configuration.fixed_relays.insert(peer.fingerprint());
+    configuration.destinations.push_back(
+        {.endpoint = partner.address, .dial = true, .expected = std::move(peer)});
   }
   network_ = std::make_unique<Network>(*this, std::move(configuration), std::move(pinned));
   network_->talk = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
@@ -195,6 +199,7 @@ Result<ledger::CommittedBlock> Miner::mine(ledger::BlockMaker::Content content) 
   content.transfers = std::min(content.transfers, maker_->spendable(*engine_).size());
   ledger::MadeBlock block = KORVANE_TRY(maker_->make(*engine_, content));
   const auto body = std::make_shared<const ledger::Body>(std::move(block.body));
+  made_ = {block.header.id().value(), body->bytes().size(), SystemClock().unix_ms()};
   KORVANE_TRY(headers_->produced(block.header, body));
   auto committed = [&]() -> Result<ledger::CommittedBlock> {
     const auto driver = KORVANE_TRY(driver_->lock(POISONED));
@@ -202,6 +207,12 @@ Result<ledger::CommittedBlock> Miner::mine(ledger::BlockMaker::Content content) 
   }();
   if (committed) KORVANE_TRY(engine_->apply(block.header, *body, *verifier_));
   return committed;
+}
+
+void Miner::lengthen_proofs(std::size_t bytes) {
+  if (auto* const stand_ins = dynamic_cast<proofs::MarkedProver*>(prover_.get())) {
+    stand_ins->lengthen(bytes);
+  }
 }
 
 chain_driver::BlockPosition Miner::tip() {

@@ -47,15 +47,17 @@ std::string text_member(const JsonValue& value, std::string_view name) {
 JsonValue configuration_file(const NodeProcess::Settings& settings) {
   JsonArray peers;
   for (const NodeProcess::Neighbour& peer : settings.neighbours) {
-    peers.push_back(JsonObject{{"endpoint", peer.address.text()},
-                               {"dial", peer.dial},
-                               {"fingerprint", peer.fingerprint},
-                               {"descriptor", peer.descriptor}});
+    JsonObject entry{{"endpoint", peer.address.text()},
+                     {"dial", peer.dial},
+                     {"fingerprint", peer.fingerprint},
+                     {"descriptor", peer.descriptor}};
+    if (!peer.relays.empty()) entry.push_back({"fixed_relay_role", peer.relays});
+    peers.push_back(std::move(entry));
   }
   return JsonObject{
       {"version", 2u},
       {"engineering", true},
-      {"role", "ordinary"},
+      {"role", settings.role},
       {"mining", false},
       {"listen", settings.listen ? JsonValue(settings.listen->text()) : JsonValue()},
       {"checkpoint_key", nullptr},
@@ -134,6 +136,12 @@ Result<> NodeProcess::start(const Settings& settings) {
   std::vector<std::string> arguments{"run", directory_, configuration, "--expected-genesis",
                                      genesis_id_};
   system::Command command{program(proofs_), std::move(arguments), settings.environment};
+  if (!settings.command_prefix.empty()) {
+    const auto& prefix = settings.command_prefix;
+    command.arguments.insert(command.arguments.begin(), command.program);
+    command.arguments.insert(command.arguments.begin(), prefix.begin() + 1, prefix.end());
+    command.program = prefix.front();
+  }
   if (settings.most_file_kib) {
     // The shell becomes the node. It counts in blocks of 512 bytes.
     command.arguments.insert(

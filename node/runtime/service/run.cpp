@@ -83,7 +83,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
                                  std::move(identity),
                                  node.configuration,
                                  {node.connections, node.budget},
-                                 {{chain_driver::with_owner(node.driver), node.bodies},
+                                 {{chain_driver::with_owner(node.driver), node.bodies, node.headers.get()},
                                   node.network,
                                   node.blocks->lanes(),
                                   node.stop}};
