@@ -95,6 +95,16 @@ class Network {
     }
     return {};
   }
+  // Whether every lane that has ended did so in order.
+  Result<> expect_sound_lanes() {
+    for (std::size_t i = 0; i < nodes_.size(); ++i) {
+      const JsonValue status = KORVANE_TRY(nodes_[i].process.status());
+      if (status.find("failed_lanes")->u64() == 0) continue;
+      return fail(fmt::format("a lane of node {} has failed: {}", i + 1,
+                              status.find("last_lane_failure")->text().value_or("")));
+    }
+    return {};
+  }
   Result<> stop() {
     for (Node& node : nodes_) KORVANE_TRY(node.process.stop());
     miner_->stop_listening();
@@ -195,6 +205,24 @@ Result<> run_line(Network& network, std::size_t validators, std::size_t slots,
   return network.stop();
 }
 
+// Many peers that want the same block from one node at once.
+Result<> run_star(Network& network, std::size_t peers, std::size_t slots) {
+  for (std::size_t i = 0; i < peers; ++i) network.connect_miner(network.add("ordinary"), false);
+  KORVANE_TRY(network.start());
+  KORVANE_TRY(network.await_lanes([](std::size_t) { return 1; }));
+  KORVANE_TRY(network.miner().mine({.slots = slots}));
+  const Miner::Made made = network.miner().last_made();
+  KORVANE_TRY(network.await_tip());
+  say("a body of {:.1f} MB", 1e-6 * static_cast<double>(made.body_length));
+  for (std::size_t i = 0; i < peers; ++i) {
+    const auto at = network.body_at(i, made.block_id);
+    if (!at) return fail(fmt::format("node {} has not noted the block", i + 1));
+    say("node {} has it after {:.2f} s", i + 1, 1e-3 * static_cast<double>(*at - made.unix_ms));
+  }
+  KORVANE_TRY(network.expect_sound_lanes());
+  return network.stop();
+}
+
 Result<> network(const Call& call) {
   auto room = NetworkRoom::enter();
   if (!room) give_up(room.error().text);
@@ -203,7 +231,8 @@ Result<> network(const Call& call) {
   const std::string directory = call.text("--directory", "network");
   Network nodes(*std::move(room), directory, megabits);
   if (call.has("--line")) return run_line(nodes, call.number("--line", 5) - 1, slots, megabits);
-  give_up("say which network: --line");
+  if (call.has("--star")) return run_star(nodes, call.number("--star", 8), slots);
+  give_up("say which network: --line or --star");
 }
 
 const Subcommand NETWORK{
@@ -211,6 +240,7 @@ const Subcommand NETWORK{
     "Runs nodes of a development network, each on a machine and behind wires of its own",
     network,
     {{"--line", "COUNT", "a block maker and validators in a row; times a block on its way"},
+     {"--star", "COUNT", "peers that fetch the same block from its maker at once"},
      {"--slots", "COUNT",
       "transactions of a block, 16 to 64; their proofs are as long as real ones"},
      {"--rate", "MBIT", "of each wire, in a second; 100"},

@@ -79,14 +79,15 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
                                                         .genesis = genesis,
                                                         .configuration = node.configuration,
                                                         .stop = node.stop}));
-  const sync::NetworkSetup setup{genesis,
-                                 std::move(identity),
-                                 node.configuration,
-                                 {node.connections, node.budget},
-                                 {{chain_driver::with_owner(node.driver), node.bodies, node.headers.get()},
-                                  node.network,
-                                  node.blocks->lanes(),
-                                  node.stop}};
+  const sync::NetworkSetup setup{
+      genesis,
+      std::move(identity),
+      node.configuration,
+      {node.connections, node.budget},
+      {{chain_driver::with_owner(node.driver), node.bodies, node.headers.get()},
+       node.network,
+       node.blocks->lanes(),
+       node.stop}};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   const StopThreads stop_threads{node.stop};

@@ -121,10 +121,12 @@ Result<JsonObject> peer_members(Resident& node, Phase phase) {
       {"body_registry_decision", node.bodies.diagnostic()},
       {"completed_rounds", network.completed_rounds},
       {"connections", network.connections},
+      {"failed_lanes", network.failed_lanes},
       {"header_lanes", network.header_lanes},
       {"inbound_connections", network.inbound_connections},
       {"inbound_listener", node.configuration.listener.has_value() && phase == Phase::networking},
       {"last_completed_round_age_ms", age ? JsonValue(milliseconds(*age)) : JsonValue()},
+      {"last_lane_failure", network.last_lane_failure},
   };
 }
 

@@ -95,6 +95,12 @@ void NetworkStatus::release_lane(const Id& peer, LaneKind kind, std::uint64_t la
   }
 }
 
+void NetworkStatus::note_failed_lane(std::string reason) {
+  const auto records = records_.lock_always();
+  ++records->failed_lanes;
+  records->last_lane_failure = std::move(reason);
+}
+
 Result<std::set<Id>> NetworkStatus::body_sources() {
   const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
   std::set<Id> sources;

@@ -81,6 +81,8 @@ Result<NetworkStatus::Snapshot> NetworkStatus::snapshot() {
   Snapshot snapshot;
   snapshot.completed_rounds = records->completed_rounds;
   snapshot.last_exit = records->last_exit;
+  snapshot.failed_lanes = records->failed_lanes;
+  snapshot.last_lane_failure = records->last_lane_failure;
   for (const auto& [peer, kind] : records->lanes) {
     ++(kind == peers::LaneKind::headers ? snapshot.header_lanes : snapshot.body_lanes);
   }

@@ -69,6 +69,8 @@ class NetworkStatus {
                         bool capable);
   // How a connection, or the attempt to make one, has ended.
   void note_exit(std::string code);
+  // A lane has ended, and not in order.
+  void note_failed_lane(std::string reason);
 
   // What is remembered of the behaviour of mesh peers. It has a lock of its own.
   mesh::Guard& guard() { return guard_; }
@@ -110,6 +112,8 @@ class NetworkStatus {
     std::uint64_t completed_rounds = 0;
     std::optional<std::chrono::nanoseconds> last_completed_round_age;
     std::optional<std::string> last_exit;
+    std::uint64_t failed_lanes = 0;
+    std::optional<std::string> last_lane_failure;
   };
   Result<Snapshot> snapshot();
   // `local` is the newest block of this node.
@@ -141,6 +145,8 @@ class NetworkStatus {
     };
     std::map<Id, BodySession> body_sessions;
     std::uint64_t last_ordinal = 0;
+    std::uint64_t failed_lanes = 0;
+    std::optional<std::string> last_lane_failure;
     std::uint64_t completed_rounds = 0;
     std::optional<Evidence> round_evidence;  // of the last round that ended with equal heads
     std::optional<std::string> last_exit;

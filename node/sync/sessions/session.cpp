@@ -47,8 +47,13 @@ peers::Reply<peers::ReceivedRequest> answer_probes(peers::Peer& peer) {
   }
 }
 
-std::string lane_end(const Result<>& ended) {
-  return ended ? std::string(COMPLETED) : ended.error().text;
+std::string run_lane(peers::Peer& peer, peers::LaneKind kind, std::optional<std::uint64_t> opening,
+                     const SessionContext& context) {
+  const auto ended = lane_session(peer, context.lanes, kind, opening);
+  if (context.stop.cancelled()) return "peer_local_shutdown";
+  if (ended) return std::string(COMPLETED);
+  context.status.note_failed_lane(ended.error().text);
+  return ended.error().text;
 }
 
 std::string_view round_code(const RoundError& error) {
@@ -125,7 +130,7 @@ std::string run_accepted(peers::Peer peer, const SessionContext& context) {
   auto first = peer.receive_request();
   if (!first) return "peer_initial_request_rejected";
   if (const auto lane = opened_lane(*first)) {
-    return lane_end(lane_session(peer, context.lanes, *lane, first->id));
+    return run_lane(peer, *lane, first->id, context);
   }
   if (!peer.put_back(*std::move(first))) return "peer_initial_request_ownership_rejected";
   return run_session(std::move(peer), false, context);
@@ -133,7 +138,7 @@ std::string run_accepted(peers::Peer peer, const SessionContext& context) {
 
 std::string run_dialled_lane(peers::Peer peer, peers::LaneKind kind,
                              const SessionContext& context) {
-  return lane_end(lane_session(peer, context.lanes, kind, std::nullopt));
+  return run_lane(peer, kind, std::nullopt, context);
 }
 
 }  // namespace korvane::sync
