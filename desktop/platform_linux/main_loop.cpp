@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "desktop/platform_linux/colour_scheme.hpp"
+#include "desktop/platform_linux/display_end.hpp"
 
 namespace korvane::platform_linux {
 namespace {
@@ -57,13 +58,7 @@ Result<> MainLoop::live(const std::string& name, platform::Life& life) {
 
   std::signal(SIGPIPE, SIG_IGN);  // a closed pipe is an error like others
   for (const int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, this);
-  // GDK says one sentence when the display has gone, and ends the process at once.
-  g_log_set_handler(
-      "Gdk", G_LOG_LEVEL_MESSAGE,
-      [](const char*, GLogLevelFlags, const char*, void* loop) {
-        static_cast<MainLoop*>(loop)->display_lost();
-      },
-      this);
+  on_display_end([this] { display_lost(); });
 
   const Result<> started = life.start();
   life_ = &life;
@@ -146,8 +141,8 @@ void MainLoop::take_no_more_tasks() {
   dropped.swap(tasks_);
 }
 
-// Called by GDK, which ends the process when this returns. Threads are not waited for: one of them
-// may wait for a dialog whose loop is below us on the stack.
+// Threads are not waited for: one of them may wait for a dialog whose loop is below us on the
+// stack.
 void MainLoop::display_lost() noexcept {
   platform::Life* const life = here() ? std::exchange(life_, nullptr) : nullptr;
   if (life == nullptr) return;

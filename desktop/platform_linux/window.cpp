@@ -51,6 +51,15 @@ Owned<WebKitWebContext> make_context(const std::optional<platform::Path>& data) 
   } else {
     context.reset(webkit_web_context_new_ephemeral());
   }
+  // All that a page needs is served from here. Whatever else it asks for, even a connection without
+  // a request, goes to a port of this machine at which nobody listens.
+  WebKitNetworkProxySettings* const nowhere =
+      webkit_network_proxy_settings_new("http://127.0.0.1:1", nullptr);
+  webkit_website_data_manager_set_network_proxy_settings(
+      webkit_web_context_get_website_data_manager(context.get()), WEBKIT_NETWORK_PROXY_MODE_CUSTOM,
+      nowhere);
+  webkit_network_proxy_settings_free(nowhere);
+
   const std::string language = language_of_numbers();
   const char* const languages[] = {language.c_str(), nullptr};
   webkit_web_context_set_preferred_languages(context.get(), languages);
@@ -333,8 +342,8 @@ int Window::Impl::on_message(WebKitUserContentManager*, JSCValue* message,
   const std::string_view address = webkit_web_view_get_uri(self->view);
   const Owned<JSCValue> name(jsc_value_object_get_property_at_index(message, 0));
   const Owned<JSCValue> arguments(jsc_value_object_get_property_at_index(message, 1));
-  if (!self->page_there || !address.starts_with(ORIGIN) || !jsc_value_is_string(name.get()) ||
-      !jsc_value_is_string(arguments.get())) {
+  if (!self->page_there || !address.starts_with(ORIGIN) || !jsc_value_is_array(message) ||
+      !jsc_value_is_string(name.get()) || !jsc_value_is_string(arguments.get())) {
     webkit_script_message_reply_return_error_message(reply, "refused");
     return TRUE;
   }
