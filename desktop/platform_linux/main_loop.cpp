@@ -86,13 +86,10 @@ Result<bool> MainLoop::first_of_its_name(const std::string& name) const {
   }
   GDBusConnection* const bus = g_application_get_dbus_connection(registered);
   if (bus != nullptr) g_dbus_connection_set_exit_on_close(bus, FALSE);
-  if (!g_application_get_is_remote(registered)) {
-    g_application_set_default(registered);  // lives as long as the process
-    return true;
-  }
+  g_application_set_default(registered);  // lives as long as the process
+  if (!g_application_get_is_remote(registered)) return true;
   g_application_activate(registered);
   g_dbus_connection_flush_sync(bus, nullptr, nullptr);
-  g_object_unref(application);
   return false;
 }
 

@@ -94,7 +94,13 @@ class Program {
   // Waits until nothing of it is left, and gives its exit status.
   int end(const std::set<pid_t>& children) {
     const auto status = process_->wait(Deadline(1min));
-    const auto gone = [](pid_t child) { return kill(child, 0) != 0 || name_of(child).empty(); };
+    // What has ended and nobody has asked about is "(name) Z".
+    const auto gone = [](pid_t child) {
+      std::ifstream file("/proc/" + std::to_string(child) + "/stat");
+      std::string facts;
+      std::getline(file, facts);
+      return facts.empty() || facts.find(") Z ") != facts.npos;
+    };
     EXPECT_TRUE(await([&] { return std::ranges::all_of(children, gone); }));
     return status ? status->code : -1;
   }
@@ -203,6 +209,28 @@ TEST_F(Desktop, EndsWithItsWindowAndWithItsScreen) {
     EXPECT_TRUE(contains(program.rest(), ENDED));
     EXPECT_EQ(program.end(children), close ? 0 : 1);
   }
+}
+
+TEST_F(Desktop, StartsOnceForEachDataDirectory) {
+  system::Command command{"/usr/bin/dbus-daemon",
+                          {"--session", "--nofork", "--nopidfile", "--print-address"},
+                          {"PATH=/usr/bin:/bin", "HOME=" + home.path()}};
+  command.pipe_output = true;
+  auto bus = system::ChildProcess::start(command).value();
+  const auto output = bus.take_output();
+  std::array<std::uint8_t, 500> address{};
+  const std::size_t size = output->read_some(address, Deadline(1min)).value();
+  const std::string variable =
+      "DBUS_SESSION_BUS_ADDRESS=" + std::string(address.begin(), address.begin() + size - 1);
+
+  Program first = start({"questions"}, {variable});
+  first.until("step: stop_approval_device");
+  Program second = start({"questions"}, {variable});
+  EXPECT_EQ(second.end({}), 0);
+  EXPECT_EQ(second.line(), "") << "nothing of it has begun";
+  Program other = start({"questions"}, {variable, "XDG_DATA_HOME=" + home.path("other")});
+  other.until("step: stop_approval_device");
+  EXPECT_TRUE(first.running());
 }
 
 }  // namespace korvane
