@@ -187,7 +187,7 @@ Result<> NodeProcess::request_stop() {
 
 Result<ProcessEnd> NodeProcess::wait(const Deadline& deadline) {
   const auto status = KORVANE_TRY(process_->wait(deadline));
-  ProcessEnd end{status, errors_ ? read_to_end(*errors_, deadline) : ""};
+  ProcessEnd end{status, errors_ ? without_line_end(read_to_end(*errors_, deadline)) : ""};
   errors_.reset();
   process_.reset();
   return end;
