@@ -90,6 +90,7 @@ Result<std::unique_ptr<Miner>> Miner::open(const NodeProcess& folder, Proofs pro
       folder.directory() + "/branches.kvdb", ledger::header_rules(miner->genesis_), {}));
   KORVANE_TRY(driver.enable_reorganization_with_budget(std::move(branches),
                                                        {miner->budget_, Budget(BUDGET), 0}));
+  KORVANE_TRY(miner->remember_notes(driver.store()));
   miner->driver_ = std::make_unique<Guarded<Driver>>(std::move(driver));
   return miner;
 }
@@ -127,6 +128,17 @@ void Miner::choose_branch(const Cancellation& stop) {
   }
 }
 
+// The maker forgets them with the process.
+Result<> Miner::remember_notes(const chain_store::Store& store) {
+  constexpr std::uint64_t BLOCKS = 30;
+  const std::uint64_t height = store.engine().height();
+  for (std::uint64_t i = height - std::min(height, BLOCKS); i < height; ++i) {
+    const auto block = KORVANE_TRY(store.block(i + 1));
+    maker_->learn(block.body);
+  }
+  return {};
+}
+
 Result<> Miner::follow_chain() {
   const auto driver = KORVANE_TRY(driver_->lock(POISONED));
   const chain_store::Store& store = driver->store();
@@ -146,8 +158,9 @@ Result<> Miner::follow_chain() {
   return {};
 }
 
-Result<ledger::CommittedBlock> Miner::mine(const ledger::BlockMaker::Content& content) {
+Result<ledger::CommittedBlock> Miner::mine(ledger::BlockMaker::Content content) {
   KORVANE_TRY(follow_chain());
+  content.transfers = std::min(content.transfers, maker_->spendable(*engine_).size());
   const ledger::MadeBlock block = KORVANE_TRY(maker_->make(*engine_, content));
   auto committed = [&]() -> Result<ledger::CommittedBlock> {
     const auto driver = KORVANE_TRY(driver_->lock(POISONED));

@@ -21,12 +21,14 @@ class Miner {
                   std::span<const NodeProcess* const> neighbours);
   void stop_listening();
 
-  // The next block.
-  Result<ledger::CommittedBlock> mine(const ledger::BlockMaker::Content& content = {});
+  // The next block. It has fewer transfers than asked for if there are not enough notes to spend:
+  // rewards unlock late.
+  Result<ledger::CommittedBlock> mine(ledger::BlockMaker::Content content = {.transfers = 2});
   chain_driver::BlockPosition tip();
 
  private:
   Result<> follow_chain();
+  Result<> remember_notes(const chain_store::Store& store);
   void choose_branch(const Cancellation& stop);
 
   struct Network;

@@ -114,8 +114,8 @@ class Devnet {
     say("        the network is cut into two halves behind block {}", fork);
     const Instant end = std::chrono::steady_clock::now() + split_;
     for (std::uint64_t i = 0; std::chrono::steady_clock::now() < end && !signals_.received(); ++i) {
-      KORVANE_TRY(network_.miner(1).mine({.variant = 2}));
-      if (i % 4 != 0) KORVANE_TRY(network_.miner(0).mine({.variant = 1}));
+      KORVANE_TRY(network_.miner(1).mine({.transfers = 2, .variant = 2}));
+      if (i % 4 != 0) KORVANE_TRY(network_.miner(0).mine({.transfers = 2, .variant = 1}));
       std::this_thread::sleep_for(1s);
     }
     const auto shorter = network_.miner(0).tip(), longer = network_.miner(1).tip();

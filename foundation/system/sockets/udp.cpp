@@ -6,11 +6,26 @@
 
 namespace korvane::system {
 
-IoResult<UdpSocket> UdpSocket::bind(const SocketAddress& address) {
+namespace {
+
+Descriptor open_socket(const SocketAddress& address) {
   const int family = address.ip.family == IpAddress::Family::v4 ? AF_INET : AF_INET6;
+  return Descriptor(::socket(family, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+}
+
+}  // namespace
+
+IoResult<UdpSocket> UdpSocket::bind(const SocketAddress& address) {
   const RawAddress raw(address);
-  Descriptor socket(::socket(family, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  Descriptor socket = open_socket(address);
   if (!socket || ::bind(socket.number(), raw.get(), raw.length) != 0) return system_fail();
+  return UdpSocket(std::move(socket));
+}
+
+IoResult<UdpSocket> UdpSocket::connect(const SocketAddress& address) {
+  const RawAddress raw(address);
+  Descriptor socket = open_socket(address);
+  if (!socket || ::connect(socket.number(), raw.get(), raw.length) != 0) return system_fail();
   return UdpSocket(std::move(socket));
 }
 

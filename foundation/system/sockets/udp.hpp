@@ -15,6 +15,8 @@ class UdpSocket {
   };
 
   static IoResult<UdpSocket> bind(const SocketAddress& address);
+  // Hears only this address, and when nobody listens there.
+  static IoResult<UdpSocket> connect(const SocketAddress& address);
 
   IoResult<> send_to(const SocketAddress& address, ByteView datagram,
                      const Deadline& deadline) const;

@@ -22,26 +22,22 @@ void hash_with_length(crypto::Hasher& hasher, ByteView bytes) {
   hasher.update(length).update(bytes);
 }
 
-// The newest archived state at or below each of these heights stays.
+// Of the old ones stay those that lead to these heights.
 Result<> remove_old_anchors(database::WriteTransaction& write, std::uint64_t head,
                             std::span<const std::uint64_t> wanted) {
   constexpr std::string_view FAILED = "checkpoint archive write failed";
-  if (head <= KEPT_HEIGHTS) return {};
-  std::vector<std::uint64_t> old;
-  auto rows =
-      KORVANE_TRY(or_text(write.range(ANCHOR_STATES, 0, head - KEPT_HEIGHTS), std::string(FAILED)));
-  while (true) {
-    const auto row = KORVANE_TRY(or_text(rows.next(), std::string(FAILED)));
-    if (!row) break;
-    old.push_back(row->key);
+  std::vector<std::uint64_t> heights;
+  auto rows = KORVANE_TRY(or_text(write.range(ANCHOR_STATES), std::string(FAILED)));
+  while (const auto row = KORVANE_TRY(or_text(rows.next(), std::string(FAILED)))) {
+    heights.push_back(row->key);
   }
   std::vector<std::uint64_t> kept;
   for (const std::uint64_t height : wanted) {
-    const auto above = std::ranges::upper_bound(old, height);
-    if (above != old.begin()) kept.push_back(*std::prev(above));
+    const auto above = std::ranges::upper_bound(heights, height);
+    if (above != heights.begin()) kept.push_back(*std::prev(above));
   }
-  for (const std::uint64_t height : old) {
-    if (std::ranges::find(kept, height) != kept.end()) continue;
+  for (const std::uint64_t height : heights) {
+    if (height + KEPT_HEIGHTS > head || std::ranges::find(kept, height) != kept.end()) continue;
     KORVANE_TRY(or_text(write.erase(ANCHOR_STATES, height), std::string(FAILED)));
   }
   return {};
@@ -81,7 +77,8 @@ Result<> archive_checkpoint_anchor(Store& store, std::span<const std::uint64_t> 
   if (checkpoint) wanted.push_back(checkpoint->statement.anchor_height);
   auto write = KORVANE_TRY(begin_write(store));
   KORVANE_TRY(put_anchor(write, height, anchor));
-  KORVANE_TRY(remove_old_anchors(write, height, wanted));
+  // A new generation does not know its final checkpoint before it is selected.
+  if (store.restart()) KORVANE_TRY(remove_old_anchors(write, height, wanted));
   return finish(write);
 }
 
@@ -214,9 +211,9 @@ Result<Id> CheckpointArchiveRead::input_digest(std::uint64_t height,
   return base.digest.finish();
 }
 
-WorkResult<ArchiveRead> CheckpointArchiveRead::read(std::uint64_t height,
-                                                    std::uint64_t most_state_bytes,
-                                                    const Budget& budget) const {
+budget_diagnostic::Result<ArchiveRead> CheckpointArchiveRead::read(std::uint64_t height,
+                                                                   std::uint64_t most_state_bytes,
+                                                                   const Budget& budget) const {
   Base base = KORVANE_TRY(base_of(height, most_state_bytes));
   std::uint64_t largest = 0;
   for (std::uint64_t next = base.anchor.height + 1; next <= height; ++next) {
@@ -288,14 +285,12 @@ Result<CheckpointArchiveCapture> capture_checkpoint_archive(const Store& store,
                                   .token = token};
 }
 
-WorkResult<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
-                                                             const Budget& budget) {
+budget_diagnostic::Result<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
+                                                                            const Budget& budget) {
   KORVANE_TRY(store.ensure_exportable());
-  auto reservation = budget.reserve(CONTEXT_BYTES);
-  if (!reservation) {
-    return std::unexpected(WorkError("checkpoint restore context budget unavailable",
-                                     reservation.error(), CONTEXT_BYTES));
-  }
+  auto reservation = KORVANE_TRY(budget_diagnostic::reserve(
+      budget, CONTEXT_BYTES, budget_diagnostic::Operation::restore_context,
+      "checkpoint restore context budget unavailable"));
   const Engine& engine = store.engine();
   std::optional<CompactRow> head;
   if (engine.height() > 0) head = KORVANE_TRY(store.compact(engine.height()));
@@ -308,7 +303,7 @@ WorkResult<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
                                .genesis = genesis.encode(),
                                .read = std::move(read),
                                .revision = revision,
-                               .reservation = *std::move(reservation),
+                               .reservation = std::move(reservation),
                                .genesis_id = genesis.genesis_id(),
                                .rules_digest = genesis.rules_digest(),
                                .roster_digest = roster.digest(genesis.rules().network_id),

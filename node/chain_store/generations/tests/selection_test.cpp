@@ -118,6 +118,20 @@ TEST_F(SelectionTest, ChangesToAHeavierBranchInANewFile) {
   EXPECT_EQ(chain_files(folder_.path()).size(), 3u);  // the old one is still being read
 }
 
+TEST_F(SelectionTest, CanChangeAgainLongAfterTheCheckpoint) {
+  Store store = created(50);
+  must(admit_finalized_checkpoint(store, SignedCheckpoint(chain_, store, 24, 48)));
+  grow(store, 100);
+  Generation generation = next_;
+  for (std::uint64_t tip = 151; tip < 153; ++tip) {
+    ShadowPrefix prefix = must(ShadowPrefix::capture(store));
+    Store branch = replayed(prefix, generation, 140, tip);
+    must(prefix.seal(store, branch, identity()));
+    must(publish_shadow_generation(store, generation, std::move(branch)));
+    generation = must(generation.successor(Id{{static_cast<std::uint8_t>(tip)}}));
+  }
+}
+
 TEST_F(SelectionTest, RefusesABranchWithoutTheNewestCheckpoint) {
   Store store = created(40);
   ShadowPrefix prefix = must(ShadowPrefix::capture(store));

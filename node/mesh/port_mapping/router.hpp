@@ -1,0 +1,69 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "foundation/system/sockets/listener.hpp"
+#include "node/mesh/port_mapping/gateway.hpp"
+#include "node/mesh/port_mapping/port_control.hpp"
+#include "node/service_files/configuration/limits_and_roles.hpp"
+
+namespace korvane::mesh {
+
+// The home router, which is asked to let others through to this node. Used by one thread.
+class Router {
+ public:
+  struct Place {
+    system::IpAddress gateway;
+    system::IpAddress local;  // this node, as the router sees it
+    std::uint16_t port = 0;   // at which it listens
+    FixedBytes<12> nonce;
+  };
+  explicit Router(const Place& place) : place_(place) {}
+
+  // Asks in the way in which the held mapping was made; without one in all three, until one helps.
+  std::optional<Mapping> renew(const std::optional<Mapping>& held, const Cancellation& cancelled);
+  // Within a second, whatever the router does.
+  void remove(const Mapping& held);
+  // The next search begins anew.
+  void forget_gateway() { gateway_.reset(); }
+
+  std::optional<Mapping> pcp(const std::optional<Mapping>& previous, std::chrono::seconds lifetime,
+                             const Deadline& deadline) const;
+  std::optional<Mapping> nat_pmp(const std::optional<Mapping>& previous,
+                                 std::chrono::seconds lifetime, const Deadline& deadline) const;
+  std::optional<Mapping> upnp(const Deadline& deadline);
+
+ private:
+  MappingRequest request(const std::optional<Mapping>& previous,
+                         std::chrono::seconds lifetime) const;
+  Bytes ask(ByteView question, const Deadline& deadline) const;
+
+  Place place_;
+  std::optional<upnp::Gateway> gateway_;
+};
+
+struct PortMappingSettings {
+  bool enabled = false;
+  std::optional<system::IpAddress> gateway;       // else that of the default route
+  std::optional<system::SocketAddress> listener;  // of the node
+};
+
+struct Preparation {
+  std::optional<Router> router;
+  std::optional<std::string_view>
+      failure;  // a fixed word: why there is none although one is wanted
+
+  // Where the node has no listener of its own, this one takes its place, for few others.
+  struct OwnListener {
+    system::Listener listener;
+    system::SocketAddress address;
+    service_files::MeshLimits limits;
+  };
+  std::optional<OwnListener> listener;
+};
+
+// Finds the router. The node runs without a mapping if this fails.
+Preparation prepare(const PortMappingSettings& settings);
+
+}  // namespace korvane::mesh

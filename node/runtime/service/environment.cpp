@@ -1,0 +1,45 @@
+#include "node/runtime/service/environment.hpp"
+
+#include <sys/resource.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+namespace korvane::runtime {
+
+namespace {
+
+std::string_view variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value == nullptr ? std::string_view() : value;
+}
+
+}  // namespace
+
+Result<> refuse_build_machines() {
+  const std::string_view ci = variable("CI");
+  if (std::getenv("GITHUB_ACTIONS") != nullptr || ci == "1" || ci == "true") {
+    return fail("native resident execution requires an owner-operated environment");
+  }
+  return {};
+}
+
+Result<> refuse_isolated_production(const std::string& directory) {
+  std::error_code error;
+  const auto entry = std::filesystem::symlink_status(
+      std::filesystem::path(directory) / "isolated-production", error);
+  if (std::getenv("PELMIRA_ZER2_ISOLATED_PRODUCTION") != nullptr ||
+      entry.type() != std::filesystem::file_type::not_found) {
+    return fail("isolated production control requires a supported rehearsal build");
+  }
+  return {};
+}
+
+void allow_many_files() {
+  rlimit limit{};
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  limit.rlim_cur = limit.rlim_max;
+  std::ignore = setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+}  // namespace korvane::runtime
