@@ -47,20 +47,25 @@ std::string text_member(const JsonValue& value, std::string_view name) {
 JsonValue configuration_file(const NodeProcess::Settings& settings) {
   JsonArray peers;
   for (const NodeProcess::Neighbour& peer : settings.neighbours) {
-    peers.push_back(JsonObject{{"endpoint", peer.address.text()},
-                               {"dial", peer.dial},
-                               {"fingerprint", peer.fingerprint},
-                               {"descriptor", peer.descriptor}});
+    JsonObject entry{{"endpoint", peer.address.text()},
+                     {"dial", peer.dial},
+                     {"fingerprint", peer.fingerprint},
+                     {"descriptor", peer.descriptor}};
+    if (!peer.relays.empty()) entry.push_back({"fixed_relay_role", peer.relays});
+    if (settings.mesh && peer.dial) entry.push_back({"mesh_seed", true});
+    peers.push_back(std::move(entry));
   }
-  return JsonObject{
+  JsonObject file{
       {"version", 2u},
       {"engineering", true},
-      {"role", "ordinary"},
+      {"role", settings.role},
       {"mining", false},
       {"listen", settings.listen ? JsonValue(settings.listen->text()) : JsonValue()},
       {"checkpoint_key", nullptr},
       {"peers", std::move(peers)},
   };
+  if (settings.mesh) file.push_back({"mesh_limits", JsonObject()});
+  return file;
 }
 
 }  // namespace
@@ -134,6 +139,12 @@ Result<> NodeProcess::start(const Settings& settings) {
   std::vector<std::string> arguments{"run", directory_, configuration, "--expected-genesis",
                                      genesis_id_};
   system::Command command{program(proofs_), std::move(arguments), settings.environment};
+  if (!settings.command_prefix.empty()) {
+    const auto& prefix = settings.command_prefix;
+    command.arguments.insert(command.arguments.begin(), command.program);
+    command.arguments.insert(command.arguments.begin(), prefix.begin() + 1, prefix.end());
+    command.program = prefix.front();
+  }
   if (settings.most_file_kib) {
     // The shell becomes the node. It counts in blocks of 512 bytes.
     command.arguments.insert(
@@ -183,7 +194,7 @@ Result<> NodeProcess::request_stop() {
 
 Result<ProcessEnd> NodeProcess::wait(const Deadline& deadline) {
   const auto status = KORVANE_TRY(process_->wait(deadline));
-  ProcessEnd end{status, errors_ ? read_to_end(*errors_, deadline) : ""};
+  ProcessEnd end{status, errors_ ? without_line_end(read_to_end(*errors_, deadline)) : ""};
   errors_.reset();
   process_.reset();
   return end;
