@@ -62,7 +62,11 @@ class LocalDeviceTest : public testing::Test {
     }
     return code(key);
   }
-  std::uint64_t remaining() const { return device->ledger_status()->remaining; }
+  // Once the device takes the next client, it has published what the last one did.
+  LedgerStatus status() const {
+    EXPECT_TRUE(peer().connect({}, {}));
+    return device->ledger_status().value();
+  }
 
   system::TemporaryDirectory directory;
   platform::FakeKeychain keychain;
@@ -91,12 +95,12 @@ TEST_F(LocalDeviceTest, ApprovesAsOftenAsItsOwnerAllows) {
 
   EXPECT_EQ(open(), "");
   EXPECT_EQ(open("a guess"), "CONTROLLED_OPEN_DENIED");
-  EXPECT_EQ(remaining(), 1U);
+  EXPECT_EQ(status().remaining, 1U);
   EXPECT_EQ(open(), "");
   EXPECT_EQ(open(), "CONTROLLED_OPEN_DENIED");
   EXPECT_EQ(code(command(peer(), Refill{2, 1})), "CONTROLLED_COMMAND_FAILED");  // not the total
   EXPECT_EQ(code(command(peer(), Refill{3, 2})), "");
-  EXPECT_EQ(device->ledger_status(), (LedgerStatus{LedgerStatus::State::active, 2, 5}));
+  EXPECT_EQ(status(), (LedgerStatus{LedgerStatus::State::active, 2, 5}));
 
   const auto address = device->address();
   device.reset();
@@ -109,7 +113,7 @@ TEST_F(LocalDeviceTest, ApprovesAsOftenAsItsOwnerAllows) {
   EXPECT_EQ(code(command(peer(), Revocation{})), "");
   EXPECT_EQ(open(), "CONTROLLED_OPEN_DENIED");
   EXPECT_EQ(code(command(peer(), Refill{5, 2})), "CONTROLLED_COMMAND_FAILED");
-  EXPECT_EQ(device->ledger_status()->state, LedgerStatus::State::revoked);
+  EXPECT_EQ(status().state, LedgerStatus::State::revoked);
   EXPECT_FALSE(std::filesystem::exists(place.slot_directory + "/material-v1"));
   device.reset();
   EXPECT_TRUE(set_aside_revoked(place.slot_directory));
@@ -179,7 +183,7 @@ TEST_F(LocalDeviceTest, AProofIsWorthNothingInAnotherChannel) {
         }));
   }
   EXPECT_EQ(open(), "");
-  ASSERT_EQ(remaining(), 1U);
+  ASSERT_EQ(status().remaining, 1U);
   Session session = connect();
   EXPECT_FALSE(ask_for_approval(session, safe.folder, safe.record, record,
                                 [&](ByteView) { return credential.proof(stolen); }));
@@ -209,14 +213,14 @@ TEST_F(LocalDeviceTest, WhatTookEffectIsReportedAndHappensOnce) {
   {
     const Relay relay(device->address(), cutting(2));
     EXPECT_EQ(code(command(through(relay), Refill{3, 4})), "");
-    EXPECT_EQ(device->ledger_status()->allowance, 7U);
+    EXPECT_EQ(status().allowance, 7U);
   }
   for (const std::size_t number : {2U, 3U}) {  // the challenge, the result
     const Relay relay(device->address(), cutting(number));
     EXPECT_EQ(open(through(relay)), "CONTROLLED_OPEN_DENIED");
   }
   EXPECT_EQ(open(), "");
-  EXPECT_EQ(remaining(), 5U);
+  EXPECT_EQ(status().remaining, 5U);
   const Relay relay(device->address(), cutting(2));
   EXPECT_EQ(code(command(through(relay), Revocation{})), "");
   EXPECT_EQ(open(), "CONTROLLED_OPEN_DENIED");
