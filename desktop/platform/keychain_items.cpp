@@ -1,6 +1,5 @@
 #include "desktop/platform/keychain_items.hpp"
 
-#include "foundation/system/files/lock_file.hpp"
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/errors/result.hpp"
 
@@ -9,14 +8,6 @@ namespace {
 
 ItemName own_item(std::string_view purpose, std::string_view account) {
   return {std::string(APPLICATION_IDENTIFIER) + std::string(purpose), std::string(account)};
-}
-
-KeychainResult<system::LockFile> take_lock(const system::PrivateDirectory& locks,
-                                           std::string_view name) {
-  return map_error(system::LockFile::try_lock(locks, name), [](const system::FileError& error) {
-    const bool held = error.step == system::FileStep::lock && error.number == EWOULDBLOCK;
-    return held ? KeychainError::busy : KeychainError::unavailable;
-  });
 }
 
 KeychainResult<> store_checked(Keychain& keychain, const ItemName& item, ByteView value) {
@@ -32,7 +23,7 @@ KeychainResult<std::optional<SecretArray<32>>> key_item(Keychain& keychain,
                                                         const system::PrivateDirectory& locks,
                                                         std::string_view lock, const ItemName& item,
                                                         bool create) {
-  const auto held = KORVANE_TRY(take_lock(locks, lock));
+  const auto held = KORVANE_TRY(lock_item(locks, lock));
   if (const auto stored = KORVANE_TRY(load_item(keychain, item, 32))) {
     return SecretArray<32>(std::span<const std::uint8_t, 32>(stored->data(), 32));
   }
@@ -45,6 +36,14 @@ KeychainResult<std::optional<SecretArray<32>>> key_item(Keychain& keychain,
 
 }  // namespace
 
+KeychainResult<system::LockFile> lock_item(const system::PrivateDirectory& locks,
+                                           std::string_view lock) {
+  return map_error(system::LockFile::try_lock(locks, lock), [](const system::FileError& error) {
+    const bool held = error.step == system::FileStep::lock && error.number == EWOULDBLOCK;
+    return held ? KeychainError::busy : KeychainError::unavailable;
+  });
+}
+
 KeychainResult<std::optional<SecretBytes>> load_item(Keychain& keychain, const ItemName& item,
                                                      std::size_t size) {
   auto stored = KORVANE_TRY(keychain.load(item));
@@ -55,7 +54,7 @@ KeychainResult<std::optional<SecretBytes>> load_item(Keychain& keychain, const I
 KeychainResult<> compare_and_store(Keychain& keychain, const system::PrivateDirectory& locks,
                                    std::string_view lock, const ItemName& item,
                                    std::optional<ByteView> expected, ByteView next) {
-  const auto held = KORVANE_TRY(take_lock(locks, lock));
+  const auto held = KORVANE_TRY(lock_item(locks, lock));
   const auto stored = KORVANE_TRY(load_item(keychain, item, next.size()));
   const bool as_expected = stored.has_value() == expected.has_value() &&
                            (!stored || equal_in_constant_time(*stored, *expected));

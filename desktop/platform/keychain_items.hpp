@@ -4,11 +4,14 @@
 #include <string_view>
 
 #include "desktop/platform/keychain.hpp"
-#include "foundation/system/files/private_directory.hpp"
+#include "foundation/system/files/lock_file.hpp"
 
 // The items that this application keeps in the keychain. Whoever changes one holds its lock file in
 // `locks` meanwhile; if somebody else does, the answer is `busy` at once.
 namespace korvane::platform {
+
+KeychainResult<system::LockFile> lock_item(const system::PrivateDirectory& locks,
+                                           std::string_view lock);
 
 // Nothing if there is no such item; `invalid` if it has another length.
 KeychainResult<std::optional<SecretBytes>> load_item(Keychain& keychain, const ItemName& item,

@@ -47,12 +47,14 @@ std::string text_member(const JsonValue& value, std::string_view name) {
 JsonValue configuration_file(const NodeProcess::Settings& settings) {
   JsonArray peers;
   for (const NodeProcess::Neighbour& peer : settings.neighbours) {
-    peers.push_back(JsonObject{{"endpoint", peer.address.text()},
-                               {"dial", peer.dial},
-                               {"fingerprint", peer.fingerprint},
-                               {"descriptor", peer.descriptor}});
+    JsonObject entry{{"endpoint", peer.address.text()},
+                     {"dial", peer.dial},
+                     {"fingerprint", peer.fingerprint},
+                     {"descriptor", peer.descriptor}};
+    if (settings.mesh && peer.dial) entry.push_back({"mesh_seed", true});
+    peers.push_back(std::move(entry));
   }
-  return JsonObject{
+  JsonObject file{
       {"version", 2u},
       {"engineering", true},
       {"role", "ordinary"},
@@ -61,6 +63,8 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
       {"checkpoint_key", nullptr},
       {"peers", std::move(peers)},
   };
+  if (settings.mesh) file.push_back({"mesh_limits", JsonObject()});
+  return file;
 }
 
 }  // namespace

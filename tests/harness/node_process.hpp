@@ -49,6 +49,7 @@ class NodeProcess {
   struct Settings {
     std::optional<system::SocketAddress> listen;
     std::vector<Neighbour> neighbours;
+    bool mesh = false;                           // whom it dials are the seeds of a mesh
     std::optional<std::uint64_t> most_file_kib;  // no file may grow beyond that
     std::vector<std::string> environment;        // NAME=value
   };

@@ -6,6 +6,7 @@
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/sockets/listener.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "node/service_files/run/local_file.hpp"
 #include "tests/harness/node_process.hpp"
 
 // One node, as those run it who have one.
@@ -73,6 +74,32 @@ TEST_F(NodeRun, SaysWhyItCannotListen) {
   ASSERT_TRUE(node_->start(settings));
   EXPECT_EQ(end_of(*node_), "0 1: explicit resident listener unavailable\n");
   EXPECT_EQ(phase(), "error");
+}
+
+TEST_F(NodeRun, MeetsItsSeedsOnTheRoutesOfTheMesh) {
+  const system::TemporaryDirectory other;
+  ASSERT_TRUE(system::write_once(
+      other.open(), "genesis.bin",
+      service_files::read_local_file(folder_.path("genesis.bin"), system::Access::any, 1 << 20, "")
+          .value()));
+  NodeProcess seed = NodeProcess::set_up(other.path(), Proofs::real).value();
+  ASSERT_TRUE(node_->pin(seed.fingerprint(), seed.descriptor()));
+  ASSERT_TRUE(seed.pin(node_->fingerprint(), node_->descriptor()));
+  const auto address = free_address().value();
+  ASSERT_TRUE(seed.start(
+      {.listen = address,
+       .neighbours = {{node_->fingerprint(), node_->descriptor(), free_address().value(), false}},
+       .mesh = true}));
+  ASSERT_TRUE(node_->start({.listen = {},
+                            .neighbours = {{seed.fingerprint(), seed.descriptor(), address, true}},
+                            .mesh = true}));
+  const auto talks = [](const JsonValue& status) {
+    return status.find("completed_rounds")->u64() >= 2;
+  };
+  EXPECT_TRUE(node_->await_status(talks, Deadline(60s)));
+  EXPECT_TRUE(seed.await_status(talks, Deadline(60s)));
+  EXPECT_TRUE(node_->stop()->status.success());
+  EXPECT_TRUE(seed.stop()->status.success());
 }
 
 TEST_F(NodeRun, IsNotForMachinesThatBuildPrograms) {

@@ -45,6 +45,7 @@ bool changes_disk(const Registers& call) {
     case SYS_fallocate:
     case SYS_fsync:
     case SYS_fdatasync:
+    case SYS_syncfs:
     case SYS_mkdir:
     case SYS_mkdirat:
     case SYS_link:
@@ -68,6 +69,15 @@ class Unflushed {
  public:
   explicit Unflushed(pid_t process) : process_(process) {}
 
+  // A call that is about to begin.
+  void expect(const Registers& call) {
+    if (call.orig_rax != SYS_write && call.orig_rax != SYS_pwrite64) return;
+    const Path path = path_of(call.rdi);
+    std::error_code unsized;  // a pipe, for example
+    const auto size = std::filesystem::file_size(path, unsized);
+    flushed_sizes_.try_emplace(path, unsized ? 0 : size);
+  }
+
   // A call that has just succeeded. `call` are the registers at its beginning.
   void note(const Registers& call, std::uint64_t result) {
     switch (call.orig_rax) {
@@ -77,10 +87,6 @@ class Unflushed {
       case SYS_mkdir:
         names_.push_back({path_of(CURRENT_FOLDER) / text_at(call.rdi), {}});
         break;
-      case SYS_write:
-      case SYS_pwrite64:
-        flushed_sizes_.try_emplace(path_of(call.rdi), 0);
-        break;
       case SYS_renameat:
       case SYS_renameat2:
         rename(path_of(call.rdi) / text_at(call.rsi), path_of(call.rdx) / text_at(call.r10));
@@ -88,6 +94,10 @@ class Unflushed {
       case SYS_fsync:
       case SYS_fdatasync:
         flush(path_of(call.rdi));
+        break;
+      case SYS_syncfs:
+        names_.clear();
+        flushed_sizes_.clear();
         break;
       default:
         break;
@@ -206,7 +216,9 @@ DisturbedEnd run_disturbed(const std::function<int()>& body,
     begun = registers;
     if (!changes_disk(registers)) continue;
     const std::uint64_t number = end.changes++;
-    if (!disturbance || number != disturbance->at) continue;
+    if (!disturbance) continue;
+    if (disturbance->power_cut) unflushed.expect(registers);
+    if (number != disturbance->at) continue;
     registers.orig_rax = NO_CALL;
     must(ptrace(PTRACE_SETREGS, child, nullptr, &registers) == 0);
     if (disturbance->error == 0) kill(child, SIGKILL);

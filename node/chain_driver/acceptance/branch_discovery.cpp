@@ -189,7 +189,7 @@ Result<DiscoveryStep> BranchDiscovery::fetch_body(const Chain& chain, DiscoveryL
     const bool ours = KORVANE_TRY(canonical(chain.store, {header.height, block_id}));
     if (ours) continue;  // since the way back was found
     if (++tried > BODIES_TRIED) return NoStep{};
-    if (chain.hub != nullptr && chain.hub->waiting_for_source(block_id)) continue;
+    if (chain.hub != nullptr && chain.hub->waiting_for_source(peer, block_id)) continue;
     const Instant now = clock_->monotonic();
     const auto authorization =
         bodies_.authorize(scope_, {binding_, header.height, block_id}, now, now + LONGEST_DOWNLOAD);

@@ -61,10 +61,15 @@ class Driver final : public Owner {
   // Whether blocks can be made, transactions taken and checkpoints served now: not while the chain
   // changes its branch, or is about to.
   bool activities_allowed() const;
+  // Whether the next block can be stored now.
+  bool takes_blocks() const { return !switching() && store_.ensure_exportable(); }
   const chain_store::Store& store() const { return store_; }
   // For work on checkpoints, archives and receipts. Blocks come in through the driver alone.
   chain_store::Store& store() { return store_; }
   const ledger::Observation& observation() const { return observation_; }
+  // Who downloads which body, and the group of all downloads for this chain.
+  const peers::body_ownership::Registry& bodies() const { return discovery_.bodies(); }
+  const peers::body_ownership::Scope& body_scope() const { return discovery_.body_scope(); }
   // Counts changes of branch. Templates of an older number are worthless.
   std::uint64_t template_generation() const { return template_generation_; }
   // Why the last state was not archived, or the last block not kept with the branches.

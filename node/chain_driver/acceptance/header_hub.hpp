@@ -15,8 +15,8 @@ class HeaderHub {
  public:
   virtual ~HeaderHub() = default;
 
-  // Whether somebody already waits for a source of this block's body.
-  virtual bool waiting_for_source(const Id& block_id) const = 0;
+  // Whether this source is busy and shall not be asked for the block's body now.
+  virtual bool waiting_for_source(const Id& source, const Id& block_id) const = 0;
   // Whether the hub has this header and has checked it, proof of work included.
   virtual bool qualified(const Id& block_id) const = 0;
 

@@ -211,9 +211,9 @@ Result<Id> CheckpointArchiveRead::input_digest(std::uint64_t height,
   return base.digest.finish();
 }
 
-WorkResult<ArchiveRead> CheckpointArchiveRead::read(std::uint64_t height,
-                                                    std::uint64_t most_state_bytes,
-                                                    const Budget& budget) const {
+budget_diagnostic::Result<ArchiveRead> CheckpointArchiveRead::read(std::uint64_t height,
+                                                                   std::uint64_t most_state_bytes,
+                                                                   const Budget& budget) const {
   Base base = KORVANE_TRY(base_of(height, most_state_bytes));
   std::uint64_t largest = 0;
   for (std::uint64_t next = base.anchor.height + 1; next <= height; ++next) {
@@ -285,14 +285,12 @@ Result<CheckpointArchiveCapture> capture_checkpoint_archive(const Store& store,
                                   .token = token};
 }
 
-WorkResult<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
-                                                             const Budget& budget) {
+budget_diagnostic::Result<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
+                                                                            const Budget& budget) {
   KORVANE_TRY(store.ensure_exportable());
-  auto reservation = budget.reserve(CONTEXT_BYTES);
-  if (!reservation) {
-    return std::unexpected(WorkError("checkpoint restore context budget unavailable",
-                                     reservation.error(), CONTEXT_BYTES));
-  }
+  auto reservation = KORVANE_TRY(budget_diagnostic::reserve(
+      budget, CONTEXT_BYTES, budget_diagnostic::Operation::restore_context,
+      "checkpoint restore context budget unavailable"));
   const Engine& engine = store.engine();
   std::optional<CompactRow> head;
   if (engine.height() > 0) head = KORVANE_TRY(store.compact(engine.height()));
@@ -305,7 +303,7 @@ WorkResult<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
                                .genesis = genesis.encode(),
                                .read = std::move(read),
                                .revision = revision,
-                               .reservation = *std::move(reservation),
+                               .reservation = std::move(reservation),
                                .genesis_id = genesis.genesis_id(),
                                .rules_digest = genesis.rules_digest(),
                                .roster_digest = roster.digest(genesis.rules().network_id),

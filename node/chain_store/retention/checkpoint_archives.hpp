@@ -30,8 +30,8 @@ class CheckpointArchiveRead {
   Result<StoredBlock> body(std::uint64_t height) const;
 
   // What the state at a height can be made of. At most so many bytes of archived state.
-  WorkResult<ArchiveRead> read(std::uint64_t height, std::uint64_t most_state_bytes,
-                               const Budget& budget) const;
+  budget_diagnostic::Result<ArchiveRead> read(std::uint64_t height, std::uint64_t most_state_bytes,
+                                              const Budget& budget) const;
   // Names all of that.
   Result<Id> input_digest(std::uint64_t height, std::uint64_t most_state_bytes) const;
 
@@ -92,8 +92,8 @@ struct CheckpointRestoreRead {
   Id genesis_id, rules_digest, roster_digest;
   std::uint64_t roster_sequence = 0;
 };
-WorkResult<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
-                                                             const Budget& budget);
+budget_diagnostic::Result<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
+                                                                            const Budget& budget);
 
 // Whether the chain is still the one of that moment; and whether it has only grown since.
 Result<bool> is_current_revision(const CheckpointRevision& revision, const Store& store);

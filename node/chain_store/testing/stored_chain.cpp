@@ -68,6 +68,15 @@ Result<ledger::CommittedBlock> StoredChain::append(Store& store, const ledger::H
   return committed;
 }
 
+Result<ledger::CommittedBlock> StoredChain::govern(Store& store, ledger::SignedAction action) {
+  BlockMaker::Draft draft;
+  draft.governance_actions.push_back(std::move(action));
+  KORVANE_TRY(maker_.fill(store.engine(), draft, 16, 0));
+  const ledger::Body body = KORVANE_TRY(maker_.compose(store.engine(), std::move(draft)));
+  const ledger::Header header = KORVANE_TRY(maker_.seal(store.engine(), body));
+  return append(store, header, body);
+}
+
 Result<> StoredChain::archive(Store& store) {
   const bool due = store.engine().height() % retention::ARCHIVE_SPACING == 0;
   if (!due || !store.keeps_rows()) return {};

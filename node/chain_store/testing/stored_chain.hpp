@@ -45,6 +45,8 @@ class StoredChain {
   Result<ledger::MadeBlock> make(const Store& store, ledger::BlockMaker::Content content = {});
   Result<ledger::CommittedBlock> grow(Store& store,
                                       const ledger::BlockMaker::Content& content = {});
+  // A block that carries this change of governance.
+  Result<ledger::CommittedBlock> govern(Store& store, ledger::SignedAction action);
   // Gives the miner his notes back, after a store was opened.
   Result<> remember_notes(const Store& store, std::size_t transfers);
 

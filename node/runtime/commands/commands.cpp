@@ -35,6 +35,10 @@ std::vector<Command> commands(const MakeVerifier& make_verifier) {
        [](Arguments given) { return printed(initialize_identity(given[0], given[1])); }},
       {"identity-public DIRECTORY --expected-genesis ID",
        [](Arguments given) { return printed(public_identity(given[0], given[1])); }},
+      {"checkpoint-votes-init DIRECTORY KEY_FILE --expected-genesis ID",
+       [](Arguments given) {
+         return silent(initialize_checkpoint_vote_history(given[0], given[1], given[2]));
+       }},
       {"init-store DIRECTORY --expected-genesis ID",
        [](Arguments given) { return printed(initialize_store(given[0], given[1])); }},
       {"qualify-restart DIRECTORY --expected-genesis ID",

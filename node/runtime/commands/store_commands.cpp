@@ -6,6 +6,7 @@
 #include "foundation/values/bytes/writer.hpp"
 #include "node/chain_store/generations/selection.hpp"
 #include "node/chain_store/retention/permanent_receipts.hpp"
+#include "node/publication/checkpoints/existing_signer.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/service_files/run/lease.hpp"
 
@@ -109,6 +110,18 @@ Result<JsonValue> restart_check(const std::string& directory, const std::string&
       {"tip", to_hex(store.engine().tip_id())},
       {"version", 2U},
   };
+}
+
+Result<> initialize_checkpoint_vote_history(const std::string& directory,
+                                            const std::string& key_file,
+                                            const std::string& genesis) {
+  const auto lease = KORVANE_TRY(Lease::acquire(directory));
+  auto loaded = KORVANE_TRY(load_genesis(lease.directory(), genesis));
+  WorkerPool pool("zer2-store", system::available_processors());
+  const auto store = KORVANE_TRY(
+      chain_store::generations::resume_selected(lease.directory(), std::move(loaded), pool));
+  return publication::ExistingSigner::initialize_vote_history(
+      key_file, lease.directory() + "/zer2-public", store, SystemClock());
 }
 
 }  // namespace korvane::runtime

@@ -19,4 +19,9 @@ Result<JsonValue> qualify_restart(const std::string& directory, const std::strin
 // Opens the chain as `run` does, and gives a digest of the whole state.
 Result<JsonValue> restart_check(const std::string& directory, const std::string& genesis);
 
+// The history of a checkpoint signer's votes, beside his key. Once for a key.
+Result<> initialize_checkpoint_vote_history(const std::string& directory,
+                                            const std::string& key_file,
+                                            const std::string& genesis);
+
 }  // namespace korvane::runtime

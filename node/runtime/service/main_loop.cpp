@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "node/chain_driver/reorganization/reorganization.hpp"
 #include "node/runtime/service/status_file.hpp"
 
 namespace korvane::runtime {
@@ -13,13 +14,30 @@ namespace {
 constexpr auto PASS = 100ms;
 constexpr auto STATUS_EVERY = 2s;  // readers take one that is older than 5 s for none
 
+// Each new block tells the hub of itself; a change of branch does not.
+void tell_header_hub(sync::Hub& headers, const chain_driver::Driver& driver) {
+  const auto head = driver.head();
+  if (head && !headers.failed() && headers.tip() != head->tip) headers.after_commit(driver);
+  if (const auto finalized = chain_driver::finalized_position(driver.store());
+      finalized && *finalized) {
+    std::ignore = headers.update_finalized(
+        peers::BlockPosition{(*finalized)->height, (*finalized)->block_id});
+  }
+  headers.set_progress_context(driver.activities_allowed() && !driver.reorganization_alarm(),
+                               false);
+}
+
 }  // namespace
 
 Result<> look_after_chain(Resident& node) {
   chain_driver::Driver::Discarded discarded;  // goes after the lock
   const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
   // What keeps it from another branch stands in the status.
-  std::ignore = driver->reorganization_tick([](std::uint64_t) { return Result<>(); });
+  std::ignore = driver->reorganization_tick([&node](std::uint64_t) -> Result<> {
+    node.headers->revoke_forwarding_context();
+    return {};
+  });
+  tell_header_hub(*node.headers, *driver);
   discarded = driver->take_discarded();
   node.proofs.tick(*driver, node.budget, SystemClock().unix_seconds(),
                    elapsed(node.started, std::chrono::steady_clock::now()));
@@ -33,6 +51,7 @@ Result<> run_main_loop(Resident& node, const NodeThread& network, std::uint64_t&
   while (!node.stop.cancelled()) {
     if (network.finished()) return fail("resident network owner exited unexpectedly");
     KORVANE_TRY(look_after_chain(node));
+    KORVANE_TRY(node.headers->tick());
     if (std::chrono::steady_clock::now() >= next_status) {
       KORVANE_TRY(export_status(node, Phase::networking, ++status_sequence));
       next_status = std::chrono::steady_clock::now() + STATUS_EVERY;

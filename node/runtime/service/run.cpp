@@ -78,17 +78,34 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       node.configuration,
       {node.connections, node.budget},
       {{chain_driver::with_owner(node.driver), node.bodies}, node.network, node.stop}};
+  const sync::body_admission::Context admission_context{
+      .driver = node.driver,
+      .hub = *node.headers,
+      .queue = node.decoded_bodies,
+      .stop = node.stop,
+      .penalise = [&node](const Id& peer) { node.network.invalid_mesh_data(peer); },
+      .note_block_source = {},
+      .observe_mining_head = {}};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   const StopThreads stop_threads{node.stop};
   NodeThread network = KORVANE_TRY(or_text(
       NodeThread::start("zer2-network-owner", [&setup] { return sync::run_network_owner(setup); }),
       "resident network worker creation failed"));
+  NodeThread admission =
+      KORVANE_TRY(or_text(NodeThread::start("zer2-body-admission",
+                                            [&] {
+                                              const StopThreads stop_node{
+                                                  node.stop};  // it ends with the node, or ends it
+                                              return sync::body_admission::run(admission_context);
+                                            }),
+                          "body admission worker creation failed"));
 
   std::uint64_t status_sequence = 0;
   Result<> outcome = run_main_loop(node, network, status_sequence);
   node.stop.cancel();
   // The reason why a thread has ended comes before the fact that it has.
+  if (Result<> ended = admission.join("body admission worker panicked"); !ended) outcome = ended;
   if (Result<> ended = network.join("resident network worker panicked"); !ended) outcome = ended;
   if (Result<> ended = stop_watch.finish(); !ended && outcome) outcome = ended;
   node.events->finish();
@@ -136,6 +153,8 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   const Budget state_copies(configuration.checkpoint_worker_budget_bytes.value_or(
       system::memory().available.value_or(2 * BUDGET) / 2));
   KORVANE_TRY(keep_branches(driver, home, budget, state_copies));
+  auto headers = KORVANE_TRY(sync::Hub::create(driver, identity->fingerprint()));
+  driver.observe_headers(headers);
   const std::set<Id> pinned_peers = pinned(configuration);
   Resident node{home,
                 std::move(run),
@@ -148,6 +167,8 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 bodies,
                 std::move(events),
                 Guarded<Driver>(std::move(driver)),
+                std::move(headers),
+                sync::body_admission::Queue(),
                 sync::NetworkStatus(pinned_peers),
                 std::move(proofs)};
   return serve(node, signals, genesis, identity);

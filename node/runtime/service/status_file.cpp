@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::string_view STATUS_FILE = "service-status.json";
 constexpr std::string_view NO_CHAIN = "canonical_state_unavailable";
+constexpr std::string_view HEADERS_FAILED = "header_context_update_failed";
 
 std::string milliseconds(std::chrono::nanoseconds time) {
   return to_decimal(static_cast<std::uint64_t>(
@@ -76,10 +77,39 @@ Result<JsonObject> readiness(Resident& node, const Driver& driver, const Driver:
   }
   const PeerReadiness peers =
       KORVANE_TRY(node.network.readiness_at(head.tip, std::chrono::steady_clock::now()));
-  const bool ready = peers == PeerReadiness::ready;
-  return JsonObject{{"ready", ready},
-                    {"ready_reason_code", code(peers)},
-                    {"sync_status", ready ? "caught_up" : "waiting_for_current_peer_tip"}};
+  const bool in_sync = peers == PeerReadiness::ready;
+  std::string_view reason = code(peers);
+  std::string_view status = in_sync ? "caught_up" : "waiting_for_current_peer_tip";
+  if (node.headers->failed()) {
+    reason = HEADERS_FAILED;
+    status = "header_relay_unavailable";
+  } else if (node.headers->search_gate() != sync::SearchGate::open) {
+    if (in_sync) reason = "higher_work_header_awaiting_validated_body";
+    status = "awaiting_validated_parent_state";
+  }
+  return JsonObject{
+      {"ready", reason == "ready"}, {"ready_reason_code", reason}, {"sync_status", status}};
+}
+
+// Blocks that were announced, and their bodies.
+JsonObject header_members(Resident& node) {
+  const sync::Hub::Status headers = node.headers->status();
+  JsonValue ahead;
+  if (const auto& last = headers.last_ahead) {
+    ahead = JsonObject{{"height", last->block.height},
+                       {"id", to_hex(last->block.block_id)},
+                       {"seconds", last->seconds}};
+  }
+  return {
+      {"awaiting_validated_parent_state", node.headers->search_gate() != sync::SearchGate::open},
+      {"body_download_leases", headers.active_downloads},
+      {"decoded_body_queue", node.decoded_bodies.diagnostic()},
+      {"header_ahead_of_clock", std::move(ahead)},
+      {"header_publication_deferred", headers.skipped_local_offers},
+      {"header_relay_error", headers.failed ? JsonValue(HEADERS_FAILED) : JsonValue()},
+      {"sync_progress", node.headers->sync_progress()},
+      {"sync_progress_runs", node.headers->progress_runs().snapshot()},
+  };
 }
 
 Result<JsonObject> peer_members(Resident& node, Phase phase) {
@@ -138,6 +168,7 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       append(status, chain_members(*head));
       append(status, KORVANE_TRY(readiness(node, *driver, *head)));
       append(status, KORVANE_TRY(peer_members(node, phase)));
+      append(status, header_members(node));
       append(status, reorganization(*driver));
       append(status, {{"checkpoint_worker_budget", worker_budget(node)},
                       {"error_code", nullptr},

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/values/numbers/arithmetic.hpp"
+#include "node/mesh/policy/network_policy.hpp"
 
 namespace korvane::sync {
 
@@ -57,6 +58,12 @@ Result<> NetworkStatus::complete_round(const Id& peer, std::uint32_t blocks,
 
 void NetworkStatus::note_exit(std::string code) {
   records_.lock_always()->last_exit = std::move(code);
+}
+
+void NetworkStatus::invalid_mesh_data(const Id& peer) {
+  constexpr mesh::policy::Limits LIMITS;  // while no policy is active
+  guard_.invalid(peer, std::chrono::steady_clock::now(),
+                 std::chrono::minutes(LIMITS.invalid_data_ban_minutes));
 }
 
 Result<NetworkStatus::Snapshot> NetworkStatus::snapshot() {

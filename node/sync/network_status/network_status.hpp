@@ -8,6 +8,7 @@
 
 #include "foundation/concurrency/threads/guarded.hpp"
 #include "foundation/concurrency/time/instant.hpp"
+#include "node/mesh/discovery/guard.hpp"
 #include "node/peers/messages/control_messages.hpp"
 #include "node/sync/network_status/peer_readiness.hpp"
 
@@ -46,6 +47,11 @@ class NetworkStatus {
   // How a connection, or the attempt to make one, has ended.
   void note_exit(std::string code);
 
+  // What is remembered of the behaviour of mesh peers. It has a lock of its own.
+  mesh::Guard& guard() { return guard_; }
+  // A peer has sent something that he could know to be false.
+  void invalid_mesh_data(const Id& peer);
+
   struct Snapshot {
     std::size_t connections = 0;
     std::size_t inbound_connections = 0;
@@ -78,6 +84,7 @@ class NetworkStatus {
 
   const std::set<Id> pinned_;
   Guarded<Records> records_;
+  mesh::Guard guard_;
 };
 
 }  // namespace korvane::sync

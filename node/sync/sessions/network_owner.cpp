@@ -153,7 +153,7 @@ class NetworkOwner {
     auto accepted = KORVANE_TRY(connector_->accept_routed(std::move(socket), start,
                                                           accept_mode(setup_.configuration), stop));
     using enum mesh::Route;
-    if (accepted.route != pinned && accepted.route != seed && accepted.route != renewal) {
+    if (accepted.route != pinned && accepted.route != seed) {
       return peers::refuse(peers::ChannelError::not_configured);
     }
     return std::move(accepted.peer);

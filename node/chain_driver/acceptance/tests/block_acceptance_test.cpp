@@ -10,7 +10,7 @@ namespace {
 using ledger::MadeBlock;
 
 struct FakeHub final : HeaderHub {
-  bool waiting_for_source(const Id&) const override { return false; }
+  bool waiting_for_source(const Id&, const Id&) const override { return false; }
   bool qualified(const Id&) const override { return false; }
   std::optional<BlockPosition> tip() const override { return known; }
   std::uint64_t canonical_revision() const override { return revision; }

@@ -37,6 +37,7 @@ void idle(benchmark::State& state) {
                       folder.path("branches.kvdb"), ledger::header_rules(chain.genesis()), {})
                       .value();
   driver.enable_reorganization_with_budget(std::move(branches), {budget, budget}).value();
+  auto headers = sync::Hub::create(driver, chain.genesis().genesis_id()).value();
   Resident node{folder.path(),
                 {},
                 {},
@@ -53,6 +54,8 @@ void idle(benchmark::State& state) {
                                                 chain.genesis().genesis_id(), Id{}},
                     *clock),
                 Guarded<Driver>(std::move(driver)),
+                std::move(headers),
+                sync::body_admission::Queue(),
                 sync::NetworkStatus({}),
                 ProofUpkeep::create({}).value()};
 

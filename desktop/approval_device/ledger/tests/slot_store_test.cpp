@@ -1,0 +1,272 @@
+#include "desktop/approval_device/ledger/slot_store.hpp"
+
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "desktop/approval_device/testing/example_slot.hpp"
+#include "desktop/platform/testing/fake_keychain.hpp"
+#include "desktop/platform/testing/file_keychain.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+
+namespace korvane::approval_device {
+namespace {
+
+using std::filesystem::copy_options;
+
+constexpr std::string_view PASSWORD = "storage password";
+constexpr std::uint64_t NOW = 1'000'000;
+
+template <class T>
+std::optional<AuthorityError> failure(const AuthorityResult<T>& result) {
+  return result ? std::nullopt : std::optional(result.error());
+}
+
+std::string content(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+void append_to(const std::string& path, std::string_view more) {
+  std::ofstream(path, std::ios::binary | std::ios::app) << more;
+}
+
+// Memory that a child process shares with the test.
+template <class T>
+class Shared {
+ public:
+  Shared()
+      : value_(new(::mmap(nullptr, sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS,
+                          -1, 0)) T()) {}
+  ~Shared() { ::munmap(value_, sizeof(T)); }
+  Shared(const Shared&) = delete;
+  Shared& operator=(const Shared&) = delete;
+  T* operator->() const { return value_; }
+
+ private:
+  T* value_;
+};
+
+class SlotStoreTest : public testing::Test {
+ protected:
+  AuthorityResult<Releaser> make() { return provision(slot, markers, material, 3, PASSWORD); }
+  AuthorityResult<Releaser> reopen() { return Releaser::open(slot, markers, record.slot); }
+  bool open_once(Releaser& releaser) {
+    const Attempt attempt = example_attempt(record, NOW);
+    return releaser.apply(Challenge{attempt, NOW}) && releaser.apply(Charge{attempt, NOW});
+  }
+  OwnerEvent revoke() {
+    return example_command(record, Revoke{record.slot.ledger, record.record.manifest}, 9, NOW);
+  }
+
+  system::TemporaryDirectory directory;
+  std::string slot = directory.path("slot");
+  platform::FakeKeychain keychain;
+  PlatformMarker markers{keychain, directory.open()};
+  SlotMaterial material = example_material();
+  OpeningRecord record = material.release.record;
+};
+
+}  // namespace
+
+TEST_F(SlotStoreTest, KeepsSecretsAndLedger) {
+  {
+    auto releaser = make();
+    ASSERT_TRUE(releaser);
+    EXPECT_TRUE(open_once(*releaser));
+    EXPECT_EQ(failure(reopen()), AuthorityError::busy);
+    EXPECT_EQ(failure(make()), AuthorityError::unavailable);  // there is one
+  }
+  EXPECT_EQ(failure(resume(slot, markers, "another password")), AuthorityError::invalid);
+  {
+    auto again = resume(slot, markers, PASSWORD);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->material, material);
+    EXPECT_EQ(again->releaser.ledger()->remaining(), 2U);
+  }
+  for (const auto& file : std::filesystem::directory_iterator(slot)) {
+    EXPECT_EQ(file.status().permissions(), std::filesystem::perms{0600}) << file.path();
+  }
+  std::string sealed = content(slot + "/material-v1");
+  sealed.back() ^= 1;
+  EXPECT_EQ(failure(unseal(bytes_of(sealed), PASSWORD)), AuthorityError::invalid);
+  EXPECT_EQ(failure(unseal(Bytes(CONTAINER_MOST + 1), PASSWORD)), AuthorityError::invalid);
+}
+
+TEST_F(SlotStoreTest, AnOldJournalIsRefusedAndStrangersRecordsHaveNoEffect) {
+  const std::string journal = slot + "/journal", copy = directory.path("copy");
+  {
+    auto releaser = make();
+    ASSERT_TRUE(releaser && open_once(*releaser));
+    std::filesystem::copy_file(journal, copy);
+    ASSERT_TRUE(open_once(*releaser));
+  }
+  const std::string current = content(journal);
+  // A record that this slot could have written itself, the rest of one, or more than it may hold.
+  const std::string last = content(journal).substr(content(copy).size());
+  for (const std::string& more : {last, last.substr(0, 100), std::string(1, '\0')}) {
+    append_to(journal, more);
+    auto releaser = reopen();
+    ASSERT_TRUE(releaser);
+    EXPECT_EQ(releaser->ledger()->used, 2U);
+    EXPECT_EQ(content(journal), current);
+
+    append_to(journal, more);  // while the device runs
+    EXPECT_FALSE(open_once(*releaser));
+    EXPECT_EQ(releaser->ledger()->used, 2U);
+  }
+  std::filesystem::copy_file(copy, journal, copy_options::overwrite_existing);
+  EXPECT_EQ(failure(reopen()), AuthorityError::invalid);
+  std::string changed = current;
+  changed.insert(changed.rfind(','), " ");  // says the same in other bytes
+  std::ofstream(journal, std::ios::binary) << changed;
+  EXPECT_EQ(failure(reopen()), AuthorityError::invalid);
+}
+
+TEST_F(SlotStoreTest, AfterAFailureTheNextRequestIsServed) {
+  auto releaser = make();
+  ASSERT_TRUE(releaser);
+  std::uint64_t used = 0;
+  ASSERT_TRUE(
+      releaser->apply(example_command(record, Grant{record.slot.ledger, 100, 3, 103}, 1, NOW)));
+  for (std::size_t calls = 0; calls < 10; ++calls) {
+    keychain.fail_after(calls);
+    const bool opened = open_once(*releaser);
+    keychain.lock();
+    EXPECT_EQ(releaser->ledger() == nullptr, !opened);
+    keychain.lock(false);
+    ASSERT_NE(releaser->ledger(), nullptr);
+    EXPECT_GE(releaser->ledger()->used, used + (opened ? 1 : 0));
+    used = releaser->ledger()->used;
+    EXPECT_TRUE(open_once(*releaser));
+    ++used;
+  }
+}
+
+TEST_F(SlotStoreTest, ARecoveryMovesTheJournalAndThePassword) {
+  material.service = ServiceEnrollment{id_of(30), id_of(31), {}, id_of(32)};
+  material.service->key.view()[0] = 1;
+  auto made = make();
+  ASSERT_TRUE(made);
+  Attempt opening = example_attempt(record, NOW, Operation::recovery);
+  ASSERT_TRUE(made->apply(Challenge{opening, NOW}) && made->apply(Charge{opening, NOW}));
+  Replacement replacement{.domain = opening.domain,
+                          .previous_version = 1,
+                          .next_record_id = record.record_id,
+                          .next_salt = id_of(41),
+                          .wrap_digest = id_of(42),
+                          .commitment = id_of(43)};
+  replacement.verifier.stored_key.view()[0] = 9;
+  const auto replace = [&] {
+    return failure(commit_authenticated_replacement(*made, material, PASSWORD, replacement));
+  };
+  EXPECT_EQ(replace(), AuthorityError::invalid);  // replaces nothing
+  EXPECT_FALSE(std::filesystem::exists(slot + "/material-recovery"));
+  replacement.next_record_id = id_of(40);
+  EXPECT_EQ(replace(), std::nullopt);
+  EXPECT_EQ(material.release.verifier, replacement.verifier);
+  replacement.next_record_id = id_of(50);
+  EXPECT_EQ(replace(), AuthorityError::invalid);  // once in the life of a slot
+
+  const std::string a = slot + "/journal.recovery-a", b = slot + "/journal.recovery-b";
+  EXPECT_TRUE(content(a).starts_with(content(slot + "/journal")));
+  EXPECT_FALSE(std::filesystem::exists(b));
+  record = material.release.record;
+  EXPECT_TRUE(open_once(*made));  // two events: into b, and into a again
+  EXPECT_TRUE(content(a).starts_with(content(b)));
+
+  made = std::unexpected(AuthorityError::busy);  // closes it
+  auto again = resume(slot, markers, PASSWORD);
+  ASSERT_TRUE(again);
+  EXPECT_EQ(again->material, material);
+  EXPECT_EQ(again->releaser.ledger()->used, 2U);
+  EXPECT_TRUE(open_once(again->releaser));
+}
+
+TEST_F(SlotStoreTest, ARevokedSlotMakesRoomForAnother) {
+  {
+    auto releaser = make();
+    ASSERT_TRUE(releaser && releaser->apply(revoke()));
+  }
+  EXPECT_TRUE(set_aside_revoked(slot));  // still has its secrets
+  EXPECT_EQ(failure(resume(slot, markers, PASSWORD)), AuthorityError::invalid);
+  EXPECT_FALSE(std::filesystem::exists(slot + "/material-v1"));  // the deletion was finished
+  EXPECT_TRUE(reopen()->ledger()->retirements.begin()->second.deleted);
+  EXPECT_TRUE(set_aside_revoked(slot));
+  EXPECT_FALSE(std::filesystem::exists(slot));
+  EXPECT_TRUE(set_aside_revoked(slot));
+
+  material.release.record = example_material().release.record;
+  EXPECT_TRUE(make());
+}
+
+TEST_F(SlotStoreTest, AStoppedProvisioningBlocksNothing) {
+  platform::FileKeychain file_keychain(directory.path("keychain"));
+  const PlatformMarker file_markers(file_keychain, directory.open());
+  SlotIdentity& identity = material.release.record.slot;
+  const auto run = [&] { return provision(slot, file_markers, material, 3, PASSWORD) ? 0 : 1; };
+  const std::uint64_t steps = system::run_disturbed(run).changes;
+  std::filesystem::remove_all(slot);
+  for (std::uint64_t at = 0; at < steps; ++at) {
+    identity.slot = random_id();
+    system::run_disturbed(run, system::Disturbance{.at = at, .error = at % 2 == 0 ? 0 : ENOSPC});
+    if (!std::filesystem::exists(slot)) {
+      identity.slot = random_id();
+      EXPECT_EQ(run(), 0) << at;
+    }
+    EXPECT_TRUE(Releaser::open(slot, file_markers, identity)) << at;
+    std::filesystem::remove_all(slot);
+  }
+}
+
+TEST_F(SlotStoreTest, WhatWasAnsweredCountsAfterAnyEnd) {
+  struct Answered {
+    std::uint64_t used = 0;
+    std::uint64_t allowance = 3;
+  };
+  const Shared<Answered> answered;
+  const std::string kept = directory.path("keychain");
+  {
+    platform::FileKeychain first(kept);
+    ASSERT_TRUE(provision(slot, PlatformMarker(first, directory.open()), material, 3, PASSWORD));
+  }
+  std::uint64_t sequence = 0;
+  const auto run = [&] {
+    platform::FileKeychain own(kept);
+    const PlatformMarker own_markers(own, directory.open());
+    auto releaser = Releaser::open(slot, own_markers, record.slot);
+    if (!releaser) return 1;
+    const std::uint64_t total = releaser->ledger()->allowance;
+    if (!releaser->apply(example_command(record, Grant{record.slot.ledger, 2, total, total + 2},
+                                         sequence, NOW))) {
+      return 2;
+    }
+    answered->allowance = total + 2;
+    if (!open_once(*releaser)) return 3;
+    answered->used = releaser->ledger()->used;
+    return 0;
+  };
+  ++sequence;
+  const std::uint64_t steps = system::run_disturbed(run).changes;
+  for (const bool power_cut : {false, true}) {
+    for (std::uint64_t at = 0; at < 2 * steps; ++at) {
+      ++sequence;
+      const int error = at < steps ? 0 : ENOSPC;
+      system::run_disturbed(run, system::Disturbance{at % steps, error, power_cut});
+      platform::FileKeychain own(kept);
+      const PlatformMarker own_markers(own, directory.open());
+      auto releaser = Releaser::open(slot, own_markers, record.slot);
+      ASSERT_TRUE(releaser) << at << power_cut;
+      EXPECT_GE(releaser->ledger()->allowance, answered->allowance) << at << power_cut;
+      if (!power_cut) {
+        EXPECT_GE(releaser->ledger()->used, answered->used) << at;
+      }
+      answered->used = releaser->ledger()->used;
+    }
+  }
+}
+
+}  // namespace korvane::approval_device

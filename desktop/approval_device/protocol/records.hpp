@@ -1,0 +1,141 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "foundation/values/bytes/bytes.hpp"
+
+// What is said and stored about a safe that opens only with an approval. Plain values: two are
+// equal exactly if all their fields are, and nothing weaker ever decides.
+//
+// `fields` hands a visitor each field with its name, in the order in which they are stored.
+namespace korvane::approval_device {
+
+enum class Operation : std::uint8_t { normal = 1, recovery = 2, decoy = 3, owner = 4 };
+
+// The context to which every message is bound.
+struct Domain {
+  std::uint16_t suite = 0;
+  Id network;
+  Id safe;
+  std::uint64_t generation = 0;  // of the safe's record
+  Id slot;
+  Id incarnation;
+  Id request;
+  Operation operation{};
+
+  bool operator==(const Domain&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("suite", self.suite);
+    visit("network", self.network);
+    visit("safe", self.safe);
+    visit("generation", self.generation);
+    visit("slot", self.slot);
+    visit("incarnation", self.incarnation);
+    visit("request", self.request);
+    visit("operation", self.operation);
+  }
+};
+
+// One enrolled safe of one approval device.
+struct SlotIdentity {
+  std::uint16_t suite = 0;
+  Id network;
+  Id safe;
+  Id slot;
+  Id ledger;
+
+  bool operator==(const SlotIdentity&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("suite", self.suite);
+    visit("network", self.network);
+    visit("safe", self.safe);
+    visit("slot", self.slot);
+    visit("ledger", self.ledger);
+  }
+};
+
+// What a slot guards at present.
+struct Record {
+  std::uint64_t generation = 0;
+  Id incarnation;
+  Id manifest;
+  Id root;
+
+  bool operator==(const Record&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("generation", self.generation);
+    visit("incarnation", self.incarnation);
+    visit("manifest", self.manifest);
+    visit("root", self.root);
+  }
+};
+
+// One attempt to open a safe. The request of its domain names it.
+struct Attempt {
+  Domain domain;
+  Id record_manifest;
+  Id selected_record;
+  Id challenge;
+  Id init_digest;
+  Id challenge_digest;
+  Id client_nonce;
+  Id server_nonce;
+  Id reply_key_digest;
+  std::uint64_t deadline = 0;  // Unix seconds; too late from then on
+
+  bool operator==(const Attempt&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("domain", self.domain);
+    visit("record_manifest", self.record_manifest);
+    visit("selected_record", self.selected_record);
+    visit("challenge", self.challenge);
+    visit("init_digest", self.init_digest);
+    visit("challenge_digest", self.challenge_digest);
+    visit("client_nonce", self.client_nonce);
+    visit("server_nonce", self.server_nonce);
+    visit("reply_key_digest", self.reply_key_digest);
+    visit("deadline", self.deadline);
+  }
+};
+
+// After a recovery, another password opens the safe. The request of the domain names it.
+struct RecoveryActivation {
+  static constexpr std::string_view NAME = "RecoveryActivation";
+  Domain domain;
+  std::uint64_t previous_version = 0;
+  Id next_record;
+  Id commitment;
+  Id sealed_material;  // digests of the two files that hold it
+  Id alert_material;
+  Id wrap_digest;
+
+  bool operator==(const RecoveryActivation&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("domain", self.domain);
+    visit("previous_version", self.previous_version);
+    visit("next_record", self.next_record);
+    visit("commitment", self.commitment);
+    visit("sealed_material", self.sealed_material);
+    visit("alert_material", self.alert_material);
+    visit("wrap_digest", self.wrap_digest);
+  }
+};
+
+// Which credential opens the slot's record.
+struct OpeningRecord {
+  SlotIdentity slot;
+  Record record;
+  Id record_id;
+  Id salt;  // of its password
+
+  bool operator==(const OpeningRecord&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("slot", self.slot);
+    visit("record", self.record);
+    visit("record_id", self.record_id);
+    visit("salt", self.salt);
+  }
+};
+
+}  // namespace korvane::approval_device

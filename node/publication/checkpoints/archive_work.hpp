@@ -1,0 +1,77 @@
+#pragma once
+
+#include "foundation/concurrency/limits/cancellation.hpp"
+#include "node/chain_store/retention/checkpoint_archives.hpp"
+#include "node/publication/checkpoints/checkpoint_snapshot.hpp"
+
+namespace korvane::publication {
+
+// Names a state that was made anew from the archive, and what it was made of. Two runs of the same
+// work are told apart by `validation`.
+struct NativeArchiveIdentity {
+  std::shared_ptr<const int> validation;
+  ledger::Header anchor;
+  ImmutableContext context;
+  Id input;
+  Id snapshot_digest;  // BLAKE3
+  std::uint64_t snapshot_bytes = 0;
+
+  // Whether this snapshot would come out again, from the chain as it is there.
+  Result<bool> matches_restore_read(const chain_store::retention::CheckpointRestoreRead& read,
+                                    std::uint64_t height, const PreparationBounds& bounds,
+                                    const Id& digest, std::uint64_t size) const;
+
+  bool operator==(const NativeArchiveIdentity&) const = default;
+};
+
+// The state at an anchor, after an engine of its own has executed the last blocks. Either as bytes,
+// or, for a checkpoint that was asked for, in the files that it will need.
+struct ValidatedArchive {
+  NativeArchiveIdentity identity;
+  ledger::Header authorization;  // the tip when the work began
+  Id roster_digest;
+  Bytes snapshot;
+  std::optional<ledger::CheckpointProposal> proposal;
+  CheckpointSnapshot files;
+  Budget::Reservation reservation;
+
+  // Whether the chain has only grown since, under the same signers.
+  Result<> check_current(const chain_store::Store& store) const;
+};
+
+// All that the work needs, without the owner lock.
+struct ArchiveWork {
+  Bytes genesis;
+  chain_store::retention::CheckpointArchiveRead read;
+  Budget budget;
+  Budget::Reservation reservation;
+  ledger::Header anchor, authorization;
+  ImmutableContext context;
+  Id roster_digest;
+  PreparationBounds bounds;
+  std::shared_ptr<const proofs::BlockVerifier> verifier;
+  WorkerPool* pool = nullptr;
+
+  // What the state is for, and where its files go.
+  std::optional<ledger::CheckpointProposal> proposal;
+  std::shared_ptr<const system::PrivateDirectory> directory;
+
+  // To prepare a proposal.
+  static Result<ArchiveWork> capture(const chain_store::Store& store,
+                                     ledger::CheckpointProposal proposal, const PublicExport& files,
+                                     std::shared_ptr<const proofs::BlockVerifier> verifier,
+                                     const Budget& budget);
+  // To check saved files.
+  static budget_diagnostic::Result<ArchiveWork> from_restore_read(
+      const chain_store::retention::CheckpointRestoreRead& read, std::uint64_t height,
+      const PreparationBounds& bounds, std::shared_ptr<const proofs::BlockVerifier> verifier,
+      WorkerPool& pool, const Budget& budget);
+
+  budget_diagnostic::Result<ValidatedArchive> validate(const Cancellation& cancelled) &&;
+};
+
+// Names what a state is made of.
+Result<Id> bound_input_identity(ByteView genesis, const ledger::Header& anchor,
+                                const PreparationBounds& bounds, const Id& input_digest);
+
+}  // namespace korvane::publication

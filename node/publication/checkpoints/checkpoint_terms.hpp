@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+#include "chain/ledger/checkpoints/packet.hpp"
+#include "chain/ledger/state/state_limits.hpp"
+#include "node/chain_store/store/store.hpp"
+
+// What preparing, signing and publishing checkpoints have in common.
+namespace korvane::publication {
+
+// So many blocks lie above an anchor at least, before anybody signs for it.
+inline constexpr std::uint64_t CONFIRMATIONS = 24;
+
+// The newest block that may become final: a multiple of 12, from height 12 on.
+inline constexpr std::optional<std::uint64_t> eligible_anchor(std::uint64_t tip_height) {
+  if (tip_height < CONFIRMATIONS + 12) return std::nullopt;
+  return (tip_height - CONFIRMATIONS) / 12 * 12;
+}
+static_assert(!eligible_anchor(35) && eligible_anchor(36) == 12 && eligible_anchor(48) == 24);
+
+// How much of a checkpoint's material is read and written.
+struct PreparationBounds {
+  ledger::StateLimits state;
+  std::uint64_t witness_bytes = ledger::GovernanceState::MOST_BYTES;  // without its fixed part
+
+  static PreparationBounds of(const chain_store::Store& store) {
+    return {.state = store.engine().limits()};
+  }
+  // Four numbers, u64, little-endian: bytes of a snapshot, notes, nullifiers, bytes of a witness.
+  Id encode() const;
+};
+
+enum class Readiness : std::uint8_t {
+  changed = 0,    // the chain is no longer what it was when the work began
+  unsettled = 3,  // it is not clear which checkpoints there are
+  ready,
+};
+
+// Asked at the moment in which something is signed or kept.
+class SigningReadiness {
+ public:
+  virtual ~SigningReadiness() = default;
+  virtual Readiness guard(const chain_store::Store& store) const = 0;
+};
+
+// The result of the action. Nothing if the node is not ready, and then nothing was done.
+template <class Action>
+auto with_signing_readiness(const chain_store::Store& store, const SigningReadiness& readiness,
+                            Action action) -> std::optional<std::invoke_result_t<Action>> {
+  if (readiness.guard(store) != Readiness::ready) return std::nullopt;
+  return action();
+}
+
+}  // namespace korvane::publication

@@ -1,0 +1,117 @@
+#pragma once
+
+#include "node/chain_store/store/published_checkpoint.hpp"
+#include "node/publication/checkpoints/archive_work.hpp"
+#include "node/publication/export_directory/checkpoint_records.hpp"
+
+namespace korvane::publication {
+
+class CertifiedCheckpoint;
+
+// What this node proposes: the anchor is final, as those say who are in office at the tip.
+Result<ledger::CheckpointProposal> current_proposal(const chain_store::Store& store,
+                                                    const ledger::Header& anchor);
+
+// What a proposal says of blocks that this node has executed.
+struct ProposalContext {
+  ledger::Header anchor, authorization;
+  ledger::ActiveRoster roster;
+};
+
+// A checkpoint that this node has compared with its own chain: it can be voted for, certified and
+// published. It holds no large memory.
+class PreparedCheckpoint {
+ public:
+  // For the newest eligible anchor. Nothing if there is none yet.
+  static Result<std::optional<PreparedCheckpoint>> prepare_from_archive(
+      chain_store::Store& store, const PublicExport& files, const proofs::BlockVerifier& verifier);
+  static Result<std::optional<PreparedCheckpoint>> prepare(const chain_store::Store& store,
+                                                           const ledger::SnapshotState& anchor,
+                                                           const PublicExport& files);
+
+  // Whether a peer's proposal holds on this chain.
+  static Result<ProposalContext> proposal_context(const chain_store::Store& store,
+                                                  const ledger::CheckpointProposal& proposal);
+  // Such a proposal, with the state that this node has.
+  static Result<PreparedCheckpoint> from_proposal(chain_store::Store& store,
+                                                  ledger::CheckpointProposal proposal,
+                                                  const PublicExport& files,
+                                                  const proofs::BlockVerifier& verifier);
+  // The same with a state that was made on another thread, for this very proposal.
+  static Result<PreparedCheckpoint> from_validated_archive(const chain_store::Store& store,
+                                                           ValidatedArchive archive,
+                                                           ledger::CheckpointProposal proposal);
+
+  // From saved files. `restore_prefix` does not ask whether the roster is still in office.
+  static Result<PreparedCheckpoint> restore(chain_store::Store& store, CandidateParts saved,
+                                            const proofs::BlockVerifier& verifier);
+  static Result<PreparedCheckpoint> restore_prefix(chain_store::Store& store, CandidateParts saved,
+                                                   const proofs::BlockVerifier& verifier);
+
+  const ledger::Statement& statement() const { return proposal_.statement; }
+  const ledger::CheckpointProposal& proposal() const { return proposal_; }
+  const ledger::ActiveRoster& roster() const { return roster_; }
+  const CheckpointSnapshot& snapshot() const { return snapshot_; }
+  CheckpointSnapshot& snapshot() { return snapshot_; }
+  const std::optional<NativeArchiveIdentity>& archive_identity() const { return identity_; }
+
+  // Whether the chain still has both blocks; and whether the signers are still in office.
+  Result<> check_prefix(const chain_store::Store& store) const;
+  Result<> check_current(const chain_store::Store& store) const;
+
+  Result<ledger::Vote> sign(const chain_store::Store& store, std::uint8_t slot,
+                            const crypto::MlDsaKey& key,
+                            std::span<const std::uint8_t, 32> randomness) const;
+  // `votes` by rising slot. On a failure the checkpoint is gone.
+  Result<CertifiedCheckpoint> certify(const chain_store::Store& store,
+                                      const std::array<ledger::Vote, 2>& votes,
+                                      std::uint64_t published_at) &&;
+
+ private:
+  PreparedCheckpoint(const chain_store::Store& store, ledger::CheckpointProposal proposal,
+                     ProposalContext context, CheckpointSnapshot snapshot)
+      : context_(ImmutableContext::of(store.engine().genesis())),
+        proposal_(std::move(proposal)),
+        anchor_(context.anchor),
+        authorization_(context.authorization),
+        roster_(std::move(context.roster)),
+        snapshot_(std::move(snapshot)) {}
+
+  ImmutableContext context_;
+  ledger::CheckpointProposal proposal_;
+  ledger::Header anchor_, authorization_;
+  ledger::ActiveRoster roster_;
+  CheckpointSnapshot snapshot_;
+  // Of one that another thread has made.
+  std::optional<NativeArchiveIdentity> identity_;
+  Budget::Reservation reservation_;
+};
+
+// Two signers have voted for it.
+class CertifiedCheckpoint final : public chain_store::PublishedCheckpoint {
+ public:
+  static constexpr std::uint64_t TIME_BOUND = std::uint64_t{1} << 53;  // what JSON readers know
+
+  const ledger::Certificate& certificate() const override { return certificate_; }
+  std::uint64_t published_at() const override { return published_at_; }
+  Result<> check_current(const chain_store::Store& store) const override {
+    return prepared_.check_current(store);
+  }
+
+  const PreparedCheckpoint& prepared() const { return prepared_; }
+  PreparedCheckpoint& prepared() { return prepared_; }
+
+ private:
+  friend class PreparedCheckpoint;
+  CertifiedCheckpoint(PreparedCheckpoint prepared, ledger::Certificate certificate,
+                      std::uint64_t published_at)
+      : prepared_(std::move(prepared)),
+        certificate_(std::move(certificate)),
+        published_at_(published_at) {}
+
+  PreparedCheckpoint prepared_;
+  ledger::Certificate certificate_;
+  std::uint64_t published_at_;
+};
+
+}  // namespace korvane::publication

@@ -1,0 +1,221 @@
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "foundation/concurrency/testing/settable_clock.hpp"
+#include "node/chain_store/store/finality.hpp"
+#include "node/publication/testing/publishing_node.hpp"
+
+namespace korvane::publication {
+namespace {
+
+using ledger::Vote;
+
+constexpr Id RANDOMNESS{{7}};
+const std::string UNAVAILABLE(vote_history::UNAVAILABLE);
+
+WorkerPool& pool() {
+  static WorkerPool workers("signers", 2);
+  return workers;
+}
+
+// What the node would propose now.
+PreparedCheckpoint candidate(PublishingNode& node) {
+  const PublicExport files = node.open_export();
+  return *must(PreparedCheckpoint::prepare_from_archive(node.store, files, node.chain.verifier()));
+}
+
+// Makes a prepared checkpoint final, as the second and third signer could.
+void finalize(PublishingNode& node, PreparedCheckpoint prepared) {
+  const auto vote = [&](std::uint8_t slot) {
+    return node.chain.governors().vote(prepared.statement(), slot);
+  };
+  const std::array votes{vote(1), vote(2)};
+  must(chain_store::admit_finalized_checkpoint(
+      node.store, must(std::move(prepared).certify(node.store, votes, 5))));
+}
+
+TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
+  PublishingNode node(pool());
+  node.add_signer(0, 2);
+  EXPECT_EQ(refusal(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(),
+                                                            node.store, SettableClock())),
+            UNAVAILABLE);  // it has one
+  node.grow(36);
+  const PreparedCheckpoint first = candidate(node);
+  std::optional<Vote> vote;
+  {
+    ExistingSigner signer = node.open_signer();
+    vote = must(signer.sign(node.store, first, RANDOMNESS.bytes));
+    ASSERT_TRUE(vote);
+    EXPECT_FALSE(node.open_signer().can_sign(node.store));  // the files are in use
+  }
+  node.grow(1);
+  ExistingSigner signer = node.open_signer();
+  EXPECT_EQ(must(signer.sign(node.store, first, Id().bytes)), vote);
+  const PreparedCheckpoint rival = candidate(node);  // the same anchor, another authorization
+  ASSERT_EQ(rival.statement().anchor_height, 12u);
+  EXPECT_FALSE(must(signer.sign(node.store, rival, RANDOMNESS.bytes)));
+
+  node.grow(11);
+  const PreparedCheckpoint next = candidate(node);
+  ASSERT_EQ(next.statement().anchor_height, 24u);
+  EXPECT_TRUE(must(signer.sign(node.store, next, RANDOMNESS.bytes)));
+  EXPECT_FALSE(must(signer.sign(node.store, first, RANDOMNESS.bytes)));
+}
+
+TEST(Signer, IsSilentWithDamagedJournals) {
+  PublishingNode node(pool());
+  node.add_signer(0, 2);
+  node.grow(36);
+  const std::string votes = node.signer_path() + ".votes";
+  const std::string high_water = node.signer_path() + ".vote-high-water";
+  const PreparedCheckpoint prepared = candidate(node);
+  ASSERT_TRUE(must(node.open_signer().sign(node.store, prepared, RANDOMNESS.bytes)));
+  ASSERT_TRUE(node.open_signer().can_sign(node.store));
+  const auto size = std::filesystem::file_size(votes);
+  EXPECT_EQ(size, 56u + 3468);
+
+  const auto refused = [&](const std::string& file, auto spoil) {
+    const std::string saved = file + ".saved";
+    std::filesystem::rename(file, saved);  // keeps the inode
+    std::filesystem::copy_file(saved, file);
+    spoil();
+    const bool can_sign = node.open_signer().can_sign(node.store);
+    std::filesystem::rename(saved, file);
+    return !can_sign;
+  };
+  EXPECT_TRUE(refused(votes, [] {}));  // a copy
+  EXPECT_TRUE(refused(high_water, [] {}));
+  std::filesystem::resize_file(votes, size + 1);
+  EXPECT_FALSE(node.open_signer().can_sign(node.store));
+  std::filesystem::resize_file(votes, size);
+  EXPECT_TRUE(node.open_signer().can_sign(node.store));
+
+  // The crash came between the two journals: until much more is final, nobody knows what was said.
+  std::filesystem::resize_file(votes, 56);
+  EXPECT_FALSE(must(node.open_signer().sign(node.store, prepared, RANDOMNESS.bytes)));
+  finalize(node, candidate(node));
+  node.grow(12);
+  EXPECT_FALSE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
+  node.grow(12);
+  finalize(node, candidate(node));  // 36, which is 24 above the vote
+  node.grow(12);
+  EXPECT_TRUE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
+
+  std::filesystem::resize_file(high_water, 56);
+  EXPECT_EQ(refusal(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)),
+            UNAVAILABLE);
+}
+
+// A disk that takes only the beginning of what is written.
+class FullDisk {
+ public:
+  explicit FullDisk(rlim_t most_bytes_of_a_file) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit limit{most_bytes_of_a_file, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+ private:
+  rlimit before_{};
+};
+
+TEST(Signer, IsSilentForOneRunAfterAFullDisk) {
+  PublishingNode node(pool());
+  node.add_signer(0, 2);
+  node.grow(36);
+  const PreparedCheckpoint prepared = candidate(node);
+  {
+    ExistingSigner signer = node.open_signer();
+    {
+      const FullDisk disk(1000);
+      EXPECT_EQ(refusal(signer.sign(node.store, prepared, RANDOMNESS.bytes)), UNAVAILABLE);
+    }
+    EXPECT_EQ(refusal(signer.sign(node.store, prepared, RANDOMNESS.bytes)), UNAVAILABLE);
+  }
+  EXPECT_EQ(std::filesystem::file_size(node.signer_path() + ".vote-high-water"), 56u);
+  EXPECT_TRUE(must(node.open_signer().sign(node.store, prepared, RANDOMNESS.bytes)));
+}
+
+TEST(Signer, ReplacedKeysBringTheirHistories) {
+  PublishingNode first(pool()), second(pool());
+  first.grow(3);
+  second.follow(first);
+  // The key of slot 0 is in office, 5 and 6 will be.
+  write_signer_file(first.signer_path(), first.chain.genesis(), 0, 2);
+  const SettableClock now(first.store.engine().state().chain.timestamp() * 1000 + 1'800'000);
+  const SettableClock later(now.unix_ms() + 1000);
+  const auto initialize = [&](PublishingNode& node, const Clock& clock) {
+    return refusal(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(),
+                                                           node.store, clock));
+  };
+  const std::string fresh =
+      "signer custody initialization requires a fresh bounded-fork-choice genesis";
+  EXPECT_EQ(initialize(first, now), fresh);
+  std::filesystem::remove(first.signer_path());
+  write_signer_file(first.signer_path(), first.chain.genesis(), 0, 5);
+  write_signer_file(second.signer_path(), second.chain.genesis(), 1, 6);
+  EXPECT_EQ(initialize(first, later), fresh);  // the chain may not be up to date
+  EXPECT_EQ(initialize(first, now), "");
+  EXPECT_EQ(initialize(second, now), "");
+  EXPECT_FALSE(first.open_signer().can_sign(first.store));
+
+  const ledger::Governors& governors = first.chain.governors();
+  must(first.chain.govern(
+      first.store,
+      governors.sign({first.chain.genesis().rules().network_id, 1,
+                      ledger::RosterReplacement{{{0, governors.key(5)}, {1, governors.key(6)}}}})));
+  first.grow(40);
+  second.follow(first);
+  PreparedCheckpoint prepared = candidate(first);
+  ExistingSigner zero = first.open_signer(), one = second.open_signer();
+  ASSERT_TRUE(zero.can_sign(first.store));
+  const auto vote = must(zero.sign(first.store, prepared, RANDOMNESS.bytes));
+  const PublicExport files = second.open_export();
+  const PreparedCheckpoint checked = must(PreparedCheckpoint::from_proposal(
+      second.store, prepared.proposal(), files, second.chain.verifier()));
+  const auto other = must(one.sign(second.store, checked, RANDOMNESS.bytes));
+  ASSERT_TRUE(vote && other);
+  EXPECT_TRUE(std::move(prepared).certify(first.store, {*vote, *other}, 5));
+}
+
+TEST(Signer, RefusesKeysThatOthersCouldReach) {
+  PublishingNode node(pool());
+  const std::string path = node.signer_path();
+  const auto loading = [&](const std::string& at) {
+    return refusal(ExistingSigner::load_for_host(at, node.export_path(), node.store));
+  };
+  EXPECT_EQ(loading(path), "existing zer2 test signer unavailable");
+  node.add_signer(0, 2);
+  const std::string exact = "zer2 signer requires an exact owner-only regular record";
+  chmod(path.c_str(), 0640);
+  EXPECT_EQ(loading(path), exact);
+  chmod(path.c_str(), 0600);
+  std::filesystem::create_hard_link(path, path + "2");
+  EXPECT_EQ(loading(path), exact);
+  std::filesystem::remove(path + "2");
+  std::filesystem::resize_file(path, 170);
+  EXPECT_EQ(loading(path), exact);
+  std::filesystem::resize_file(path, 168);
+  std::filesystem::resize_file(path, 169);
+  EXPECT_EQ(loading(path),
+            "zer2 signer record is malformed or belongs to another immutable context");
+
+  // A key in the node's own folder would be copied with it.
+  const std::string inside = node.export_path() + "/signer";
+  write_signer_file(inside, node.chain.genesis(), 0, 2);
+  EXPECT_EQ(refusal(ExistingSigner::initialize_vote_history(inside, node.export_path(), node.store,
+                                                            SettableClock())),
+            "checkpoint signer custody must be outside the node data directory");
+  EXPECT_FALSE(must(ExistingSigner::load_for_host(inside, node.export_path(), node.store))
+                   .can_sign(node.store));
+}
+
+}  // namespace
+}  // namespace korvane::publication

@@ -1,0 +1,232 @@
+#include "node/publication/checkpoints/vote_history.hpp"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "foundation/system/files/paths.hpp"
+#include "node/chain_store/store/finality.hpp"
+#include "node/publication/checkpoints/saved_checks.hpp"
+
+namespace korvane::publication::vote_history {
+
+using chain_store::Store;
+using ledger::Statement;
+using ledger::Vote;
+using system::PrivateDirectory;
+using system::PrivateFile;
+
+namespace {
+
+constexpr system::FileRules DIRECTORY_RULES{system::Access::exact, true, true};
+constexpr std::string_view VOTES = ".votes", VOTES_MAGIC = "PM2VOTE1";
+constexpr std::string_view HIGH_WATER = ".vote-high-water", HIGH_WATER_MAGIC = "PM2HIGH1";
+
+const crypto::HashContext CUSTODY("pelmira zer2 signer vote custody v1");
+
+std::unexpected<Error> unavailable() { return fail(std::string(UNAVAILABLE)); }
+
+// The error of the system below does not matter to anybody: the signer is silent.
+template <class T, class E>
+Result<T> or_unavailable(std::expected<T, E> result) {
+  return or_text(std::move(result), std::string(UNAVAILABLE));
+}
+
+Result<std::uint64_t> birth_time(int descriptor) {
+  struct statx facts{};
+  if (statx(descriptor, "", AT_EMPTY_PATH, STATX_BTIME, &facts) != 0) return unavailable();
+  if ((facts.stx_mask & STATX_BTIME) == 0) return 0;
+  constexpr std::uint64_t NANOSECONDS = 1'000'000'000;
+  return static_cast<std::uint64_t>(facts.stx_btime.tv_sec) * NANOSECONDS + facts.stx_btime.tv_nsec;
+}
+
+Result<Bytes> binding(const PrivateFile& file, const Signer& signer, std::string_view magic) {
+  const std::uint8_t slot[] = {signer.slot};
+  const Id custody = CUSTODY.hash({signer.context.encode(), slot, signer.key.public_key()});
+  const std::uint64_t born = KORVANE_TRY(birth_time(file.descriptor()));
+  ByteWriter writer(Journal::HEAD_BYTES);
+  writer.text(magic).bytes(custody).u64(born).u64(file.facts().id.inode);
+  return std::move(writer).take();
+}
+
+// Whether so many blocks above this height are final that no vote of then can matter any more.
+bool settled(std::uint64_t final_height, std::uint64_t voted_height) {
+  return final_height >= voted_height && final_height - voted_height >= CONFIRMATIONS;
+}
+
+Result<Id> canonical_id(const Store& store, std::uint64_t height) {
+  const chain_store::CompactRow row = KORVANE_TRY(store.compact(height));
+  return or_text(row.header.id(), "checkpoint signing ancestor identity unavailable");
+}
+
+}  // namespace
+
+Result<Location> Location::create(const std::string& record_path,
+                                  const std::string& export_directory) {
+  const std::filesystem::path path(record_path);
+  if (path.filename().empty() || path.filename() == ".." || path.filename() == ".") {
+    return unavailable();
+  }
+  const std::string parent = path.parent_path().empty() ? "." : path.parent_path().string();
+  KORVANE_TRY(or_unavailable(PrivateDirectory::open(parent, DIRECTORY_RULES)));
+  const std::filesystem::path place = KORVANE_TRY(or_unavailable(system::real_path(parent)));
+  const std::filesystem::path node = KORVANE_TRY(or_unavailable(
+      system::real_path(std::filesystem::path(export_directory).parent_path().string())));
+  const auto [inside, rest] = std::ranges::mismatch(node, place);
+  if (inside == node.end()) {
+    return fail("checkpoint signer custody must be outside the node data directory");
+  }
+  return Location{place.string(), path.filename().string()};
+}
+
+Result<> Journal::initialize(const PrivateDirectory& directory, const std::string& name,
+                             const Signer& signer, std::string_view magic) {
+  const auto create = [&]() -> Result<> {
+    const system::Descriptor created = KORVANE_TRY(
+        or_unavailable(directory.open_entry(name, O_RDWR | O_APPEND | O_CREAT | O_EXCL, 0600)));
+    const PrivateFile file = KORVANE_TRY(or_unavailable(PrivateFile::open(directory, name)));
+    const Bytes head = KORVANE_TRY(binding(file, signer, magic));
+    KORVANE_TRY(or_unavailable(system::write_all(created.number(), head)));
+    return or_unavailable(system::flush(created.number()));
+  };
+  KORVANE_TRY(create());
+  return or_unavailable(directory.flush());
+}
+
+Result<Journal> Journal::open(const PrivateDirectory& directory, const std::string& name,
+                              const Signer& signer, std::string_view magic) {
+  PrivateFile file = KORVANE_TRY(or_unavailable(
+      PrivateFile::open_writable(directory, name, system::PRIVATE_FILE, /*append=*/true)));
+  system::Descriptor copy(fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0));
+  if (!copy) return unavailable();
+  system::FileLock lock =
+      KORVANE_TRY(or_unavailable(system::FileLock::try_lock(std::move(copy), /*shared=*/false)));
+  Bytes head = KORVANE_TRY(binding(file, signer, magic));
+  Journal journal(std::move(file), std::move(lock), std::move(head));
+  KORVANE_TRY(journal.last(directory, signer));
+  return journal;
+}
+
+Result<std::optional<SavedVote>> Journal::last(const PrivateDirectory& directory,
+                                               const Signer& signer) const {
+  KORVANE_TRY(or_unavailable(file_.still_same(directory)));
+  const system::FileFacts facts = KORVANE_TRY(or_unavailable(system::facts_of(file_.descriptor())));
+  if (!consistent_ || !system::keeps_to(facts, system::FileKind::file, system::PRIVATE_FILE) ||
+      facts.size != length_ || length_ < HEAD_BYTES ||
+      (length_ - HEAD_BYTES) % VoteRecord::BYTES != 0) {
+    return unavailable();
+  }
+  Bytes head(HEAD_BYTES);
+  if (system::read_at(file_.descriptor(), 0, head) != HEAD_BYTES || head != head_) {
+    return unavailable();
+  }
+  if (length_ == HEAD_BYTES) return std::nullopt;
+  Bytes record(VoteRecord::BYTES);
+  if (system::read_at(file_.descriptor(), length_ - record.size(), record) != record.size()) {
+    return unavailable();
+  }
+  const Statement statement = KORVANE_TRY(or_unavailable(
+      Statement::decode(ByteView(record).first(Statement::BYTES), signer.context.network_id)));
+  const Vote vote = KORVANE_TRY(or_unavailable(VoteRecord::decode(statement, signer.slot, record)));
+  if (!crypto::ml_dsa_verify(signer.key.public_key(), Vote::SIGNATURE_CONTEXT,
+                             ByteView(record).first(Statement::BYTES), vote.signature)) {
+    return unavailable();
+  }
+  return SavedVote{statement, vote};
+}
+
+Result<> Journal::persist(ByteView record) {
+  if (!consistent_) return unavailable();
+  consistent_ = false;
+  KORVANE_TRY(or_unavailable(system::write_all(file_.descriptor(), record)));
+  KORVANE_TRY(or_unavailable(system::flush(file_.descriptor())));
+  length_ += record.size();
+  consistent_ = true;
+  return {};
+}
+
+bool Journal::cut_to(std::uint64_t length) {
+  consistent_ = false;
+  return ftruncate(file_.descriptor(), static_cast<off_t>(length)) == 0 &&
+         system::flush(file_.descriptor());
+}
+
+Result<> History::initialize(const Location& location, const Signer& signer) {
+  const PrivateDirectory directory =
+      KORVANE_TRY(or_unavailable(PrivateDirectory::open(location.directory, DIRECTORY_RULES)));
+  for (const std::string_view suffix : {VOTES, HIGH_WATER}) {
+    const auto there =
+        KORVANE_TRY(or_unavailable(directory.facts(location.name + std::string(suffix))));
+    if (there) return unavailable();
+  }
+  KORVANE_TRY(Journal::initialize(directory, location.name + std::string(HIGH_WATER), signer,
+                                  HIGH_WATER_MAGIC));
+  return Journal::initialize(directory, location.name + std::string(VOTES), signer, VOTES_MAGIC);
+}
+
+Result<History> History::open(const Location& location, const Signer& signer) {
+  PrivateDirectory directory =
+      KORVANE_TRY(or_unavailable(PrivateDirectory::open(location.directory, DIRECTORY_RULES)));
+  Journal high_water = KORVANE_TRY(
+      Journal::open(directory, location.name + std::string(HIGH_WATER), signer, HIGH_WATER_MAGIC));
+  Journal votes = KORVANE_TRY(
+      Journal::open(directory, location.name + std::string(VOTES), signer, VOTES_MAGIC));
+  return History(std::move(directory), std::move(high_water), std::move(votes));
+}
+
+Result<> History::persist(const Statement& statement, const Vote& vote) {
+  const Bytes record = KORVANE_TRY(or_unavailable(VoteRecord::encode(statement, vote)));
+  const std::uint64_t high_water = high_water_.length(), votes = votes_.length();
+  auto written = high_water_.persist(record);
+  if (written) written = votes_.persist(record);
+  if (written) return {};
+  // The vote never leaves, so the journals need not know of it. Half a record would silence the
+  // signer for good, and so would a vote above the high-water mark.
+  if (votes_.cut_to(votes)) high_water_.cut_to(high_water);
+  return written;
+}
+
+Result<std::optional<Vote>> History::sign(const Signer& signer, const Store& store,
+                                          const PreparedCheckpoint& prepared,
+                                          std::span<const std::uint8_t, 32> randomness) {
+  KORVANE_TRY(prepared.check_current(store));
+  const Statement& statement = prepared.statement();
+  const auto checkpoint = KORVANE_TRY(chain_store::finalized_checkpoint(store));
+  const std::uint64_t final_height = checkpoint ? checkpoint->statement.anchor_height : 0;
+  const auto vote = KORVANE_TRY(votes_.last(directory_, signer));
+  const auto high_water = KORVANE_TRY(high_water_.last(directory_, signer));
+  if (checkpoint) {
+    if (statement.anchor_height <= final_height) return std::nullopt;
+    const Id id = KORVANE_TRY(canonical_id(store, final_height));
+    if (id != checkpoint->statement.anchor_block_id) return std::nullopt;
+  }
+
+  const auto may_sign = [&]() -> Result<bool> {
+    if (!high_water) {
+      if (vote) return unavailable();
+      return final_height == 0 || final_height >= CONFIRMATIONS;
+    }
+    const std::uint64_t marked = high_water->statement.anchor_height;
+    if (vote && vote->statement.anchor_height > marked) return unavailable();
+    // Otherwise a crash came between the two journals, or the chain has long gone on.
+    if (vote != high_water || final_height > marked) return settled(final_height, marked);
+    if (statement.anchor_height <= marked) return false;
+    const Id id = KORVANE_TRY(canonical_id(store, marked));
+    return id == vote->statement.anchor_block_id;
+  };
+  // The last vote may be given out again, but no other for its height.
+  if (vote && vote == high_water && final_height <= vote->statement.anchor_height &&
+      statement == vote->statement) {
+    KORVANE_TRY(verify_saved_vote(prepared.roster(), statement, vote->vote));
+    return vote->vote;
+  }
+  const bool may = KORVANE_TRY(may_sign());
+  if (!may) return std::nullopt;
+  const Vote signed_vote = KORVANE_TRY(prepared.sign(store, signer.slot, signer.key, randomness));
+  KORVANE_TRY(persist(statement, signed_vote));
+  return signed_vote;
+}
+
+}  // namespace korvane::publication::vote_history

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <optional>
+
+#include "node/chain_store/store/store.hpp"
+#include "node/publication/export_directory/file_part.hpp"
+#include "node/publication/export_directory/immutable_context.hpp"
+#include "node/publication/export_directory/state_files.hpp"
+
+namespace korvane::publication {
+
+// A whole file of the export directory under a temporary name. It goes with this unless it gets its
+// own one.
+struct StagedFile {
+  static Result<std::unique_ptr<StagedFile>> write(
+      const std::shared_ptr<const system::PrivateDirectory>& directory,
+      std::span<const ContentPart> parts);
+
+  // For reading. It stays open whatever becomes of the name.
+  Result<std::shared_ptr<const system::PrivateFile>> open() const;
+
+  std::shared_ptr<const system::PrivateDirectory> directory;  // outlives the file
+  std::string name;
+  system::PendingFile file;
+};
+
+// The directory "zer2-public" of a node, with all that wallets, explorers and the node's own later
+// runs read. Each file in it is whole at any time. It belongs to one chain. Nobody but the node's
+// user may read it.
+//
+// One thread at a time may use this, but several may have the directory open.
+class PublicExport {
+ public:
+  // The directory must exist.
+  static Result<PublicExport> open_unrestored(const std::string& directory,
+                                              const chain_store::Store& store);
+
+  const ImmutableContext& context() const { return context_; }
+  // For threads that write large files beforehand.
+  const std::shared_ptr<const system::PrivateDirectory>& directory() const { return directory_; }
+
+  Result<> check_root() const;
+  Result<> check_store(const chain_store::Store& store) const;
+
+  // Files of at most `most` bytes. Nothing if there is none.
+  Result<std::optional<system::PrivateFile>> open_read(std::string_view name,
+                                                       std::uint64_t most) const;
+  Result<std::optional<Bytes>> read_optional(std::string_view name, std::uint64_t most) const;
+  Result<Bytes> read(std::string_view name, std::uint64_t most) const;
+
+  // Files that change have at most this length.
+  static constexpr std::uint64_t MOST_REPLACED_BYTES = 131072;
+  Result<> replace(std::string_view name, ByteView content);
+  // Files that never change. The same content again is no failure. `staged` holds it already, if it
+  // was written beforehand.
+  Result<> write_once_parts(std::string_view name, std::span<const ContentPart> parts,
+                            std::unique_ptr<StagedFile> staged = nullptr);
+  Result<> write_once(std::string_view name, ByteView content) {
+    const ContentPart part = content;
+    return write_once_parts(name, {&part, 1});
+  }
+  // Nothing is published afterwards. Succeeds if nothing was.
+  Result<> remove_cursor();
+
+  // How often files of checkpoints were written since this was opened. Long work on them notices by
+  // this that it is out of date.
+  std::uint64_t material_writes() const { return material_writes_; }
+
+  // The newest checkpoint that this run has published or found.
+  struct Publication {
+    Id certificate_digest;
+    std::uint64_t height = 0;
+    std::uint64_t published_at = 0;  // seconds since 1970
+  };
+  std::optional<Publication>& publication() { return publication_; }
+  const std::optional<Publication>& publication() const { return publication_; }
+
+  bool publication_due(std::uint64_t tip_height) const;
+  // Whether the newest publication is too old for bodies of blocks to go.
+  bool pruning_paused(std::uint64_t unix_seconds) const;
+
+  Result<> write_status(ByteView status);
+  // The certificate of the final checkpoint, for wallets. Empty while there is none.
+  Result<> publish_wallet_checkpoint(const chain_store::Store& store);
+
+  StateFiles& state_files() { return state_files_; }
+  // For the first of all who write here in a run.
+  Result<> clean_up();
+
+ private:
+  PublicExport(std::shared_ptr<const system::PrivateDirectory> directory,
+               const ImmutableContext& context)
+      : directory_(std::move(directory)), context_(context) {}
+
+  enum class Match : std::uint8_t { missing, matches, differs };
+  Result<Match> immutable_matches_parts(std::string_view name, std::span<const ContentPart> parts,
+                                        std::uint64_t total) const;
+  Result<> note_material_write(std::string_view name);
+
+  std::shared_ptr<const system::PrivateDirectory> directory_;
+  ImmutableContext context_;
+  std::uint64_t material_writes_ = 0;
+  std::optional<Publication> publication_;
+  StateFiles state_files_;
+};
+
+}  // namespace korvane::publication

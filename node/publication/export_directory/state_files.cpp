@@ -1,0 +1,93 @@
+#include "node/publication/export_directory/state_files.hpp"
+
+#include <functional>
+#include <limits>
+#include <set>
+
+#include "foundation/system/files/private_file.hpp"
+#include "foundation/values/json/json.hpp"
+#include "node/publication/export_directory/file_names.hpp"
+
+namespace korvane::publication {
+
+using system::PrivateDirectory;
+
+namespace {
+
+constexpr std::uint64_t KEPT_HEIGHTS = 120;
+// So many of the newest publications are asked which snapshot is whose. What they do not name is
+// too old, or its publication was never finished.
+constexpr std::size_t RECENT_PUBLICATIONS = 64;
+
+struct NamedSnapshot {
+  std::string name;
+  std::uint64_t height = 0;
+};
+
+// What a cursor or publication record names. Nothing if it cannot be read.
+std::optional<NamedSnapshot> read_record(const PrivateDirectory& directory,
+                                         const std::string& name) {
+  const auto file = system::PrivateFile::open(directory, name);
+  if (!file) return std::nullopt;
+  const auto bytes = file->read_all(MOST_CURSOR_BYTES);
+  if (!bytes) return std::nullopt;
+  const auto record = parse_json(*bytes, MOST_CURSOR_BYTES);
+  if (!record) return std::nullopt;
+  const JsonValue* snapshot = record->find("snapshot_file");
+  const JsonValue* height = record->find("height");
+  if (snapshot == nullptr || !snapshot->text() || height == nullptr || !height->u64()) {
+    return std::nullopt;
+  }
+  return NamedSnapshot{std::string(*snapshot->text()), *height->u64()};
+}
+
+}  // namespace
+
+Result<StateFiles> StateFiles::clean_up(const PrivateDirectory& directory) {
+  constexpr std::string_view UNREAD = "zer2 export directory unavailable";
+  const std::vector<std::string> names = KORVANE_TRY(
+      or_text(directory.names(std::numeric_limits<std::size_t>::max()), std::string(UNREAD)));
+  StateFiles files;
+  std::set<std::string> snapshots;
+  std::set<std::string, std::greater<>> publications;  // the newest first
+  for (const std::string& name : names) {
+    if (name.ends_with(TEMPORARY_SUFFIX)) {
+      KORVANE_TRY(or_text(directory.remove(name), std::string(UNREAD)));
+    } else if (const auto height = candidate_height(name)) {
+      files.add(name, *height);
+    } else if (name.ends_with(SNAPSHOT_SUFFIX)) {
+      snapshots.insert(name);
+    } else if (name.starts_with(PUBLICATION_PREFIX)) {
+      publications.insert(name);
+    }
+  }
+  std::vector<std::string> records;
+  if (directory.facts(CURSOR_FILE).value_or(std::nullopt)) records.emplace_back(CURSOR_FILE);
+  for (const std::string& name : publications) {
+    if (snapshots.empty() || records.size() > RECENT_PUBLICATIONS) break;
+    records.push_back(name);
+  }
+  for (const std::string& name : records) {
+    const auto record = read_record(directory, name);
+    if (!record) return files;  // then nobody knows whose the others are
+    if (snapshots.erase(record->name) == 1) files.add(record->name, record->height);
+  }
+  for (const std::string& name : snapshots) static_cast<void>(directory.remove(name));
+  return files;
+}
+
+void StateFiles::add(std::string name, std::uint64_t anchor_height) {
+  anchors_.insert_or_assign(std::move(name), anchor_height);
+}
+
+void StateFiles::remove_old(const PrivateDirectory& directory, std::uint64_t tip_height,
+                            std::string_view kept) {
+  std::erase_if(anchors_, [&](const auto& file) {
+    const auto& [name, height] = file;
+    if (name == kept || tip_height <= height + KEPT_HEIGHTS) return false;
+    const auto removed = directory.remove(name);
+    return removed || removed.error().missing();  // else next time
+  });
+}
+
+}  // namespace korvane::publication

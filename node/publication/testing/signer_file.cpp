@@ -1,0 +1,20 @@
+#include "node/publication/testing/signer_file.hpp"
+
+#include <fcntl.h>
+
+#include "foundation/system/files/paths.hpp"
+#include "foundation/values/testing/results.hpp"
+
+namespace korvane::publication {
+
+void write_signer_file(const std::string& path, const ledger::Genesis& genesis, std::uint8_t slot,
+                       std::size_t key) {
+  Id seed;
+  seed.bytes.fill(static_cast<std::uint8_t>(key + 1));  // as the governors have them
+  const SecretBytes record =
+      encode_signer_record(ImmutableContext::of(genesis), slot, std::span(seed.bytes));
+  const system::Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  KORVANE_REQUIRE(file && system::write_all(file.number(), record), "no file for the signer");
+}
+
+}  // namespace korvane::publication

@@ -1,0 +1,54 @@
+#include "node/sync/downloads/body_sources.hpp"
+
+#include <algorithm>
+
+#include "foundation/values/numbers/arithmetic.hpp"
+
+namespace korvane::sync {
+
+namespace {
+
+constexpr std::uint64_t RECENT = 96;  // blocks
+constexpr std::uint8_t MINER = 3;     // the first role that keeps no more than these
+
+}  // namespace
+
+bool BodyTip::reaches(std::uint64_t height) const {
+  return role < MINER || saturating_sub(tip.height, saturating_sub(height, 1)) <= RECENT;
+}
+
+const BodyTip* BodySources::find(const Id& source) const {
+  const auto found = tips_.find(source);
+  return found == tips_.end() ? nullptr : &found->second;
+}
+
+void BodySources::forget(const Id& source, std::uint64_t lane) {
+  const auto found = tips_.find(source);
+  if (found != tips_.end() && found->second.lane == lane) tips_.erase(found);
+}
+
+void BodySources::cool(const Id& source, const Id& block_id, Instant now,
+                       std::chrono::nanoseconds pause) {
+  std::erase_if(busy_, [&](const Busy& busy) {
+    return busy.retry <= now || (busy.source == source && busy.block_id == block_id);
+  });
+  if (busy_.size() >= MOST_BUSY) busy_.pop_front();
+  busy_.push_back({source, block_id, saturating_add(now, pause)});
+}
+
+bool BodySources::waits(const Id& source, const Id& block_id, Instant now) const {
+  return std::ranges::any_of(busy_, [&](const Busy& busy) {
+    return busy.source == source && busy.block_id == block_id && busy.retry > now;
+  });
+}
+
+std::vector<Id> BodySources::waiting_for(const Id& block_id, Instant now) const {
+  std::vector<Id> waiting;
+  for (const Busy& busy : busy_) {
+    if (busy.block_id == block_id && busy.retry > now) waiting.push_back(busy.source);
+  }
+  std::ranges::sort(waiting);
+  return waiting;
+}
+
+}  // namespace korvane::sync

@@ -1,0 +1,62 @@
+#include "node/sync/downloads/download.hpp"
+
+#include "node/sync/header_hub/hub.hpp"
+
+namespace korvane::sync {
+
+using peers::ForwardingCandidate;
+
+Download::~Download() {
+  auto& marks = forwarding_.marks();
+  std::uint8_t before = marks.load();
+  while (!(before & ForwardingCandidate::COMPLETED) &&
+         !marks.compare_exchange_weak(before, before | ForwardingCandidate::CLOSED)) {
+  }
+  hub_->ended(*this);
+}
+
+bool Download::cancelled() const {
+  return cancellation_.cancelled() || forwarding_.closed() || forwarding_.source.cancelled() ||
+         forwarding_.hub.cancelled();
+}
+
+Result<peers::BodyClaim> Download::take_ownership() {
+  KORVANE_TRY(ownership());
+  peers::BodyClaim claim = *std::move(claim_);
+  claim_.reset();
+  return claim;
+}
+
+Result<const peers::BodyClaim*> Download::ownership() const {
+  if (!claim_) return fail("body acquisition ownership already transferred");
+  return &*claim_;
+}
+
+void Download::note() {
+  if (!cancelled() && !noted_.exchange(true)) hub_->note_body_progress(block_id_, sequence_);
+}
+
+bool Download::received(std::uint64_t received, std::uint64_t total) {
+  const Instant now = hub_->clock_->monotonic();
+  if (hub_->failed() || !deadline_.check_at(now) || !progress_->received_at(received, total, now)) {
+    return false;
+  }
+  note();
+  return true;
+}
+
+void Download::decoded() {
+  if (deadline_.check_at(hub_->clock_->monotonic())) note();
+  progress_->decoded();
+}
+
+bool BodyRead::received(std::uint64_t received, std::uint64_t total) {
+  const Instant now = hub_->clock_->monotonic();
+  if (hub_->failed() || !deadline_.check_at(now) || !progress_->received_at(received, total, now)) {
+    return false;
+  }
+  if (!over_.cancelled() && !noted_.exchange(true)) hub_->note_body_progress(block_id_, sequence_);
+  return true;
+}
+
+}  // namespace korvane::sync

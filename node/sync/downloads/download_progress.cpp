@@ -1,0 +1,54 @@
+#include "node/sync/downloads/download_progress.hpp"
+
+namespace korvane::sync {
+
+namespace {
+
+constexpr std::string_view RECEIVING = "receiving_body";
+constexpr std::string_view DECODED = "decoded_awaiting_admission";
+
+std::uint64_t milliseconds(std::chrono::nanoseconds time) {
+  return static_cast<std::uint64_t>(
+      std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
+}
+
+}  // namespace
+
+bool DownloadProgress::received_at(std::uint64_t received, std::uint64_t total, Instant now) {
+  const std::lock_guard lock(mutex_);
+  if (phase_ == DECODED || received <= received_ || total < received) return false;
+  if (total_ != 0 && total != total_) return false;
+  if (now < reference() || now - reference() >= WINDOW) return false;
+  received_ = received;
+  total_ = total;
+  last_progress_ = now;
+  phase_ = RECEIVING;
+  return true;
+}
+
+void DownloadProgress::decoded() {
+  const std::lock_guard lock(mutex_);
+  phase_ = DECODED;
+}
+
+bool DownloadProgress::stalled_at(Instant now) const {
+  const std::lock_guard lock(mutex_);
+  if (phase_ == DECODED || (total_ != 0 && received_ == total_)) return false;
+  return elapsed(reference(), now) >= WINDOW;
+}
+
+JsonObject DownloadProgress::diagnostic(Instant now) const {
+  const std::lock_guard lock(mutex_);
+  return {
+      {"attempt_age_ms", milliseconds(elapsed(started_, now))},
+      {"attempt_index", attempt_},
+      {"last_progress_age_ms",
+       last_progress_ ? JsonValue(milliseconds(elapsed(*last_progress_, now))) : JsonValue()},
+      {"phase", phase_},
+      {"progress_window_remaining_ms", milliseconds(elapsed(now, reference() + WINDOW))},
+      {"received_bytes", received_},
+      {"total_bytes", total_},
+  };
+}
+
+}  // namespace korvane::sync

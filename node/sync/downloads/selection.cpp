@@ -1,0 +1,287 @@
+#include <algorithm>
+
+#include "node/sync/header_hub/hub.hpp"
+
+// Which body comes next, and from whom.
+namespace korvane::sync {
+
+using ledger::Header;
+using peers::body_ownership::Outcome;
+
+namespace {
+
+constexpr std::uint64_t MOST_DOWNLOADS = 4;
+constexpr std::chrono::seconds PIECE_PATIENCE{10};  // before a body is fetched whole
+
+// Of the candidates, in the order of their arrival.
+using Marks = std::set<const Entry*>;
+
+// What lies on the way down from a block.
+void add_ancestors(const Candidates& candidates, const Entry* entry, Marks& marks) {
+  while (entry != nullptr && marks.insert(entry).second) {
+    entry = candidates.find(entry->header.parent_id);
+  }
+}
+
+// The candidate that a peer has named as its newest block.
+const Entry* entry_of(const Candidates& candidates, const BlockPosition& tip) {
+  const Entry* const entry = candidates.find(tip.block_id);
+  return entry != nullptr && entry->height() == tip.height ? entry : nullptr;
+}
+
+// A block and everything on top of it.
+Marks descendants(const Candidates& candidates, const Entry& first) {
+  Marks marks{&first};
+  for (std::size_t before = 0; before != marks.size();) {
+    before = marks.size();
+    for (const auto& entry : candidates.entries) {
+      if (marks.contains(entry.get())) continue;
+      if (marks.contains(candidates.find(entry->header.parent_id))) marks.insert(entry.get());
+    }
+  }
+  return marks;
+}
+
+// What is worth a download: whatever leads to a block with at least the work of our chain.
+Marks heavy_enough(const Candidates& candidates, const U512& least) {
+  Marks marks;
+  for (const auto& entry : candidates.entries) {
+    if (entry->work() >= least) add_ancestors(candidates, entry.get(), marks);
+  }
+  return marks;
+}
+
+// Whom to prefer for a body, in order.
+std::vector<Id> sources_for(const Candidates& candidates, const Entry& wanted,
+                            const std::set<Id>& eligible, Instant now) {
+  const Marks leads_there = descendants(candidates, wanted);
+  const std::vector<Id> waiting = candidates.sources.waiting_for(wanted.id(), now);
+  std::vector<Id> sources;
+  auto connected = eligible.begin();
+  for (const auto& [source, tip] : candidates.sources.tips()) {
+    while (connected != eligible.end() && *connected < source) ++connected;
+    if (connected == eligible.end()) break;
+    if (*connected == source && tip.reaches(wanted.height()) &&
+        leads_there.contains(entry_of(candidates, tip.tip)) &&
+        !std::ranges::binary_search(waiting, source)) {
+      sources.push_back(source);
+    }
+  }
+  return sources;
+}
+
+bool source_can_serve(const Candidates& candidates, const Id& source, const Entry& wanted,
+                      Instant now) {
+  const BodyTip* const tip = candidates.sources.find(source);
+  if (tip == nullptr || !tip->reaches(wanted.height()) ||
+      candidates.sources.waits(source, wanted.id(), now)) {
+    return false;
+  }
+  Marks chain;
+  add_ancestors(candidates, entry_of(candidates, tip->tip), chain);
+  return chain.contains(&wanted);
+}
+
+// What the source can deliver, the lowest first, and of equal height what was announced first.
+std::vector<Entry*> choices(Candidates& candidates, const Id& source, const std::optional<Id>& only,
+                            bool offered, const U512& least_work, Instant now) {
+  const BodyTip* const tip = candidates.sources.find(source);
+  if (tip == nullptr && !offered) return {};
+  Marks chain;
+  if (tip != nullptr) add_ancestors(candidates, entry_of(candidates, tip->tip), chain);
+  const Marks wanted = heavy_enough(candidates, least_work);
+  std::vector<Entry*> choices;
+  for (const auto& entry : candidates.entries) {
+    if (entry->body_ready || (only && entry->id() != *only) || !wanted.contains(entry.get()) ||
+        (tip != nullptr && !tip->reaches(entry->height())) ||
+        (!offered && !chain.contains(entry.get())) ||
+        candidates.sources.waits(source, entry->id(), now)) {
+      continue;
+    }
+    choices.push_back(entry.get());
+  }
+  std::ranges::sort(
+      choices, {}, [](const Entry* entry) { return std::tuple(entry->height(), entry->sequence); });
+  return choices;
+}
+
+}  // namespace
+
+Result<> Hub::observe_body_lane_tip(const Id& source, const BodyTip& tip) {
+  if (tip.lane == 0 || source == Id{} || tip.tip.height > rules_.maximum_headers ||
+      (tip.tip.height == 0 && tip.tip.block_id != rules_.genesis_id)) {
+    return fail("body source announcement rejected");
+  }
+  const Access candidates = KORVANE_TRY(access_unless_failed());
+  candidates->sources.observe(source, tip);
+  return {};
+}
+
+void Hub::forget_body_tip(const Id& source, std::uint64_t lane) {
+  if (const auto candidates = access()) (*candidates)->sources.forget(source, lane);
+}
+
+Result<> Hub::body_source_busy(const Id& source, const Id& block_id,
+                               std::chrono::nanoseconds pause) {
+  const Access candidates = KORVANE_TRY(access());
+  candidates->sources.cool(source, block_id, clock_->monotonic(), pause);
+  return {};
+}
+
+bool Hub::waiting_for_source(const Id& source, const Id& block_id) const {
+  const auto candidates = access();
+  return candidates && (*candidates)->sources.waits(source, block_id, clock_->monotonic());
+}
+
+Result<std::unique_ptr<Download>> Hub::download_selected(const Id& source, bool pieces,
+                                                         const std::set<Id>& eligible) {
+  return select(source, pieces, eligible, {});
+}
+
+Result<std::unique_ptr<Download>> Hub::download_offered(const Id& source,
+                                                        const identity::PeerBinding& binding,
+                                                        const Header& header,
+                                                        const std::set<Id>& eligible) {
+  if (binding != binding_) return fail("body offer binding differs");
+  const Id block_id = KORVANE_TRY(or_text(header.id(), "body offer identity rejected"));
+  return select(source, true, eligible, block_id);
+}
+
+Result<std::unique_ptr<Download>> Hub::select(const Id& source, bool pieces,
+                                              const std::set<Id>& eligible,
+                                              const std::optional<Id>& offered) {
+  const Access candidates = KORVANE_TRY(access_unless_failed());
+  const Instant now = clock_->monotonic();
+  reconcile(*candidates, now);
+  if (active_downloads_ >= MOST_DOWNLOADS) return nullptr;
+  const U512 least_work =
+      std::max(candidates->canonical.tip.work, ledger::block_work(rules_.genesis_target));
+  for (Entry* const entry :
+       choices(*candidates, source, offered, offered.has_value(), least_work, now)) {
+    if (!entry->body_pin) {
+      auto pin = bodies_.authorize(body_scope_, {binding_, entry->height(), entry->id()}, now,
+                                   entry->arrived + Candidates::EPISODE);
+      if (!pin) {
+        const Outcome refused = pin.error();
+        if (refused == Outcome::expired || refused == Outcome::capacity ||
+            refused == Outcome::query_limit) {
+          continue;
+        }
+        return fail("body owner authorization unavailable");
+      }
+      entry->body_pin = *std::move(pin);
+    }
+    std::vector<Id> preferred = sources_for(*candidates, *entry, eligible, now);
+    auto claim =
+        peers::BodyClaim::create(*entry->body_pin, bodies_, source, pieces, now, preferred);
+    if (!claim) {
+      if (claim.error() == Outcome::unavailable) return fail("node body ownership unavailable");
+      if (claim.error() == Outcome::expired) entry->body_pin.reset();
+      continue;
+    }
+    const auto ordinal = claim->lease().source_ordinal(now);
+    if (!ordinal || !claim->deadline().check_at(now)) {
+      return fail("body source ordinal unavailable");
+    }
+    const peers::ForwardingCandidate forwarding(entry->cancelled, candidates->forwarding);
+    const auto progress = std::make_shared<DownloadProgress>(*ordinal, now);
+    entry->downloads.insert_or_assign(
+        source,
+        DownloadState{claim->lease().cancellation(), forwarding, progress, claim->deadline()});
+    ++active_downloads_;
+    return std::unique_ptr<Download>(new Download(shared_from_this(), source, entry->header,
+                                                  entry->id(), entry->sequence, *std::move(claim),
+                                                  forwarding, progress));
+  }
+  return nullptr;
+}
+
+std::expected<bool, HeaderRefusal> Hub::prefer_piece_body(const Header& header, const Id& source) {
+  {
+    const Access candidates = KORVANE_TRY(access());
+    const BodyTip* const tip = candidates->sources.find(source);
+    if (header.parent_id != candidates->canonical.tip.id || tip == nullptr || !tip->pieces) {
+      return false;
+    }
+  }
+  KORVANE_TRY(offer_inner(header, source));
+  const Id block_id = KORVANE_TRY(or_text(header.id(), "header identity rejected"));
+  const Access candidates = KORVANE_TRY(access());
+  const Entry* const entry = candidates->find(block_id);
+  const Instant now = clock_->monotonic();
+  // Without the headers between this block and the peer's newest one, no lane would ask for it.
+  if (entry == nullptr || entry->body_ready ||
+      !source_can_serve(*candidates, source, *entry, now)) {
+    return false;
+  }
+  return elapsed(entry->arrived, now) < PIECE_PATIENCE ||
+         std::ranges::any_of(
+             entry->downloads,
+             [now](const auto& download) {
+               return download.second.deadline.check_at(now).has_value();
+             });
+}
+
+Result<std::set<Id>> Hub::qualified_piece_sources(const Id& block_id,
+                                                  const LaneCandidates& sources) {
+  const Access candidates = KORVANE_TRY(access());
+  std::set<Id> qualified;
+  const Entry* const entry = candidates->find(block_id);
+  if (entry == nullptr || entry->body_ready) return qualified;
+  const Instant now = clock_->monotonic();
+  for (const auto& [source, lane] : sources) {
+    const BodyTip* const tip = candidates->sources.find(source);
+    if (tip != nullptr && tip->pieces && (!lane || *lane == tip->lane) &&
+        source_can_serve(*candidates, source, *entry, now)) {
+      qualified.insert(source);
+    }
+  }
+  return qualified;
+}
+
+std::unique_ptr<BodyRead> Hub::observe_body(const Header& header, const Id& source,
+                                            const peers::BodyClaim& claim) {
+  if (!offer_inner(header, source)) return nullptr;
+  const auto block_id = header.id();
+  const Instant now = clock_->monotonic();
+  const auto ordinal = claim.lease().source_ordinal(now);
+  if (!block_id || !ordinal || !claim.deadline().check_at(now)) return nullptr;
+  const auto candidates = access();
+  if (!candidates) return nullptr;
+  Entry* const entry = (*candidates)->find(*block_id);
+  if (entry == nullptr) return nullptr;
+  const auto known = entry->reads.find(source);
+  auto progress = known == entry->reads.end() ? nullptr : known->second.progress.lock();
+  if (!progress || progress->attempt() != *ordinal) {
+    progress = std::make_shared<DownloadProgress>(*ordinal, now);
+  }
+  std::unique_ptr<BodyRead> read(
+      new BodyRead(shared_from_this(), *block_id, entry->sequence, claim.deadline(), progress));
+  entry->reads.insert_or_assign(source, OrdinaryRead{read->over(), progress, claim.deadline()});
+  return read;
+}
+
+void Hub::note_body_progress(const Id& block_id, std::uint64_t sequence) {
+  const auto candidates = access();
+  if (!candidates) return;
+  Entry* const entry = (*candidates)->find(block_id);
+  if (entry == nullptr || entry->sequence != sequence || entry->body_requested) return;
+  entry->body_requested = true;
+  update_search_gate(**candidates, clock_->monotonic());
+}
+
+void Hub::ended(const Download& download) {
+  if (const auto candidates = access()) {
+    Entry* const entry = (*candidates)->find(download.block_id_);
+    if (entry != nullptr && entry->sequence == download.sequence_) {
+      // A newer download from the same source has taken its place.
+      const auto own = entry->downloads.find(download.source_);
+      if (own != entry->downloads.end() && own->second.progress == download.progress_) {
+        entry->downloads.erase(own);
+      }
+    }
+  }
+  --active_downloads_;
+}
+
+}  // namespace korvane::sync

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <chrono>
+#include <deque>
+#include <map>
+
+#include "foundation/concurrency/time/instant.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane::sync {
+
+// Which heavier blocks may keep miners waiting. Anybody with a valid header can announce a body
+// that never comes, and offer the header again once it is forgotten: each block counts for a short
+// time after it was first seen, and never after it was refused.
+class GateMemory {
+ public:
+  static constexpr std::size_t MOST = 1024;
+  static constexpr std::chrono::seconds PATIENCE{30};
+
+  // `arrived` is when its header came, this time.
+  bool counts(const Id& block_id, Instant arrived, Instant now);
+  void refused(const Id& block_id);
+
+ private:
+  struct Block {
+    Instant first_seen;
+    bool refused = false;
+  };
+  Block& remember(const Id& block_id, Instant arrived);
+
+  std::map<Id, Block> blocks_;
+  std::deque<Id> order_;  // the oldest first
+};
+
+}  // namespace korvane::sync
