@@ -106,7 +106,7 @@ TEST(VerifiedHeaders, TailWorkCoversTheLast312Headers) {
 }
 
 TEST(LightClient, FollowsTheChainAndNamesEachFault) {
-  constexpr std::uint64_t NOW = 1700005000 - 900;
+  constexpr std::uint64_t NOW = 1700007000 - 900;
   const HeaderRules rules = development_rules();
   const auto headers = development_chain();
   HeaderTip tip = HeaderTip::genesis(rules);
@@ -118,7 +118,7 @@ TEST(LightClient, FollowsTheChainAndNamesEachFault) {
   const auto run = VerifiedHeaders::verify(rules, headers).value();
   EXPECT_EQ(tip, (HeaderTip{16, *run.id(16), *run.timestamp_window(16), run.work()}));
 
-  const Header next = mine(rules, tip, 1700005000, {}, {});
+  const Header next = mine(rules, tip, 1700007000, {}, {});
   const std::string out_of_place = "zer2 wallet header continuity or time rejected";
   const struct {
     std::function<void(Header&, HeaderTip&)> spoil;
@@ -164,10 +164,8 @@ TEST(LightClient, FollowsTheChainAndNamesEachFault) {
   }
   EXPECT_EQ(verify_headers(rules, tip, headers, ahead, NOW, pool).error().text, out_of_place);
   EXPECT_TRUE(verify_headers(rules, tip, headers, ahead, NOW + 86400, pool));
-  ++ahead.back().nonce;
-  while (pow_hash(ahead.back().seed().value(), ahead.back().nonce, 3) < ahead.back().target) {
-    ++ahead.back().nonce;
-  }
+  ahead.pop_back();
+  while (pow_hash(ahead[0].seed().value(), ahead[0].nonce, 3) < ahead[0].target) ++ahead[0].nonce;
   EXPECT_EQ(verify_headers(rules, tip, headers, ahead, NOW + 86400, pool).error().text,
             "zer2 wallet header work rejected");
 
