@@ -40,9 +40,7 @@ TEST_F(LanesTest, OpenOnceBesideASession) {
 
   // Two body lanes to mesh peers are enough; as many may come as like.
   std::vector<NetworkStatus::Connected> others;
-  for (const std::uint8_t peer : {2, 3, 4, 5}) {
-      others.push_back(connect(peer, peer < 5, 2));
-    }
+  for (std::uint8_t peer = 2; peer <= 5; ++peer) others.push_back(connect(peer, peer < 5, 2));
   EXPECT_TRUE(open(2, LaneKind::bodies, true));
   EXPECT_TRUE(open(3, LaneKind::bodies, true));
   EXPECT_FALSE(open(4, LaneKind::bodies, true));
