@@ -59,6 +59,11 @@ struct Terms {
 PlanResult<std::vector<DuvPaymentPart>> plan(std::span<const DuvInput> coins, const Terms& terms,
                                              std::optional<U128> amount);
 
+// In exactly so many parts. Nothing if that cannot be.
+PlanResult<std::optional<std::vector<DuvPaymentPart>>> plan_in(std::span<const DuvInput> coins,
+                                                               const Terms& terms, U128 amount,
+                                                               std::size_t parts);
+
 struct Quote {
   U128 total = 0;                       // of all coins
   std::uint64_t single_part_limit = 0;  // what one transaction can pay
