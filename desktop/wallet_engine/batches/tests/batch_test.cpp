@@ -220,12 +220,18 @@ struct World {
   void check_end(const DuvBatchTerms& terms) {
     Worker worker(machine, service);
     const DuvBatchReservation& batch = *worker.index().reservation(BATCH);
-    const LightState recipient = follow(1);
     std::multiset<std::uint64_t> received, planned;
     U128 sum = 0;
-    for (const OwnedNote& note : recipient.wallet().notes()) {
-      received.insert(note.note.value);
-      sum += note.note.value;
+    const LightState recipient = Person::light_state(network.genesis(), 1);
+    for (std::uint64_t height = 1; height <= network.height(); ++height) {
+      if (network.payments(height).empty()) continue;
+      const ServedBlock& served = network.block(height);
+      const auto block = must(ledger::ReceiptBlock::decode(recipient.history().context(),
+                                                           served.header, served.receipt));
+      for (const OwnedNote& note : must(recipient.wallet().scan_light_receipts(block))) {
+        received.insert(note.note.value);
+        sum += note.note.value;
+      }
     }
     for (const DuvPaymentPart& part : batch.parts) planned.insert(part.amount);
     EXPECT_EQ(received, planned);
