@@ -84,7 +84,8 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       std::move(identity),
       node.configuration,
       {node.connections, node.budget},
-      {{chain_driver::with_owner(node.driver), node.bodies, node.headers.get()},
+      {{chain_driver::with_owner(node.driver), chain_driver::try_owner(node.driver), node.bodies,
+        node.headers.get()},
        node.network,
        node.blocks->lanes(),
        node.stop}};

@@ -8,6 +8,7 @@ namespace korvane::sync {
 // What a round needs beside the peer.
 struct RoundContext {
   chain_driver::WithOwner with_owner;
+  chain_driver::TryOwner try_owner;  // the same owner
   peers::body_ownership::Registry bodies;
   Hub* headers = nullptr;  // of a node with lanes
 };

@@ -5,6 +5,7 @@
 #include "node/peers/exchanges/feature_exchange.hpp"
 #include "node/peers/exchanges/header_exchange.hpp"
 #include "node/peers/exchanges/lane_exchange.hpp"
+#include "node/sync/rounds/transaction_exchange.hpp"
 
 namespace korvane::sync {
 
@@ -74,8 +75,25 @@ std::string_view round_code(const RoundError& error) {
   return "peer_round_unavailable";
 }
 
+std::string_view transaction_code(TransactionError error) {
+  switch (error) {
+    case TransactionError::protocol:
+      return "peer_transaction_protocol_rejected";
+    case TransactionError::transport:
+      return "peer_transaction_transport_unavailable";
+    case TransactionError::capacity:
+      return "peer_transaction_capacity_unavailable";
+    case TransactionError::owner:
+      return "peer_transaction_owner_unavailable";
+    case TransactionError::owner_wait:
+      return "peer_transaction_owner_wait_elapsed";
+  }
+  return {};
+}
+
 // The code is that of the end; nothing: the next round can begin.
 std::optional<std::string_view> run_round(peers::Peer& peer, bool initiator, RequestIds& ids,
+                                          TransactionExchange& transactions,
                                           const SessionContext& context, bool& behind) {
   RoundResult<RoundSummary> round = round_fail(RoundError::Kind::protocol);
   if (initiator) {
@@ -91,6 +109,8 @@ std::optional<std::string_view> run_round(peers::Peer& peer, bool initiator, Req
   if (!context.status.complete_round(peer.fingerprint(), moved, round->in_sync)) {
     return "peer_worker_other_failure";
   }
+  const auto exchanged = initiator ? transactions.initiate(peer) : transactions.respond(peer);
+  if (!exchanged) return transaction_code(exchanged.error());
   return std::nullopt;
 }
 
@@ -106,12 +126,13 @@ std::string run_session(peers::Peer peer, bool initiator, const SessionContext& 
            context.status.guard().admits_peer(id, std::chrono::steady_clock::now());
   };
   RequestIds ids;
+  TransactionExchange transactions(context.round.try_owner);
   if (initiator && !probe(peer, ids)) return "peer_lane_probe_failed";
   bool lanes_enabled = false;
   // A channel lasts for a limited time and amount of data; whoever has dialled connects anew.
   while (!context.stop.cancelled() && peer.session().ready_for_cycle() && admitted()) {
     bool behind = false;
-    if (const auto end = run_round(peer, initiator, ids, context, behind)) {
+    if (const auto end = run_round(peer, initiator, ids, transactions, context, behind)) {
       return std::string(context.stop.cancelled() ? "peer_local_shutdown" : *end);
     }
     if (!std::exchange(lanes_enabled, true) &&
