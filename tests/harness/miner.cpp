@@ -26,19 +26,6 @@ namespace {
 constexpr std::uint64_t BUDGET = std::uint64_t{1} << 30;
 constexpr std::string_view POISONED = "the laboratory's miner has failed";
 
-Result<ExpectedPeer> expected(const NodeProcess& node, const identity::PeerBinding& binding) {
-  constexpr auto WRONG = "a node has another identity than it says";
-  const auto bytes = bytes_from_hex(node.descriptor());
-  if (!bytes) return fail(WRONG);
-  const auto descriptor =
-      KORVANE_TRY(or_text(identity::Descriptor::decode(*bytes, binding), WRONG));
-  const auto pin =
-      KORVANE_TRY(or_text(identity::PeerPin::from_trusted_descriptor(descriptor, binding), WRONG));
-  const auto peer = ExpectedPeer::from_pinned_descriptor(binding, descriptor, pin);
-  if (!peer) return fail(WRONG);
-  return *peer;
-}
-
 }  // namespace
 
 // Offers payments whatever the chain says of them.
@@ -155,12 +142,12 @@ Result<> Miner::join(const system::SocketAddress& address,
   configuration.listener = address;
   std::set<Id> pinned;
   for (const NodeProcess* node : neighbours) {
-    ExpectedPeer peer = KORVANE_TRY(expected(*node, genesis_.peer_binding()));
+    ExpectedPeer peer = KORVANE_TRY(node->expected_peer(genesis_.peer_binding()));
     pinned.insert(peer.fingerprint());
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
   }
   for (const Partner& partner : partners) {
-    ExpectedPeer peer = KORVANE_TRY(expected(*partner.node, genesis_.peer_binding()));
+    ExpectedPeer peer = KORVANE_TRY(partner.node->expected_peer(genesis_.peer_binding()));
     pinned.insert(peer.fingerprint());
     configuration.fixed_relays.insert(peer.fingerprint());
     configuration.destinations.push_back(
@@ -230,7 +217,8 @@ Result<ledger::CommittedBlock> Miner::mine(ledger::BlockMaker::Content content) 
   content.transfers = std::min(content.transfers, maker_->spendable(*engine_).size());
   ledger::MadeBlock block = KORVANE_TRY(maker_->make(*engine_, content));
   const auto body = std::make_shared<const ledger::Body>(std::move(block.body));
-  made_ = {block.header.id().value(), body->bytes().size(), SystemClock().unix_ms()};
+  made_ = {block.header.id().value(), body->bytes().size(), SystemClock().unix_ms(), block.header,
+           body};
   KORVANE_TRY(headers_->produced(block.header, body));
   auto committed = [&]() -> Result<ledger::CommittedBlock> {
     const auto driver = KORVANE_TRY(driver_->lock(POISONED));

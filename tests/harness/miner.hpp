@@ -61,6 +61,8 @@ class Miner {
     Id block_id;
     std::uint64_t body_length = 0;
     std::uint64_t unix_ms = 0;  // when the network could have it
+    ledger::Header header;
+    std::shared_ptr<const ledger::Body> body;
   };
   const Made& last_made() const { return made_; }
 

@@ -41,6 +41,8 @@ class Lane {
   Result<BodyLaneSource> source() const;
   // The same, and it must still be the one from before.
   Result<> require(const BodyLaneSource& before, std::string_view changed) const;
+  // The deadline, which also ends once that is not so. For use while the lane lives.
+  Deadline while_current(const Deadline& deadline, const BodyLaneSource& before) const;
 };
 
 // Ends in order: because the node stops, the session has gone, or the connection is worn out.
@@ -48,6 +50,13 @@ Result<> run_header_lane(Lane& lane, bool initiator);
 Result<> run_body_lane(Lane& lane, bool initiator);
 
 // What a body lane does. Each says whether it has used the turn.
+
+// What a source has delivered to one body so far.
+struct Delivered {
+  std::uint64_t bytes = 0;
+  std::uint64_t bad_pieces = 0;
+};
+Result<Delivered> delivered(const Job& job, const Id& source);
 
 // Asks for pieces of a body that others describe or deliver too.
 Result<bool> pull_batch(Lane& lane, std::uint64_t request);

@@ -16,6 +16,7 @@ constexpr std::string_view PEERS_POISONED = "peer status lock poisoned";
 constexpr std::size_t MOST_LANES = 16;              // without a mesh
 constexpr std::size_t MOST_MESH_CONNECTIONS = 512;  // whatever the operator allows
 constexpr std::size_t OUTBOUND_BODY_LANES = 2;      // with mesh peers
+constexpr std::size_t OUTBOUND_BLOCK_ONLY = 2;
 constexpr std::chrono::seconds FRESH{300};
 
 }  // namespace
@@ -144,6 +145,30 @@ Result<std::map<Id, BodyLaneSource>> NetworkStatus::ordinary_body_sessions() {
     }
   }
   return sessions;
+}
+
+NetworkStatus::BlockOnlySlot::~BlockOnlySlot() {
+  if (status_ != nullptr) status_->records_.lock_always()->block_only.erase(peer_);
+}
+
+Result<NetworkStatus::BlockOnlySlot> NetworkStatus::admit_block_only(const Id& peer,
+                                                                     bool outbound) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  const auto inbound_sessions =
+      static_cast<std::size_t>(std::ranges::count_if(records->connections, [&](const auto& other) {
+        return !other.second.initiator && !vouched_for(other.first, other.second);
+      }));
+  const std::size_t capacity = inbound_.value_or(0);
+  const std::size_t room = outbound
+                               ? OUTBOUND_BLOCK_ONLY
+                               : std::min(saturating_sub(capacity, inbound_sessions), capacity / 4);
+  const auto taken = static_cast<std::size_t>(std::ranges::count_if(
+      records->block_only, [outbound](const auto& slot) { return slot.second == outbound; }));
+  if (!inbound_ || taken >= room || records->connections.contains(peer) || pinned_.contains(peer) ||
+      !records->block_only.try_emplace(peer, outbound).second) {
+    return fail("block_only_admission_rejected");
+  }
+  return BlockOnlySlot(*this, peer);
 }
 
 Result<std::vector<Id>> NetworkStatus::direct_push_peers(Instant now) {
