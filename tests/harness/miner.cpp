@@ -7,9 +7,11 @@
 #include "chain/proofs/testing/marked_proofs.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
 #include "node/service_files/run/genesis_file.hpp"
+#include "node/sync/lanes/block_traffic.hpp"
 #include "node/sync/sessions/network_owner.hpp"
 
 namespace korvane::harness {
@@ -42,18 +44,35 @@ struct Miner::Network {
   Network(Miner& miner, service_files::Configuration with, std::set<Id> pinned)
       : configuration(std::move(with)),
         status(std::move(pinned)),
+        events(miner.directory_,
+               {std::string(64, '0'), std::string(64, '0'), miner.genesis_.rules().network_id,
+                miner.genesis_.genesis_id(), miner.identity_->fingerprint()},
+               clock),
+        blocks(must(sync::BlockTraffic::create({.driver = *miner.driver_,
+                                                .hub = *miner.headers_,
+                                                .status = status,
+                                                .events = events,
+                                                .genesis = miner.genesis_,
+                                                .configuration = configuration,
+                                                .stop = stop}))),
         setup{miner.genesis_,
               miner.identity_,
               configuration,
               miner.budget_,
-              {{chain_driver::with_owner(*miner.driver_), miner.bodies_}, status, stop}} {}
+              {{chain_driver::with_owner(*miner.driver_), miner.bodies_, miner.headers_.get()},
+               status,
+               blocks->lanes(),
+               stop}} {}
   ~Network() { stop.cancel(); }
 
-  service_files::Configuration configuration;
+  const service_files::Configuration configuration;
+  const SystemClock clock;
+  const Cancellation stop;
   sync::NetworkStatus status;
-  Cancellation stop;
-  sync::NetworkSetup setup;
-  std::optional<Thread> talk, choose;
+  service_files::Recorder events;
+  const std::unique_ptr<sync::BlockTraffic> blocks;
+  const sync::NetworkSetup setup;
+  std::optional<Thread> talk, admit, choose;
 };
 
 Miner::Miner(const NodeProcess& folder, std::shared_ptr<const NativeIdentity> identity,
@@ -91,13 +110,17 @@ Result<std::unique_ptr<Miner>> Miner::open(const NodeProcess& folder, Proofs pro
   KORVANE_TRY(driver.enable_reorganization_with_budget(std::move(branches),
                                                        {miner->budget_, Budget(BUDGET), 0}));
   KORVANE_TRY(miner->remember_notes(driver.store()));
+  miner->headers_ = KORVANE_TRY(sync::Hub::create(driver, miner->identity_->fingerprint()));
+  driver.observe_headers(miner->headers_);
   miner->driver_ = std::make_unique<Guarded<Driver>>(std::move(driver));
   return miner;
 }
 
-Result<> Miner::listen(const system::SocketAddress& address,
-                       std::span<const NodeProcess* const> neighbours) {
+Result<> Miner::join(const system::SocketAddress& address,
+                     std::span<const NodeProcess* const> neighbours,
+                     std::span<const Partner> partners) {
   service_files::Configuration configuration;
+  configuration.role = service_files::Role::miner;
   configuration.listener = address;
   std::set<Id> pinned;
   for (const NodeProcess* node : neighbours) {
@@ -105,9 +128,19 @@ Result<> Miner::listen(const system::SocketAddress& address,
     pinned.insert(peer.fingerprint());
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
   }
+  for (const Partner& partner : partners) {
+    ExpectedPeer peer = KORVANE_TRY(expected(*partner.node, genesis_.peer_binding()));
+    pinned.insert(peer.fingerprint());
+    configuration.fixed_relays.insert(peer.fingerprint());
+    configuration.destinations.push_back(
+        {.endpoint = partner.address, .dial = true, .expected = std::move(peer)});
+  }
   network_ = std::make_unique<Network>(*this, std::move(configuration), std::move(pinned));
   network_->talk = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
     std::ignore = sync::run_network_owner(network->setup);
+  }));
+  network_->admit = KORVANE_TRY(start_thread("miner-bodies", 0, [network = network_.get()] {
+    std::ignore = network->blocks->admit_bodies();
   }));
   network_->choose = KORVANE_TRY(
       start_thread("miner-chain", 0, [this, stop = network_->stop] { choose_branch(stop); }));
@@ -122,7 +155,10 @@ void Miner::choose_branch(const Cancellation& stop) {
     if (const auto driver = driver_->lock(POISONED)) {
       std::ignore = (*driver)->reorganization_tick([](std::uint64_t) { return Result<>(); });
       discarded = (*driver)->take_discarded();
+      const auto head = (*driver)->head();
+      if (head && headers_->tip() != head->tip) headers_->after_commit(**driver);
     }
+    std::ignore = headers_->tick();
     discarded.clear();
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
@@ -161,13 +197,22 @@ Result<> Miner::follow_chain() {
 Result<ledger::CommittedBlock> Miner::mine(ledger::BlockMaker::Content content) {
   KORVANE_TRY(follow_chain());
   content.transfers = std::min(content.transfers, maker_->spendable(*engine_).size());
-  const ledger::MadeBlock block = KORVANE_TRY(maker_->make(*engine_, content));
+  ledger::MadeBlock block = KORVANE_TRY(maker_->make(*engine_, content));
+  const auto body = std::make_shared<const ledger::Body>(std::move(block.body));
+  made_ = {block.header.id().value(), body->bytes().size(), SystemClock().unix_ms()};
+  KORVANE_TRY(headers_->produced(block.header, body));
   auto committed = [&]() -> Result<ledger::CommittedBlock> {
     const auto driver = KORVANE_TRY(driver_->lock(POISONED));
-    return driver->accept_observed_with_receipts(block.header, block.body);
+    return driver->accept_observed_with_receipts(block.header, *body);
   }();
-  if (committed) KORVANE_TRY(engine_->apply(block.header, block.body, *verifier_));
+  if (committed) KORVANE_TRY(engine_->apply(block.header, *body, *verifier_));
   return committed;
+}
+
+void Miner::lengthen_proofs(std::size_t bytes) {
+  if (auto* const stand_ins = dynamic_cast<proofs::MarkedProver*>(prover_.get())) {
+    stand_ins->lengthen(bytes);
+  }
 }
 
 chain_driver::BlockPosition Miner::tip() {

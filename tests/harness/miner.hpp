@@ -5,6 +5,7 @@
 #include "chain/ledger/testing/block_maker.hpp"
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/service_files/configuration/configuration.hpp"
+#include "node/sync/header_hub/hub.hpp"
 #include "tests/harness/node_process.hpp"
 
 namespace korvane::harness {
@@ -18,13 +19,31 @@ class Miner {
 
   // Lets these nodes in, from now on.
   Result<> listen(const system::SocketAddress& address,
-                  std::span<const NodeProcess* const> neighbours);
+                  std::span<const NodeProcess* const> neighbours) {
+    return join(address, neighbours, {});
+  }
+  // The same, and dials partners, who get each new block without asking.
+  struct Partner {
+    const NodeProcess* node = nullptr;
+    system::SocketAddress address;
+  };
+  Result<> join(const system::SocketAddress& address,
+                std::span<const NodeProcess* const> neighbours, std::span<const Partner> partners);
   void stop_listening();
 
   // The next block. It has fewer transfers than asked for if there are not enough notes to spend:
   // rewards unlock late.
   Result<ledger::CommittedBlock> mine(ledger::BlockMaker::Content content = {.transfers = 2});
   chain_driver::BlockPosition tip();
+  // Stand-ins are short; real proofs are not.
+  void lengthen_proofs(std::size_t bytes);
+  // Of the last block.
+  struct Made {
+    Id block_id;
+    std::uint64_t body_length = 0;
+    std::uint64_t unix_ms = 0;  // when the network could have it
+  };
+  const Made& last_made() const { return made_; }
 
  private:
   Result<> follow_chain();
@@ -48,7 +67,9 @@ class Miner {
   // served.
   std::optional<ledger::Engine> engine_;
   std::unique_ptr<Guarded<chain_driver::Driver>> driver_;
+  std::shared_ptr<sync::Hub> headers_;
   std::unique_ptr<Network> network_;
+  Made made_;
 };
 
 }  // namespace korvane::harness

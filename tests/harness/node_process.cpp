@@ -52,12 +52,13 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
                      {"fingerprint", peer.fingerprint},
                      {"descriptor", peer.descriptor}};
     if (settings.mesh && peer.dial) entry.push_back({"mesh_seed", true});
+    if (!peer.relays.empty()) entry.push_back({"fixed_relay_role", peer.relays});
     peers.push_back(std::move(entry));
   }
   JsonObject file{
       {"version", 2u},
       {"engineering", true},
-      {"role", "ordinary"},
+      {"role", settings.role},
       {"mining", false},
       {"listen", settings.listen ? JsonValue(settings.listen->text()) : JsonValue()},
       {"checkpoint_key", nullptr},
@@ -138,6 +139,12 @@ Result<> NodeProcess::start(const Settings& settings) {
   std::vector<std::string> arguments{"run", directory_, configuration, "--expected-genesis",
                                      genesis_id_};
   system::Command command{program(proofs_), std::move(arguments), settings.environment};
+  if (!settings.command_prefix.empty()) {
+    const auto& prefix = settings.command_prefix;
+    command.arguments.insert(command.arguments.begin(), command.program);
+    command.arguments.insert(command.arguments.begin(), prefix.begin() + 1, prefix.end());
+    command.program = prefix.front();
+  }
   if (settings.most_file_kib) {
     // The shell becomes the node. It counts in blocks of 512 bytes.
     command.arguments.insert(

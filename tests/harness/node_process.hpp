@@ -44,7 +44,8 @@ class NodeProcess {
     std::string fingerprint;
     std::string descriptor;
     system::SocketAddress address;
-    bool dial = false;  // otherwise it comes to this node
+    bool dial = false;   // otherwise it comes to this node
+    std::string relays;  // new blocks to him: "miner" or "service", which he is
   };
   struct Settings {
     std::optional<system::SocketAddress> listen;
@@ -52,6 +53,8 @@ class NodeProcess {
     bool mesh = false;                           // whom it dials are the seeds of a mesh
     std::optional<std::uint64_t> most_file_kib;  // no file may grow beyond that
     std::vector<std::string> environment;        // NAME=value
+    std::string role = "ordinary";
+    std::vector<std::string> command_prefix;  // a program that starts the node, with its arguments
   };
   Result<> start(const Settings& settings);
   bool running();

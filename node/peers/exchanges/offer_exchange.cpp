@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/peers/exchanges/body_exchange.hpp"
 #include "node/peers/exchanges/piece_exchange.hpp"
 #include "node/peers/limits.hpp"
 
@@ -297,7 +296,6 @@ Reply<> send_reserved_credit(Peer& peer, const Offer& credit, const ledger::Head
   if (!peer.settings.streams) {
     KORVANE_TRY(send_propagation_metadata_before(peer, credit.id, header, body, deadline));
   } else {
-    const auto reservation = KORVANE_TRY(reserve_body(peer, body.size()));
     if (!header.verify_body(body, peer.chain().maximum_body_bytes)) {
       return std::unexpected(Code::rejected);
     }
@@ -320,7 +318,6 @@ Reply<> send_propagation_metadata_before(Peer& peer, std::uint64_t id, const led
   const std::unexpected rejected(Code::rejected);
   const auto block_id = header.id();
   if (header.chain_id != peer.chain().chain_id || !block_id) return rejected;
-  const auto reservation = KORVANE_TRY(reserve_body(peer, body.size()));
   if (!header.verify_body(body, peer.chain().maximum_body_bytes)) return rejected;
   const auto descriptor = Descriptor::build(body, peer.chain().maximum_body_bytes);
   const auto pieces = peer.chain().bodies.index_pieces(body);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "node/sync/header_hub/hub.hpp"
 #include "node/sync/rounds/request_server.hpp"
 
 namespace korvane::sync {
@@ -8,6 +9,7 @@ namespace korvane::sync {
 struct RoundContext {
   chain_driver::WithOwner with_owner;
   peers::body_ownership::Registry bodies;
+  Hub* headers = nullptr;  // of a node with lanes
 };
 
 inline constexpr std::uint32_t BLOCKS_EACH_ROUND = 8;
