@@ -41,9 +41,9 @@ Result<ExpectedPeer> expected(const NodeProcess& node, const identity::PeerBindi
 }  // namespace
 
 struct Miner::Network {
-  Network(Miner& miner, service_files::Configuration with, std::set<Id> pinned)
+  Network(Miner& miner, service_files::Configuration with)
       : configuration(std::move(with)),
-        status(std::move(pinned)),
+        status(sync::NetworkSettings::of(configuration)),
         events(miner.directory_,
                {std::string(64, '0'), std::string(64, '0'), miner.genesis_.rules().network_id,
                 miner.genesis_.genesis_id(), miner.identity_->fingerprint()},
@@ -59,10 +59,7 @@ struct Miner::Network {
               miner.identity_,
               configuration,
               miner.budget_,
-              {{chain_driver::with_owner(*miner.driver_), miner.bodies_, miner.headers_.get()},
-               status,
-               blocks->lanes(),
-               stop}} {}
+              sync::SessionContext::of(blocks->lanes(), configuration, stop)} {}
   ~Network() { stop.cancel(); }
 
   const service_files::Configuration configuration;
@@ -122,20 +119,17 @@ Result<> Miner::join(const system::SocketAddress& address,
   service_files::Configuration configuration;
   configuration.role = service_files::Role::miner;
   configuration.listener = address;
-  std::set<Id> pinned;
   for (const NodeProcess* node : neighbours) {
     ExpectedPeer peer = KORVANE_TRY(expected(*node, genesis_.peer_binding()));
-    pinned.insert(peer.fingerprint());
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
   }
   for (const Partner& partner : partners) {
     ExpectedPeer peer = KORVANE_TRY(expected(*partner.node, genesis_.peer_binding()));
-    pinned.insert(peer.fingerprint());
     configuration.fixed_relays.insert(peer.fingerprint());
     configuration.destinations.push_back(
         {.endpoint = partner.address, .dial = true, .expected = std::move(peer)});
   }
-  network_ = std::make_unique<Network>(*this, std::move(configuration), std::move(pinned));
+  network_ = std::make_unique<Network>(*this, std::move(configuration));
   network_->talk = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
     std::ignore = sync::run_network_owner(network->setup);
   }));

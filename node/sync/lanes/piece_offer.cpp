@@ -33,7 +33,7 @@ peers::Reply<> offer_whole(Lane& lane, std::uint64_t request, const ledger::Head
                            bool& declined) {
   const Instant now = std::chrono::steady_clock::now();
   const auto credit = KORVANE_TRY(peers::offer_propagation(
-      lane.peer, request, header, body.size(), now, deadline.remaining_at(now), lane.node.stop));
+      lane.peer, request, header, body.size(), now, deadline.remaining_at(now), lane.end));
   declined = !credit;
   if (!credit) return {};
   return peers::send_reserved_credit(lane.peer, *credit, header, body, deadline, upload);
@@ -45,7 +45,7 @@ peers::Reply<> stream(Lane& lane, std::uint64_t request, const Forwarding& forwa
   const Instant start = std::chrono::steady_clock::now();
   const auto credit = KORVANE_TRY(
       peers::offer_propagation(lane.peer, request, forwarding.header, length, start,
-                               forwarding.deadline.remaining_at(start), lane.node.stop));
+                               forwarding.deadline.remaining_at(start), lane.end));
   if (!credit) return {};
   const std::uint64_t before = lane.peer.session().application_bytes();
   const std::uint64_t pieces = ledger::piece_count(length);
@@ -167,7 +167,7 @@ Result<bool> offer_body(Lane& lane, std::uint64_t request) {
   }
   if (lane.node.relay.forwards(lane.peer_id(), lane.peer.role())) {
     const auto forwarding =
-        KORVANE_TRY(lane.node.transfers.forwarding(lane.peer_id(), lane.node.stop));
+        KORVANE_TRY(lane.node.transfers.forwarding(lane.peer_id(), lane.end));
     if (forwarding) return forward(lane, request, *forwarding);
   }
   if (lane.node.role != MINER || !lane.node.relay.selected(lane.peer_id(), lane.peer.role())) {

@@ -55,7 +55,7 @@ bool accepts(const Lane& lane) {
 Result<> reject(Lane& lane, const PieceRequest& request, const peers::OfferMessage& offer,
                 std::string_view failure) {
   return or_text(peers::reject_propagation_offer(lane.peer, request.id, offer,
-                                                 std::chrono::steady_clock::now(), lane.node.stop),
+                                                 std::chrono::steady_clock::now(), lane.end),
                  std::string(failure));
 }
 
@@ -67,7 +67,7 @@ Result<> serve_pieces(Lane& lane, const PieceRequest& request,
   if (!body) return refuse_missing(lane, request.id, wanted.block.height);
   return or_text(
       peers::send_propagation_metadata_before(lane.peer, request.id, body.header(), body.bytes(),
-                                              Deadline(peers::LONGEST_BODY_TIME, lane.node.stop)),
+                                              Deadline(peers::LONGEST_BODY_TIME, lane.end)),
       failed(body));
 }
 
@@ -76,7 +76,7 @@ Result<> serve_pieces(Lane& lane, const PieceRequest& request,
   const HeldBody body = KORVANE_TRY(find_body(lane, {wanted.height, wanted.block_id}));
   if (!body) return refuse_missing(lane, request.id, wanted.height);
   return or_text(peers::send_pieces(lane.peer, request.id, wanted, body.header(), body.bytes(),
-                                    Deadline(peers::LONGEST_BODY_TIME, lane.node.stop)),
+                                    Deadline(peers::LONGEST_BODY_TIME, lane.end)),
                  failed(body));
 }
 
