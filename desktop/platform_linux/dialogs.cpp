@@ -156,6 +156,7 @@ std::optional<std::size_t> Dialogs::confirm(const Question& question,
     GtkWidget* const dialog =
         gtk_message_dialog_new(parent, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE,
                                "%s", question.title.c_str());
+    gtk_window_set_title(GTK_WINDOW(dialog), question.title.c_str());
     gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s",
                                              question.text.c_str());
     // The first one is the answer that is asked for. It stands at the end, as everywhere here.

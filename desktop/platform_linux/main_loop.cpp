@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "desktop/platform_linux/colour_scheme.hpp"
+#include "desktop/platform_linux/display_end.hpp"
 
 namespace korvane::platform_linux {
 namespace {
@@ -57,13 +58,7 @@ Result<> MainLoop::live(const std::string& name, platform::Life& life) {
 
   std::signal(SIGPIPE, SIG_IGN);  // a closed pipe is an error like others
   for (const int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, this);
-  // GDK says one sentence when the display has gone, and ends the process at once.
-  g_log_set_handler(
-      "Gdk", G_LOG_LEVEL_MESSAGE,
-      [](const char*, GLogLevelFlags, const char*, void* loop) {
-        static_cast<MainLoop*>(loop)->display_lost();
-      },
-      this);
+  on_display_end([this] { display_lost(); });
 
   const Result<> started = life.start();
   life_ = &life;
@@ -91,13 +86,10 @@ Result<bool> MainLoop::first_of_its_name(const std::string& name) const {
   }
   GDBusConnection* const bus = g_application_get_dbus_connection(registered);
   if (bus != nullptr) g_dbus_connection_set_exit_on_close(bus, FALSE);
-  if (!g_application_get_is_remote(registered)) {
-    g_application_set_default(registered);  // lives as long as the process
-    return true;
-  }
+  g_application_set_default(registered);  // lives as long as the process
+  if (!g_application_get_is_remote(registered)) return true;
   g_application_activate(registered);
   g_dbus_connection_flush_sync(bus, nullptr, nullptr);
-  g_object_unref(application);
   return false;
 }
 
@@ -146,8 +138,8 @@ void MainLoop::take_no_more_tasks() {
   dropped.swap(tasks_);
 }
 
-// Called by GDK, which ends the process when this returns. Threads are not waited for: one of them
-// may wait for a dialog whose loop is below us on the stack.
+// Threads are not waited for: one of them may wait for a dialog whose loop is below us on the
+// stack.
 void MainLoop::display_lost() noexcept {
   platform::Life* const life = here() ? std::exchange(life_, nullptr) : nullptr;
   if (life == nullptr) return;

@@ -51,6 +51,15 @@ Owned<WebKitWebContext> make_context(const std::optional<platform::Path>& data) 
   } else {
     context.reset(webkit_web_context_new_ephemeral());
   }
+  // All that a page needs is served from here. Whatever else it asks for, even a connection without
+  // a request, goes to a port of this machine at which nobody listens.
+  WebKitNetworkProxySettings* const nowhere =
+      webkit_network_proxy_settings_new("http://127.0.0.1:1", nullptr);
+  webkit_website_data_manager_set_network_proxy_settings(
+      webkit_web_context_get_website_data_manager(context.get()), WEBKIT_NETWORK_PROXY_MODE_CUSTOM,
+      nowhere);
+  webkit_network_proxy_settings_free(nowhere);
+
   const std::string language = language_of_numbers();
   const char* const languages[] = {language.c_str(), nullptr};
   webkit_web_context_set_preferred_languages(context.get(), languages);
@@ -61,10 +70,10 @@ Owned<WebKitWebContext> make_context(const std::optional<platform::Path>& data) 
 // The page's call waits for this. Held until it was answered on the window's thread.
 class Reply {
  public:
-  Reply(MainLoop& loop, WebKitScriptMessageReply* reply)
-      : loop_(&loop), reply_(webkit_script_message_reply_ref(reply)) {}
+  Reply(MainLoop& loop, JSCContext* values, WebKitScriptMessageReply* reply)
+      : loop_(&loop), values_(values), reply_(webkit_script_message_reply_ref(reply)) {}
   Reply(Reply&& other) noexcept
-      : loop_(other.loop_), reply_(std::exchange(other.reply_, nullptr)) {}
+      : loop_(other.loop_), values_(other.values_), reply_(std::exchange(other.reply_, nullptr)) {}
   Reply& operator=(Reply&&) = delete;
   ~Reply() {
     if (reply_ != nullptr) send("{}");
@@ -75,15 +84,15 @@ class Reply {
  private:
   // Once the thread takes no more tasks, the page has gone, and the reply stays unanswered.
   void send(std::string json) {
-    loop_->run([reply = std::exchange(reply_, nullptr), json = std::move(json)] {
-      const Owned<JSCContext> context(jsc_context_new());
-      const Owned<JSCValue> value(jsc_value_new_from_json(context.get(), json.c_str()));
+    loop_->run([values = values_, reply = std::exchange(reply_, nullptr), json = std::move(json)] {
+      const Owned<JSCValue> value(jsc_value_new_from_json(values, json.c_str()));
       webkit_script_message_reply_return_value(reply, value.get());
       webkit_script_message_reply_unref(reply);
     });
   }
 
   MainLoop* loop_;
+  JSCContext* values_;
   WebKitScriptMessageReply* reply_;
 };
 
@@ -96,6 +105,7 @@ struct Window::Impl {
   platform::PageHost* host = nullptr;
   GtkWidget* window = nullptr;
   WebKitWebView* view = nullptr;
+  Owned<JSCContext> values;  // in which replies are made; the web view must be there before it
   std::atomic<bool> in_front = false;
 
   // From the moment at which a page begins to load until it is there, nothing may be sent. Requests
@@ -169,6 +179,7 @@ void Window::Impl::open(const platform::WindowSettings& settings) {
   g_signal_connect(window, "notify::is-active", G_CALLBACK(on_active), this);
 
   make_view(settings);
+  values.reset(jsc_context_new());
   gtk_widget_set_size_request(GTK_WIDGET(view), settings.least.width, settings.least.height);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   gtk_widget_show_all(window);
@@ -333,8 +344,8 @@ int Window::Impl::on_message(WebKitUserContentManager*, JSCValue* message,
   const std::string_view address = webkit_web_view_get_uri(self->view);
   const Owned<JSCValue> name(jsc_value_object_get_property_at_index(message, 0));
   const Owned<JSCValue> arguments(jsc_value_object_get_property_at_index(message, 1));
-  if (!self->page_there || !address.starts_with(ORIGIN) || !jsc_value_is_string(name.get()) ||
-      !jsc_value_is_string(arguments.get())) {
+  if (!self->page_there || !address.starts_with(ORIGIN) || !jsc_value_is_array(message) ||
+      !jsc_value_is_string(name.get()) || !jsc_value_is_string(arguments.get())) {
     webkit_script_message_reply_return_error_message(reply, "refused");
     return TRUE;
   }
@@ -342,7 +353,7 @@ int Window::Impl::on_message(WebKitUserContentManager*, JSCValue* message,
   std::size_t size = 0;
   const auto* const data = static_cast<const std::uint8_t*>(g_bytes_get_data(json, &size));
   platform::CommandCall call{take(jsc_value_to_string(name.get())), Bytes(data, data + size),
-                             Reply(self->loop, reply)};
+                             Reply(self->loop, self->values.get(), reply)};
   g_bytes_unref(json);
   self->host->command(std::move(call));
   return TRUE;

@@ -112,7 +112,11 @@ Result<> NodeNetwork::start() {
   for (std::size_t from = 0; from < nodes_.size(); ++from) {
     for (std::size_t to = 0; to < from; ++to) {
       if (half_of(from) == half_of(to)) continue;
-      bridges_.push_back({from, to, KORVANE_TRY(Relay::start(addresses_[to]))});
+      std::unique_ptr<Relay> relay;
+      do {
+        relay = KORVANE_TRY(Relay::start(addresses_[to]));
+      } while (addresses.contains(relay->address()));  // a node's, who has not taken it yet
+      bridges_.push_back({from, to, std::move(relay)});
     }
   }
   for (std::size_t i = 0; i < nodes_.size(); ++i) KORVANE_TRY(start_node(i));

@@ -51,8 +51,8 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
                      {"dial", peer.dial},
                      {"fingerprint", peer.fingerprint},
                      {"descriptor", peer.descriptor}};
-    if (settings.mesh && peer.dial) entry.push_back({"mesh_seed", true});
     if (!peer.relays.empty()) entry.push_back({"fixed_relay_role", peer.relays});
+    if (settings.mesh && peer.dial) entry.push_back({"mesh_seed", true});
     peers.push_back(std::move(entry));
   }
   JsonObject file{
@@ -194,7 +194,7 @@ Result<> NodeProcess::request_stop() {
 
 Result<ProcessEnd> NodeProcess::wait(const Deadline& deadline) {
   const auto status = KORVANE_TRY(process_->wait(deadline));
-  ProcessEnd end{status, errors_ ? read_to_end(*errors_, deadline) : ""};
+  ProcessEnd end{status, errors_ ? without_line_end(read_to_end(*errors_, deadline)) : ""};
   errors_.reset();
   process_.reset();
   return end;

@@ -62,7 +62,7 @@ TEST_F(NodeRun, RefusesASecondRunInItsFolder) {
   ASSERT_TRUE(node_->start({}));
   running_status(*node_);
   ASSERT_TRUE(second.start({}));
-  EXPECT_EQ(end_of(second), "0 1: another service or operation holds the engineering lease\n");
+  EXPECT_EQ(end_of(second), "0 1: another service or operation holds the engineering lease");
   EXPECT_TRUE(node_->running());
   EXPECT_TRUE(node_->stop()->status.success());
 }
@@ -72,7 +72,7 @@ TEST_F(NodeRun, SaysWhyItCannotListen) {
   NodeProcess::Settings settings;
   settings.listen = taken.local_address().value();
   ASSERT_TRUE(node_->start(settings));
-  EXPECT_EQ(end_of(*node_), "0 1: explicit resident listener unavailable\n");
+  EXPECT_EQ(end_of(*node_), "0 1: explicit resident listener unavailable");
   EXPECT_EQ(phase(), "error");
 }
 
@@ -108,7 +108,7 @@ TEST_F(NodeRun, IsNotForMachinesThatBuildPrograms) {
     settings.environment = {variable};
     ASSERT_TRUE(node_->start(settings));
     EXPECT_EQ(end_of(*node_),
-              "0 1: native resident execution requires an owner-operated environment\n");
+              "0 1: native resident execution requires an owner-operated environment");
   }
   settings.environment = {"CI=yes"};
   ASSERT_TRUE(node_->start(settings));

@@ -9,9 +9,12 @@
 #include <map>
 #include <thread>
 
-#include "desktop/application/commands/safe_commands.hpp"
+#include "desktop/application/start/application.hpp"
 #include "desktop/application/testing/scripted_passwords.hpp"
+#include "desktop/platform/testing/blank_window.hpp"
+#include "desktop/platform/testing/own_main_loop.hpp"
 #include "desktop/platform/testing/scripted_dialogs.hpp"
+#include "desktop/platform/testing/scripted_system_events.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/files/descriptor.hpp"
 #include "foundation/values/json/json.hpp"
@@ -20,27 +23,30 @@
 namespace korvane::lab {
 namespace {
 
-using application::CommandTable;
 using platform::Path;
 using platform::ScriptedDialogs;
 
-// What the application starts, with questions that go to `answer`: it gets the title and what else
-// the user would see, and returns a text, a list of texts, or null to cancel.
+// The application without its window, with questions that go to `answer`: it gets the title and
+// what else the user would see, and returns a text, a list of texts, or null to cancel.
 class Application {
  public:
   using AnswerQuestion = std::function<JsonValue(const std::string& question)>;
 
   Application(const Path& data, bool standard_only, AnswerQuestion answer)
-      : bridge_(standard_only), answer_(std::move(answer)) {
+      : answer_(std::move(answer)),
+        korvane_({loop_, window_, dialogs_, events_, &passwords_},
+                 {{.version = "laboratory", .standard_vaults_only = standard_only}, {}, data}) {
     std::filesystem::create_directories(data);
-    bridge_.set_labels_directory(data / "vault-labels");
-    application::add_safe_commands(table_,
-                                   {bridge_, dialogs_, passwords_, data, standard_only, [] {}});
+    life_.emplace(need(start_thread("application", 0, [this] { need(korvane_.run()); })));
+    window_.host();  // it has started
   }
+  ~Application() { loop_.quit(); }
+  Application(const Application&) = delete;
+  Application& operator=(const Application&) = delete;
 
   CommandResult<JsonValue> run(std::string_view name, const JsonValue& arguments,
                                const Cancellation& cancellation = {}) const {
-    return table_.run(name, bytes_of(to_json(arguments)), cancellation);
+    return korvane_.commands().run(name, bytes_of(to_json(arguments)), cancellation);
   }
 
  private:
@@ -64,7 +70,6 @@ class Application {
     return places;
   }
 
-  safes::Bridge bridge_;
   AnswerQuestion answer_;
   ScriptedDialogs dialogs_{[this](const ScriptedDialogs::Asked& asked) { return ask(asked); }};
   application::ScriptedPasswords passwords_{
@@ -73,7 +78,11 @@ class Application {
         if (answer.is_null()) return std::nullopt;
         return std::string(answer.text().value_or(""));
       }};
-  CommandTable table_;
+  platform::OwnMainLoop loop_;
+  platform::BlankWindow window_;
+  platform::ScriptedSystemEvents events_;
+  application::Application korvane_;
+  std::optional<Thread> life_;
 };
 
 JsonValue must(CommandResult<JsonValue> reply, std::string_view what) {

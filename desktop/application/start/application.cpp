@@ -45,23 +45,23 @@ void run_each(const Functions&... steps) {
 
 }  // namespace
 
-Application::Application(const Desktop& desktop, Setup setup)
+Application::Application(const Desktop& desktop, Settings settings)
     : desktop_(desktop),
-      setup_(std::move(setup)),
-      assets_(setup_.interface),
-      bridge_(setup_.build.standard_vaults_only),
-      router_(commands_, setup_.build.standard_vaults_only) {
-  add_build_commands(commands_, setup_.build);
+      settings_(std::move(settings)),
+      assets_(settings_.interface),
+      bridge_(settings_.build.standard_vaults_only),
+      router_(commands_, settings_.build.standard_vaults_only) {
+  add_build_commands(commands_, settings_.build);
   if (desktop_.passwords != nullptr) {
-    add_safe_commands(commands_, {bridge_, desktop_.dialogs, *desktop_.passwords,
-                                  setup_.data_directory, setup_.build.standard_vaults_only, [this] {
-                                    run_each(steps_.clear_owner, steps_.stop_approval_device);
-                                  }});
+    add_safe_commands(commands_,
+                      {bridge_, desktop_.dialogs, *desktop_.passwords, settings_.data_directory,
+                       settings_.build.standard_vaults_only,
+                       [this] { run_each(steps_.clear_owner, steps_.stop_approval_device); }});
   }
 }
 
 Result<> Application::run() {
-  const Result<> lived = desktop_.loop.live(name_for(setup_.data_directory), *this);
+  const Result<> lived = desktop_.loop.live(name_for(settings_.data_directory), *this);
   desktop_.events.stop();
   return lived;
 }
@@ -78,9 +78,9 @@ void Application::lock() {
 
 Result<> Application::start() {
   if (steps_.start_updater) KORVANE_TRY(steps_.start_updater());
-  if (!setup_.health_run) {
-    if (setup_.data_directory) {
-      bridge_.set_labels_directory(*setup_.data_directory / "vault-labels");
+  if (!settings_.health_run) {
+    if (settings_.data_directory) {
+      bridge_.set_labels_directory(*settings_.data_directory / "vault-labels");
     }
     if (steps_.start_idle_timer) KORVANE_TRY(steps_.start_idle_timer());
     desktop_.events.watch([this](platform::SystemEvent event) { on_system_event(event); });
@@ -92,7 +92,7 @@ Result<> Application::start() {
 
   platform::WindowSettings window{"Korvane", {1000, 680},     {360, 500},
                                   {32, 32},  window_icon(32), {}};
-  if (setup_.data_directory) window.data_directory = *setup_.data_directory / "web-view";
+  if (settings_.data_directory) window.data_directory = *settings_.data_directory / "web-view";
   return desktop_.window.open(window, *this);
 }
 

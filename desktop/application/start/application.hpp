@@ -25,7 +25,7 @@ struct Desktop {
   VaultPasswords* passwords = nullptr;  // without them there are no commands for safes
 };
 
-struct Setup {
+struct Settings {
   BuildInfo build;
   std::span<const EmbeddedFile> interface;
   std::optional<platform::Path> data_directory;
@@ -35,10 +35,11 @@ struct Setup {
 // The running application, from its start to its end.
 class Application final : private platform::Life, private platform::PageHost {
  public:
-  Application(const Desktop& desktop, Setup setup);
+  Application(const Desktop& desktop, Settings settings);
 
   // Both are filled before `run`.
   CommandTable& commands() { return commands_; }
+  const CommandTable& commands() const { return commands_; }
   Steps& steps() { return steps_; }
 
   // Returns when the application has ended and nothing of it runs any more.
@@ -62,7 +63,7 @@ class Application final : private platform::Life, private platform::PageHost {
   void on_system_event(platform::SystemEvent event);
 
   Desktop desktop_;
-  Setup setup_;
+  Settings settings_;
   Assets assets_;
   Steps steps_;
   CommandTable commands_;

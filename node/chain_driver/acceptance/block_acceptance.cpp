@@ -146,7 +146,7 @@ Result<> Driver::retain_fast_headers(std::span<const Header> headers) {
 Result<bool> Driver::admit_fast_competitor(const Header& header, const Id& sponsor) {
   if (!store_.engine().genesis().checkpoint_fork_choice()) return true;
   if (!reorganization_) return false;
-  return discovery_.begin(header, sponsor);
+  return discovery_.admits(header, sponsor);
 }
 
 }  // namespace korvane::chain_driver

@@ -87,7 +87,7 @@ class Driver final : public Owner {
   // Blocks and headers of other branches, or of ours but too early. False: not now.
   Result<bool> retain_fast_body(const ledger::Header& header, const ledger::Body& body);
   Result<> retain_fast_headers(std::span<const ledger::Header> headers);
-  // Remembers where to look for a branch that a peer has told of. False: he has had his share.
+  // Whether to keep a block of another branch that a peer has relayed.
   Result<bool> admit_fast_competitor(const ledger::Header& header, const Id& sponsor);
 
   // What proofs of the next block can be checked with beside the lock. It holds until the chain
