@@ -55,10 +55,7 @@ struct Miner::Network {
                                                 .genesis = miner.genesis_,
                                                 .configuration = configuration,
                                                 .stop = stop}))),
-        setup{miner.genesis_,
-              miner.identity_,
-              configuration,
-              miner.budget_,
+        setup{miner.genesis_, miner.identity_, configuration, miner.budget_,
               sync::SessionContext::of(blocks->lanes(), configuration, stop)} {}
   ~Network() { stop.cancel(); }
 

@@ -83,8 +83,8 @@ Result<> Driver::qualify_forward_header(const Header& header, const Id& block_id
 
 Result<> Driver::accept_received(const Header& header, peers::FetchedBody body,
                                  const std::function<void()>& penalise) {
-  KORVANE_TRY(accept_observed_with_receipts(header, body.body.body(), body.frame, nullptr,
-                                            penalise));
+  KORVANE_TRY(
+      accept_observed_with_receipts(header, body.body.body(), body.frame, nullptr, penalise));
   return {};
 }
 

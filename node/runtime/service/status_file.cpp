@@ -93,14 +93,14 @@ JsonObject readiness(Resident& node, const Driver& driver, PeerReadiness peers) 
 JsonObject peer_rounds(Resident& node, const Driver& driver, const Driver::Head& head,
                        const sync::NetworkObservation& network, PeerReadiness peers) {
   JsonObject observation = network.json(node.started);
-  observation.push_back({"inputs",
-                         JsonObject{{"activities_allowed", driver.activities_allowed()},
-                                    {"checkpoint_conflict", false},
-                                    {"cumulative_work", to_decimal(head.work)},
-                                    {"height", head.tip.height},
-                                    {"peer_reason", code(peers)},
-                                    {"reorganization_status", driver.reorganization_status()},
-                                    {"tip", to_hex(head.tip.block_id)}}});
+  observation.push_back(
+      {"inputs", JsonObject{{"activities_allowed", driver.activities_allowed()},
+                            {"checkpoint_conflict", false},
+                            {"cumulative_work", to_decimal(head.work)},
+                            {"height", head.tip.height},
+                            {"peer_reason", code(peers)},
+                            {"reorganization_status", driver.reorganization_status()},
+                            {"tip", to_hex(head.tip.block_id)}}});
   return observation;
 }
 
@@ -185,22 +185,21 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       append(status, without_chain(phase));
     } else {
       append(status, chain_members(*head));
-      const auto [peers, observed] =
-          KORVANE_TRY(node.network.observed_readiness_at(head->tip));
+      const auto [peers, observed] = KORVANE_TRY(node.network.observed_readiness_at(head->tip));
       append(status, readiness(node, *driver, peers));
       append(status, KORVANE_TRY(peer_members(node, phase)));
       append(status, header_members(node));
       append(status, reorganization(*driver));
-      append(status, {{"checkpoint_worker_budget", worker_budget(node)},
-                      {"error_code", nullptr},
-                      {"mining_enabled", node.configuration.mining},
-                      {"native_accept_observation", acceptance(*driver, node.started)},
-                      {"native_block_events", node.events->diagnostic()},
-                      {"peer_round_observation",
-                       peer_rounds(node, *driver, *head, observed, peers)},
-                      {"phase", text(phase)},
-                      {"proof_retention", node.proofs.observation()},
-                      {"sync_progress_clock", nullptr}});
+      append(status,
+             {{"checkpoint_worker_budget", worker_budget(node)},
+              {"error_code", nullptr},
+              {"mining_enabled", node.configuration.mining},
+              {"native_accept_observation", acceptance(*driver, node.started)},
+              {"native_block_events", node.events->diagnostic()},
+              {"peer_round_observation", peer_rounds(node, *driver, *head, observed, peers)},
+              {"phase", text(phase)},
+              {"proof_retention", node.proofs.observation()},
+              {"sync_progress_clock", nullptr}});
     }
   }
   bound_status_observations(status);

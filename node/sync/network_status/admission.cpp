@@ -11,9 +11,9 @@ namespace korvane::sync {
 namespace {
 
 constexpr std::string_view POISONED = "connection registry lock poisoned";
-constexpr std::size_t MOST_CONNECTIONS = 8;        // without a mesh
-constexpr std::size_t ROOM_FOR_SEEDS = 2;          // beside pinned peers
-constexpr std::size_t ROOM_FOR_MORE_SEEDS = 6;     // of a node that has them as neighbours
+constexpr std::size_t MOST_CONNECTIONS = 8;     // without a mesh
+constexpr std::size_t ROOM_FOR_SEEDS = 2;       // beside pinned peers
+constexpr std::size_t ROOM_FOR_MORE_SEEDS = 6;  // of a node that has them as neighbours
 
 }  // namespace
 

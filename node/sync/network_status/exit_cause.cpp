@@ -62,8 +62,7 @@ constexpr std::array CAUSES{
     std::pair{std::string_view("block_only_admission_rejected"), ExitCause::local_admission},
     std::pair{std::string_view("peer_round_protocol_rejected"), ExitCause::protocol_rejected},
     std::pair{std::string_view("peer_checkpoint_protocol_rejected"), ExitCause::protocol_rejected},
-    std::pair{std::string_view("peer_transaction_protocol_rejected"),
-              ExitCause::protocol_rejected},
+    std::pair{std::string_view("peer_transaction_protocol_rejected"), ExitCause::protocol_rejected},
     std::pair{std::string_view("peer_referral_acknowledgment_rejected"),
               ExitCause::protocol_rejected},
     std::pair{std::string_view("peer_initial_request_ownership_rejected"),
@@ -91,9 +90,9 @@ constexpr std::array PHASES{
 
 std::string_view text(ExitCause cause) {
   static constexpr std::array<std::string_view, EXIT_CAUSES> NAMES{
-      "unknown",  "local_shutdown", "local_retire",      "local_admission",
-      "read_eof", "connection_reset", "deadline",        "broken_pipe",
-      "protocol_rejected", "completed", "worker_panicked",
+      "unknown",           "local_shutdown",   "local_retire",    "local_admission",
+      "read_eof",          "connection_reset", "deadline",        "broken_pipe",
+      "protocol_rejected", "completed",        "worker_panicked",
   };
   return NAMES.at(static_cast<std::size_t>(cause));
 }
@@ -132,9 +131,8 @@ std::string_view phase_of(std::string_view code) {
 }
 
 ExitCause exit_cause(std::string_view code, const std::optional<IoError>& failure) {
-  const auto* const known = std::ranges::find(CAUSES, code, [](const auto& pair) {
-    return pair.first;
-  });
+  const auto* const known =
+      std::ranges::find(CAUSES, code, [](const auto& pair) { return pair.first; });
   if (known != CAUSES.end()) return known->second;
   if (!failure) return ExitCause::unknown;
   switch (failure->kind) {

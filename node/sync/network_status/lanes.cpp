@@ -155,7 +155,8 @@ Result<std::vector<Id>> NetworkStatus::direct_push_peers(Instant now) {
     const auto records = KORVANE_TRY(records_.lock(POISONED));
     for (const auto& [peer, connection] : records->connections) {
       if (connection.renewal_level != 0 && !vouched_for(peer, connection) &&
-          !connection.end.cancelled() && connection.last_complete && elapsed(*connection.last_complete, now) <= FRESH &&
+          !connection.end.cancelled() && connection.last_complete &&
+          elapsed(*connection.last_complete, now) <= FRESH &&
           (connection.mesh_features.value_or(0) & peers::DIRECT_PUSH) != 0 &&
           records->lanes.contains({peer, LaneKind::bodies})) {
         peers.push_back(peer);

@@ -195,9 +195,8 @@ Result<> NetworkStatus::defer_mesh_probe(const Id& peer, Instant now) {
   auto& deferred = records->deferred_probes;
   std::erase_if(deferred, [now](const auto& probe) { return probe.second <= now; });
   if (deferred.size() >= MOST_DEFERRED_PROBES) {
-    deferred.erase(std::ranges::min_element(deferred, {}, [](const auto& probe) {
-      return probe.second;
-    }));
+    deferred.erase(
+        std::ranges::min_element(deferred, {}, [](const auto& probe) { return probe.second; }));
   }
   deferred[peer] = now + PROBE_AGAIN;
   return {};

@@ -77,12 +77,11 @@ JsonObject NetworkObservation::json(Instant origin) const {
   if (mesh_sessions) {
     const auto& [inbound, outbound, reserved] = *mesh_sessions;
     members.push_back(
-        {"mesh_sessions",
-         JsonObject{{"inbound", inbound},
-                    {"omitted_from_sample",
-                     saturating_sub(inbound + outbound + reserved, MOST_SESSIONS)},
-                    {"outbound", outbound},
-                    {"reserved", reserved}}});
+        {"mesh_sessions", JsonObject{{"inbound", inbound},
+                                     {"omitted_from_sample",
+                                      saturating_sub(inbound + outbound + reserved, MOST_SESSIONS)},
+                                     {"outbound", outbound},
+                                     {"reserved", reserved}}});
   }
   if (totals.mesh_discovery) members.push_back({"mesh_discovery", *totals.mesh_discovery});
   if (seed_sessions) members.push_back({"automatic_bootstrap_sessions", *seed_sessions});

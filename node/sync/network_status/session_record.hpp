@@ -53,9 +53,9 @@ class RecentRounds {
 
 // What the status tells of a session, also after its end.
 struct SessionRecord {
-  std::uint64_t ordinal = 0;  // of all sessions, lanes and connections for blocks alone
-  bool initiator = false;     // this node has dialled
-  bool unavailable = false;   // some of it is missing
+  std::uint64_t ordinal = 0;             // of all sessions, lanes and connections for blocks alone
+  bool initiator = false;                // this node has dialled
+  bool unavailable = false;              // some of it is missing
   std::optional<Instant> last_complete;  // round
   bool caught_up = false;                // the last round moved less than it could
   std::optional<Head> checkpoint_head;   // of the last round, while no other one runs

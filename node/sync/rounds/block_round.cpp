@@ -191,8 +191,7 @@ RoundResult<RoundSummary> initiate(Conversation& session, const RoundPlan& plan)
   const std::uint32_t spent = std::min((plan.probes + 1) / 2, BLOCKS_EACH_ROUND);
   const std::uint64_t question = KORVANE_TRY(session.ids.next());
   const BlockPosition peer_tip = KORVANE_TRY(in_round(fetch_tip(session.peer, question)));
-  KORVANE_TRY(
-      Pull(session, peer_tip, BLOCKS_EACH_ROUND - spent, plan.checkpoint).run(summary));
+  KORVANE_TRY(Pull(session, peer_tip, BLOCKS_EACH_ROUND - spent, plan.checkpoint).run(summary));
 
   const BlockPosition tip =
       KORVANE_TRY(ask(session.node.with_owner, [](Owner& chain) { return chain.tip(); }));

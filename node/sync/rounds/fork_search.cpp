@@ -59,8 +59,8 @@ class ForkSearch {
     Carried(const Carried&) = delete;
     ~Carried() {
       if (returned_) return;
-      std::ignore =
-          ask(node_.with_owner, [this](Owner& owner) { return owner.discovery_deferred(request_); });
+      std::ignore = ask(node_.with_owner,
+                        [this](Owner& owner) { return owner.discovery_deferred(request_); });
     }
     void returned() { returned_ = true; }
 

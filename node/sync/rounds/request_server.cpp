@@ -106,9 +106,10 @@ struct Answer {
   }
 
   Served operator()(const peers::bootstrap::ManifestRequest& request) const {
-    const auto reservation = KORVANE_TRY(in_round(peers::reply(peer.session().budget().reserve(MANIFEST_BYTES))));
-    const auto manifest = KORVANE_TRY(
-        ask(with_owner, [&](Owner& chain) -> Result<std::optional<Bytes>> {
+    const auto reservation =
+        KORVANE_TRY(in_round(peers::reply(peer.session().budget().reserve(MANIFEST_BYTES))));
+    const auto manifest =
+        KORVANE_TRY(ask(with_owner, [&](Owner& chain) -> Result<std::optional<Bytes>> {
           if (!speaks_ranges(chain)) return std::nullopt;
           return chain.bootstrap_manifest(request, peer.fingerprint());
         }));
@@ -118,8 +119,8 @@ struct Answer {
 
   Served operator()(const peers::bootstrap::ChunkRequest& request) const {
     const auto reservation = KORVANE_TRY(in_round(peer.reserve(request.maximum + CHUNK_BOOK)));
-    const auto chunk = KORVANE_TRY(
-        ask(with_owner, [&](Owner& chain) -> Result<std::optional<ServedChunk>> {
+    const auto chunk =
+        KORVANE_TRY(ask(with_owner, [&](Owner& chain) -> Result<std::optional<ServedChunk>> {
           if (!speaks_ranges(chain)) return std::nullopt;
           return chain.leased_bootstrap_chunk(
               {request.offer_id, request.object, request.offset, request.maximum, {}},

@@ -66,8 +66,8 @@ class CheckpointPhase {
                                           "checkpoint control phase budget exhausted"));
     const std::vector<Bytes> packets = KORVANE_TRY(outgoing());
     if (connection_.initiator) KORVANE_TRY(send(packets));
-    auto received = KORVANE_TRY(exchanged(peers::checkpoint_exchange::receive_batch(
-        peer_, peer_.chain().chain_id, deadline_)));
+    auto received = KORVANE_TRY(exchanged(
+        peers::checkpoint_exchange::receive_batch(peer_, peer_.chain().chain_id, deadline_)));
     if (!connection_.initiator) KORVANE_TRY(send(packets));
     for (OwnedIncoming& packet : received) KORVANE_TRY(take(std::move(packet)));
     return check_time();
@@ -127,8 +127,8 @@ class CheckpointPhase {
     by_checkpoints_ = owner->store().engine().genesis().checkpoint_fork_choice();
     const auto branches = KORVANE_TRY(owner->capture_checkpoint_headers());
     const bool was_unsettled = KORVANE_TRY(desk.unsettled());
-    const CheckpointVerdict verdict = KORVANE_TRY(
-        desk.observe(owner->store(), branches, SystemClock().unix_seconds(), packet));
+    const CheckpointVerdict verdict =
+        KORVANE_TRY(desk.observe(owner->store(), branches, SystemClock().unix_seconds(), packet));
     const bool unsettled = KORVANE_TRY(desk.unsettled());
     if (was_unsettled && !unsettled && !by_checkpoints_) {
       KORVANE_TRY(context_.status.invalidate_head_evidence());

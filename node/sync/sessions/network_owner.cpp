@@ -132,16 +132,14 @@ class NetworkOwner {
         workers_, [&](const PeerWorker& worker) { return worker.target() == target; });
     if (running || backoff_.waits(target, std::chrono::steady_clock::now())) return true;
     return start(target, [this, &peer, purpose](const ConnectionEnd& end) {
-      auto connected = peer.mesh_seed
-                           ? connector_->connect_seed(peer.endpoint, peer.expected, end.flag())
-                           : connector_->connect(peer.endpoint, peer.expected.fingerprint(),
-                                                 end.flag());
-      return serve_dialled(std::move(connected),
-                           {.end = end,
-                            .initiator = true,
-                            .seed = peer.mesh_seed,
-                            .address = peer.endpoint.ip},
-                           purpose, context_);
+      auto connected =
+          peer.mesh_seed
+              ? connector_->connect_seed(peer.endpoint, peer.expected, end.flag())
+              : connector_->connect(peer.endpoint, peer.expected.fingerprint(), end.flag());
+      return serve_dialled(
+          std::move(connected),
+          {.end = end, .initiator = true, .seed = peer.mesh_seed, .address = peer.endpoint.ip},
+          purpose, context_);
     });
   }
 
@@ -155,9 +153,9 @@ class NetworkOwner {
       auto place = address ? newcomers_.enter(address->ip) : nullptr;
       if (!place) continue;
       const Instant now = std::chrono::steady_clock::now();
-      const bool room = KORVANE_TRY(start(
-          std::nullopt, [this, now, stream = **std::move(socket),
-                         held = std::move(place)](const ConnectionEnd& end) mutable {
+      const bool room = KORVANE_TRY(
+          start(std::nullopt, [this, now, stream = **std::move(socket),
+                               held = std::move(place)](const ConnectionEnd& end) mutable {
             return serve_accepted(std::move(stream), now, end, std::move(held), context_);
           }));
       if (!room) break;
@@ -170,8 +168,7 @@ class NetworkOwner {
     if (workers_.size() >= most_workers_) return false;
     auto book = setup_.budgets.connections.reserve(CONNECTION_THREAD_BYTES);
     if (!book) return false;
-    auto worker =
-        PeerWorker::start(target, setup_.session.stop, *std::move(book), std::move(body));
+    auto worker = PeerWorker::start(target, setup_.session.stop, *std::move(book), std::move(body));
     if (!worker) return false;  // the system has none to spare; a later pass tries again
     workers_.push_back(*std::move(worker));
     return true;

@@ -14,9 +14,7 @@ constexpr std::size_t STACK = 2 << 20;
 // A stranger who does not say what he wants holds one of few places.
 constexpr auto FIRST_REQUEST_TIME = 10s;
 
-ConnectionOutcome ended(std::string_view failure) {
-  return outcome_of(fail(std::string(failure)));
-}
+ConnectionOutcome ended(std::string_view failure) { return outcome_of(fail(std::string(failure))); }
 
 ConnectionOutcome run_lane(Peer& peer, LaneKind kind, std::optional<std::uint64_t> opening,
                            const ConnectionEnd& end, const SessionContext& context) {
@@ -81,8 +79,8 @@ ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const 
   mesh::Guard& guard = node.status.guard();
   if (mesh && !guard.admits_address(address->ip, accepted)) return ended("peer_local_admission");
 
-  auto arrived = context.connector.accept_routed(std::move(socket), accepted, context.accept_mode,
-                                                 end.flag());
+  auto arrived =
+      context.connector.accept_routed(std::move(socket), accepted, context.accept_mode, end.flag());
   if (!arrived) return ended("peer authentication unavailable");
   using enum mesh::Route;
   if (arrived->route != pinned && arrived->route != seed) {

@@ -94,23 +94,22 @@ class SessionLoop {
 
     connected_.enter("checkpoint");
     const auto checkpoints = exchange_checkpoints(peer(), connection_, context_, relay_cursor_);
-    status_.observe_phase(id(), {.phase = RoundPhase::checkpoint,
-                                 .succeeded = checkpoints.has_value()});
+    status_.observe_phase(id(),
+                          {.phase = RoundPhase::checkpoint, .succeeded = checkpoints.has_value()});
     KORVANE_TRY(checkpoints);
 
     connected_.enter("transactions");
     if (context_.exchange_transactions) {
       const auto done = context_.exchange_transactions(peer(), connection_.initiator);
-      status_.observe_phase(id(), {.phase = RoundPhase::transactions,
-                                   .succeeded = done.has_value()});
+      status_.observe_phase(id(),
+                            {.phase = RoundPhase::transactions, .succeeded = done.has_value()});
       KORVANE_TRY(done);
     }
 
     const std::uint32_t moved = round.accepted + round.served;
     KORVANE_TRY(status_.complete_round(
-        id(), {.blocks = moved,
-               .checked_head = round.checked_head,
-               .peer_behind = round.peer_behind}));
+        id(),
+        {.blocks = moved, .checked_head = round.checked_head, .peer_behind = round.peer_behind}));
     // Whoever still lacks blocks does not wait for the next ones.
     if (connection_.initiator && moved < BLOCKS_EACH_ROUND) pause();
     return {};
@@ -181,9 +180,9 @@ class SessionLoop {
   NetworkStatus& status_;
   NetworkStatus::Connected& connected_;
   Conversation talk_;
-  std::uint32_t probes_ = 0;            // since the last round
-  std::uint64_t probed_session_ = 0;    // on which features were asked for
-  std::uint64_t lanes_session_ = 0;     // beside which there can be lanes
+  std::uint32_t probes_ = 0;          // since the last round
+  std::uint64_t probed_session_ = 0;  // on which features were asked for
+  std::uint64_t lanes_session_ = 0;   // beside which there can be lanes
   std::uint64_t relay_cursor_ = 0;
 };
 

@@ -30,8 +30,8 @@ struct Node {
     const Id& peer = expected.fingerprint();
     configuration.destinations.push_back({.endpoint = {}, .expected = expected});
     if (partner) configuration.fixed_relays.insert(peer);
-    status = std::make_unique<NetworkStatus>(std::set<Id>{peer});
-    session.emplace(must(status->admit(peer, true)));
+    status = std::make_unique<NetworkStatus>(NetworkSettings::of(configuration));
+    session.emplace(must(status->admit({.peer = peer, .initiator = true})));
     must(status->enable_lanes(peer, 1, 0, true));
     blocks = must(BlockTraffic::create({.driver = node.driver,
                                         .hub = *node.hub,
@@ -87,13 +87,13 @@ class LaneTest : public testing::TestWithParam<Roles> {
     peers::Attempt attempt = peers::Meeting{first.authenticator, second.authenticator}.connect();
     threads.emplace_back([this, kind, client = *std::move(attempt.client)]() mutable {
       auto peer = peers::Peer::over(std::move(client), chain_of(first)).value();
-      ends[kind].first = lane_session(peer, first.blocks->lanes(), kind, std::nullopt);
+      ends[kind].first = lane_session(peer, first.blocks->lanes(), kind, std::nullopt, first.stop);
     });
     threads.emplace_back([this, kind, server = *std::move(attempt.server)]() mutable {
       auto peer = peers::Peer::over(std::move(server), chain_of(second)).value();
       const auto request = peer.receive_request().value();
       ASSERT_EQ(opened_lane(request), kind);
-      ends[kind].second = lane_session(peer, second.blocks->lanes(), kind, request.id);
+      ends[kind].second = lane_session(peer, second.blocks->lanes(), kind, request.id, second.stop);
     });
   }
 
