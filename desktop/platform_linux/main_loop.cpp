@@ -51,8 +51,6 @@ Result<> MainLoop::live(const std::string& name, platform::Life& life) {
   gtk_disable_setlocale();
   if (!gtk_init_check(nullptr, nullptr)) return fail("There is no display.");
   gdk_event_handler_set(on_event, nullptr, nullptr);
-  // What the user puts into a safe or takes out of it shows up in no list of recent files.
-  g_object_set(gtk_settings_get_default(), "gtk-recent-files-enabled", FALSE, nullptr);
   follow_colour_scheme();
   if (!KORVANE_TRY(first_of_its_name(name))) return {};
 
@@ -60,8 +58,8 @@ Result<> MainLoop::live(const std::string& name, platform::Life& life) {
   for (const int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, this);
   on_display_end([this] { display_lost(); });
 
-  const Result<> started = life.start();
   life_ = &life;
+  const Result<> started = life.start();
   while (started && iterate()) {
   }
   hide_windows();

@@ -28,6 +28,10 @@ std::string take(char* text) {
   return taken;
 }
 
+bool is_own(const char* address) {
+  return address != nullptr && std::string_view(address).starts_with(ORIGIN);
+}
+
 // As the page formats numbers: "de-DE" for LC_NUMERIC=de_DE.UTF-8.
 std::string language_of_numbers() {
   for (const char* const name : {"LC_ALL", "LC_NUMERIC", "LANG"}) {
@@ -76,7 +80,7 @@ class Reply {
       : loop_(other.loop_), values_(other.values_), reply_(std::exchange(other.reply_, nullptr)) {}
   Reply& operator=(Reply&&) = delete;
   ~Reply() {
-    if (reply_ != nullptr) send("{}");
+    if (reply_ != nullptr) send(R"({"error":"The command was not answered."})");
   }
 
   void operator()(std::string json) { send(std::move(json)); }
@@ -298,9 +302,9 @@ int Window::Impl::on_decision(WebKitWebView*, WebKitPolicyDecision* decision,
   if (kind == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
   WebKitNavigationAction* const action = webkit_navigation_policy_decision_get_navigation_action(
       WEBKIT_NAVIGATION_POLICY_DECISION(decision));
-  const std::string_view address =
+  const char* const address =
       webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
-  if (kind == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && address.starts_with(ORIGIN)) {
+  if (kind == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && is_own(address)) {
     webkit_policy_decision_use(decision);
   } else {
     webkit_policy_decision_ignore(decision);
@@ -341,10 +345,10 @@ int Window::Impl::on_permission(WebKitWebView*, WebKitPermissionRequest* request
 // A command is a list of two texts: its name, and its arguments as JSON.
 int Window::Impl::on_message(WebKitUserContentManager*, JSCValue* message,
                              WebKitScriptMessageReply* reply, Impl* self) noexcept {
-  const std::string_view address = webkit_web_view_get_uri(self->view);
+  const char* const address = webkit_web_view_get_uri(self->view);
   const Owned<JSCValue> name(jsc_value_object_get_property_at_index(message, 0));
   const Owned<JSCValue> arguments(jsc_value_object_get_property_at_index(message, 1));
-  if (!self->page_there || !address.starts_with(ORIGIN) || !jsc_value_is_array(message) ||
+  if (!self->page_there || !is_own(address) || !jsc_value_is_array(message) ||
       !jsc_value_is_string(name.get()) || !jsc_value_is_string(arguments.get())) {
     webkit_script_message_reply_return_error_message(reply, "refused");
     return TRUE;

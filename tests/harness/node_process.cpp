@@ -64,7 +64,13 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
       {"checkpoint_key", nullptr},
       {"peers", std::move(peers)},
   };
-  if (settings.mesh) file.push_back({"mesh_limits", JsonObject()});
+  if (settings.mesh) {
+    file.push_back({"mesh_limits", JsonObject()});
+    // Peers that it knows by name come outside the mesh.
+    const bool awaited =
+        std::ranges::any_of(settings.neighbours, [](const auto& peer) { return !peer.dial; });
+    if (awaited) file.push_back({"mesh_legacy_compatibility", true});
+  }
   return file;
 }
 
@@ -121,6 +127,20 @@ Result<> NodeProcess::write(std::string_view name, const JsonValue& content) con
     return fail(fmt::format("cannot write {} in {}", name, directory_));
   }
   return {};
+}
+
+Result<identity::ExpectedPeer> NodeProcess::expected_peer(
+    const identity::PeerBinding& binding) const {
+  constexpr auto WRONG = "a node has another identity than it says";
+  const auto bytes = bytes_from_hex(descriptor_);
+  if (!bytes) return fail(WRONG);
+  const auto descriptor =
+      KORVANE_TRY(or_text(identity::Descriptor::decode(*bytes, binding), WRONG));
+  const auto pin =
+      KORVANE_TRY(or_text(identity::PeerPin::from_trusted_descriptor(descriptor, binding), WRONG));
+  const auto peer = identity::ExpectedPeer::from_pinned_descriptor(binding, descriptor, pin);
+  if (!peer) return fail(WRONG);
+  return *peer;
 }
 
 Result<> NodeProcess::pin(const std::string& fingerprint, const std::string& descriptor) const {

@@ -68,7 +68,8 @@ void add_commands(application::Application& korvane, platform::Dialogs& dialogs,
                   const std::vector<std::string>& arguments) {
   CommandTable& table = korvane.commands();
   CommandTable own;
-  for (const char* const name : {"about_build", "safe_create", "safe_open", "safe_unlock"}) {
+  for (const char* const name : {"about_build", "safe_create", "safe_open", "safe_unlock",
+                                 "safe_import", "safe_list", "safe_export"}) {
     own.add(name, *table.find(name));
   }
   table = std::move(own);
@@ -128,7 +129,8 @@ int run(const std::vector<std::string>& arguments) {
   platform_linux::SystemEvents events;
   platform_linux::MainLoop loop(false);
   platform_linux::Window window(loop);
-  platform_linux::Dialogs real_dialogs(loop);
+  platform_linux::Questions questions(loop);
+  platform_linux::Dialogs real_dialogs(questions);
   const auto data = application::data_directory();
   Dialogs dialogs(real_dialogs, data.value());
   application::ScriptedPasswords passwords([](const std::string&) { return "a password"; });

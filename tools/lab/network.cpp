@@ -7,6 +7,7 @@
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/runtime/service/stop_signals.hpp"
+#include "tests/harness/liar.hpp"
 #include "tests/harness/miner.hpp"
 #include "tests/harness/network_room.hpp"
 #include "tools/lab/lab.hpp"
@@ -52,6 +53,18 @@ class Network {
     return nodes_.size() - 1;
   }
 
+  // The second node dials the first, which has never heard of it.
+  void connect_stranger(std::size_t to, std::size_t from) {
+    Node &first = nodes_[to], &second = nodes_[from];
+    const auto wire = need(room_.connect(first.host, second.host, megabits_));
+    first.settings.mesh = second.settings.mesh = true;
+    trust(second, first.process, wire.from, true, "");
+  }
+  Result<std::unique_ptr<harness::Liar>> add_liar(std::size_t victim, harness::Liar::Way way) {
+    const auto wire = KORVANE_TRY(room_.connect(0, nodes_[victim].host, megabits_));
+    liar_folder_.emplace(open("stranger"));
+    return harness::Liar::start(*liar_folder_, nodes_[victim].process, wire.to, way);
+  }
   // A wire between two nodes, of which the second one dials.
   void connect(std::size_t to, std::size_t from, const std::string& relays) {
     Node &first = nodes_[to], &second = nodes_[from];
@@ -63,7 +76,8 @@ class Network {
   void connect_miner(std::size_t to, bool partner) {
     Node& node = nodes_[to];
     const auto wire = need(room_.connect(0, node.host, megabits_));
-    trust(node, *miner_folder_, wire.from, !partner, partner ? "miner" : "");
+    const bool service = node.settings.role == "validator";
+    trust(node, *miner_folder_, wire.from, !partner, partner && service ? "miner" : "");
     if (partner) {
       partners_.push_back({&node.process, wire.to});
     } else {
@@ -132,6 +146,19 @@ class Network {
     std::ranges::stable_sort(events, {}, &Event::unix_ms);
     return events;
   }
+  // Who has described the block's body to the node.
+  Result<std::string> await_source(std::size_t node, const Id& block_id) const {
+    for (const Deadline patience(60s);;) {
+      for (const Event& event : events_of(node, block_id)) {
+        const JsonValue* const outcome = event.content.find("outcome");
+        if (outcome != nullptr && outcome->text() == "metadata_authenticated") {
+          return std::string(event.content.find("peer_id")->text().value_or(""));
+        }
+      }
+      KORVANE_TRY(patience.check());
+      std::this_thread::sleep_for(20ms);
+    }
+  }
   // When the node had the whole body.
   std::optional<std::uint64_t> body_at(std::size_t node, const Id& block_id) const {
     for (const Event& event : events_of(node, block_id)) {
@@ -145,6 +172,7 @@ class Network {
     return std::nullopt;
   }
 
+  NodeProcess& node(std::size_t i) { return nodes_[i].process; }
   Miner& miner() { return *miner_; }
   NetworkRoom& room() { return room_; }
   std::size_t size() const { return nodes_.size(); }
@@ -169,7 +197,7 @@ class Network {
   const std::string directory_;
   const std::uint64_t megabits_;
   Bytes genesis_;
-  std::optional<NodeProcess> miner_folder_;
+  std::optional<NodeProcess> miner_folder_, liar_folder_;
   std::unique_ptr<Miner> miner_;
   std::deque<Node> nodes_;
   std::vector<const NodeProcess*> neighbours_;
@@ -223,6 +251,78 @@ Result<> run_star(Network& network, std::size_t peers, std::size_t slots) {
   return network.stop();
 }
 
+// What a node has got of a body, and from whom.
+Result<> show_sources(const Network& network, std::size_t node, const Miner::Made& made) {
+  std::uint64_t received = 0, whole = 0;
+  for (const Network::Event& event : network.events_of(node, made.block_id)) {
+    const JsonValue* const outcome = event.content.find("outcome");
+    const JsonValue* const counters = event.content.find("source_counters");
+    if (outcome == nullptr || counters == nullptr || outcome->text() == "metadata_authenticated")
+      continue;
+    const std::uint64_t useful = counters->find("unique_body_bytes")->u64().value_or(0);
+    say("{:.8}  {:>6.2f} s  {}: {:.1f} MB, {:.1f} MB of them used",
+        event.content.find("peer_id")->text().value_or(""),
+        1e-3 * static_cast<double>(event.unix_ms - made.unix_ms), outcome->text().value_or(""),
+        1e-6 * static_cast<double>(counters->find("received_application_bytes")->u64().value_or(0)),
+        1e-6 * static_cast<double>(useful));
+    received += counters->find("received_application_bytes")->u64().value_or(0);
+    whole += useful;
+  }
+  say("{:.1f} MB received in pieces for a body of {:.1f} MB", 1e-6 * static_cast<double>(received),
+      1e-6 * static_cast<double>(made.body_length));
+  // Once a source has failed to describe a body, it is fetched whole.
+  if (whole != 0 && whole != made.body_length) return fail("some pieces came twice, or not at all");
+  return {};
+}
+
+// Ends or stops the source that delivers, in the middle of it.
+Result<> strike(Network& network, std::size_t victim, const Miner::Made& made,
+                const std::string& attack) {
+  const std::string first = KORVANE_TRY(network.await_source(victim, made.block_id));
+  std::this_thread::sleep_for(500ms);
+  for (std::size_t i = 0; i < network.size(); ++i) {
+    if (network.node(i).fingerprint() != first) continue;
+    say("{:.8} {}", first, attack == "die" ? "is killed" : "stands still");
+    network.node(i).signal(attack == "die" ? SIGKILL : SIGSTOP);
+  }
+  return {};
+}
+
+// Three strangers dial in who all have a new block. One of them fails while he delivers it.
+Result<> run_attack(Network& network, const std::string& attack, std::size_t slots) {
+  const bool lies = attack == "corrupt" || attack == "offer";
+  const std::size_t victim = network.add("ordinary");
+  for (int i = 0; i < (lies ? 2 : 3); ++i) {
+    const std::size_t source = network.add("ordinary");
+    network.connect_miner(source, true);
+    network.connect_stranger(victim, source);
+  }
+  std::unique_ptr<harness::Liar> liar;
+  KORVANE_TRY(network.start());
+  if (lies) {
+    liar = KORVANE_TRY(network.add_liar(
+        victim, attack == "corrupt" ? harness::Liar::Way::corrupt : harness::Liar::Way::offer));
+  }
+  KORVANE_TRY(network.await_lanes([&](std::size_t i) { return i == victim ? 3 : 2; }));
+  KORVANE_TRY(network.miner().mine({.slots = slots}));
+  const Miner::Made made = network.miner().last_made();
+  if (liar) liar->know(made.header, made.body);
+  if (!lies) KORVANE_TRY(strike(network, victim, made, attack));
+  const std::string tip = to_hex(made.block_id);
+  KORVANE_TRY(network.node(victim).await_status(
+      [&](const JsonValue& status) { return status.find("tip")->text() == tip; }, Deadline(2min)));
+  const auto at = network.body_at(victim, made.block_id);
+  say("the node has the block after {:.2f} s", 1e-3 * static_cast<double>(*at - made.unix_ms));
+  KORVANE_TRY(show_sources(network, victim, made));
+  if (attack == "corrupt") {
+    const bool banned = !liar->admitted();
+    say("who has sent wrong pieces {}", banned ? "is banned" : "still gets in");
+    if (!banned) return fail("the stranger was not banned");
+  }
+  for (std::size_t i = 0; i < network.size(); ++i) network.node(i).signal(SIGKILL);
+  return {};
+}
+
 Result<> network(const Call& call) {
   auto room = NetworkRoom::enter();
   if (!room) give_up(room.error().text);
@@ -232,7 +332,8 @@ Result<> network(const Call& call) {
   Network nodes(*std::move(room), directory, megabits);
   if (call.has("--line")) return run_line(nodes, call.number("--line", 5) - 1, slots, megabits);
   if (call.has("--star")) return run_star(nodes, call.number("--star", 8), slots);
-  give_up("say which network: --line or --star");
+  if (call.has("--attack")) return run_attack(nodes, call.text("--attack", ""), slots);
+  give_up("say which network: --line, --star or --attack");
 }
 
 const Subcommand NETWORK{
@@ -241,6 +342,7 @@ const Subcommand NETWORK{
     network,
     {{"--line", "COUNT", "a block maker and validators in a row; times a block on its way"},
      {"--star", "COUNT", "peers that fetch the same block from its maker at once"},
+     {"--attack", "WAY", "one of three sources does this: corrupt, stall, offer, die"},
      {"--slots", "COUNT",
       "transactions of a block, 16 to 64; their proofs are as long as real ones"},
      {"--rate", "MBIT", "of each wire, in a second; 100"},

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "desktop/application/commands/safe_commands.hpp"
-#include "desktop/application/start/data_directory.hpp"
+#include "desktop/platform/application_identifier.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/values/bytes/bytes.hpp"
 #include "foundation/values/json/json.hpp"
@@ -16,9 +16,9 @@ namespace {
 
 // Two applications with one data directory have one name, and only the first of them runs.
 std::string name_for(const std::optional<platform::Path>& data) {
-  if (!data) return IDENTIFIER;
+  if (!data) return std::string(platform::APPLICATION_IDENTIFIER);
   const Id id = crypto::blake3(bytes_of(data->native()));
-  return fmt::format("{}.d{}", IDENTIFIER, to_hex(ByteView(id).first(8)));
+  return fmt::format("{}.d{}", platform::APPLICATION_IDENTIFIER, to_hex(ByteView(id).first(8)));
 }
 
 // A light rectangle with a dark opening on a dark ground.
@@ -52,11 +52,16 @@ Application::Application(const Desktop& desktop, Settings settings)
       bridge_(settings_.build.standard_vaults_only),
       router_(commands_, settings_.build.standard_vaults_only) {
   add_build_commands(commands_, settings_.build);
-  if (desktop_.passwords != nullptr) {
-    add_safe_commands(commands_,
-                      {bridge_, desktop_.dialogs, *desktop_.passwords, settings_.data_directory,
-                       settings_.build.standard_vaults_only,
-                       [this] { run_each(steps_.clear_owner, steps_.stop_approval_device); }});
+  if (desktop_.passwords == nullptr) return;
+  const SafeServices safes{bridge_,
+                           desktop_.dialogs,
+                           *desktop_.passwords,
+                           settings_.data_directory,
+                           settings_.build.standard_vaults_only,
+                           [this] { run_each(steps_.clear_owner, steps_.stop_approval_device); }};
+  add_safe_commands(commands_, safes);
+  if (desktop_.owner != nullptr) {
+    add_controlled_commands(commands_, {safes, *desktop_.owner, clock_});
   }
 }
 

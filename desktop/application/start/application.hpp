@@ -5,6 +5,7 @@
 #include <string>
 
 #include "desktop/application/commands/build_commands.hpp"
+#include "desktop/application/commands/controlled_commands.hpp"
 #include "desktop/application/commands/vault_passwords.hpp"
 #include "desktop/application/start/assets.hpp"
 #include "desktop/application/start/router.hpp"
@@ -23,6 +24,7 @@ struct Desktop {
   platform::Dialogs& dialogs;
   platform::SystemEvents& events;
   VaultPasswords* passwords = nullptr;  // without them there are no commands for safes
+  Owner* owner = nullptr;               // without him, none for safes that need an approval
 };
 
 struct Settings {
@@ -68,6 +70,7 @@ class Application final : private platform::Life, private platform::PageHost {
   Steps steps_;
   CommandTable commands_;
   safes::Bridge bridge_;
+  SystemClock clock_;
   std::uint64_t loads_ = 0;  // of the page; on the window's thread
   Router router_;            // its threads use all of the above
   RunningThreads locking_;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,8 +27,9 @@ class VirtualDisplay {
   std::optional<Window> await(std::string_view title) const;  // nothing after a minute
   // As a click on the button that closes it.
   void close(Window window) const;
-  // Gives the window the keyboard and presses the keys in this order, holding all but the last.
-  void press(Window window, std::initializer_list<std::uint32_t> keysyms) const;
+  // Gives the window the keyboard and types. A character stands for its key; others are those of
+  // X11, such as 0xff0d for Return.
+  void type(Window window, std::u32string_view keys) const;
   // The screen goes away under its programs.
   void end();
 

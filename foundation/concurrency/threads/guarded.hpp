@@ -109,6 +109,14 @@ class Guarded {
     return Lock(*this, std::move(held), failed_text);
   }
 
+  // Nothing if somebody else has it now.
+  Result<std::optional<Lock>> try_lock(std::string_view failed_text) {
+    std::unique_lock held(mutex_, std::try_to_lock);
+    if (!held) return std::nullopt;
+    if (failed_) return broken(failed_text);
+    return Lock(*this, std::move(held), failed_text);
+  }
+
   // Also after a failure: for giving back what would otherwise be lost.
   Lock lock_always() { return Lock(*this, std::unique_lock(mutex_), {}); }
 

@@ -125,7 +125,9 @@ Reply<Metadata> receive_metadata(Peer& peer, std::uint64_t id, const ledger::Hea
                                  const BodyClaim& claim, const Deadline& deadline) {
   const std::unexpected rejected(Code::rejected);
   const Id block_id = claim.key().block_id;
-  const auto first = KORVANE_TRY(peer.receive_reply(id, deadline, MetadataHead::BYTES));
+  // Whoever offers a body, or has it, begins at once.
+  const auto first = KORVANE_TRY(
+      peer.receive_reply(id, deadline.capped_at(now() + PIECE_TIME), MetadataHead::BYTES));
   if (decode_height(Tag::absent, first.payload) == header.height) {
     return std::unexpected(Code::not_available);
   }

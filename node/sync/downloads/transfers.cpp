@@ -263,10 +263,29 @@ void Transfers::finish(Job& job) {
   ++decoded_count_;
 }
 
+namespace {
+
+// What a source's pieces hold of the body. Only the first and the last piece are shorter.
+std::uint64_t body_bytes(const peers::propagation::Transfer::Source& source, std::uint64_t length) {
+  const std::uint64_t last = ledger::piece_count(length) - 1;
+  if (last == 0 || source.pieces == 0) return source.pieces * length;
+  std::uint64_t bytes = source.pieces * ledger::PIECE_BYTES;
+  for (const std::uint64_t index : {std::uint64_t{0}, last}) {
+    if (index == source.first_piece || index == source.last_piece) {
+      bytes -= ledger::PIECE_BYTES - ledger::piece_range(length, index).size();
+    }
+  }
+  return bytes;
+}
+
+}  // namespace
+
 void Transfers::report(const Job& job, std::string_view outcome) const {
   std::map<Id, peers::propagation::Transfer::Source> sources;
+  std::uint64_t length = 0;
   if (const auto transfer = peers::propagation::lock(job.transfer)) {
     sources = (*transfer)->sources();
+    length = (*transfer)->length();
   }
   for (const auto& [peer, source] : sources) {
     if (source.received == 0 && source.batches == 0) continue;
@@ -274,6 +293,7 @@ void Transfers::report(const Job& job, std::string_view outcome) const {
     event.counters = {.attempts = source.batches,
                       .queries = source.batches,
                       .received_application_bytes = source.received,
+                      .unique_body_bytes = body_bytes(source, length),
                       .sent_application_bytes = source.sent,
                       .reserved_wire_bytes = source.allowance,
                       .bad_pieces = source.bad_pieces,

@@ -63,7 +63,10 @@ class BodyLane {
     for (const bool offers : {offers_first, !offers_first}) {
       const bool used =
           KORVANE_TRY(offers ? offer_body(lane_, pulled_) : pull_batch(lane_, pulled_));
-      if (used) return true;
+      if (!used) continue;
+      // Whoever brings the last piece hands the body on at once.
+      KORVANE_TRY(node_.transfers.reap());
+      return true;
     }
     const std::set<Id> sources = KORVANE_TRY(node_.status.body_sources());
     auto download = KORVANE_TRY(node_.hub.download_selected(lane_.peer_id(), true, sources));

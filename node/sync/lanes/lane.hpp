@@ -50,6 +50,13 @@ Result<> run_body_lane(Lane& lane, bool initiator);
 
 // What a body lane does. Each says whether it has used the turn.
 
+// What a source has delivered to one body so far.
+struct Delivered {
+  std::uint64_t bytes = 0;
+  std::uint64_t bad_pieces = 0;
+};
+Result<Delivered> delivered(const Job& job, const Id& source);
+
 // Asks for pieces of a body that others describe or deliver too.
 Result<bool> pull_batch(Lane& lane, std::uint64_t request);
 // Offers a body that the peer should have, and sends it if he wants it.

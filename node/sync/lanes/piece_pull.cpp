@@ -12,18 +12,6 @@ namespace {
 constexpr mesh::policy::Limits LIMITS;
 constexpr std::uint64_t MINIMUM_RATE = std::uint64_t{LIMITS.slow_source_kbit} * 125;
 
-// What a source has delivered to one body so far.
-struct Delivered {
-  std::uint64_t bytes = 0;
-  std::uint64_t bad_pieces = 0;
-};
-
-Result<Delivered> delivered(const Job& job, const Id& source) {
-  const auto transfer = KORVANE_TRY(job.transfer->lock("piece transfer lock poisoned"));
-  const auto record = transfer->source_bytes(source);
-  return record ? Delivered{record->received, record->bad_pieces} : Delivered{};
-}
-
 peers::SourceProbe probe_for(Lane& lane, const Batch& batch, Instant now) {
   peers::SourceProbe probe;
   probe.pace.stall_after = std::chrono::seconds(LIMITS.stall_seconds);
@@ -36,6 +24,12 @@ peers::SourceProbe probe_for(Lane& lane, const Batch& batch, Instant now) {
 }
 
 }  // namespace
+
+Result<Delivered> delivered(const Job& job, const Id& source) {
+  const auto transfer = KORVANE_TRY(job.transfer->lock("piece transfer lock poisoned"));
+  const auto record = transfer->source_bytes(source);
+  return record ? Delivered{record->received, record->bad_pieces} : Delivered{};
+}
 
 Result<bool> pull_batch(Lane& lane, std::uint64_t request) {
   const BodyLaneSource source = KORVANE_TRY(lane.source());

@@ -128,6 +128,10 @@ Result<> take_offer(Lane& lane, const PieceRequest& request, const peers::OfferM
   const auto received = use ? lane.peer.with_wire_fence(use, exchange) : exchange();
   KORVANE_TRY(inserted);
   const bool described = job != nullptr;
+  if (described && lane.mesh()) {
+    const Delivered sent = KORVANE_TRY(delivered(*job, lane.peer_id()));
+    if (sent.bad_pieces > 0) lane.node.status.invalid_mesh_data(lane.peer_id());
+  }
   job.reset();
   if (described) {
     // Whoever brings the last piece hands the body on at once.

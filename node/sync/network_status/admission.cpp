@@ -39,7 +39,9 @@ Result<bool> NetworkStatus::has_room(const Records& records, const Newcomer& new
   }
   const Capacity capacity = KORVANE_TRY(mesh_capacity());
   if (newcomer.initiator) return taken(Class::outbound) < capacity.outbound;
-  return taken(Class::inbound) < capacity.inbound;
+  const auto block_only = static_cast<std::size_t>(
+      std::ranges::count_if(records.block_only, [](const auto& slot) { return !slot.second; }));
+  return taken(Class::inbound) + block_only < capacity.inbound;
 }
 
 // Ends the session of a stranger for one who comes later. One at a time: it takes a moment.
@@ -69,6 +71,7 @@ Result<NetworkStatus::Connected> NetworkStatus::admit(const Newcomer& newcomer) 
     if (same->second.initiator == newcomer.initiator) same->second.end.cancel();
     return fail(std::string(REFUSED));
   }
+  if (records->block_only.contains(newcomer.peer)) return fail(std::string(REFUSED));
   const bool room = KORVANE_TRY(has_room(*records, newcomer));
   if (!room) {
     make_room(*records, newcomer);

@@ -15,6 +15,7 @@ constexpr std::string_view PEERS_POISONED = "peer status lock poisoned";
 constexpr std::size_t MOST_LANES = 16;              // without a mesh
 constexpr std::size_t MOST_MESH_CONNECTIONS = 512;  // whatever the operator allows
 constexpr std::size_t OUTBOUND_BODY_LANES = 2;      // with mesh peers
+constexpr std::size_t OUTBOUND_BLOCK_ONLY = 2;
 constexpr std::chrono::seconds FRESH{300};
 
 }  // namespace
@@ -147,6 +148,32 @@ Result<std::map<Id, BodyLaneSource>> NetworkStatus::ordinary_body_sessions() {
     }
   }
   return sessions;
+}
+
+NetworkStatus::BlockOnlySlot::~BlockOnlySlot() {
+  if (status_ != nullptr) status_->records_.lock_always()->block_only.erase(peer_);
+}
+
+Result<NetworkStatus::BlockOnlySlot> NetworkStatus::admit_block_only(const Id& peer,
+                                                                     bool outbound) {
+  constexpr std::string_view REJECTED = "block_only_admission_rejected";
+  if (!settings_.mesh_limits || settings_.pinned_routes) return fail(std::string(REJECTED));
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  const auto inbound_sessions =
+      static_cast<std::size_t>(std::ranges::count_if(records->connections, [&](const auto& other) {
+        return class_of(other.first, other.second) == Class::inbound;
+      }));
+  const Capacity capacity = KORVANE_TRY(mesh_capacity());
+  const std::size_t room =
+      outbound ? OUTBOUND_BLOCK_ONLY
+               : std::min(saturating_sub(capacity.inbound, inbound_sessions), capacity.inbound / 4);
+  const auto taken = static_cast<std::size_t>(std::ranges::count_if(
+      records->block_only, [outbound](const auto& slot) { return slot.second == outbound; }));
+  if (taken >= room || records->connections.contains(peer) || pinned(peer) ||
+      !records->block_only.try_emplace(peer, outbound).second) {
+    return fail(std::string(REJECTED));
+  }
+  return BlockOnlySlot(*this, peer);
 }
 
 Result<std::vector<Id>> NetworkStatus::direct_push_peers(Instant now) {

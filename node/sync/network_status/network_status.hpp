@@ -189,6 +189,23 @@ class NetworkStatus {
                                                             bool mesh);
   // Of mesh peers that nobody has vouched for.
   Result<std::map<Id, BodyLaneSource>> ordinary_body_sessions();
+  // The place of a connection that carries blocks only, until it is destroyed. Few of them fit
+  // beside the sessions.
+  class BlockOnlySlot {
+   public:
+    BlockOnlySlot(BlockOnlySlot&& other) noexcept
+        : status_(std::exchange(other.status_, nullptr)), peer_(other.peer_) {}
+    BlockOnlySlot& operator=(BlockOnlySlot&&) = delete;
+    ~BlockOnlySlot();
+
+   private:
+    friend class NetworkStatus;
+    BlockOnlySlot(NetworkStatus& status, const Id& peer) : status_(&status), peer_(peer) {}
+
+    NetworkStatus* status_;
+    Id peer_;
+  };
+  Result<BlockOnlySlot> admit_block_only(const Id& peer, bool outbound);
   // Mesh peers that get new blocks without asking, the fastest first.
   Result<std::vector<Id>> direct_push_peers(Instant now);
 
@@ -247,6 +264,7 @@ class NetworkStatus {
     std::map<std::pair<Id, peers::LaneKind>, Cancellation> lanes;
     std::map<Id, BodySession> body_sessions;
     std::map<Id, Instant> deferred_probes;
+    std::map<Id, bool> block_only;  // whether this node has dialled
     std::uint64_t last_ordinal = 0;
 
     std::optional<Evidence> round_evidence;  // of the last round that ended with equal heads

@@ -13,6 +13,7 @@ namespace korvane::sync {
 // What rounds need beside the peer.
 struct RoundContext {
   chain_driver::WithOwner with_owner;
+  chain_driver::TryOwner try_owner;  // the same one, for payments
   peers::body_ownership::Registry bodies;
   std::shared_ptr<Hub> headers;  // null: no other connection can bring a body
   // A mesh peer has sent what he could know to be false.

@@ -6,6 +6,7 @@
 #include "node/peers/exchanges/lane_exchange.hpp"
 #include "node/service_files/configuration/configuration.hpp"
 #include "node/sync/rounds/request_server.hpp"
+#include "node/sync/rounds/transaction_exchange.hpp"
 #include "node/sync/sessions/checkpoint_phase.hpp"
 
 namespace korvane::sync {
@@ -46,7 +47,8 @@ class SessionLoop {
         context_(context),
         status_(context.status),
         connected_(connected),
-        talk_{.peer = std::move(peer), .node = context.round, .ids = RequestIds()} {}
+        talk_{.peer = std::move(peer), .node = context.round, .ids = RequestIds()},
+        transactions_(context.round.try_owner) {}
 
   Result<> run() {
     connected_.enter("lane_probe");
@@ -99,12 +101,11 @@ class SessionLoop {
     KORVANE_TRY(checkpoints);
 
     connected_.enter("transactions");
-    if (context_.exchange_transactions) {
-      const auto done = context_.exchange_transactions(peer(), connection_.initiator);
-      status_.observe_phase(id(),
-                            {.phase = RoundPhase::transactions, .succeeded = done.has_value()});
-      KORVANE_TRY(done);
-    }
+    const auto payments =
+        connection_.initiator ? transactions_.initiate(peer()) : transactions_.respond(peer());
+    status_.observe_phase(id(),
+                          {.phase = RoundPhase::transactions, .succeeded = payments.has_value()});
+    if (!payments) return fail(std::string(text(payments.error())));
 
     const std::uint32_t moved = round.accepted + round.served;
     KORVANE_TRY(status_.complete_round(
@@ -180,6 +181,7 @@ class SessionLoop {
   NetworkStatus& status_;
   NetworkStatus::Connected& connected_;
   Conversation talk_;
+  TransactionExchange transactions_;
   std::uint32_t probes_ = 0;          // since the last round
   std::uint64_t probed_session_ = 0;  // on which features were asked for
   std::uint64_t lanes_session_ = 0;   // beside which there can be lanes
@@ -201,6 +203,7 @@ SessionContext SessionContext::of(const LaneContext& lanes,
                                   const Cancellation& stop) {
   NetworkStatus& status = lanes.status;
   return {.round = {.with_owner = chain_driver::with_owner(lanes.driver),
+                    .try_owner = chain_driver::try_owner(lanes.driver),
                     .bodies = lanes.hub.bodies(),
                     .headers = lanes.hub.shared_from_this(),
                     .penalise = [&status](const Id& peer) { status.invalid_mesh_data(peer); },

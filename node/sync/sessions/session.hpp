@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "node/sync/lanes/lane_session.hpp"
 #include "node/sync/mesh_sessions/checkpoint_relay.hpp"
 #include "node/sync/network_status/network_status.hpp"
@@ -22,7 +20,6 @@ struct SessionContext {
   // May be missing: then both sides have nothing to say.
   CheckpointDesk* checkpoints = nullptr;
   std::set<Id> restricted_checkpoint_peers = {};
-  std::function<Result<>(peers::Peer& peer, bool initiator)> exchange_transactions = {};
   std::shared_ptr<CheckpointRelay> checkpoint_relay = std::make_shared<CheckpointRelay>();
 
   // For a node with a chain.

@@ -22,6 +22,7 @@ struct Node {
 
   RoundContext context() {
     return {.with_owner = chain_driver::with_owner(chain.driver),
+            .try_owner = chain_driver::try_owner(chain.driver),
             .bodies = chain.bodies,
             .headers = nullptr};
   }
