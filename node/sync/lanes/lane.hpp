@@ -42,6 +42,8 @@ class Lane {
   Result<BodyLaneSource> source() const;
   // The same, and it must still be the one from before.
   Result<> require(const BodyLaneSource& before, std::string_view changed) const;
+  // The deadline, which also ends once that is not so. For use while the lane lives.
+  Deadline while_current(const Deadline& deadline, const BodyLaneSource& before) const;
 };
 
 // Ends in order: because the node stops, the session has gone, or the connection is worn out.

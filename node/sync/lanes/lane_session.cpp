@@ -66,6 +66,28 @@ Result<> Lane::require(const BodyLaneSource& before, std::string_view changed) c
   return {};
 }
 
+namespace {
+
+struct StillCurrent final : EndCondition {
+  StillCurrent(const Lane& on, const BodyLaneSource& from) : lane(on), before(from) {}
+
+  IoResult<> check(bool cancelled) const override {
+    const auto source = lane.source();
+    return Deadline::unless_cancelled(cancelled || !source || *source != before);
+  }
+  IoResult<> check_progress(Instant) const override { return {}; }
+  IoResult<> received(std::uint64_t, Instant) const override { return {}; }
+
+  const Lane& lane;
+  const BodyLaneSource before;
+};
+
+}  // namespace
+
+Deadline Lane::while_current(const Deadline& deadline, const BodyLaneSource& before) const {
+  return deadline.with_condition(std::make_shared<const StillCurrent>(*this, before));
+}
+
 std::optional<LaneKind> opened_lane(const peers::ReceivedRequest& request) {
   const auto* const header = std::get_if<peers::HeaderRequest>(&request.content);
   if (header == nullptr) return std::nullopt;

@@ -95,6 +95,7 @@ struct Answer {
     const auto stored = KORVANE_TRY(
         ask(with_owner, [&](Owner& chain) { return exact_body(chain, block, stranger); }));
     if (!stored) return done(send_body_absent(peer, id, block.height));
+    // It is read where it lies in the file: a peer who hardly reads takes no memory.
     KORVANE_TRY(in_round(send_body(peer, id, stored->header(), stored->bytes())));
     return 1;
   }
