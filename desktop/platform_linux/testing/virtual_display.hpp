@@ -30,6 +30,8 @@ class VirtualDisplay {
   // Gives the window the keyboard and types. A character stands for its key; others are those of
   // X11, such as 0xff0d for Return.
   void type(Window window, std::u32string_view keys) const;
+  // Whether any point of the screen has this colour, 0xrrggbb.
+  bool shows(std::uint32_t colour) const;
   // The screen goes away under its programs.
   void end();
 
