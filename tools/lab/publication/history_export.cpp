@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "foundation/system/log/operator_line.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "node/publication/explorer/explorer.hpp"
@@ -22,9 +23,11 @@ using wallet_history::WalletPublisher;
 constexpr std::uint64_t DISK = std::uint64_t{32} << 30;
 constexpr auto SPACING = 5s;  // between two blocks, and more than between two heads
 
-// Begins with the real time. For a node that is killed soon, in whose life a block takes a moment.
+// For a node that is killed again and again, in whose life a block takes a moment.
 class HurriedClock final : public Clock {
  public:
+  explicit HurriedClock(std::chrono::milliseconds ahead) { advance(ahead); }
+
   std::uint64_t unix_ms() const override { return real_.unix_ms() + ahead_ms_; }
   Instant monotonic() const override { return real_.monotonic(); }
   void advance(std::chrono::milliseconds by) {
@@ -51,11 +54,13 @@ class Exporter {
   std::uint64_t height() const { return node_.store.engine().height(); }
   const Id& genesis_id() const { return node_.chain.genesis().genesis_id(); }
 
-  // The next block, or another branch that is longer by one.
+  // The next block, or another branch that is longer by one. A chain that was killed on its way to
+  // such a branch cannot go back as far again at once.
   void next_block(std::uint64_t variant) {
     const std::uint64_t fork = height() - std::min(back_, height());
-    if (back_ > 0) must(node_.store.restore_ancestor(fork, must(node_.store.block_id(fork))));
-    node_.grow(back_ + 1, {.variant = variant});
+    const bool changed =
+        back_ > 0 && node_.store.restore_ancestor(fork, must(node_.store.block_id(fork)));
+    node_.grow(changed ? back_ + 1 : 1, {.variant = variant});
   }
   // Until wallets see the newest block.
   void publish(const Clock& clock) {
@@ -81,24 +86,30 @@ class Exporter {
 };
 
 Result<> kill_often(const std::string& folder, std::uint64_t back, std::uint64_t kills) {
-  // One thread alone: child processes go on with what this one has.
   WorkerPool pool("export", 1);
   std::mt19937_64 random(1);
   const runtime::StopSignals signals;
   const auto live = [&](std::uint64_t number) {
     return [&, number] {
-      Exporter exporter(pool, folder, back);
-      HurriedClock clock;
-      exporter.publish(clock);
-      for (std::uint64_t i = 0; i < 5; ++i) {
-        exporter.next_block(10 * number + i + 1);
-        clock.advance(SPACING);
+      try {
+        Exporter exporter(pool, folder, back);
+        HurriedClock clock(6 * number * SPACING);
         exporter.publish(clock);
+        for (std::uint64_t i = 0; i < 5; ++i) {
+          exporter.next_block(10 * number + i + 1);
+          clock.advance(SPACING);
+          exporter.publish(clock);
+        }
+        return 0;
+      } catch (const std::exception& fault) {
+        system::operator_line(fault.what());
+        return 1;
       }
-      return 0;
     };
   };
-  const std::uint64_t changes = system::run_disturbed(live(0)).changes;
+  const system::DisturbedEnd whole = system::run_disturbed(live(0));
+  if (whole.exit_status != 0) return fail("the node does not even live undisturbed");
+  const std::uint64_t changes = whole.changes;
   std::uint64_t killed = 0;
   for (std::uint64_t i = 1; i <= kills && !signals.received(); ++i) {
     const auto end = system::run_disturbed(live(i), system::Disturbance{.at = random() % changes});
@@ -114,8 +125,10 @@ Result<> export_history(const Call& call) {
   const std::string folder = std::filesystem::absolute(call.arguments()[0]);
   const std::uint64_t back = call.number("--reorganize", 0);
   if (back > 20) give_up("this chain can go back by 20 blocks");
+  // One thread alone if nodes are to be killed: they are child processes and have no other.
+  const unsigned threads = call.has("--kill") ? 1 : system::available_processors();
   {
-    WorkerPool pool("export", system::available_processors());
+    WorkerPool pool("export", threads);
     Exporter exporter(pool, folder, 0);
     const SystemClock clock;
     const std::uint64_t blocks = call.number("--blocks", 300);
@@ -126,7 +139,7 @@ Result<> export_history(const Call& call) {
   }
   if (call.has("--kill")) return kill_often(folder, back, call.number("--kill", 0));
 
-  WorkerPool pool("export", system::available_processors());
+  WorkerPool pool("export", threads);
   Exporter exporter(pool, folder, back);
   const SystemClock clock;
   const runtime::StopSignals signals;
@@ -150,7 +163,7 @@ const Subcommand EXPORT{
     export_history,
     {{"--blocks", "COUNT", "of the chain to begin with (300)"},
      {"--reorganize", "BLOCKS", "each time, so many are replaced by a longer branch"},
-     {"--kill", "TIMES", "ends after the node was killed so often"},
+     {"--kill", "TIMES", "ends after the node was killed so often; its clock runs ahead"},
      {"--seconds", "COUNT", "ends after them"}},
     "DIR"};
 

@@ -22,8 +22,10 @@ using publication::wallet_history::PublishedHead;
 
 class Follower {
  public:
-  Follower(std::string service, std::string flip)
-      : service_(std::move(service) + "/api/v2/wallet/"), flip_(std::move(flip)) {}
+  Follower(std::string service, std::string flip, bool any_time)
+      : service_(std::move(service) + "/api/v2/wallet/"),
+        flip_(std::move(flip)),
+        any_time_(any_time) {}
 
   Result<> begin(const Id& genesis_id) {
     const Bytes genesis = KORVANE_TRY(get("genesis", ledger::Genesis::MOST_BYTES));
@@ -36,7 +38,7 @@ class Follower {
     const Bytes json = KORVANE_TRY(get("head", PublishedHead::MOST_BYTES));
     const PublishedHead head = KORVANE_TRY(PublishedHead::decode(*context_, json));
     const std::uint64_t now = SystemClock().unix_seconds();
-    if (head.published_at + 300 < now || head.published_at > now + 30) {
+    if (!any_time_ && (head.published_at + 300 < now || head.published_at > now + 30)) {
       return fail("the head is too old, or from the future");
     }
     if (last_ && last_->tip == head.tip) return false;
@@ -122,6 +124,7 @@ class Follower {
   }
 
   std::string service_, flip_;
+  bool any_time_;
   std::optional<HistoryContext> context_;
   std::optional<PublishedHead> last_;
   std::map<Id, Notes> notes_;  // of blocks that were checked
@@ -133,7 +136,7 @@ Result<> follow(const Call& call) {
   if (call.arguments().size() != 1 || !genesis || !web_client::Url::parse(call.arguments()[0])) {
     give_up("name the service and the id of the genesis");
   }
-  Follower follower(call.arguments()[0], call.text("--flip", ""));
+  Follower follower(call.arguments()[0], call.text("--flip", ""), call.has("--any-time"));
   KORVANE_TRY(follower.begin(*genesis));
   const std::uint64_t heads = call.number("--heads", 1);
   std::uint64_t seen = 0, looks = 0;
@@ -152,6 +155,7 @@ const Subcommand FOLLOW{
     follow,
     {{"--genesis", "ID", "64 hex digits"},
      {"--heads", "COUNT", "ends after so many (1)"},
+     {"--any-time", "", "does not ask when a head was published"},
      {"--flip", "FILE", "flips a bit of each manifest, chunk, receipt or page", SPOILS}},
     "URL"};
 

@@ -89,7 +89,12 @@ void WalletService::serve() {
 }
 
 WalletService::Answer WalletService::file(const std::string& name) const {
-  std::ifstream stream(directory_ / name, std::ios::binary);
+  // A young node may not have made it yet.
+  std::filesystem::path exported = directory_;
+  for (const std::filesystem::path below : {"zer2-public", "node/zer2-public"}) {
+    if (std::filesystem::exists(directory_ / below)) exported = directory_ / below;
+  }
+  std::ifstream stream(exported / name, std::ios::binary);
   Bytes bytes{std::istreambuf_iterator<char>(stream), {}};
   return {bytes.empty() ? 404u : 200u, std::move(bytes)};
 }

@@ -20,6 +20,7 @@ namespace korvane::lab {
 // "roots/ID" with the root of the note tree after a block.
 class WalletService {
  public:
+  // `directory` is that of a node, or the exported one itself.
   WalletService(std::filesystem::path directory, const system::SocketAddress& address);
   ~WalletService();
 
