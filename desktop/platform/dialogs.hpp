@@ -51,8 +51,8 @@ class Dialogs {
   virtual std::optional<std::size_t> confirm(const Question& question,
                                              const std::function<bool()>& obsolete = {}) = 0;
 
-  // While they are not allowed, all open dialogs are cancelled and further ones do not open: when
-  // the application ends, and while its page is loaded anew.
+  // While they are not allowed, everything that asks the user is cancelled, and further questions
+  // do not open: when the application ends, and while its page is loaded anew.
   virtual void allow(bool allowed) = 0;
 };
 

@@ -10,9 +10,6 @@
 
 namespace korvane::platform {
 
-// Reverse-DNS name of the application. The services of all keychain items begin with it.
-inline constexpr std::string_view APPLICATION_IDENTIFIER = "org.korvane.desktop";
-
 enum class KeychainError : std::uint8_t {
   unavailable,  // there is no keychain, it is locked, or it refuses; nobody was asked
   conflict,     // the stored value is not the expected one
@@ -24,7 +21,7 @@ template <class T = void>
 using KeychainResult = std::expected<T, KeychainError>;
 
 struct ItemName {
-  std::string service;  // APPLICATION_IDENTIFIER and what the item is for
+  std::string service;  // the application's identifier and what the item is for
   std::string account;
 
   auto operator<=>(const ItemName&) const = default;

@@ -1,5 +1,6 @@
 #include "desktop/platform/keychain_items.hpp"
 
+#include "desktop/platform/application_identifier.hpp"
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/errors/result.hpp"
 

@@ -2,28 +2,20 @@
 
 #include <gtk/gtk.h>
 
-#include <algorithm>
-#include <future>
-#include <utility>
-
 namespace korvane::platform_linux {
 
 using platform::FileQuestion;
 using platform::Path;
-using platform::Question;
 
-// Its functions run on the window's thread and use what belongs to the caller. He waits until
-// `answered` has a value or is destroyed; nothing calls them afterwards.
-struct Dialogs::Shown {
-  std::function<GtkWidget*(GtkWindow* parent)> make;
-  std::function<void(GtkWidget* dialog, int response)> read;  // unless it is cancelled
-  std::function<bool()> obsolete = {};
-  std::promise<void> answered = {};
+namespace {
 
-  Dialogs* owner = nullptr;
-  GtkWidget* dialog = nullptr;
-  unsigned timer = 0;
-};
+// GTK puts every chosen file on the list of recent ones that all programs of the user read. That is
+// no place for what goes into a safe. This is the function that writes the list.
+void keep_recent_files_as_they_are() {
+  GTK_RECENT_MANAGER_CLASS(g_type_class_ref(GTK_TYPE_RECENT_MANAGER))->changed = nullptr;
+}
+
+}  // namespace
 
 struct Dialogs::Kind {
   GtkFileChooserAction action;
@@ -31,73 +23,10 @@ struct Dialogs::Kind {
   bool many = false;
 };
 
-Dialogs::Dialogs(MainLoop& loop) : loop_(loop) {}
-Dialogs::~Dialogs() = default;
-
-void Dialogs::allow(bool allowed) {
-  if (!loop_.here()) {
-    loop_.run([this, allowed] { allow(allowed); });
-    return;
-  }
-  allowed_ = allowed;
-  while (!allowed && !shown_.empty()) answer(shown_.back().get(), GTK_RESPONSE_CANCEL);
-}
-
-void Dialogs::ask(std::unique_ptr<Shown> asked) {
-  std::future<void> answered = asked->answered.get_future();
-  loop_.run([this, asked = std::move(asked)]() mutable {
-    if (!allowed_ || (asked->obsolete && asked->obsolete())) return;
-    Shown* const shown = shown_.emplace_back(std::move(asked)).get();
-    shown->owner = this;
-    shown->dialog = shown->make(
-        gtk_application_get_active_window(GTK_APPLICATION(g_application_get_default())));
-    const auto respond = +[](GtkDialog*, int response, void* data) {
-      auto* const dialog = static_cast<Shown*>(data);
-      dialog->owner->answer(dialog, response);
-    };
-    g_signal_connect(shown->dialog, "response", G_CALLBACK(respond), shown);
-    if (shown->obsolete) {
-      const auto look = +[](void* data) -> int {
-        auto* const dialog = static_cast<Shown*>(data);
-        if (!dialog->obsolete()) return G_SOURCE_CONTINUE;
-        dialog->owner->answer(dialog, GTK_RESPONSE_CANCEL);
-        return G_SOURCE_CONTINUE;  // it has been removed
-      };
-      shown->timer = g_timeout_add(200, look, shown);
-    }
-    gtk_window_present(GTK_WINDOW(shown->dialog));
-  });
-  const auto is_answered = [&answered] {
-    return answered.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-  };
-  if (loop_.here()) {
-    while (!is_answered() && loop_.iterate()) {
-    }
-    if (!is_answered()) allow(false);
-  }
-  answered.wait();
-}
-
-void Dialogs::answer(Shown* dialog, int response) {
-  const auto found = std::ranges::find(shown_, dialog, &std::unique_ptr<Shown>::get);
-  if (found == shown_.end()) return;
-  const std::unique_ptr<Shown> taken = std::move(*found);
-  shown_.erase(found);
-  if (taken->timer != 0) g_source_remove(taken->timer);
-  g_signal_handlers_disconnect_by_data(taken->dialog, taken.get());
-  if (response >= 0 || response == GTK_RESPONSE_ACCEPT) {
-    if (!taken->obsolete || !taken->obsolete()) taken->read(taken->dialog, response);
-  }
-  // Not at once: if the display has gone, the loop runs no more and nothing may touch it.
-  g_idle_add_once([](void* widget) { gtk_widget_destroy(GTK_WIDGET(widget)); }, taken->dialog);
-  taken->answered.set_value();
-}
-
-// --- files ---------------------------------------------------------------------------------------
-
 std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind) {
   std::vector<Path> chosen;
   const auto make = [&](GtkWindow* parent) {
+    keep_recent_files_as_they_are();
     GtkWidget* const dialog =
         gtk_file_chooser_dialog_new(question.title.c_str(), parent, kind.action, "_Cancel",
                                     GTK_RESPONSE_CANCEL, kind.button, GTK_RESPONSE_ACCEPT, nullptr);
@@ -106,6 +35,8 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
     GtkFileChooser* const chooser = GTK_FILE_CHOOSER(dialog);
     gtk_file_chooser_set_local_only(chooser, TRUE);
     gtk_file_chooser_set_select_multiple(chooser, kind.many);
+    const char* const folder = folder_.empty() ? g_get_home_dir() : folder_.c_str();
+    gtk_file_chooser_set_current_folder(chooser, folder);
     if (kind.action == GTK_FILE_CHOOSER_ACTION_SAVE) {
       gtk_file_chooser_set_current_name(chooser, question.name.c_str());
     }
@@ -123,8 +54,9 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
       chosen.emplace_back(static_cast<const char*>(name->data));
     }
     g_slist_free_full(names, g_free);
+    if (!chosen.empty()) folder_ = chosen[0].parent_path();
   };
-  ask(std::make_unique<Shown>(make, read));
+  questions_.ask({make, read});
   return chosen;
 }
 
@@ -147,15 +79,14 @@ std::vector<Path> Dialogs::choose_files(const FileQuestion& question) {
   return choose(question, {GTK_FILE_CHOOSER_ACTION_OPEN, "_Open", true});
 }
 
-// --- confirmations -------------------------------------------------------------------------------
-
-std::optional<std::size_t> Dialogs::confirm(const Question& question,
+std::optional<std::size_t> Dialogs::confirm(const platform::Question& question,
                                             const std::function<bool()>& obsolete) {
   std::optional<std::size_t> pressed;
   const auto make = [&](GtkWindow* parent) {
     GtkWidget* const dialog =
         gtk_message_dialog_new(parent, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE,
                                "%s", question.title.c_str());
+    gtk_window_set_title(GTK_WINDOW(dialog), question.title.c_str());
     gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s",
                                              question.text.c_str());
     // The first one is the answer that is asked for. It stands at the end, as everywhere here.
@@ -166,7 +97,7 @@ std::optional<std::size_t> Dialogs::confirm(const Question& question,
     return dialog;
   };
   const auto read = [&](GtkWidget*, int response) { pressed = static_cast<std::size_t>(response); };
-  ask(std::make_unique<Shown>(make, read, obsolete));
+  questions_.ask({make, read, obsolete});
   return pressed;
 }
 

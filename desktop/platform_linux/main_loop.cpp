@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "desktop/platform_linux/colour_scheme.hpp"
+#include "desktop/platform_linux/display_end.hpp"
 
 namespace korvane::platform_linux {
 namespace {
@@ -50,23 +51,15 @@ Result<> MainLoop::live(const std::string& name, platform::Life& life) {
   gtk_disable_setlocale();
   if (!gtk_init_check(nullptr, nullptr)) return fail("There is no display.");
   gdk_event_handler_set(on_event, nullptr, nullptr);
-  // What the user puts into a safe or takes out of it shows up in no list of recent files.
-  g_object_set(gtk_settings_get_default(), "gtk-recent-files-enabled", FALSE, nullptr);
   follow_colour_scheme();
   if (!KORVANE_TRY(first_of_its_name(name))) return {};
 
   std::signal(SIGPIPE, SIG_IGN);  // a closed pipe is an error like others
   for (const int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, on_signal, this);
-  // GDK says one sentence when the display has gone, and ends the process at once.
-  g_log_set_handler(
-      "Gdk", G_LOG_LEVEL_MESSAGE,
-      [](const char*, GLogLevelFlags, const char*, void* loop) {
-        static_cast<MainLoop*>(loop)->display_lost();
-      },
-      this);
+  on_display_end([this] { display_lost(); });
 
-  const Result<> started = life.start();
   life_ = &life;
+  const Result<> started = life.start();
   while (started && iterate()) {
   }
   hide_windows();
@@ -91,13 +84,10 @@ Result<bool> MainLoop::first_of_its_name(const std::string& name) const {
   }
   GDBusConnection* const bus = g_application_get_dbus_connection(registered);
   if (bus != nullptr) g_dbus_connection_set_exit_on_close(bus, FALSE);
-  if (!g_application_get_is_remote(registered)) {
-    g_application_set_default(registered);  // lives as long as the process
-    return true;
-  }
+  g_application_set_default(registered);  // lives as long as the process
+  if (!g_application_get_is_remote(registered)) return true;
   g_application_activate(registered);
   g_dbus_connection_flush_sync(bus, nullptr, nullptr);
-  g_object_unref(application);
   return false;
 }
 
@@ -146,8 +136,8 @@ void MainLoop::take_no_more_tasks() {
   dropped.swap(tasks_);
 }
 
-// Called by GDK, which ends the process when this returns. Threads are not waited for: one of them
-// may wait for a dialog whose loop is below us on the stack.
+// Threads are not waited for: one of them may wait for a dialog whose loop is below us on the
+// stack.
 void MainLoop::display_lost() noexcept {
   platform::Life* const life = here() ? std::exchange(life_, nullptr) : nullptr;
   if (life == nullptr) return;

@@ -28,6 +28,10 @@ std::string take(char* text) {
   return taken;
 }
 
+bool is_own(const char* address) {
+  return address != nullptr && std::string_view(address).starts_with(ORIGIN);
+}
+
 // As the page formats numbers: "de-DE" for LC_NUMERIC=de_DE.UTF-8.
 std::string language_of_numbers() {
   for (const char* const name : {"LC_ALL", "LC_NUMERIC", "LANG"}) {
@@ -51,6 +55,15 @@ Owned<WebKitWebContext> make_context(const std::optional<platform::Path>& data) 
   } else {
     context.reset(webkit_web_context_new_ephemeral());
   }
+  // All that a page needs is served from here. Whatever else it asks for, even a connection without
+  // a request, goes to a port of this machine at which nobody listens.
+  WebKitNetworkProxySettings* const nowhere =
+      webkit_network_proxy_settings_new("http://127.0.0.1:1", nullptr);
+  webkit_website_data_manager_set_network_proxy_settings(
+      webkit_web_context_get_website_data_manager(context.get()), WEBKIT_NETWORK_PROXY_MODE_CUSTOM,
+      nowhere);
+  webkit_network_proxy_settings_free(nowhere);
+
   const std::string language = language_of_numbers();
   const char* const languages[] = {language.c_str(), nullptr};
   webkit_web_context_set_preferred_languages(context.get(), languages);
@@ -61,13 +74,13 @@ Owned<WebKitWebContext> make_context(const std::optional<platform::Path>& data) 
 // The page's call waits for this. Held until it was answered on the window's thread.
 class Reply {
  public:
-  Reply(MainLoop& loop, WebKitScriptMessageReply* reply)
-      : loop_(&loop), reply_(webkit_script_message_reply_ref(reply)) {}
+  Reply(MainLoop& loop, JSCContext* values, WebKitScriptMessageReply* reply)
+      : loop_(&loop), values_(values), reply_(webkit_script_message_reply_ref(reply)) {}
   Reply(Reply&& other) noexcept
-      : loop_(other.loop_), reply_(std::exchange(other.reply_, nullptr)) {}
+      : loop_(other.loop_), values_(other.values_), reply_(std::exchange(other.reply_, nullptr)) {}
   Reply& operator=(Reply&&) = delete;
   ~Reply() {
-    if (reply_ != nullptr) send("{}");
+    if (reply_ != nullptr) send(R"({"error":"The command was not answered."})");
   }
 
   void operator()(std::string json) { send(std::move(json)); }
@@ -75,15 +88,15 @@ class Reply {
  private:
   // Once the thread takes no more tasks, the page has gone, and the reply stays unanswered.
   void send(std::string json) {
-    loop_->run([reply = std::exchange(reply_, nullptr), json = std::move(json)] {
-      const Owned<JSCContext> context(jsc_context_new());
-      const Owned<JSCValue> value(jsc_value_new_from_json(context.get(), json.c_str()));
+    loop_->run([values = values_, reply = std::exchange(reply_, nullptr), json = std::move(json)] {
+      const Owned<JSCValue> value(jsc_value_new_from_json(values, json.c_str()));
       webkit_script_message_reply_return_value(reply, value.get());
       webkit_script_message_reply_unref(reply);
     });
   }
 
   MainLoop* loop_;
+  JSCContext* values_;
   WebKitScriptMessageReply* reply_;
 };
 
@@ -96,6 +109,7 @@ struct Window::Impl {
   platform::PageHost* host = nullptr;
   GtkWidget* window = nullptr;
   WebKitWebView* view = nullptr;
+  Owned<JSCContext> values;  // in which replies are made; the web view must be there before it
   std::atomic<bool> in_front = false;
 
   // From the moment at which a page begins to load until it is there, nothing may be sent. Requests
@@ -169,6 +183,7 @@ void Window::Impl::open(const platform::WindowSettings& settings) {
   g_signal_connect(window, "notify::is-active", G_CALLBACK(on_active), this);
 
   make_view(settings);
+  values.reset(jsc_context_new());
   gtk_widget_set_size_request(GTK_WIDGET(view), settings.least.width, settings.least.height);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   gtk_widget_show_all(window);
@@ -287,9 +302,9 @@ int Window::Impl::on_decision(WebKitWebView*, WebKitPolicyDecision* decision,
   if (kind == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
   WebKitNavigationAction* const action = webkit_navigation_policy_decision_get_navigation_action(
       WEBKIT_NAVIGATION_POLICY_DECISION(decision));
-  const std::string_view address =
+  const char* const address =
       webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
-  if (kind == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && address.starts_with(ORIGIN)) {
+  if (kind == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && is_own(address)) {
     webkit_policy_decision_use(decision);
   } else {
     webkit_policy_decision_ignore(decision);
@@ -330,11 +345,11 @@ int Window::Impl::on_permission(WebKitWebView*, WebKitPermissionRequest* request
 // A command is a list of two texts: its name, and its arguments as JSON.
 int Window::Impl::on_message(WebKitUserContentManager*, JSCValue* message,
                              WebKitScriptMessageReply* reply, Impl* self) noexcept {
-  const std::string_view address = webkit_web_view_get_uri(self->view);
+  const char* const address = webkit_web_view_get_uri(self->view);
   const Owned<JSCValue> name(jsc_value_object_get_property_at_index(message, 0));
   const Owned<JSCValue> arguments(jsc_value_object_get_property_at_index(message, 1));
-  if (!self->page_there || !address.starts_with(ORIGIN) || !jsc_value_is_string(name.get()) ||
-      !jsc_value_is_string(arguments.get())) {
+  if (!self->page_there || !is_own(address) || !jsc_value_is_array(message) ||
+      !jsc_value_is_string(name.get()) || !jsc_value_is_string(arguments.get())) {
     webkit_script_message_reply_return_error_message(reply, "refused");
     return TRUE;
   }
@@ -342,7 +357,7 @@ int Window::Impl::on_message(WebKitUserContentManager*, JSCValue* message,
   std::size_t size = 0;
   const auto* const data = static_cast<const std::uint8_t*>(g_bytes_get_data(json, &size));
   platform::CommandCall call{take(jsc_value_to_string(name.get())), Bytes(data, data + size),
-                             Reply(self->loop, reply)};
+                             Reply(self->loop, self->values.get(), reply)};
   g_bytes_unref(json);
   self->host->command(std::move(call));
   return TRUE;

@@ -35,7 +35,8 @@ int run(const std::vector<std::string>& arguments) {
   platform_linux::SystemEvents events;
   platform_linux::MainLoop loop(health_run);
   platform_linux::Window window(loop);
-  platform_linux::Dialogs dialogs(loop);
+  platform_linux::Questions questions(loop);
+  platform_linux::Dialogs dialogs(questions);
   application::Application korvane(
       {loop, window, dialogs, events},
       {BUILD, embedded::web_interface, application::data_directory(), health_run});

@@ -2,14 +2,17 @@
 
 #include <thread>
 
+#include "chain/ledger/economics/subsidy.hpp"
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "chain/proofs/proving/native_prover.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
 #include "node/service_files/run/genesis_file.hpp"
+#include "node/sync/lanes/block_traffic.hpp"
 #include "node/sync/sessions/network_owner.hpp"
 
 namespace korvane::harness {
@@ -23,37 +26,71 @@ namespace {
 constexpr std::uint64_t BUDGET = std::uint64_t{1} << 30;
 constexpr std::string_view POISONED = "the laboratory's miner has failed";
 
-Result<ExpectedPeer> expected(const NodeProcess& node, const identity::PeerBinding& binding) {
-  constexpr auto WRONG = "a node has another identity than it says";
-  const auto bytes = bytes_from_hex(node.descriptor());
-  if (!bytes) return fail(WRONG);
-  const auto descriptor =
-      KORVANE_TRY(or_text(identity::Descriptor::decode(*bytes, binding), WRONG));
-  const auto pin =
-      KORVANE_TRY(or_text(identity::PeerPin::from_trusted_descriptor(descriptor, binding), WRONG));
-  const auto peer = ExpectedPeer::from_pinned_descriptor(binding, descriptor, pin);
-  if (!peer) return fail(WRONG);
-  return *peer;
-}
-
 }  // namespace
+
+// Offers payments whatever the chain says of them.
+struct Miner::Handout final : chain_driver::Owner {
+  Result<peers::BlockPosition> tip() override { return peers::BlockPosition(); }
+  Result<std::optional<ledger::Header>> header(std::uint64_t) override { return std::nullopt; }
+  Result<std::optional<chain_driver::StoredBody>> body(std::uint64_t) override {
+    return std::nullopt;
+  }
+  Result<std::optional<peers::body_ownership::Authorization>> authorize_body(
+      const ledger::Header&, const identity::PeerBinding&, Instant) override {
+    return std::nullopt;
+  }
+  Result<> accept_received(const ledger::Header&, peers::FetchedBody) override { return {}; }
+
+  std::vector<Id> waiting_transactions() const override {
+    std::vector<Id> ids;
+    for (const auto& [id, packet] : packets) ids.push_back(id);
+    return ids;
+  }
+  Result<std::optional<Bytes>> transaction_packet(const Id& id) const override {
+    asked.insert(id);
+    return packets.at(id);
+  }
+
+  std::map<Id, Bytes> packets;
+  mutable std::set<Id> asked;
+};
 
 struct Miner::Network {
   Network(Miner& miner, service_files::Configuration with, std::set<Id> pinned)
       : configuration(std::move(with)),
         status(std::move(pinned)),
+        events(miner.directory_,
+               {std::string(64, '0'), std::string(64, '0'), miner.genesis_.rules().network_id,
+                miner.genesis_.genesis_id(), miner.identity_->fingerprint()},
+               clock),
+        blocks(must(sync::BlockTraffic::create({.driver = *miner.driver_,
+                                                .hub = *miner.headers_,
+                                                .status = status,
+                                                .events = events,
+                                                .genesis = miner.genesis_,
+                                                .configuration = configuration,
+                                                .stop = stop}))),
         setup{miner.genesis_,
               miner.identity_,
               configuration,
               miner.budget_,
-              {{chain_driver::with_owner(*miner.driver_), miner.bodies_}, status, stop}} {}
+              {{chain_driver::with_owner(*miner.driver_),
+                miner.handout_ ? chain_driver::try_owner(*miner.handout_)
+                               : chain_driver::try_owner(*miner.driver_),
+                miner.bodies_, miner.headers_.get()},
+               status,
+               blocks->lanes(),
+               stop}} {}
   ~Network() { stop.cancel(); }
 
-  service_files::Configuration configuration;
+  const service_files::Configuration configuration;
+  const SystemClock clock;
+  const Cancellation stop;
   sync::NetworkStatus status;
-  Cancellation stop;
-  sync::NetworkSetup setup;
-  std::optional<Thread> talk, choose;
+  service_files::Recorder events;
+  const std::unique_ptr<sync::BlockTraffic> blocks;
+  const sync::NetworkSetup setup;
+  std::optional<Thread> talk, admit, choose;
 };
 
 Miner::Miner(const NodeProcess& folder, std::shared_ptr<const NativeIdentity> identity,
@@ -91,23 +128,37 @@ Result<std::unique_ptr<Miner>> Miner::open(const NodeProcess& folder, Proofs pro
   KORVANE_TRY(driver.enable_reorganization_with_budget(std::move(branches),
                                                        {miner->budget_, Budget(BUDGET), 0}));
   KORVANE_TRY(miner->remember_notes(driver.store()));
+  miner->headers_ = KORVANE_TRY(sync::Hub::create(driver, miner->identity_->fingerprint()));
+  driver.observe_headers(miner->headers_);
   miner->driver_ = std::make_unique<Guarded<Driver>>(std::move(driver));
   return miner;
 }
 
-Result<> Miner::listen(const system::SocketAddress& address,
-                       std::span<const NodeProcess* const> neighbours) {
+Result<> Miner::join(const system::SocketAddress& address,
+                     std::span<const NodeProcess* const> neighbours,
+                     std::span<const Partner> partners) {
   service_files::Configuration configuration;
+  configuration.role = service_files::Role::miner;
   configuration.listener = address;
   std::set<Id> pinned;
   for (const NodeProcess* node : neighbours) {
-    ExpectedPeer peer = KORVANE_TRY(expected(*node, genesis_.peer_binding()));
+    ExpectedPeer peer = KORVANE_TRY(node->expected_peer(genesis_.peer_binding()));
     pinned.insert(peer.fingerprint());
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
+  }
+  for (const Partner& partner : partners) {
+    ExpectedPeer peer = KORVANE_TRY(partner.node->expected_peer(genesis_.peer_binding()));
+    pinned.insert(peer.fingerprint());
+    configuration.fixed_relays.insert(peer.fingerprint());
+    configuration.destinations.push_back(
+        {.endpoint = partner.address, .dial = true, .expected = std::move(peer)});
   }
   network_ = std::make_unique<Network>(*this, std::move(configuration), std::move(pinned));
   network_->talk = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
     std::ignore = sync::run_network_owner(network->setup);
+  }));
+  network_->admit = KORVANE_TRY(start_thread("miner-bodies", 0, [network = network_.get()] {
+    std::ignore = network->blocks->admit_bodies();
   }));
   network_->choose = KORVANE_TRY(
       start_thread("miner-chain", 0, [this, stop = network_->stop] { choose_branch(stop); }));
@@ -122,7 +173,10 @@ void Miner::choose_branch(const Cancellation& stop) {
     if (const auto driver = driver_->lock(POISONED)) {
       std::ignore = (*driver)->reorganization_tick([](std::uint64_t) { return Result<>(); });
       discarded = (*driver)->take_discarded();
+      const auto head = (*driver)->head();
+      if (head && headers_->tip() != head->tip) headers_->after_commit(**driver);
     }
+    std::ignore = headers_->tick();
     discarded.clear();
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
@@ -161,13 +215,90 @@ Result<> Miner::follow_chain() {
 Result<ledger::CommittedBlock> Miner::mine(ledger::BlockMaker::Content content) {
   KORVANE_TRY(follow_chain());
   content.transfers = std::min(content.transfers, maker_->spendable(*engine_).size());
-  const ledger::MadeBlock block = KORVANE_TRY(maker_->make(*engine_, content));
+  ledger::MadeBlock block = KORVANE_TRY(maker_->make(*engine_, content));
+  const auto body = std::make_shared<const ledger::Body>(std::move(block.body));
+  made_ = {block.header.id().value(), body->bytes().size(), SystemClock().unix_ms(), block.header,
+           body};
+  KORVANE_TRY(headers_->produced(block.header, body));
   auto committed = [&]() -> Result<ledger::CommittedBlock> {
     const auto driver = KORVANE_TRY(driver_->lock(POISONED));
-    return driver->accept_observed_with_receipts(block.header, block.body);
+    return driver->accept_observed_with_receipts(block.header, *body);
   }();
-  if (committed) KORVANE_TRY(engine_->apply(block.header, block.body, *verifier_));
+  if (committed) KORVANE_TRY(engine_->apply(block.header, *body, *verifier_));
   return committed;
+}
+
+Result<ledger::CommittedBlock> Miner::mine_waiting() {
+  const std::uint64_t height = tip().height + 1;
+  const block_building::RewardRecipient recipient{
+      maker_->recipient().address(),
+      height % 2 == 1 ? proofs::RewardMode::voyager : proofs::RewardMode::holder};
+  auto made = [&]() -> Result<chain_driver::BlockTemplate> {
+    const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+    driver->padding().discard_unpublished_template();
+    const std::uint64_t timestamp =
+        driver->store().engine().state().chain.timestamp() + genesis_.rules().block_spacing;
+    return map_error(driver->prepare_overlapping_template({16, recipient, {timestamp, {}, {}}}),
+                     [](const auto& error) { return Error{std::string(error.code()), {}}; });
+  }();
+  if (!made) return std::unexpected(std::move(made).error());
+  auto proved = KORVANE_TRY(std::move(made->block).prove(*prover_, pool_));
+  const auto work = [&]() -> Result<block_building::Work> {
+    const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+    return driver->prepare_work(std::move(proved));
+  }();
+  if (!work) return std::unexpected(work.error());
+  const ledger::Header header =
+      KORVANE_TRY(ledger::BlockMaker::mine(genesis_.rules(), work->header));
+  const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+  auto committed = KORVANE_TRY(driver->accept_observed_with_receipts(header, work->body));
+  driver->padding().publish_template();
+  maker_->learn(work->body);
+  return committed;
+}
+
+Result<ledger::BlockMaker::Payment> Miner::pay(std::size_t note, std::uint64_t number,
+                                               const std::optional<proofs::FeeBlind>& blind) {
+  KORVANE_TRY(follow_chain());
+  const std::vector<proofs::Note> notes = maker_->spendable(*engine_);
+  if (note >= notes.size()) return fail("the miner has too few notes");
+  const std::uint64_t value = notes[note].value - ledger::base_fee(engine_->height());
+  return maker_->pay(*engine_, {&notes[note], 1}, {{{value, {}, {}}, {}, {}}}, number << 32 | note,
+                     blind);
+}
+
+Result<ledger::BlockMaker::Payment> Miner::pay_nothing(const proofs::FeeBlind& blind) {
+  KORVANE_TRY(follow_chain());
+  return maker_->pay(*engine_, {}, {}, 0, blind);
+}
+
+void Miner::hand_out(std::span<const ledger::BlockMaker::Payment> payments) {
+  if (!handout_) handout_ = std::make_unique<Guarded<Handout>>();
+  const auto handout = handout_->lock_always();
+  for (const auto& payment : payments) {
+    const Id& network_id = genesis_.rules().network_id;
+    handout->packets[payment.transaction.record.statement_id(network_id)] =
+        must(payment.packet(network_id));
+  }
+}
+
+std::size_t Miner::left_over() {
+  const auto handout = handout_->lock_always();
+  return handout->packets.size() - handout->asked.size();
+}
+
+std::vector<Id> Miner::waiting() { return driver_->lock_always()->mempool().ids(); }
+
+Result<std::vector<Id>> Miner::transactions_of(std::uint64_t height) {
+  const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+  const auto block = KORVANE_TRY(driver->store().block(height));
+  return block.body.statement_ids();
+}
+
+void Miner::lengthen_proofs(std::size_t bytes) {
+  if (auto* const stand_ins = dynamic_cast<proofs::MarkedProver*>(prover_.get())) {
+    stand_ins->lengthen(bytes);
+  }
 }
 
 chain_driver::BlockPosition Miner::tip() {

@@ -5,6 +5,7 @@
 #include "chain/ledger/testing/block_maker.hpp"
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/service_files/configuration/configuration.hpp"
+#include "node/sync/header_hub/hub.hpp"
 #include "tests/harness/node_process.hpp"
 
 namespace korvane::harness {
@@ -18,13 +19,52 @@ class Miner {
 
   // Lets these nodes in, from now on.
   Result<> listen(const system::SocketAddress& address,
-                  std::span<const NodeProcess* const> neighbours);
+                  std::span<const NodeProcess* const> neighbours) {
+    return join(address, neighbours, {});
+  }
+  // The same, and dials partners, who get each new block without asking.
+  struct Partner {
+    const NodeProcess* node = nullptr;
+    system::SocketAddress address;
+  };
+  Result<> join(const system::SocketAddress& address,
+                std::span<const NodeProcess* const> neighbours, std::span<const Partner> partners);
   void stop_listening();
 
   // The next block. It has fewer transfers than asked for if there are not enough notes to spend:
   // rewards unlock late.
   Result<ledger::CommittedBlock> mine(ledger::BlockMaker::Content content = {.transfers = 2});
+  // The same as a node does it: with the payments that wait here and padding that is proved with
+  // the settlement.
+  Result<ledger::CommittedBlock> mine_waiting();
+
+  // A payment of his own, which no mempool knows yet. Those of different notes can go together.
+  // `number` makes it differ; see BlockMaker::pay.
+  Result<ledger::BlockMaker::Payment> pay(std::size_t note, std::uint64_t number = 0,
+                                          const std::optional<proofs::FeeBlind>& blind = {});
+  // One that moves nothing and pays no fee.
+  Result<ledger::BlockMaker::Payment> pay_nothing(const proofs::FeeBlind& blind);
+  // His neighbours are offered these, and he takes none of theirs. Must be called before he lets
+  // them in, with nothing if need be, and any time after.
+  void hand_out(std::span<const ledger::BlockMaker::Payment> payments);
+  // How many of them nobody has asked for yet.
+  std::size_t left_over();
+  std::vector<Id> waiting();  // ids of what his own mempool holds
+
+  const ledger::Genesis& genesis() const { return genesis_; }
   chain_driver::BlockPosition tip();
+  Result<std::vector<Id>> transactions_of(std::uint64_t height);
+  // Stand-ins are short; real proofs are not.
+  void lengthen_proofs(std::size_t bytes);
+  // Of the last block.
+  struct Made {
+    Id block_id;
+    std::uint64_t body_length = 0;
+    std::uint64_t unix_ms = 0;  // when the network could have it
+    ledger::Header header;
+    std::shared_ptr<const ledger::Body> body;
+  };
+  const Made& last_made() const { return made_; }
 
  private:
   Result<> follow_chain();
@@ -32,6 +72,7 @@ class Miner {
   void choose_branch(const Cancellation& stop);
 
   struct Network;
+  struct Handout;
   Miner(const NodeProcess& folder, std::shared_ptr<const identity::NativeIdentity> identity,
         ledger::Genesis genesis);
 
@@ -48,7 +89,10 @@ class Miner {
   // served.
   std::optional<ledger::Engine> engine_;
   std::unique_ptr<Guarded<chain_driver::Driver>> driver_;
+  std::shared_ptr<sync::Hub> headers_;
+  std::unique_ptr<Guarded<Handout>> handout_;  // takes the place of the mempool
   std::unique_ptr<Network> network_;
+  Made made_;
 };
 
 }  // namespace korvane::harness

@@ -65,7 +65,8 @@ Result<NodeProcess> open_node(const system::PrivateDirectory& network, const std
 
 }  // namespace
 
-Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count, Proofs proofs) {
+Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count, Proofs proofs,
+                                      bool with_payers) {
   const auto directory = KORVANE_TRY(or_text(system::PrivateDirectory::create(path),
                                              "the network's folder cannot be made: " + path));
   const Bytes genesis = KORVANE_TRY(genesis_of(directory));
@@ -74,11 +75,20 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
     nodes.push_back(
         KORVANE_TRY(open_node(directory, path, fmt::format("node{}", i + 1), genesis, proofs)));
   }
-  std::vector<MinerFolder> miners;
-  for (const char* name : {"miner1", "miner2"}) {
+  const auto open_miner = [&](const std::string& name) -> Result<MinerFolder> {
     NodeProcess folder = KORVANE_TRY(open_node(directory, path, name, genesis, proofs));
     auto miner = KORVANE_TRY(Miner::open(folder, proofs));
-    miners.push_back({std::move(miner), std::move(folder), {}});
+    return MinerFolder{std::move(miner), std::move(folder), {}};
+  };
+  std::vector<MinerFolder> miners, payers;
+  for (const char* name : {"miner1", "miner2"}) {
+    MinerFolder miner = KORVANE_TRY(open_miner(name));
+    miners.push_back(std::move(miner));
+  }
+  for (std::size_t i = 0; with_payers && i < count; ++i) {
+    MinerFolder payer = KORVANE_TRY(open_miner(fmt::format("payer{}", i + 1)));
+    payer.miner->hand_out({});
+    payers.push_back(std::move(payer));
   }
   for (const NodeProcess& node : nodes) {
     const auto pin = [&](const NodeProcess& peer) -> Result<> {
@@ -88,17 +98,24 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
     };
     for (const NodeProcess& peer : nodes) KORVANE_TRY(pin(peer));
     for (const MinerFolder& miner : miners) KORVANE_TRY(pin(miner.folder));
+    for (const MinerFolder& payer : payers) KORVANE_TRY(pin(payer.folder));
   }
-  return NodeNetwork(std::move(nodes), std::move(miners));
+  return NodeNetwork(std::move(nodes), std::move(miners), std::move(payers));
 }
 
 Result<> NodeNetwork::start() {
   bridges_.clear();
   std::set<system::SocketAddress> addresses;
-  while (addresses.size() < nodes_.size() + miners_.size()) {
+  while (addresses.size() < nodes_.size() + miners_.size() + payers_.size()) {
     addresses.insert(KORVANE_TRY(free_address()));
   }
   addresses_.assign(addresses.begin(), addresses.end());
+  for (std::size_t i = 0; i < payers_.size(); ++i) {
+    payers_[i].address = addresses_.back();
+    addresses_.pop_back();
+    KORVANE_TRY(
+        payers_[i].miner->listen(payers_[i].address, std::array{&std::as_const(nodes_[i])}));
+  }
   for (std::size_t half = 0; half < miners_.size(); ++half) {
     MinerFolder& miner = miners_[half];
     miner.address = addresses_.back();
@@ -112,7 +129,11 @@ Result<> NodeNetwork::start() {
   for (std::size_t from = 0; from < nodes_.size(); ++from) {
     for (std::size_t to = 0; to < from; ++to) {
       if (half_of(from) == half_of(to)) continue;
-      bridges_.push_back({from, to, KORVANE_TRY(Relay::start(addresses_[to]))});
+      std::unique_ptr<Relay> relay;
+      do {
+        relay = KORVANE_TRY(Relay::start(addresses_[to]));
+      } while (addresses.contains(relay->address()));  // a node's, who has not taken it yet
+      bridges_.push_back({from, to, std::move(relay)});
     }
   }
   for (std::size_t i = 0; i < nodes_.size(); ++i) KORVANE_TRY(start_node(i));
@@ -134,6 +155,11 @@ Result<> NodeNetwork::start_node(std::size_t i, std::optional<std::uint64_t> mos
   const MinerFolder& miner = miners_[half_of(i)];
   settings.neighbours.push_back(
       {miner.folder.fingerprint(), miner.folder.descriptor(), miner.address, true});
+  if (!payers_.empty()) {
+    const MinerFolder& payer = payers_[i];
+    settings.neighbours.push_back(
+        {payer.folder.fingerprint(), payer.folder.descriptor(), payer.address, true});
+  }
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
     if (j == i) continue;
     settings.neighbours.push_back(
@@ -153,6 +179,7 @@ Result<> NodeNetwork::stop() {
     }
   }
   for (MinerFolder& miner : miners_) miner.miner->stop_listening();
+  for (MinerFolder& payer : payers_) payer.miner->stop_listening();
   return outcome;
 }
 

@@ -47,20 +47,31 @@ std::string text_member(const JsonValue& value, std::string_view name) {
 JsonValue configuration_file(const NodeProcess::Settings& settings) {
   JsonArray peers;
   for (const NodeProcess::Neighbour& peer : settings.neighbours) {
-    peers.push_back(JsonObject{{"endpoint", peer.address.text()},
-                               {"dial", peer.dial},
-                               {"fingerprint", peer.fingerprint},
-                               {"descriptor", peer.descriptor}});
+    JsonObject entry{{"endpoint", peer.address.text()},
+                     {"dial", peer.dial},
+                     {"fingerprint", peer.fingerprint},
+                     {"descriptor", peer.descriptor}};
+    if (!peer.relays.empty()) entry.push_back({"fixed_relay_role", peer.relays});
+    if (settings.mesh && peer.dial) entry.push_back({"mesh_seed", true});
+    peers.push_back(std::move(entry));
   }
-  return JsonObject{
+  JsonObject file{
       {"version", 2u},
       {"engineering", true},
-      {"role", "ordinary"},
+      {"role", settings.role},
       {"mining", false},
       {"listen", settings.listen ? JsonValue(settings.listen->text()) : JsonValue()},
       {"checkpoint_key", nullptr},
       {"peers", std::move(peers)},
   };
+  if (settings.mesh) {
+    file.push_back({"mesh_limits", JsonObject()});
+    // Peers that it knows by name come outside the mesh.
+    const bool awaited =
+        std::ranges::any_of(settings.neighbours, [](const auto& peer) { return !peer.dial; });
+    if (awaited) file.push_back({"mesh_legacy_compatibility", true});
+  }
+  return file;
 }
 
 }  // namespace
@@ -118,6 +129,20 @@ Result<> NodeProcess::write(std::string_view name, const JsonValue& content) con
   return {};
 }
 
+Result<identity::ExpectedPeer> NodeProcess::expected_peer(
+    const identity::PeerBinding& binding) const {
+  constexpr auto WRONG = "a node has another identity than it says";
+  const auto bytes = bytes_from_hex(descriptor_);
+  if (!bytes) return fail(WRONG);
+  const auto descriptor =
+      KORVANE_TRY(or_text(identity::Descriptor::decode(*bytes, binding), WRONG));
+  const auto pin =
+      KORVANE_TRY(or_text(identity::PeerPin::from_trusted_descriptor(descriptor, binding), WRONG));
+  const auto peer = identity::ExpectedPeer::from_pinned_descriptor(binding, descriptor, pin);
+  if (!peer) return fail(WRONG);
+  return *peer;
+}
+
 Result<> NodeProcess::pin(const std::string& fingerprint, const std::string& descriptor) const {
   constexpr std::string_view RECEIPT = "peer.json";
   KORVANE_TRY(
@@ -134,6 +159,12 @@ Result<> NodeProcess::start(const Settings& settings) {
   std::vector<std::string> arguments{"run", directory_, configuration, "--expected-genesis",
                                      genesis_id_};
   system::Command command{program(proofs_), std::move(arguments), settings.environment};
+  if (!settings.command_prefix.empty()) {
+    const auto& prefix = settings.command_prefix;
+    command.arguments.insert(command.arguments.begin(), command.program);
+    command.arguments.insert(command.arguments.begin(), prefix.begin() + 1, prefix.end());
+    command.program = prefix.front();
+  }
   if (settings.most_file_kib) {
     // The shell becomes the node. It counts in blocks of 512 bytes.
     command.arguments.insert(
@@ -183,7 +214,7 @@ Result<> NodeProcess::request_stop() {
 
 Result<ProcessEnd> NodeProcess::wait(const Deadline& deadline) {
   const auto status = KORVANE_TRY(process_->wait(deadline));
-  ProcessEnd end{status, errors_ ? read_to_end(*errors_, deadline) : ""};
+  ProcessEnd end{status, errors_ ? without_line_end(read_to_end(*errors_, deadline)) : ""};
   errors_.reset();
   process_.reset();
   return end;

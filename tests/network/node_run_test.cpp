@@ -6,6 +6,7 @@
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/sockets/listener.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "node/service_files/run/local_file.hpp"
 #include "tests/harness/node_process.hpp"
 
 // One node, as those run it who have one.
@@ -61,7 +62,7 @@ TEST_F(NodeRun, RefusesASecondRunInItsFolder) {
   ASSERT_TRUE(node_->start({}));
   running_status(*node_);
   ASSERT_TRUE(second.start({}));
-  EXPECT_EQ(end_of(second), "0 1: another service or operation holds the engineering lease\n");
+  EXPECT_EQ(end_of(second), "0 1: another service or operation holds the engineering lease");
   EXPECT_TRUE(node_->running());
   EXPECT_TRUE(node_->stop()->status.success());
 }
@@ -71,8 +72,34 @@ TEST_F(NodeRun, SaysWhyItCannotListen) {
   NodeProcess::Settings settings;
   settings.listen = taken.local_address().value();
   ASSERT_TRUE(node_->start(settings));
-  EXPECT_EQ(end_of(*node_), "0 1: explicit resident listener unavailable\n");
+  EXPECT_EQ(end_of(*node_), "0 1: explicit resident listener unavailable");
   EXPECT_EQ(phase(), "error");
+}
+
+TEST_F(NodeRun, MeetsItsSeedsOnTheRoutesOfTheMesh) {
+  const system::TemporaryDirectory other;
+  ASSERT_TRUE(system::write_once(
+      other.open(), "genesis.bin",
+      service_files::read_local_file(folder_.path("genesis.bin"), system::Access::any, 1 << 20, "")
+          .value()));
+  NodeProcess seed = NodeProcess::set_up(other.path(), Proofs::real).value();
+  ASSERT_TRUE(node_->pin(seed.fingerprint(), seed.descriptor()));
+  ASSERT_TRUE(seed.pin(node_->fingerprint(), node_->descriptor()));
+  const auto address = free_address().value();
+  ASSERT_TRUE(seed.start(
+      {.listen = address,
+       .neighbours = {{node_->fingerprint(), node_->descriptor(), free_address().value(), false}},
+       .mesh = true}));
+  ASSERT_TRUE(node_->start({.listen = {},
+                            .neighbours = {{seed.fingerprint(), seed.descriptor(), address, true}},
+                            .mesh = true}));
+  const auto talks = [](const JsonValue& status) {
+    return status.find("completed_rounds")->u64() >= 2;
+  };
+  EXPECT_TRUE(node_->await_status(talks, Deadline(60s)));
+  EXPECT_TRUE(seed.await_status(talks, Deadline(60s)));
+  EXPECT_TRUE(node_->stop()->status.success());
+  EXPECT_TRUE(seed.stop()->status.success());
 }
 
 TEST_F(NodeRun, IsNotForMachinesThatBuildPrograms) {
@@ -81,7 +108,7 @@ TEST_F(NodeRun, IsNotForMachinesThatBuildPrograms) {
     settings.environment = {variable};
     ASSERT_TRUE(node_->start(settings));
     EXPECT_EQ(end_of(*node_),
-              "0 1: native resident execution requires an owner-operated environment\n");
+              "0 1: native resident execution requires an owner-operated environment");
   }
   settings.environment = {"CI=yes"};
   ASSERT_TRUE(node_->start(settings));

@@ -9,38 +9,54 @@
 #include <map>
 #include <thread>
 
-#include "desktop/application/commands/safe_commands.hpp"
+#include "desktop/application/start/application.hpp"
+#include "desktop/application/testing/scripted_owner.hpp"
 #include "desktop/application/testing/scripted_passwords.hpp"
+#include "desktop/approval_device/services/local_device.hpp"
+#include "desktop/platform/testing/blank_window.hpp"
+#include "desktop/platform/testing/fake_keychain.hpp"
+#include "desktop/platform/testing/own_main_loop.hpp"
 #include "desktop/platform/testing/scripted_dialogs.hpp"
+#include "desktop/platform/testing/scripted_system_events.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/files/descriptor.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 #include "tools/lab/lab.hpp"
 
 namespace korvane::lab {
 namespace {
 
-using application::CommandTable;
 using platform::Path;
 using platform::ScriptedDialogs;
 
-// What the application starts, with questions that go to `answer`: it gets the title and what else
-// the user would see, and returns a text, a list of texts, or null to cancel.
+// The application without its window, with questions that go to `answer`: it gets the title and
+// what else the user would see, and returns a text, a list of texts, or null to cancel.
 class Application {
  public:
   using AnswerQuestion = std::function<JsonValue(const std::string& question)>;
 
   Application(const Path& data, bool standard_only, AnswerQuestion answer)
-      : bridge_(standard_only), answer_(std::move(answer)) {
+      : answer_(std::move(answer)),
+        owner_(data / "owner-control-key",
+               [this](const std::string& question) { return text_answer(question); }),
+        korvane_({loop_, window_, dialogs_, events_, &passwords_, &owner_},
+                 {{.version = "laboratory", .standard_vaults_only = standard_only}, {}, data}) {
     std::filesystem::create_directories(data);
-    bridge_.set_labels_directory(data / "vault-labels");
-    application::add_safe_commands(table_,
-                                   {bridge_, dialogs_, passwords_, data, standard_only, [] {}});
+    korvane_.steps().clear_owner = [this] { owner_.clear(); };
+    life_.emplace(need(start_thread("application", 0, [this] { need(korvane_.run()); })));
+    window_.host();  // it has started
   }
+  ~Application() { loop_.quit(); }
+  Application(const Application&) = delete;
+  Application& operator=(const Application&) = delete;
+
+  // As when the screen goes dark.
+  void lock() { korvane_.lock(); }
 
   CommandResult<JsonValue> run(std::string_view name, const JsonValue& arguments,
                                const Cancellation& cancellation = {}) const {
-    return table_.run(name, bytes_of(to_json(arguments)), cancellation);
+    return korvane_.commands().run(name, bytes_of(to_json(arguments)), cancellation);
   }
 
  private:
@@ -64,16 +80,22 @@ class Application {
     return places;
   }
 
-  safes::Bridge bridge_;
+  std::optional<std::string> text_answer(const std::string& question) const {
+    const JsonValue answer = answer_(question);
+    if (answer.is_null()) return std::nullopt;
+    return std::string(answer.text().value_or(""));
+  }
+
   AnswerQuestion answer_;
   ScriptedDialogs dialogs_{[this](const ScriptedDialogs::Asked& asked) { return ask(asked); }};
   application::ScriptedPasswords passwords_{
-      [this](const std::string& title) -> std::optional<std::string> {
-        const JsonValue answer = answer_(title);
-        if (answer.is_null()) return std::nullopt;
-        return std::string(answer.text().value_or(""));
-      }};
-  CommandTable table_;
+      [this](const std::string& title) { return text_answer(title); }};
+  application::ScriptedOwner owner_;
+  platform::OwnMainLoop loop_;
+  platform::BlankWindow window_;
+  platform::ScriptedSystemEvents events_;
+  application::Application korvane_;
+  std::optional<Thread> life_;
 };
 
 JsonValue must(CommandResult<JsonValue> reply, std::string_view what) {
@@ -183,10 +205,21 @@ Result<> cancel_each_question(const Path& data) {
       {"Import files into vault", file},
       {"Choose a file for the decoy view", file},
       {"Export unencrypted file: file", place / "out"},
+      {"Enter the owner recovery phrase", "a phrase"},
+      {"Select an enrolled controlled vault", place / "controlled.korvane"},
   };
+  platform::FakeKeychain keychain;
+  const system::TemporaryDirectory device_folder;
+  const approval_device::PlatformMarker markers(keychain, device_folder.open());
+  const SystemClock clock;
+  const auto device = need(approval_device::LocalDevice::begin_enrollment(
+      {device_folder.path("slot"), markers, clock}, [](const auto&, std::uint64_t, bool) {
+        return std::optional(SecretBytes(bytes_of("a password")));
+      }));
   int asked = 0, cancelled = 0;
-  const Application application(data, false, [&](const std::string& question) -> JsonValue {
+  Application application(data, false, [&](const std::string& question) -> JsonValue {
     if (asked++ == cancelled) return {};
+    if (question.starts_with("Confirm controlled vault command")) return "OK";
     return answers.at(question);
   });
 
@@ -194,6 +227,7 @@ Result<> cancel_each_question(const Path& data) {
   // Cancels the first question, then the second, and at last none.
   const auto run = [&](const std::string& name, const JsonObject& arguments) {
     for (cancelled = 0;; ++cancelled) {
+      application.lock();
       const auto before = files_in(place);
       asked = 0;
       const auto reply = application.run(name, arguments);
@@ -223,6 +257,11 @@ Result<> cancel_each_question(const Path& data) {
       {{"sessionId", session}, {"entryId", text_of_member(list.array()->at(0), "id")}});
   run("safe_open", {{"readOnly", false}});
   run("safe_unlock", {{"id", text_of_member(fixed, "id")}, {"readOnly", true}});
+  run("safe_create_controlled", {{"name", "controlled"},
+                                 {"address", device->address().text()},
+                                 {"identifier", to_hex(device->identifier())},
+                                 {"allowance", 3}});
+  run("safe_manage_controlled", {{"current", 3}, {"additional", 3}});
   std::filesystem::remove_all(place);
   if (wrong != 0) return fail(fmt::format("{} replies were wrong", wrong));
   return {};

@@ -8,6 +8,7 @@
 #include "node/runtime/service/stop_signals.hpp"
 #include "tests/harness/node_network.hpp"
 #include "tools/lab/lab.hpp"
+#include "tools/lab/payments.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -44,6 +45,8 @@ class Devnet {
         kills_(call.number("--kill", 0)),
         split_(call.number("--split", 0)),
         full_(call.has("--full")),
+        payments_(call.number("--payments", 0)),
+        attack_(call.text("--attack", "")),
         pause_(call.has("--blocks") || proofs == Proofs::real ? 0ms : 1s) {}
 
   Result<> run() {
@@ -60,6 +63,7 @@ class Devnet {
     show_blocks(true);
     if (split_ > 0s) step([this] { return split(); });
     if (full_) step([this] { return fill_disk(); });
+    if (payments_ > 0) step([this] { return show_payments(network_, payments_, attack_); });
     step(in_sync);
     const Result<> stopped = network_.stop();
     if (outcome) outcome = stopped;
@@ -209,6 +213,8 @@ class Devnet {
   std::uint64_t kills_;
   std::chrono::seconds split_;
   bool full_;
+  std::size_t payments_;
+  std::string attack_;
   std::chrono::milliseconds pause_;
   std::vector<Shown> waiting_;
   Instant next_look_;
@@ -217,12 +223,15 @@ class Devnet {
 
 Result<> devnet(const Call& call) {
   const Proofs proofs = call.has("--real-proofs") ? Proofs::real : Proofs::stand_ins;
-  for (const char* option : {"--kill", "--split", "--full"}) {
+  for (const char* option : {"--kill", "--split", "--full", "--payments"}) {
     if (call.has(option) && !call.has("--blocks")) give_up(std::string(option) + " needs --blocks");
   }
+  if (call.has("--attack") && !call.has("--payments")) give_up("--attack needs --payments");
   const std::string directory = network_directory(call, proofs);
   say("{} nodes in {}", NODES, directory);
-  return Devnet(need(NodeNetwork::open(directory, NODES, proofs)), call, proofs).run();
+  return Devnet(need(NodeNetwork::open(directory, NODES, proofs, call.has("--payments"))), call,
+                proofs)
+      .run();
 }
 
 const Subcommand DEVNET{
@@ -234,6 +243,8 @@ const Subcommand DEVNET{
      {"--kill", "COUNT", "kills nodes so many times meanwhile, at random moments"},
      {"--split", "SECONDS", "then cuts the network into two halves for so long"},
      {"--full", "", "then lets the disk of one node run full, and makes room again"},
+     {"--payments", "COUNT", "then hands each node so many payments, which blocks must take"},
+     {"--attack", "NAME", "somebody tries to stop them: twins, copy, free or clash"},
      {"--directory", "DIR", "where networks lie; your state folder otherwise"}}};
 
 }  // namespace

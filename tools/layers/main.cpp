@@ -48,6 +48,7 @@ constexpr struct {
     {"glib", "PkgConfig::gtk"},
     {"webkit2/", "PkgConfig::webkit"},
     {"xcb/", "PkgConfig::xcb"},
+    {"X11/", "PkgConfig::xcb"},
     {"brotli/", "PkgConfig::brotli"},
     {"libsecret/", "PkgConfig::secret"},
     {"gtest/", "tests only"},

@@ -19,13 +19,7 @@ bool fits(std::string_view version, const Config& rules) {
 
 }  // namespace
 
-HistoryContext::HistoryContext(const Genesis& genesis)
-    : rules(genesis.rules()),
-      genesis_id(genesis.genesis_id()),
-      rules_digest(genesis.rules_digest()),
-      reduced_minimum(genesis.reduced_minimum()) {}
-
-Result<HistoryContext> HistoryContext::from_genesis(ByteView genesis, const Id& pinned_id) {
+Result<Genesis> wallet_genesis(ByteView genesis, const Id& pinned_id) {
   if (genesis.size() < GOVERNANCE + GOVERNANCE_MAGIC.size() ||
       genesis.size() > Genesis::MOST_BYTES || genesis[FEE_MODE] != 0 ||
       !equal(genesis.subspan(PROFILE, Id::size()), proofs::protocol_profile_fingerprint()) ||
@@ -48,10 +42,21 @@ Result<HistoryContext> HistoryContext::from_genesis(ByteView genesis, const Id& 
       text_of(governance.first(GOVERNANCE_MAGIC.size())) != GOVERNANCE_MAGIC) {
     return fail("wallet genesis governance framing rejected");
   }
-  const Genesis decoded = KORVANE_TRY(Genesis::decode(genesis));
+  Genesis decoded = KORVANE_TRY(Genesis::decode(genesis));
   if (decoded.genesis_id() != pinned_id) {
     return fail("wallet genesis differs from independently pinned identifier");
   }
+  return decoded;
+}
+
+HistoryContext::HistoryContext(const Genesis& genesis)
+    : rules(genesis.rules()),
+      genesis_id(genesis.genesis_id()),
+      rules_digest(genesis.rules_digest()),
+      reduced_minimum(genesis.reduced_minimum()) {}
+
+Result<HistoryContext> HistoryContext::from_genesis(ByteView genesis, const Id& pinned_id) {
+  const Genesis decoded = KORVANE_TRY(wallet_genesis(genesis, pinned_id));
   return HistoryContext(decoded);
 }
 

@@ -4,13 +4,15 @@
 
 namespace korvane::ledger {
 
+// The genesis of a wallet, which knows it by its id alone.
+Result<Genesis> wallet_genesis(ByteView genesis, const Id& pinned_id);
+
 // The chain that a receipt or another file for wallets belongs to. The proving profile is that of
 // this software, the fee mode 0.
 struct HistoryContext {
   static constexpr std::size_t BINDING_BYTES = 129;
 
   explicit HistoryContext(const Genesis& genesis);
-  // For wallets, which know the genesis by its id alone.
   static Result<HistoryContext> from_genesis(ByteView genesis, const Id& pinned_id);
 
   // Network, genesis, digest of the rules, proving profile, fee mode.

@@ -54,11 +54,16 @@ class BlockMaker {
     Transaction transaction;
     proofs::SettlementSlot fee;
     std::vector<proofs::Note> notes;  // that it makes and that are worth something
+
+    // As nodes pass it on.
+    Result<Bytes> packet(const Id& network_id) const;
   };
   // Spends up to two notes. The outputs are worth the notes less `base_fee` of the engine's height;
-  // without notes, nothing. Payments with different numbers differ.
+  // without notes, nothing. Payments with different numbers differ. `blind` hides the fee; random
+  // unless given.
   Result<Payment> pay(const Engine& engine, std::span<const proofs::Note> notes,
-                      const std::array<Output, 3>& outputs, std::uint64_t number) const;
+                      const std::array<Output, 3>& outputs, std::uint64_t number,
+                      const std::optional<proofs::FeeBlind>& blind = {}) const;
 
   struct Draft {
     std::vector<Payment> payments;  // in any order

@@ -18,6 +18,7 @@ std::optional<std::string> read_text(const JsonValue& value) {
 }
 
 std::optional<bool> read_boolean(const JsonValue& value) { return value.boolean(); }
+std::optional<std::uint64_t> read_number(const JsonValue& value) { return value.u64(); }
 
 }  // namespace
 
@@ -60,6 +61,10 @@ CommandResult<std::string> Arguments::text(std::string_view key) const {
 
 CommandResult<bool> Arguments::boolean(std::string_view key) const {
   return required(key, read_boolean);
+}
+
+CommandResult<std::uint64_t> Arguments::number(std::string_view key) const {
+  return required(key, read_number);
 }
 
 CommandResult<std::optional<std::string>> Arguments::optional_text(std::string_view key) const {

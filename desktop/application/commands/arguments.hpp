@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -18,6 +19,7 @@ class Arguments {
 
   CommandResult<std::string> text(std::string_view key) const;
   CommandResult<bool> boolean(std::string_view key) const;
+  CommandResult<std::uint64_t> number(std::string_view key) const;
   // Nothing if it is absent or null.
   CommandResult<std::optional<std::string>> optional_text(std::string_view key) const;
   CommandResult<std::optional<bool>> optional_boolean(std::string_view key) const;

@@ -2,31 +2,13 @@
 
 #include <utility>
 
-#include "foundation/values/bytes/utf8.hpp"
+#include "desktop/application/commands/safe_steps.hpp"
 
 namespace korvane::application {
 namespace {
 
 using platform::Path;
 using Reply = CommandResult<JsonValue>;
-
-std::unexpected<CommandError> refuse(std::string code, std::string message) {
-  return std::unexpected(CommandError{std::move(code), std::move(message)});
-}
-
-bool is_blank(std::string_view text) {
-  while (const auto character = take_character(text)) {
-    if (!is_white_space(*character)) return false;
-  }
-  return text.empty();
-}
-
-// The folder of a new safe is called so, with an ending.
-bool can_name_safe(std::string_view name) {
-  constexpr std::size_t MOST_BYTES = 120;
-  return !is_blank(name) && name != "." && name != ".." &&
-         name.find_first_of("/\\") == std::string_view::npos && name.size() <= MOST_BYTES;
-}
 
 template <class T>
 Reply to_reply(CommandResult<T> result) {
@@ -38,15 +20,6 @@ Reply to_reply(CommandResult<T> result) {
   }
 }
 
-// Whoever waited here while everything was locked must not open a safe afterwards.
-CommandResult<Guarded<safes::SafeAdapter>::Lock> lock_bridge(const SafeServices& services,
-                                                             const Cancellation& cancellation) {
-  auto adapter = KORVANE_TRY(services.bridge.lock());
-  if (cancellation.cancelled())
-    return refuse("OPERATION_INTERRUPTED", "The operation was interrupted.");
-  return adapter;
-}
-
 Reply create(const SafeServices& services, const Arguments& arguments,
              const Cancellation& cancellation) {
   const std::string name = KORVANE_TRY(arguments.text("name"));
@@ -55,8 +28,8 @@ Reply create(const SafeServices& services, const Arguments& arguments,
   if (services.standard_vaults_only && (fixed || decoy)) {
     return refuse("VAULT_TYPE_UNAVAILABLE", "This version supports only standard vaults.");
   }
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
-  if (!can_name_safe(name)) return refuse("INVALID_NAME", "Enter a valid safe name.");
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
+  KORVANE_TRY(check_safe_name(name));
   const auto place = services.dialogs.choose_folder({"Choose location for new vault"});
   if (!place) return JsonValue();
   const auto password = KORVANE_TRY(services.passwords.ask_new("Set vault password"));
@@ -77,28 +50,28 @@ Reply unlock(const SafeServices& services, const Arguments& arguments,
              const Cancellation& cancellation) {
   const std::string id = KORVANE_TRY(arguments.text("id"));
   const bool read_only = KORVANE_TRY(arguments.boolean("readOnly"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   const auto password = KORVANE_TRY(services.passwords.ask());
   if (!password) return JsonValue();
-  return to_reply(adapter->unlock(id, password->text(), read_only));
+  return to_reply(adapter->unlock(id, password->text(), read_only, cancellation));
 }
 
 Reply open(const SafeServices& services, const Arguments& arguments,
            const Cancellation& cancellation) {
   const bool read_only = KORVANE_TRY(arguments.boolean("readOnly"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   const auto folder = services.dialogs.choose_folder({"Open vault folder"});
   if (!folder) return JsonValue();
   const auto password = KORVANE_TRY(services.passwords.ask());
   if (!password) return JsonValue();
-  return to_reply(adapter->open(*folder, password->text(), read_only));
+  return to_reply(adapter->open(*folder, password->text(), read_only, cancellation));
 }
 
 Reply list(const SafeServices& services, const Arguments& arguments,
            const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   JsonArray entries;
   for (const safes::EntryInfo& entry : KORVANE_TRY(adapter->list(session, parent))) {
     entries.push_back(entry.to_json());
@@ -111,7 +84,7 @@ Reply create_directory(const SafeServices& services, const Arguments& arguments,
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const std::string name = KORVANE_TRY(arguments.text("name"));
   const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   return to_reply(adapter->create_directory(session, name, parent));
 }
 
@@ -119,7 +92,7 @@ Reply export_(const SafeServices& services, const Arguments& arguments,
               const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const std::string entry = KORVANE_TRY(arguments.text("entryId"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   const std::string name = KORVANE_TRY(adapter->export_name(session, entry));
   const auto target = services.dialogs.choose_target({"Export unencrypted file", name});
   if (!target) return false;
@@ -130,7 +103,7 @@ Reply export_(const SafeServices& services, const Arguments& arguments,
 Reply update_decoy(const SafeServices& services, const Arguments& arguments,
                    const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   if (!KORVANE_TRY(adapter->writable(session)).can_manage_decoy) {
     return refuse("SAFE_OPERATION_FAILED", "Open a writable fixed-size safe.");
   }
@@ -144,7 +117,7 @@ Reply import(const SafeServices& services, const Arguments& arguments,
              const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   KORVANE_TRY(adapter->writable(session));
   const auto files = services.dialogs.choose_files({"Import files into vault"});
   if (files.empty()) return 0;
@@ -155,7 +128,7 @@ Reply rename(const SafeServices& services, const Arguments& arguments,
              const Cancellation& cancellation) {
   const std::string id = KORVANE_TRY(arguments.text("id"));
   const std::string name = KORVANE_TRY(arguments.text("name"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   if (services.data_directory) {
     adapter->set_labels_directory(*services.data_directory / "vault-labels");
   }
@@ -165,7 +138,7 @@ Reply rename(const SafeServices& services, const Arguments& arguments,
 Reply lock(const SafeServices& services, const Arguments& arguments,
            const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services, cancellation));
+  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   KORVANE_TRY(adapter->lock(session));
   services.also_lock();
   return JsonValue();

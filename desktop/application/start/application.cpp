@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "desktop/application/commands/safe_commands.hpp"
-#include "desktop/application/start/data_directory.hpp"
+#include "desktop/platform/application_identifier.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/values/bytes/bytes.hpp"
 #include "foundation/values/json/json.hpp"
@@ -16,9 +16,9 @@ namespace {
 
 // Two applications with one data directory have one name, and only the first of them runs.
 std::string name_for(const std::optional<platform::Path>& data) {
-  if (!data) return IDENTIFIER;
+  if (!data) return std::string(platform::APPLICATION_IDENTIFIER);
   const Id id = crypto::blake3(bytes_of(data->native()));
-  return fmt::format("{}.d{}", IDENTIFIER, to_hex(ByteView(id).first(8)));
+  return fmt::format("{}.d{}", platform::APPLICATION_IDENTIFIER, to_hex(ByteView(id).first(8)));
 }
 
 // A light rectangle with a dark opening on a dark ground.
@@ -45,23 +45,28 @@ void run_each(const Functions&... steps) {
 
 }  // namespace
 
-Application::Application(const Desktop& desktop, Setup setup)
+Application::Application(const Desktop& desktop, Settings settings)
     : desktop_(desktop),
-      setup_(std::move(setup)),
-      assets_(setup_.interface),
-      bridge_(setup_.build.standard_vaults_only),
-      router_(commands_, setup_.build.standard_vaults_only) {
-  add_build_commands(commands_, setup_.build);
-  if (desktop_.passwords != nullptr) {
-    add_safe_commands(commands_, {bridge_, desktop_.dialogs, *desktop_.passwords,
-                                  setup_.data_directory, setup_.build.standard_vaults_only, [this] {
-                                    run_each(steps_.clear_owner, steps_.stop_approval_device);
-                                  }});
+      settings_(std::move(settings)),
+      assets_(settings_.interface),
+      bridge_(settings_.build.standard_vaults_only),
+      router_(commands_, settings_.build.standard_vaults_only) {
+  add_build_commands(commands_, settings_.build);
+  if (desktop_.passwords == nullptr) return;
+  const SafeServices safes{bridge_,
+                           desktop_.dialogs,
+                           *desktop_.passwords,
+                           settings_.data_directory,
+                           settings_.build.standard_vaults_only,
+                           [this] { run_each(steps_.clear_owner, steps_.stop_approval_device); }};
+  add_safe_commands(commands_, safes);
+  if (desktop_.owner != nullptr) {
+    add_controlled_commands(commands_, {safes, *desktop_.owner, clock_});
   }
 }
 
 Result<> Application::run() {
-  const Result<> lived = desktop_.loop.live(name_for(setup_.data_directory), *this);
+  const Result<> lived = desktop_.loop.live(name_for(settings_.data_directory), *this);
   desktop_.events.stop();
   return lived;
 }
@@ -78,9 +83,9 @@ void Application::lock() {
 
 Result<> Application::start() {
   if (steps_.start_updater) KORVANE_TRY(steps_.start_updater());
-  if (!setup_.health_run) {
-    if (setup_.data_directory) {
-      bridge_.set_labels_directory(*setup_.data_directory / "vault-labels");
+  if (!settings_.health_run) {
+    if (settings_.data_directory) {
+      bridge_.set_labels_directory(*settings_.data_directory / "vault-labels");
     }
     if (steps_.start_idle_timer) KORVANE_TRY(steps_.start_idle_timer());
     desktop_.events.watch([this](platform::SystemEvent event) { on_system_event(event); });
@@ -92,7 +97,7 @@ Result<> Application::start() {
 
   platform::WindowSettings window{"Korvane", {1000, 680},     {360, 500},
                                   {32, 32},  window_icon(32), {}};
-  if (setup_.data_directory) window.data_directory = *setup_.data_directory / "web-view";
+  if (settings_.data_directory) window.data_directory = *settings_.data_directory / "web-view";
   return desktop_.window.open(window, *this);
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "desktop/application/commands/build_commands.hpp"
+#include "desktop/application/commands/controlled_commands.hpp"
 #include "desktop/application/commands/vault_passwords.hpp"
 #include "desktop/application/start/assets.hpp"
 #include "desktop/application/start/router.hpp"
@@ -23,9 +24,10 @@ struct Desktop {
   platform::Dialogs& dialogs;
   platform::SystemEvents& events;
   VaultPasswords* passwords = nullptr;  // without them there are no commands for safes
+  Owner* owner = nullptr;               // without him, none for safes that need an approval
 };
 
-struct Setup {
+struct Settings {
   BuildInfo build;
   std::span<const EmbeddedFile> interface;
   std::optional<platform::Path> data_directory;
@@ -35,10 +37,11 @@ struct Setup {
 // The running application, from its start to its end.
 class Application final : private platform::Life, private platform::PageHost {
  public:
-  Application(const Desktop& desktop, Setup setup);
+  Application(const Desktop& desktop, Settings settings);
 
   // Both are filled before `run`.
   CommandTable& commands() { return commands_; }
+  const CommandTable& commands() const { return commands_; }
   Steps& steps() { return steps_; }
 
   // Returns when the application has ended and nothing of it runs any more.
@@ -62,11 +65,12 @@ class Application final : private platform::Life, private platform::PageHost {
   void on_system_event(platform::SystemEvent event);
 
   Desktop desktop_;
-  Setup setup_;
+  Settings settings_;
   Assets assets_;
   Steps steps_;
   CommandTable commands_;
   safes::Bridge bridge_;
+  SystemClock clock_;
   std::uint64_t loads_ = 0;  // of the page; on the window's thread
   Router router_;            // its threads use all of the above
   RunningThreads locking_;

@@ -3,6 +3,7 @@
 #include <brotli/decode.h>
 
 #include <algorithm>
+#include <charconv>
 #include <string>
 #include <utility>
 
@@ -20,14 +21,15 @@ constexpr std::string_view POLICY =
 std::string decode(std::string_view encoded) {
   std::string decoded;
   for (std::size_t i = 0; i < encoded.size(); ++i) {
-    if (encoded[i] == '%' && i + 2 < encoded.size()) {
-      if (const auto byte = from_hex<1>(encoded.substr(i + 1, 2))) {
-        decoded.push_back(static_cast<char>(byte->bytes[0]));
-        i += 2;
-        continue;
-      }
+    std::uint8_t byte = 0;
+    const char* const digits = encoded.data() + i + 1;
+    if (encoded[i] == '%' && i + 2 < encoded.size() &&
+        std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
+      decoded.push_back(static_cast<char>(byte));
+      i += 2;
+    } else {
+      decoded.push_back(encoded[i]);
     }
-    decoded.push_back(encoded[i]);
   }
   return decoded;
 }

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <system_error>
 
+#include "desktop/platform/application_identifier.hpp"
 #include "foundation/system/files/paths.hpp"
 #include "foundation/system/files/private_directory.hpp"
 
@@ -20,7 +21,7 @@ std::optional<platform::Path> data_directory() {
   if (!parent.is_absolute()) return std::nullopt;
   std::error_code ignored;  // the next step fails then
   std::filesystem::create_directories(parent, ignored);
-  const platform::Path directory = parent / IDENTIFIER;
+  const platform::Path directory = parent / platform::APPLICATION_IDENTIFIER;
   if (!system::PrivateDirectory::create(directory, {system::Access::any})) return std::nullopt;
   if (chmod(directory.c_str(), 0700) != 0) return std::nullopt;
   const auto real = system::real_path(directory);

@@ -6,9 +6,6 @@
 
 namespace korvane::application {
 
-// By which the desktop system knows this application.
-inline constexpr const char* IDENTIFIER = "org.korvane.desktop";
-
 // The application's folder among those of this user, made if it is missing, for nobody else.
 // Nothing if there is none: the application works without, and forgets.
 std::optional<platform::Path> data_directory();

@@ -94,12 +94,14 @@ Id chained(const Id& previous, ByteView frame) {
 // The record at `offset`, which moves behind it. Nothing if no whole one stands there.
 AuthorityResult<std::optional<Bytes>> read_frame(int file, std::uint64_t& offset) {
   Bytes frame(4);
-  if (KORVANE_TRY(available(system::read_at(file, offset, frame))) < 4) return std::nullopt;
+  const auto prefix = KORVANE_TRY(available(system::read_at(file, offset, frame)));
+  if (prefix < frame.size()) return std::nullopt;
   const std::size_t size = load_be<std::uint32_t>(frame.data());
   if (size == 0 || size > JSON_MOST || offset + 4 + size > Journal::SIZE_MOST) return std::nullopt;
   frame.resize(4 + size);
   const auto json = std::span(frame).subspan(4);
-  if (KORVANE_TRY(available(system::read_at(file, offset + 4, json))) < size) return std::nullopt;
+  const auto read = KORVANE_TRY(available(system::read_at(file, offset + 4, json)));
+  if (read < size) return std::nullopt;
   offset += frame.size();
   return frame;
 }
@@ -124,7 +126,8 @@ AuthorityResult<Journal> Journal::locked(const std::string& slot_directory,
                                          bool create) {
   auto directory = KORVANE_TRY(available(system::PrivateDirectory::open(slot_directory)));
   if (create) {
-    KORVANE_TRY(available(directory.open_entry(PRIMARY, O_RDWR | O_CREAT | O_EXCL, 0600)));
+    const system::Descriptor created =
+        KORVANE_TRY(available(directory.open_entry(PRIMARY, O_RDWR | O_CREAT | O_EXCL, 0600)));
   }
   auto primary = KORVANE_TRY(available(system::PrivateFile::open_writable(directory, PRIMARY)));
   system::Descriptor copy(::fcntl(primary.descriptor(), F_DUPFD_CLOEXEC, 0));
@@ -141,7 +144,8 @@ AuthorityResult<Journal> Journal::provision(const std::string& slot_directory,
                                             const PlatformMarker& markers, const SlotIdentity& slot,
                                             std::uint64_t allowance, const Record& record,
                                             const Id& material) {
-  if (KORVANE_TRY(markers.load(slot))) return refuse(AuthorityError::invalid);
+  const auto before = KORVANE_TRY(markers.load(slot));
+  if (before) return refuse(AuthorityError::invalid);
   Journal journal = KORVANE_TRY(locked(slot_directory, markers, slot, true));
   Marker& marker = journal.marker_;
   if (!system::fill_random(marker.instance.bytes)) return refuse(AuthorityError::unavailable);
@@ -189,8 +193,8 @@ AuthorityResult<> Journal::find_current(const Marker& marker) {
 
 AuthorityResult<> Journal::replay(const system::PrivateFile& file, const Marker& marker) {
   std::array<std::uint8_t, MAGIC.size()> magic{};
-  KORVANE_TRY(available(system::read_at(file.descriptor(), 0, magic)));
-  if (magic != MAGIC) return refuse(AuthorityError::invalid);
+  const auto size = KORVANE_TRY(available(system::read_at(file.descriptor(), 0, magic)));
+  if (size < magic.size() || magic != MAGIC) return refuse(AuthorityError::invalid);
   std::uint64_t offset = MAGIC.size();
   auto frame = KORVANE_TRY(read_frame(file.descriptor(), offset));
   const auto json = frame ? json_in(*frame) : std::nullopt;

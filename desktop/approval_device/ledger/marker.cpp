@@ -1,5 +1,6 @@
 #include "desktop/approval_device/ledger/marker.hpp"
 
+#include "desktop/platform/application_identifier.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/values/bytes/writer.hpp"
 #include "foundation/values/errors/result.hpp"

@@ -45,15 +45,18 @@ struct Place {
   }
 
   AuthorityResult<bool> taken() const {
-    return KORVANE_TRY(available(parent.facts(name))).has_value();
+    const auto facts = KORVANE_TRY(available(parent.facts(name)));
+    return facts.has_value();
   }
 };
 
 // What a provisioning has left that was stopped.
 AuthorityResult<> remove_directory(const PrivateDirectory& parent, const std::string& name) {
-  if (!KORVANE_TRY(available(parent.facts(name)))) return {};
+  const auto facts = KORVANE_TRY(available(parent.facts(name)));
+  if (!facts) return {};
   const auto directory = KORVANE_TRY(available(parent.open_directory(name)));
-  for (const std::string& file : KORVANE_TRY(available(directory.names(FILES_MOST)))) {
+  const auto files = KORVANE_TRY(available(directory.names(FILES_MOST)));
+  for (const std::string& file : files) {
     KORVANE_TRY(available(directory.remove(file)));
   }
   if (::unlinkat(parent.descriptor(), name.c_str(), AT_REMOVEDIR) != 0) {
@@ -108,7 +111,8 @@ AuthorityResult<Releaser> provision(const std::string& slot_directory,
   const OpeningRecord& record = material.release.record;
   if (allowance == 0 || record.slot.suite == 0) return refuse(AuthorityError::invalid);
   const Place place = KORVANE_TRY(Place::of(slot_directory));
-  if (KORVANE_TRY(place.taken())) return refuse(AuthorityError::unavailable);
+  const bool taken = KORVANE_TRY(place.taken());
+  if (taken) return refuse(AuthorityError::unavailable);
   const Bytes sealed = KORVANE_TRY(seal(material, password));
 
   const std::string unfinished = place.name + ".new";
@@ -156,9 +160,11 @@ AuthorityResult<OpenSlot> resume(const std::string& slot_directory, const Platfo
 
 AuthorityResult<> set_aside_revoked(const std::string& slot_directory) {
   const Place place = KORVANE_TRY(Place::of(slot_directory));
-  if (!KORVANE_TRY(place.taken())) return {};
+  const bool taken = KORVANE_TRY(place.taken());
+  if (!taken) return {};
   const auto directory = KORVANE_TRY(available(place.parent.open_directory(place.name)));
-  if (KORVANE_TRY(available(directory.facts(MATERIAL)))) return {};
+  const auto material = KORVANE_TRY(available(directory.facts(MATERIAL)));
+  if (material) return {};
   KORVANE_TRY(remove_secrets(directory, true));  // the deletion may have been stopped halfway
   for (int number = 1;; ++number) {
     const std::string aside = place.name + ".revoked-" + std::to_string(number);
@@ -203,10 +209,9 @@ AuthorityResult<> commit_authenticated_replacement(Releaser& releaser, SlotMater
 
   KORVANE_TRY(write_material(directory, RECOVERY_MATERIAL, sealed));
   KORVANE_TRY(write_material(directory, ALERT_IDENTITY, alert));
-  if (KORVANE_TRY(read_material(directory, RECOVERY_MATERIAL)) != sealed ||
-      KORVANE_TRY(read_material(directory, ALERT_IDENTITY)) != alert) {
-    return refuse(AuthorityError::invalid);
-  }
+  const Bytes sealed_again = KORVANE_TRY(read_material(directory, RECOVERY_MATERIAL));
+  const Bytes alert_again = KORVANE_TRY(read_material(directory, ALERT_IDENTITY));
+  if (sealed_again != sealed || alert_again != alert) return refuse(AuthorityError::invalid);
   KORVANE_TRY(or_error(releaser.apply(activation), AuthorityError::unavailable));
   material.release = std::move(next);
   return {};

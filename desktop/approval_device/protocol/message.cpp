@@ -30,7 +30,7 @@ class FieldWriter {
 
   template <class Part>
   void all(const Part& part) {
-    std::apply([this](const auto&... field) { (write(field), ...); }, Part::fields(part));
+    std::apply([this](const auto&... field) { (this->write(field), ...); }, Part::fields(part));
   }
 
  private:
@@ -61,8 +61,8 @@ class FieldReader {
   template <class Part>
   CodecResult<Part> all() {
     Part part;
-    const bool whole =
-        std::apply([this](auto&... field) { return (read(field) && ...); }, Part::fields(part));
+    const bool whole = std::apply([this](auto&... field) { return (this->read(field) && ...); },
+                                  Part::fields(part));
     if (!whole) return std::unexpected(error_);
     return part;
   }

@@ -74,9 +74,9 @@ JsonValue SafeInfo::to_json() const {
                     {"canManageDecoy", can_manage_decoy}};
 }
 
-CommandResult<std::unique_ptr<Payload>> SafeAdapter::open_payload(const Path& folder,
-                                                                  std::string_view password,
-                                                                  bool read_only) const {
+CommandResult<std::unique_ptr<Payload>> SafeAdapter::open_payload(
+    const Path& folder, std::string_view password, bool read_only,
+    const Cancellation& cancellation) const {
   if (!system_path(folder)) return refuse(SafeError::io);
   std::error_code ignored;
   if (std::filesystem::exists(folder / "s-00000000", ignored)) {
@@ -89,23 +89,27 @@ CommandResult<std::unique_ptr<Payload>> SafeAdapter::open_payload(const Path& fo
   if (!directory) return refuse(directory.error());
   const auto controlled = directory->has_file("registration-v1");
   if (!controlled) return refuse(controlled.error());
-  if (*controlled) return unavailable();
+  if (*controlled) {
+    if (standard_only_ || !open_controlled_) return unavailable();
+    auto safe = KORVANE_TRY(open_controlled_(folder, password, read_only, cancellation));
+    return std::make_unique<StandardPayload>(std::move(safe));
+  }
   auto safe = Safe::open(folder, password, read_only);
   if (!safe) return refuse(safe.error());
   return std::make_unique<StandardPayload>(*std::move(safe));
 }
 
 CommandResult<SafeInfo> SafeAdapter::open(const Path& folder, std::string_view password,
-                                          bool read_only) {
-  auto payload = KORVANE_TRY(open_payload(folder, password, read_only));
+                                          bool read_only, const Cancellation& cancellation) {
+  auto payload = KORVANE_TRY(open_payload(folder, password, read_only, cancellation));
   return activate_payload(folder, default_name(folder), std::move(payload));
 }
 
 CommandResult<SafeInfo> SafeAdapter::unlock(const std::string& safe_id, std::string_view password,
-                                            bool read_only) {
+                                            bool read_only, const Cancellation& cancellation) {
   const auto known = known_.find(safe_id);
   if (known == known_.end()) return not_found();
-  auto payload = KORVANE_TRY(open_payload(known->second.folder, password, read_only));
+  auto payload = KORVANE_TRY(open_payload(known->second.folder, password, read_only, cancellation));
   return activate_payload(known->second.folder, known->second.name, std::move(payload));
 }
 
@@ -141,6 +145,12 @@ CommandResult<SafeInfo> SafeAdapter::create_fixed(const Path& folder, const std:
     return std::unexpected(flushed.error());
   }
   return activate_payload(folder, name, std::make_unique<FixedPayload>(*std::move(safe)));
+}
+
+CommandResult<SafeInfo> SafeAdapter::activate_controlled(const Path& folder,
+                                                         const std::string& name, Safe safe) {
+  KORVANE_TRY(flush_folder_around(safe.directory()));
+  return activate_payload(folder, name, std::make_unique<StandardPayload>(std::move(safe)));
 }
 
 CommandResult<SafeInfo> SafeAdapter::activate_payload(const Path& folder,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -8,6 +9,7 @@
 #include <vector>
 
 #include "desktop/safes/session/payload.hpp"
+#include "desktop/safes/standard/safe.hpp"
 
 namespace korvane::safes {
 
@@ -30,16 +32,26 @@ struct SafeInfo {
 // Passwords are UTF-8 and belong to the caller, who wipes them.
 class SafeAdapter {
  public:
-  // `standard_only`: whether safes of a fixed size are refused. Controlled safes always are.
+  // Opens a safe that needs the approval of a device.
+  using OpenControlled =
+      std::function<CommandResult<Safe>(const Path& folder, std::string_view password,
+                                        bool read_only, const Cancellation& cancellation)>;
+
+  // `standard_only`: whether all other kinds of safes are refused.
   explicit SafeAdapter(bool standard_only) : standard_only_(standard_only) {}
+
+  // Without it, controlled safes are refused.
+  void set_open_controlled(OpenControlled open) { open_controlled_ = std::move(open); }
 
   // Where the names are kept. Without it they last until the process ends.
   void set_labels_directory(Path directory) { labels_ = std::move(directory); }
 
-  CommandResult<SafeInfo> open(const Path& folder, std::string_view password, bool read_only);
+  // `cancellation` ends the wait for the device of a controlled safe.
+  CommandResult<SafeInfo> open(const Path& folder, std::string_view password, bool read_only,
+                               const Cancellation& cancellation = {});
   // A safe that was open before in this process.
   CommandResult<SafeInfo> unlock(const std::string& safe_id, std::string_view password,
-                                 bool read_only);
+                                 bool read_only, const Cancellation& cancellation = {});
   // Ends the session.
   CommandResult<> lock(const std::string& session_id);
   void lock_any() { session_.reset(); }  // if there is one
@@ -73,6 +85,9 @@ class SafeAdapter {
 
   CommandResult<> rename(const std::string& safe_id, const std::string& name);
 
+  // Makes a controlled safe that was created elsewhere the session, once its folder is on the disk.
+  CommandResult<SafeInfo> activate_controlled(const Path& folder, const std::string& name,
+                                              Safe safe);
   // Makes a safe that was opened or created elsewhere the session.
   CommandResult<SafeInfo> activate_payload(const Path& folder, const std::string& default_name,
                                            std::unique_ptr<Payload> payload);
@@ -89,11 +104,12 @@ class SafeAdapter {
   };
 
   CommandResult<std::unique_ptr<Payload>> open_payload(const Path& folder,
-                                                       std::string_view password,
-                                                       bool read_only) const;
+                                                       std::string_view password, bool read_only,
+                                                       const Cancellation& cancellation) const;
   CommandResult<Session*> session(const std::string& session_id, bool writable);
 
   bool standard_only_;
+  OpenControlled open_controlled_;
   std::optional<Path> labels_;
   std::optional<Session> session_;
   std::unordered_map<std::string, Known> known_;  // by safe id

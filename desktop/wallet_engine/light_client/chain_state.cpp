@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "chain/ledger/headers/light_client.hpp"
 #include "chain/proofs/profile/profile_identity.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/values/bytes/writer.hpp"
@@ -33,6 +34,18 @@ Result<ChainState> ChainState::create(ledger::Config rules, const Id& genesis_id
                     .tree = tree,
                     .snapshots = ledger::SnapshotWindow(tree.root(), genesis_id),
                     .assets = {}};
+}
+
+Result<ChainState> ChainState::after(const ledger::ReceiptBlock& block,
+                                     std::span<const proofs::Digest> outputs) const {
+  ChainState next = *this;
+  for (const ledger::IssuanceRecord& issuance : block.issuances) {
+    KORVANE_TRY(next.assets.apply(issuance, block.header.height));
+  }
+  KORVANE_TRY(next.tree.append(outputs));
+  KORVANE_TRY(ledger::advance_header(next.tip, block.header));
+  next.snapshots.push(next.tree.root(), next.tip.id);
+  return next;
 }
 
 Id ChainState::fingerprint(std::span<const ledger::Nullifier> spent,

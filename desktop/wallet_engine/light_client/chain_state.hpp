@@ -6,6 +6,7 @@
 #include "chain/ledger/economics/config.hpp"
 #include "chain/ledger/economics/economics_ledger.hpp"
 #include "chain/ledger/headers/header_rules.hpp"
+#include "chain/ledger/receipts/receipt_block.hpp"
 #include "chain/ledger/state/sets/nullifier_set.hpp"
 #include "chain/ledger/state/snapshot_window.hpp"
 
@@ -23,6 +24,11 @@ struct ChainState {
 
   // Before the first block. The id is that of the sealed genesis.
   static Result<ChainState> create(ledger::Config rules, const Id& genesis_id);
+
+  // The state after a block whose header has been checked. Its new notes come in the order of the
+  // tree.
+  Result<ChainState> after(const ledger::ReceiptBlock& block,
+                           std::span<const proofs::Digest> outputs) const;
 
   const Id& network() const { return rules.network_id; }
 

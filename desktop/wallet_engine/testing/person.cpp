@@ -19,19 +19,31 @@ proofs::Digest random_digest() {
   return digest;
 }
 
+SecretArray<32> seed_of(std::uint8_t number) {
+  SecretArray<32> seed;
+  seed.data()[0] = number;
+  return seed;
+}
+
 }  // namespace
 
+ServedBlock::ServedBlock(const ledger::HistoryContext& context, const ledger::Header& its_header,
+                         ByteView body)
+    : header(its_header.encode().value()),
+      receipt(must(ledger::ReceiptBlock::export_(context, header, body))) {}
+
 ledger::ReceiptBlock receipt_of(const ledger::Genesis& genesis, const ledger::MadeBlock& block) {
-  const ledger::HistoryContext context(genesis);
-  const auto header = block.header.encode().value();
-  const Bytes receipt = must(ledger::ReceiptBlock::export_(context, header, block.body.bytes()));
-  return must(ledger::ReceiptBlock::decode(context, header, receipt));
+  const ServedBlock served(genesis, block);
+  return must(
+      ledger::ReceiptBlock::decode(ledger::HistoryContext(genesis), served.header, served.receipt));
 }
 
 WalletKeys Person::keys(const Id& network, std::uint8_t number) {
-  SecretArray<32> seed;
-  seed.data()[0] = number;
-  return must(WalletKeys::from_seed(network, seed, 0));
+  return must(WalletKeys::from_seed(network, seed_of(number), 0));
+}
+
+LightState Person::light_state(const ledger::Genesis& genesis, std::uint8_t number) {
+  return must(LightState::create(genesis.encode(), genesis.genesis_id(), seed_of(number), 0));
 }
 
 Person::Person(const ledger::Genesis& genesis, std::uint8_t number)
@@ -51,13 +63,9 @@ Result<> Person::follow(const ledger::ReceiptBlock& block) {
   auto found = KORVANE_TRY(coins.wallet.scan_light_receipts(block));
   auto update = KORVANE_TRY(coins.prepare(std::move(found), nullifiers, outputs));
 
-  KORVANE_TRY(state.tree.append(outputs));
-  for (const ledger::IssuanceRecord& issuance : block.issuances) {
-    KORVANE_TRY(state.assets.apply(issuance, block.header.height));
-  }
-  KORVANE_REQUIRE(state.tip.advance(block.header), "a header does not follow");
-  state.snapshots.push(state.tree.root(), state.tip.id);
-  coins.commit(std::move(update), state);
+  ChainState next = KORVANE_TRY(state.after(block, outputs));
+  coins.commit(std::move(update), next);
+  state = std::move(next);
   in_use_.clear();
   return {};
 }

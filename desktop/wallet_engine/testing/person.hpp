@@ -1,11 +1,19 @@
 #pragma once
 
 #include "chain/ledger/testing/mined_chain.hpp"
-#include "desktop/wallet_engine/notes/coins.hpp"
+#include "desktop/wallet_engine/light_client/light_state.hpp"
 
 namespace korvane::wallet_engine {
 
-// What a wallet is shown of a block.
+// What a service hands to wallets of a block.
+struct ServedBlock {
+  FixedBytes<ledger::Header::BYTES> header;
+  Bytes receipt;
+
+  ServedBlock(const ledger::HistoryContext& context, const ledger::Header& header, ByteView body);
+  ServedBlock(const ledger::Genesis& genesis, const ledger::MadeBlock& block)
+      : ServedBlock(ledger::HistoryContext(genesis), block.header, block.body.bytes()) {}
+};
 ledger::ReceiptBlock receipt_of(const ledger::Genesis& genesis, const ledger::MadeBlock& block);
 
 // Somebody with a wallet, which follows a chain and pays. The keys are the same for the same
@@ -13,6 +21,8 @@ ledger::ReceiptBlock receipt_of(const ledger::Genesis& genesis, const ledger::Ma
 class Person {
  public:
   static WalletKeys keys(const Id& network, std::uint8_t number);
+  // His wallet before the first block, as the program has it.
+  static LightState light_state(const ledger::Genesis& genesis, std::uint8_t number);
 
   Person(const ledger::Genesis& genesis, std::uint8_t number);
 

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <exception>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -87,6 +88,14 @@ class Guarded {
   // `failed_text` must outlive the lock.
   Result<Lock> lock(std::string_view failed_text) {
     std::unique_lock held(mutex_);
+    if (failed_) return broken(failed_text);
+    return Lock(*this, std::move(held), failed_text);
+  }
+
+  // Nothing if somebody else has it now.
+  Result<std::optional<Lock>> try_lock(std::string_view failed_text) {
+    std::unique_lock held(mutex_, std::try_to_lock);
+    if (!held) return std::nullopt;
     if (failed_) return broken(failed_text);
     return Lock(*this, std::move(held), failed_text);
   }

@@ -1,14 +1,20 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 
 #include "foundation/values/bytes/secret.hpp"
 
 namespace korvane::crypto {
 
-// Argon2id with 64 MiB, 3 passes and one lane, which wipes its memory. The password counts byte by
-// byte: for one that somebody types on several machines see `stretch`. None if the salt is shorter
-// than 8 bytes or memory runs out.
-std::optional<SecretArray<32>> argon2id(ByteView password, ByteView salt);
+struct Argon2Cost {
+  std::uint32_t kibibytes = 65536;
+  std::uint32_t passes = 3;
+};
+
+// Argon2id with one lane, which wipes its memory. The password counts byte by byte: for one that
+// somebody types on several machines see `stretch`. None if the salt is shorter than 8 bytes or
+// memory runs out.
+std::optional<SecretArray<32>> argon2id(ByteView password, ByteView salt, Argon2Cost cost = {});
 
 }  // namespace korvane::crypto

@@ -34,6 +34,15 @@ void update(EVP_CIPHER_CTX* context, ByteView in, std::uint8_t* out) {
   }
 }
 
+// On some processors OpenSSL's Poly1305 leaves the upper halves of the vector registers in use.
+// Until they are cleared, code for plain x86-64 runs at half its speed, ML-KEM for example.
+struct ClearsRegisters {
+  ~ClearsRegisters() {
+    static const bool has_upper_halves = __builtin_cpu_supports("avx") != 0;
+    if (has_upper_halves) asm volatile("vzeroupper");
+  }
+};
+
 }  // namespace
 
 bool chacha20_poly1305_encrypt(std::span<const std::uint8_t, 32> key,
@@ -42,6 +51,7 @@ bool chacha20_poly1305_encrypt(std::span<const std::uint8_t, 32> key,
                                std::span<std::uint8_t, SEAL_TAG> tag) {
   KORVANE_REQUIRE(ciphertext.size() == plaintext.size(), "wrong length of a ciphertext");
   if (plaintext.size() > MOST) return false;
+  const ClearsRegisters afterwards;
   const CipherContext context = start(key, nonce, true);
   update(context.get(), associated, nullptr);
   update(context.get(), plaintext, ciphertext.data());
@@ -58,6 +68,7 @@ bool chacha20_poly1305_decrypt(std::span<const std::uint8_t, 32> key,
                                std::span<std::uint8_t> plaintext) {
   KORVANE_REQUIRE(plaintext.size() == ciphertext.size(), "wrong length of a plaintext");
   if (ciphertext.size() > MOST) return false;
+  const ClearsRegisters afterwards;
   const CipherContext context = start(key, nonce, false);
   std::array<std::uint8_t, SEAL_TAG> expected;
   std::ranges::copy(tag, expected.begin());

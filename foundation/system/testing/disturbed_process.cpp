@@ -72,6 +72,7 @@ class Unflushed {
   // A call that is about to begin.
   void expect(const Registers& call) {
     if (call.orig_rax != SYS_write && call.orig_rax != SYS_pwrite64) return;
+    if (call.rdi <= STDERR_FILENO) return;  // what it prints may go to a file that others write too
     const Path path = path_of(call.rdi);
     std::error_code unsized;  // a pipe, for example
     const auto size = std::filesystem::file_size(path, unsized);

@@ -1,9 +1,6 @@
 #pragma once
 
-#include <functional>
-
 #include "chain/ledger/blocks/reward_record.hpp"
-#include "chain/ledger/economics/reward_allocation.hpp"
 #include "chain/ledger/state/state.hpp"
 #include "node/block_building/templates/position.hpp"
 #include "node/block_building/templates/prepare_error.hpp"
@@ -19,42 +16,52 @@ struct RewardRecipient {
   proofs::RewardMode mode;
 };
 
+// What a block is put on: the chain's state, or that behind a block which is still being stored.
+struct TemplateBase {
+  const ledger::TemplateState& state;
+  const ledger::ChainHead& head;
+  const ledger::Config& rules;
+  bool reduced_minimum = false;
+};
+
 // The transactions and rewards of a block with the proof of its settlement.
 struct ProvedCandidate {
   std::vector<ledger::Transaction> transactions;  // by rising statement id
   std::vector<ledger::RewardRecord> rewards;
-  ledger::RewardRecord fee_output;
   Bytes settlement_proof;
-  SecretBytes reward_secrets;  // with them the miner finds his reward again
+  SecretBytes reward_secrets;  // see reward_recovery.hpp
 };
 
+// The same before anything is proved.
 class PreparedCandidate {
  public:
-  virtual ~PreparedCandidate() = default;
-  // `beside` runs at the same time on the prover's pool; it may be empty.
-  virtual Result<ProvedCandidate> prove(const proofs::BlockProver& prover,
-                                        const std::function<void()>& beside) = 0;
-};
+  // Proves the settlement and the padding that has no proof yet, side by side. The caller is no job
+  // of the pool.
+  Result<ProvedCandidate> prove(const proofs::BlockProver& prover, WorkerPool& pool) &&;
 
-// Puts transactions and rewards of a block together, and makes padding.
-class CandidateMaker {
- public:
-  // What the block is put on: the chain's state, or that behind a block which is still being
-  // stored.
-  struct Base {
-    const ledger::TemplateState& state;
-    const ledger::ChainHead& head;
-    const ledger::Config& rules;
-    bool reduced_minimum = false;
+  std::size_t missing_proofs() const { return deferred_.size(); }  // beside the settlement's
+
+ private:
+  friend class CandidateBuilder;
+  struct Deferred {
+    std::size_t index = 0;  // of the transaction
+    PreparedPadding padding;
   };
+  PreparedCandidate() = default;
 
-  virtual ~CandidateMaker() = default;
-
-  virtual PreparationResult<std::unique_ptr<PreparedCandidate>> prepare_candidate_positions(
-      const Base& base, CandidatePositions positions, std::uint64_t timestamp,
-      const RewardRecipient& recipient, const ledger::RewardAllocation& allocation) = 0;
-  virtual Result<CandidatePositions> prepare_deferred_padding(const ledger::State& chain,
-                                                              std::size_t count) = 0;
+  std::vector<ledger::Transaction> transactions_;
+  std::vector<ledger::RewardRecord> rewards_;
+  proofs::FixedSettlementWitness settlement_;
+  SecretBytes reward_secrets_;
+  std::vector<Deferred> deferred_;
 };
+
+// Puts transactions and rewards of the next block together, if the chain can take them. `plan` says
+// what the rules give to its miner.
+PreparationResult<PreparedCandidate> prepare_candidate_positions(const TemplateBase& base,
+                                                                 CandidatePositions positions,
+                                                                 std::uint64_t timestamp,
+                                                                 const RewardRecipient& recipient,
+                                                                 const proofs::RewardPlan& plan);
 
 }  // namespace korvane::block_building

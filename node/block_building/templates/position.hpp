@@ -1,29 +1,18 @@
 #pragma once
 
-#include <memory>
 #include <variant>
 #include <vector>
 
-#include "chain/ledger/blocks/transaction.hpp"
-#include "chain/proofs/settlement/settlement_witness.hpp"
+#include "node/block_building/templates/prepared_padding.hpp"
 
 namespace korvane::block_building {
 
-// A transaction for the next block, with what its miner must know of the fee.
-struct ReadyPosition {
-  ledger::Transaction transaction;
-  proofs::FeeOpening opening;
-  bool padding = false;  // the node's own, to fill the block
-};
-
-// Padding whose proof is made together with the block's settlement.
-class DeferredPadding {
- public:
-  virtual ~DeferredPadding() = default;
-  virtual const ledger::PublicRecord& record() const = 0;
-};
-
-using CandidatePosition = std::variant<ReadyPosition, std::unique_ptr<DeferredPadding>>;
+// A place in the next block: a transaction, or padding that is proved together with the block's
+// settlement.
+using CandidatePosition = std::variant<ReadyPosition, PreparedPadding>;
 using CandidatePositions = std::vector<CandidatePosition>;
+
+const ledger::PublicRecord& record_of(const CandidatePosition& position);
+const proofs::FeeOpening& opening_of(const CandidatePosition& position);
 
 }  // namespace korvane::block_building

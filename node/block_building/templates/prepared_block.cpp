@@ -1,6 +1,7 @@
 #include "node/block_building/templates/prepared_block.hpp"
 
 #include "chain/ledger/execution/recent_blocks.hpp"
+#include "chain/ledger/execution/settlement_inputs.hpp"
 #include "foundation/values/numbers/arithmetic.hpp"
 
 namespace korvane::block_building {
@@ -37,7 +38,6 @@ Result<Work> with_keys(const ledger::Header& header, ProvedBlock block, const En
 }  // namespace
 
 PreparationResult<PreparedBlock> PreparedBlock::prepare_positions(const Engine& engine,
-                                                                  CandidateMaker& maker,
                                                                   CandidatePositions positions,
                                                                   const RewardRecipient& recipient,
                                                                   BlockContent content) {
@@ -51,16 +51,16 @@ PreparationResult<PreparedBlock> PreparedBlock::prepare_positions(const Engine& 
       engine.state().economics.prepare(*height, recipient.mode, *genesis.rules().fund_allocation),
       PrepareError{Kind::reward_plan, {}}));
   const ledger::State& chain = engine.state().chain;
-  auto candidate = KORVANE_TRY(maker.prepare_candidate_positions(
+  auto candidate = KORVANE_TRY(prepare_candidate_positions(
       {chain, chain.head(), chain.rules(), genesis.reduced_minimum()}, std::move(positions),
-      content.timestamp, recipient, economics.allocation));
+      content.timestamp, recipient, plan_from_allocation(economics.allocation)));
   return PreparedBlock(std::move(candidate), std::move(content), engine.tip_id(), *height,
                        recipient.mode, genesis);
 }
 
 PreparationResult<PreparedBlock> PreparedBlock::prepare_for_state(
     const ledger::Genesis& genesis, const ledger::ChainPreview& chain,
-    const ledger::EconomicState& economics, CandidateMaker& maker, CandidatePositions positions,
+    const ledger::EconomicState& economics, CandidatePositions positions,
     const RewardRecipient& recipient, BlockContent content) {
   using Kind = PrepareError::Kind;
   const auto height = checked_add(chain.head().tip.height, 1);
@@ -69,31 +69,30 @@ PreparationResult<PreparedBlock> PreparedBlock::prepare_for_state(
   const auto next = KORVANE_TRY(
       or_error(economics.prepare(*height, recipient.mode, *genesis.rules().fund_allocation),
                PrepareError{Kind::reward_plan, {}}));
-  auto candidate = KORVANE_TRY(maker.prepare_candidate_positions(
+  auto candidate = KORVANE_TRY(prepare_candidate_positions(
       {chain, chain.head(), chain.rules(), genesis.reduced_minimum()}, std::move(positions),
-      content.timestamp, recipient, next.allocation));
+      content.timestamp, recipient, plan_from_allocation(next.allocation)));
   return PreparedBlock(std::move(candidate), std::move(content), chain.head().tip.id, *height,
                        recipient.mode, genesis);
 }
 
-Result<ProvedBlock> PreparedBlock::prove(const proofs::BlockProver& prover,
-                                         const std::function<void()>& beside) && {
-  ProvedCandidate proved = KORVANE_TRY(candidate_->prove(prover, beside));
+Result<ProvedBlock> PreparedBlock::prove(const proofs::BlockProver& prover, WorkerPool& pool) && {
+  auto& operations = content_.operations;
+  if (operations && (operations->network_id != network_id_ || operations->height != height_)) {
+    return fail("public operation input is invalid or noncanonical");
+  }
+  ProvedCandidate proved = KORVANE_TRY(std::move(candidate_).prove(prover, pool));
   ledger::BodyParts parts;
   parts.network_id = network_id_;
   parts.height = height_;
   parts.reward_mode = mode_;
   parts.rewards = std::move(proved.rewards);
-  parts.fee_output = proved.fee_output;
   parts.issuances = std::move(content_.issuances);
   for (const ledger::Transaction& transaction : proved.transactions) {
     parts.transactions.push_back(transaction.borrow());
   }
   parts.settlement_proof = proved.settlement_proof;
-  if (auto& operations = content_.operations) {
-    if (operations->network_id != network_id_ || operations->height != height_) {
-      return fail("public operation input is invalid or noncanonical");
-    }
+  if (operations) {
     parts.fund_claims = std::move(operations->fund_claims);
     parts.governance_actions = std::move(operations->governance_actions);
   }

@@ -27,21 +27,22 @@ class PreparedBlock {
  public:
   // On the newest block.
   static PreparationResult<PreparedBlock> prepare_positions(const ledger::Engine& engine,
-                                                            CandidateMaker& maker,
                                                             CandidatePositions positions,
                                                             const RewardRecipient& recipient,
                                                             BlockContent content);
   // On one that is still being stored. `economics` is the money behind it.
-  static PreparationResult<PreparedBlock> prepare_for_state(
-      const ledger::Genesis& genesis, const ledger::ChainPreview& chain,
-      const ledger::EconomicState& economics, CandidateMaker& maker, CandidatePositions positions,
-      const RewardRecipient& recipient, BlockContent content);
+  static PreparationResult<PreparedBlock> prepare_for_state(const ledger::Genesis& genesis,
+                                                            const ledger::ChainPreview& chain,
+                                                            const ledger::EconomicState& economics,
+                                                            CandidatePositions positions,
+                                                            const RewardRecipient& recipient,
+                                                            BlockContent content);
 
-  Result<ProvedBlock> prove(const proofs::BlockProver& prover,
-                            const std::function<void()>& beside = {}) &&;
+  // The caller is no job of the pool.
+  Result<ProvedBlock> prove(const proofs::BlockProver& prover, WorkerPool& pool) &&;
 
  private:
-  PreparedBlock(std::unique_ptr<PreparedCandidate> candidate, BlockContent content, Id parent_id,
+  PreparedBlock(PreparedCandidate candidate, BlockContent content, Id parent_id,
                 std::uint64_t height, proofs::RewardMode mode, const ledger::Genesis& genesis)
       : candidate_(std::move(candidate)),
         content_(std::move(content)),
@@ -51,7 +52,7 @@ class PreparedBlock {
         network_id_(genesis.rules().network_id),
         policy_(genesis.body_policy()) {}
 
-  std::unique_ptr<PreparedCandidate> candidate_;
+  PreparedCandidate candidate_;
   BlockContent content_;
   Id parent_id_;
   std::uint64_t height_;

@@ -75,8 +75,7 @@ Driver::Accepted Driver::take_block(const Header& header, const Body& body,
 
   std::unique_ptr<Staging::Successor> successor;
   if (stage_successor && staging_) {
-    successor =
-        staging_->start_verified(store_.engine(), *staged, header, mempool_.get(), padding_.get());
+    successor = staging_->start_verified(store_.engine(), *staged, header, mempool_, padding_);
   }
   auto stored = store_.append_staged(header, body, *std::move(staged));
   if (!stored) return not_now(std::move(stored).error());
@@ -104,11 +103,18 @@ void Driver::finish_accepted(const Header& header, const Body& body,
       }
     }
   }
-  const ledger::State& chain = store_.engine().state().chain;
-  if (mempool_) mempool_->prune(chain);
-  if (padding_) padding_->prune(chain);
+  prune_waiting();
   archive_boundary();
   if (hub_) hub_->after_commit(header, *this);
+}
+
+// What waits for a block and cannot come into one any more. Payments that still can stay, on
+// another branch too.
+void Driver::prune_waiting() {
+  const ledger::State& chain = store_.engine().state().chain;
+  // Both fail only for another network.
+  std::ignore = mempool_.prune(chain);
+  std::ignore = padding_.prune(chain);
 }
 
 // States at some heights stay, for checkpoints.
@@ -146,7 +152,7 @@ Result<> Driver::retain_fast_headers(std::span<const Header> headers) {
 Result<bool> Driver::admit_fast_competitor(const Header& header, const Id& sponsor) {
   if (!store_.engine().genesis().checkpoint_fork_choice()) return true;
   if (!reorganization_) return false;
-  return discovery_.begin(header, sponsor);
+  return discovery_.admits(header, sponsor);
 }
 
 }  // namespace korvane::chain_driver

@@ -13,6 +13,7 @@ using block_building::CandidatePositions;
 using block_building::PaddingError;
 using block_building::PaddingPool;
 using block_building::PreparedBlock;
+using block_building::PreparedPadding;
 using block_building::ReadyPosition;
 using Kind = PrepareBlockError::Kind;
 
@@ -28,15 +29,20 @@ PrepareBlockError lacking(PaddingError error, std::size_t slots = 0) {
   return {.kind = Kind::padding, .padding = error, .missing_slots = slots};
 }
 
-// How much more padding the pool can hold.
-std::size_t room(const PaddingPool& pool) {
-  const std::uint64_t bytes = saturating_sub(PaddingPool::MOST_BYTES, pool.bytes());
-  return std::min<std::size_t>(bytes / PaddingPool::ENTRY_BYTES,
-                               saturating_sub(PaddingPool::MOST_ENTRIES, pool.entries()));
-}
-
 void append(CandidatePositions& positions, CandidatePositions more) {
   std::ranges::move(more, std::back_inserter(positions));
+}
+
+Result<std::vector<PreparedPadding>> prepare_padding(const ledger::State& chain,
+                                                     std::size_t count) {
+  const auto anchor = block_building::PaddingAnchor::of(chain);
+  std::vector<PreparedPadding> padding;
+  padding.reserve(count);
+  for (std::size_t i = 0; i < count; ++i) {
+    PreparedPadding next = KORVANE_TRY(PreparedPadding::create(anchor));
+    padding.push_back(std::move(next));
+  }
+  return padding;
 }
 
 }  // namespace
@@ -76,37 +82,42 @@ std::string_view PrepareBlockError::code() const {
 struct Driver::Selection {
   std::vector<Id> statement_ids;
   CandidatePositions positions;
+  block_building::SelectionKeys keys;
 };
 
-// The public transactions of the next block.
+// The payments of the next block.
 BlockPreparationResult<Driver::Selection> Driver::select_transactions(std::size_t slots) {
-  if (!padding_ || !mempool_ || !activities_allowed()) return refuse(Kind::activities_suspended);
+  if (!activities_allowed()) return refuse(Kind::activities_suspended);
   if (!ledger::slots_allowed(slots, store_.engine().genesis().reduced_minimum())) {
     return refuse(Kind::slot_count_rejected);
   }
-  auto ids = mempool_->selected_ids(store_.engine().state().chain, slots);
-  if (!ids || ids->size() > slots) return refuse(Kind::pending_selection_rejected);
-  CandidatePositions positions = mempool_->positions(*ids);
-  return Selection{*std::move(ids), std::move(positions)};
+  const auto ids =
+      KORVANE_TRY(or_error(mempool_.selected_ids(store_.engine().state().chain, slots),
+                           PrepareBlockError{.kind = Kind::pending_selection_rejected}));
+  CandidatePositions positions = mempool_.positions(ids);
+  auto keys = block_building::SelectionKeys::from_positions(positions);
+  if (!keys) return refuse(Kind::pending_selection_rejected);
+  return Selection{ids, std::move(positions), *std::move(keys)};
 }
 
 BlockPreparationResult<BlockTemplate> Driver::make_template(Selection selection,
                                                             TemplateRequest request) {
-  auto block = KORVANE_TRY(map_error(
-      PreparedBlock::prepare_positions(store_.engine(), *maker_, std::move(selection.positions),
-                                       request.recipient, std::move(request.content)),
-      [](const block_building::PrepareError& error) {
-        return PrepareBlockError{.kind = Kind::producer, .producer = error};
-      }));
-  return BlockTemplate{std::move(block), std::move(selection.statement_ids)};
+  auto block = KORVANE_TRY(
+      map_error(PreparedBlock::prepare_positions(store_.engine(), std::move(selection.positions),
+                                                 request.recipient, std::move(request.content)),
+                [](const block_building::PrepareError& error) {
+                  return PrepareBlockError{.kind = Kind::producer, .producer = error};
+                }));
+  return BlockTemplate{std::move(block), std::move(selection.statement_ids),
+                       padding_.unpublished()};
 }
 
 BlockPreparationResult<BlockTemplate> Driver::prepare_block(TemplateRequest request) {
   Selection selection = KORVANE_TRY(select_transactions(request.slots));
   const std::size_t left = request.slots - selection.positions.size();
-  auto padding = KORVANE_TRY(map_error(
-      padding_->take_compatible(store_.engine().state().chain, left, false, selection.positions),
-      [left](PaddingError error) { return lacking(error, left); }));
+  auto padding = KORVANE_TRY(
+      map_error(padding_.take_compatible(store_.engine().state().chain, left, selection.keys),
+                [left](PaddingError error) { return lacking(error, left); }));
   append(selection.positions, std::move(padding));
   return make_template(std::move(selection), std::move(request));
 }
@@ -115,29 +126,26 @@ BlockPreparationResult<BlockTemplate> Driver::prepare_overlapping_template(
     TemplateRequest request) {
   const ledger::State& chain = store_.engine().state().chain;
   Selection selection = KORVANE_TRY(select_transactions(request.slots));
-  padding_->prune(chain);
   const std::size_t left = request.slots - selection.positions.size();
-  const std::size_t missing = saturating_sub(left, padding_->compatible_count(selection.positions));
-  if (missing > std::min(MOST_DEFERRED, room(*padding_))) {
+  KORVANE_TRY(or_error(padding_.prune(chain), lacking(PaddingError::network_mismatch, left)));
+  const std::size_t missing = saturating_sub(left, padding_.compatible_count(selection.keys));
+  if (missing > std::min(MOST_DEFERRED, padding_.room())) {
     return std::unexpected(lacking(PaddingError::insufficient, left));
   }
-  CandidatePositions deferred;
-  if (missing > 0) {
-    deferred = KORVANE_TRY(or_error(maker_->prepare_deferred_padding(chain, missing),
-                                    PrepareBlockError{.kind = Kind::deferred_padding_rejected}));
-  }
-  const auto no_padding = [left](PaddingError error) { return lacking(error, left); };
-  auto ready = KORVANE_TRY(map_error(
-      padding_->take_compatible(chain, left - missing, true, selection.positions), no_padding));
-  KORVANE_TRY(map_error(padding_->reserve_private_padding(deferred), no_padding));
+  auto deferred = KORVANE_TRY(or_error(prepare_padding(chain, missing),
+                                       PrepareBlockError{.kind = Kind::deferred_padding_rejected}));
+  auto ready =
+      KORVANE_TRY(map_error(padding_.take_compatible(chain, left - missing, selection.keys),
+                            [left](PaddingError error) { return lacking(error, left); }));
+  KORVANE_TRY(or_error(padding_.reserve_private_padding(deferred),
+                       lacking(PaddingError::reservations_exhausted, left)));
   append(selection.positions, std::move(ready));
-  append(selection.positions, std::move(deferred));
+  std::ranges::move(deferred, std::back_inserter(selection.positions));
   return make_template(std::move(selection), std::move(request));
 }
 
 bool Driver::template_selection_matches(std::size_t slots, std::span<const Id> statement_ids) {
-  if (!mempool_) return statement_ids.empty();
-  const auto selected = mempool_->selected_ids(store_.engine().state().chain, slots);
+  const auto selected = mempool_.selected_ids(store_.engine().state().chain, slots);
   return selected && std::ranges::equal(*selected, statement_ids);
 }
 
@@ -152,38 +160,41 @@ std::optional<block_building::Work> Driver::prepare_staged_work(block_building::
         block_building::prepare_staged_search(std::move(block), store_.engine(), *verifier_);
     if (work) return *std::move(work);
   }
-  if (padding_) padding_->discard_unpublished_template();
+  padding_.discard_unpublished_template();
   return std::nullopt;
 }
 
-Result<CandidatePositions> Driver::prepare_padding_batch(std::size_t wanted) {
-  if (!padding_ || !activities_allowed()) return fail(std::string(PAUSED));
+Result<std::vector<PreparedPadding>> Driver::prepare_padding_batch(std::size_t wanted) {
+  if (!activities_allowed()) return fail(std::string(PAUSED));
   const ledger::State& chain = store_.engine().state().chain;
-  padding_->prune(chain);
-  return maker_->prepare_deferred_padding(chain, std::min(wanted, room(*padding_)));
+  KORVANE_TRY(padding_.prune(chain));
+  return prepare_padding(chain, std::min(wanted, padding_.room()));
 }
 
 Result<> Driver::insert_padding(ReadyPosition padding) {
-  if (!padding_ || !activities_allowed()) return fail(std::string(PAUSED));
-  return padding_->insert_checked(store_.engine().state().chain, std::move(padding), *verifier_);
+  if (!activities_allowed()) return fail(std::string(PAUSED));
+  return padding_.insert_checked(store_.engine().state().chain, std::move(padding), *verifier_);
 }
 
-Result<> Driver::insert_verified_padding(ReadyPosition padding) {
-  if (!padding_ || !activities_allowed()) return fail(std::string(PAUSED));
-  return padding_->insert_verified(store_.engine().state().chain, std::move(padding));
+Result<> Driver::insert_verified_padding(block_building::VerifiedPadding padding) {
+  if (!activities_allowed()) return fail(std::string(PAUSED));
+  return padding_.insert_verified(store_.engine().state().chain, std::move(padding));
 }
 
-std::optional<CandidatePositions> preview_template_positions(const block_building::Mempool& mempool,
-                                                             const PaddingPool& pool,
-                                                             const ledger::ChainPreview& chain,
-                                                             std::size_t slots,
-                                                             std::uint64_t& bytes) {
-  auto positions = mempool.preview_positions(chain, slots, bytes);
-  if (!positions || positions->size() > slots) return std::nullopt;
-  auto padding = pool.preview_positions(chain, slots - positions->size(), *positions, bytes);
+std::optional<TemplatePreview> preview_template_positions(const block_building::Mempool& mempool,
+                                                          const PaddingPool& pool,
+                                                          const ledger::ChainPreview& chain,
+                                                          std::size_t slots, std::uint64_t& bytes) {
+  auto payments = mempool.preview_positions(chain, slots, bytes);
+  if (!payments) return std::nullopt;
+  const auto keys = block_building::SelectionKeys::from_positions(payments->positions);
+  if (!keys) return std::nullopt;
+  const std::size_t left = slots - payments->positions.size();
+  auto padding = pool.preview_positions(chain, left, *keys, bytes);
   if (!padding) return std::nullopt;
-  append(*positions, *std::move(padding));
-  return positions;
+  append(payments->positions, std::move(padding->positions));
+  return TemplatePreview{std::move(payments->positions), std::move(payments->statement_ids),
+                         std::move(padding->statement_ids)};
 }
 
 }  // namespace korvane::chain_driver

@@ -28,10 +28,11 @@ struct PrepareBlockError {
 template <class T>
 using BlockPreparationResult = std::expected<T, PrepareBlockError>;
 
-// A block that can be proved, and the public transactions in it.
+// A block that can be proved, the payments in it by rank, and its padding.
 struct BlockTemplate {
   block_building::PreparedBlock block;
   std::vector<Id> statement_ids;
+  std::vector<Id> padding_ids;
 };
 
 // What a miner asks for.
@@ -43,8 +44,14 @@ struct TemplateRequest {
 
 // The positions of a template on top of a block that is still being stored: those of the mempool,
 // then padding. `bytes` are those that are left for it. Nothing if either cannot tell.
-std::optional<block_building::CandidatePositions> preview_template_positions(
-    const block_building::Mempool& mempool, const block_building::PaddingPool& pool,
-    const ledger::ChainPreview& chain, std::size_t slots, std::uint64_t& bytes);
+struct TemplatePreview {
+  block_building::CandidatePositions positions;
+  std::vector<Id> statement_ids;
+  std::vector<Id> padding_ids;
+};
+std::optional<TemplatePreview> preview_template_positions(const block_building::Mempool& mempool,
+                                                          const block_building::PaddingPool& pool,
+                                                          const ledger::ChainPreview& chain,
+                                                          std::size_t slots, std::uint64_t& bytes);
 
 }  // namespace korvane::chain_driver

@@ -240,14 +240,10 @@ Result<> BranchDiscovery::body(BranchStore& branches, const DiscoveryRequest& re
   return branches.retain_body(header, body);
 }
 
-Result<bool> BranchDiscovery::begin(const Header& header, const Id& peer) {
+Result<bool> BranchDiscovery::admits(const Header& header, const Id& peer) {
   KORVANE_TRY(renew_body_window());
-  const Id block_id = KORVANE_TRY(or_text(header.id(), "fast competitor identity rejected"));
-  DiscoveryLedger& ledger = ledger_of(peer);
-  const auto begun = ledger.begin({header.height, block_id}, latest_ms_);
-  if (begun) return true;
-  if (passes(begun.error())) return false;
-  return std::unexpected(error_of(begun.error()));
+  KORVANE_TRY(or_text(header.id(), "fast competitor identity rejected"));
+  return !ledger_of(peer).distrusted();
 }
 
 }  // namespace korvane::chain_driver

@@ -66,8 +66,9 @@ class BranchDiscovery {
                 const ledger::Header& header, const ledger::Body& body);
   Result<> deferred(const DiscoveryRequest& request);
 
-  // Remembers a block of another branch that a peer has relayed. False: he has had his share.
-  Result<bool> begin(const ledger::Header& header, const Id& peer);
+  // Whether a block of another branch that a peer has relayed is worth keeping. Not if he has shown
+  // us invented ones. It takes nothing from the search for the branch that he follows.
+  Result<bool> admits(const ledger::Header& header, const Id& peer);
 
   // All downloads of bodies share one window, which lasts an hour.
   Result<> renew_body_window();

@@ -24,7 +24,9 @@ Driver::Driver(chain_store::Store store, std::shared_ptr<const proofs::BlockVeri
     : store_(std::move(store)),
       verifier_(std::move(verifier)),
       clock_(std::move(clock)),
-      discovery_(std::move(discovery)) {}
+      discovery_(std::move(discovery)),
+      mempool_(block_building::Mempool::with_limits(network_id(), {}).value()),
+      padding_(network_id()) {}
 
 Driver::Driver(Driver&&) noexcept = default;
 Driver::~Driver() = default;

@@ -42,14 +42,6 @@ class Driver final : public Owner {
   void observe_headers(std::shared_ptr<HeaderHub> hub) { hub_ = std::move(hub); }
   void observe_mining(std::shared_ptr<Staging> staging) { staging_ = std::move(staging); }
   void offer_checkpoints(std::unique_ptr<OfferBook> offers) { offers_ = std::move(offers); }
-  void hold_transactions(std::unique_ptr<block_building::Mempool> mempool) {
-    mempool_ = std::move(mempool);
-  }
-  void make_blocks(std::unique_ptr<block_building::CandidateMaker> maker,
-                   std::unique_ptr<block_building::PaddingPool> padding) {
-    maker_ = std::move(maker);
-    padding_ = std::move(padding);
-  }
 
   struct Head {
     U512 work;  // of all blocks
@@ -87,7 +79,7 @@ class Driver final : public Owner {
   // Blocks and headers of other branches, or of ours but too early. False: not now.
   Result<bool> retain_fast_body(const ledger::Header& header, const ledger::Body& body);
   Result<> retain_fast_headers(std::span<const ledger::Header> headers);
-  // Remembers where to look for a branch that a peer has told of. False: he has had his share.
+  // Whether to keep a block of another branch that a peer has relayed.
   Result<bool> admit_fast_competitor(const ledger::Header& header, const Id& sponsor);
 
   // What proofs of the next block can be checked with beside the lock. It holds until the chain
@@ -117,11 +109,22 @@ class Driver final : public Owner {
   // Transactions. A packet is that of the mempool.
   Result<Id> submit_local_transaction(ByteView packet, const Deadline& deadline);
   Result<Id> submit_transaction_before(const Id& source, const Id& expected_id, ByteView packet,
-                                       const Deadline& deadline);
-  Result<std::optional<Bytes>> transaction_packet(const Id& statement_id) const;
+                                       const Deadline& deadline) override;
+  std::vector<Id> waiting_transactions() const override { return mempool_.ids(); }
+  bool holds_transaction(const Id& statement_id) const override {
+    return mempool_.contains(statement_id);
+  }
+  bool takes_transactions(const Id& peer) const override {
+    return activities_allowed() && mempool_.has_room(peer);
+  }
+  Result<std::optional<Bytes>> transaction_packet(const Id& statement_id) const override;
+
+  const block_building::Mempool& mempool() const { return mempool_; }
 
   // What miners need. They prove and search beside the lock.
 
+  // Padding of the template that is being made. Who gives that up, or begins another, discards it.
+  block_building::PaddingPool& padding() { return padding_; }
   BlockPreparationResult<BlockTemplate> prepare_block(TemplateRequest request);
   // The same while there is not enough padding yet: what is missing is proved with the settlement.
   BlockPreparationResult<BlockTemplate> prepare_overlapping_template(TemplateRequest request);
@@ -131,9 +134,9 @@ class Driver final : public Owner {
   // For a template that was prepared before its parent was stored. Nothing: it is worthless.
   std::optional<block_building::Work> prepare_staged_work(block_building::ProvedBlock block);
   // To be proved; no more than there is room for.
-  Result<block_building::CandidatePositions> prepare_padding_batch(std::size_t wanted);
+  Result<std::vector<block_building::PreparedPadding>> prepare_padding_batch(std::size_t wanted);
   Result<> insert_padding(block_building::ReadyPosition padding);
-  Result<> insert_verified_padding(block_building::ReadyPosition padding);
+  Result<> insert_verified_padding(block_building::VerifiedPadding padding);
 
   // Brings the chain on the branch of most work, a step at a time: call it ten times a second.
   // `barrier` is called just before the chain leaves its branch, with the height up to which it
@@ -184,6 +187,7 @@ class Driver final : public Owner {
   Driver(chain_store::Store store, std::shared_ptr<const proofs::BlockVerifier> verifier,
          BranchDiscovery discovery, std::shared_ptr<const Clock> clock);
 
+  const Id& network_id() const { return store_.engine().genesis().rules().network_id; }
   // Whether the header can be that of the next block.
   Result<> qualify_forward_header(const ledger::Header& header, const Id& block_id) const;
   // A change of branch is under way, or nobody knows how to go on.
@@ -203,6 +207,7 @@ class Driver final : public Owner {
                       ledger::AcceptanceRecord& record);
   void finish_accepted(const ledger::Header& header, const ledger::Body& body,
                        const ledger::CommittedBlock& committed);
+  void prune_waiting();
   void archive_boundary();
   Result<bool> retain_header(const ledger::Header& header);
 
@@ -227,9 +232,8 @@ class Driver final : public Owner {
   std::unique_ptr<Reorganization> reorganization_;
   std::shared_ptr<HeaderHub> hub_;
   std::shared_ptr<Staging> staging_;
-  std::unique_ptr<block_building::Mempool> mempool_;
-  std::unique_ptr<block_building::CandidateMaker> maker_;
-  std::unique_ptr<block_building::PaddingPool> padding_;
+  block_building::Mempool mempool_;
+  block_building::PaddingPool padding_;
   std::unique_ptr<OfferBook> offers_;
   std::optional<std::uint64_t> next_receipt_;  // the first that is missing; not known at first
   std::uint64_t template_generation_ = 0;

@@ -79,6 +79,17 @@ class Owner {
   }
   virtual Result<> discovery_deferred(const DiscoveryRequest&) { return no_archive(); }
 
+  // Payments that wait for a block. A node without a chain has none and takes none.
+  virtual std::vector<Id> waiting_transactions() const { return {}; }
+  virtual bool holds_transaction(const Id&) const { return false; }
+  // Whether there is room for the longest one from this peer now.
+  virtual bool takes_transactions(const Id&) const { return false; }
+  // See the mempool. Nothing: it waits no more.
+  virtual Result<std::optional<Bytes>> transaction_packet(const Id&) const { return std::nullopt; }
+  virtual Result<Id> submit_transaction_before(const Id&, const Id&, ByteView, const Deadline&) {
+    return fail("pending transaction admission rejected");
+  }
+
   // What a node without a chain asks for. Nothing: it is not offered.
   virtual Result<std::optional<Bytes>> bootstrap_manifest(const peers::bootstrap::ManifestRequest&,
                                                           const Id&) {
@@ -106,6 +117,18 @@ WithOwner with_owner(Guarded<T>& owner) {
   return [&owner](const std::function<Result<>(Owner&)>& work) -> Result<> {
     const auto lock = KORVANE_TRY(owner.lock("owner lock poisoned"));
     return work(*lock);
+  };
+}
+
+// The same for those who must not wait for the lock. False: somebody else has it now.
+using TryOwner = std::function<Result<bool>(const std::function<Result<>(Owner&)>& work)>;
+template <class T>
+TryOwner try_owner(Guarded<T>& owner) {
+  return [&owner](const std::function<Result<>(Owner&)>& work) -> Result<bool> {
+    const auto lock = KORVANE_TRY(owner.try_lock("owner lock poisoned"));
+    if (!lock) return false;
+    KORVANE_TRY(work(**lock));
+    return true;
   };
 }
 

@@ -20,13 +20,12 @@ class Staging {
 
   virtual ~Staging() = default;
 
-  // The block was executed on top of this state and is not stored yet. May return nothing. The last
-  // two may be missing.
+  // The block was executed on top of this state and is not stored yet. May return nothing.
   virtual std::unique_ptr<Successor> start_verified(const ledger::Engine& engine,
                                                     const ledger::StagedBlock& block,
                                                     const ledger::Header& header,
-                                                    block_building::Mempool* mempool,
-                                                    block_building::PaddingPool* padding) = 0;
+                                                    const block_building::Mempool& mempool,
+                                                    const block_building::PaddingPool& padding) = 0;
   // It is stored, and everybody knows it as the newest. The numbers count changes of branch and of
   // the newest header.
   virtual void published(std::unique_ptr<Successor> successor, const ledger::CommittedBlock& block,

@@ -65,31 +65,29 @@ Result<Id> Driver::submit_local_transaction(ByteView packet, const Deadline& dea
 
 Result<Id> Driver::submit_transaction_before(const Id& source, const Id& expected_id,
                                              ByteView packet, const Deadline& deadline) {
-  if (!mempool_ || !activities_allowed()) return fail(std::string(PAUSED));
+  if (!activities_allowed()) return fail(std::string(PAUSED));
   if (!deadline.check()) return fail(std::string(LATE));
-  const auto transaction =
-      KORVANE_TRY(read_packet(packet, store_.engine().genesis().rules().network_id));
+  const auto transaction = KORVANE_TRY(read_packet(packet, network_id()));
   if (transaction.statement_id != expected_id) {
     return fail("pending transaction identity differs");
   }
-  if (mempool_->contains(expected_id)) {
-    const auto held = KORVANE_TRY(mempool_->packet(expected_id));
+  if (mempool_.contains(expected_id)) {
+    const auto held = KORVANE_TRY(mempool_.packet(expected_id));
     if (!held) return fail("pending packet unavailable");
     if (!deadline.check()) return fail(std::string(LATE));
     if (!equal(*held, packet)) return fail("pending retry differs from admitted packet");
     return expected_id;
   }
   TimedAdmission admission(*verifier_, deadline);
-  if (!mempool_->submit_encoded(store_.engine().state().chain, source, transaction.envelope,
-                                transaction.sidecar, admission)) {
+  if (!mempool_.submit_encoded(store_.engine().state().chain, source, transaction.envelope,
+                               transaction.sidecar, admission)) {
     return fail("pending transaction admission rejected");
   }
   return expected_id;
 }
 
 Result<std::optional<Bytes>> Driver::transaction_packet(const Id& statement_id) const {
-  if (!mempool_) return std::nullopt;
-  return mempool_->packet(statement_id);
+  return mempool_.packet(statement_id);
 }
 
 }  // namespace korvane::chain_driver

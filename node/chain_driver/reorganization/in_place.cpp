@@ -93,8 +93,7 @@ Result<> Driver::advance_switch() {
         active.change.attached, active.next, store_.engine().genesis().body_policy()));
     auto committed = active.replacement.append(store_, block.header, block.body, *verifier_);
     if (!committed) return fail(committed.error().text());
-    KORVANE_TRY(state.branches.record_execution(*committed));
-    return {};
+    return state.branches.record_execution({&*committed, 1});
   }();
   if (!applied) {
     return stop_changes("reorganization_append_or_material_failed", applied.error().text);

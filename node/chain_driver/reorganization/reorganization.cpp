@@ -170,8 +170,7 @@ void Driver::leave_branch() {
   invalidate_verification();
   ++template_generation_;
   next_receipt_.reset();  // the new file may have fewer
-  if (mempool_) mempool_->clear();
-  if (padding_) padding_->clear();
+  padding_.discard_unpublished_template();
   clear_progress_context();
 }
 
@@ -179,6 +178,7 @@ void Driver::arrive_on_branch(const LastChange& change) {
   reorganization_->remember_change(change, clock_->monotonic());
   reorganization_->resuming = false;
   invalidate_verification();
+  prune_waiting();
   const auto tip = store_.compact(store_.engine().height());
   if (hub_ && tip) hub_->after_commit(tip->header, *this);
 }

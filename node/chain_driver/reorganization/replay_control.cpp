@@ -5,6 +5,7 @@
 namespace korvane::chain_driver {
 
 using chain_store::branches::CandidatePath;
+using chain_store::branches::Status;
 using chain_store::generations::Generation;
 using chain_store::generations::ShadowPrefix;
 
@@ -17,6 +18,18 @@ Result<Generation> selected_generation(const chain_store::Store& store) {
   if (!store.generation()) return fail("generation selector unavailable");
   KORVANE_TRY(store.generation()->check_consistent());
   return store.generation()->selected()->generation;
+}
+
+Result<> record_executed(BranchStore& branches, const CandidatePath& path) {
+  std::vector<ledger::CommittedBlock> executed;
+  for (const Id& block_id : path.attached) {
+    const auto entry = KORVANE_TRY(branches.entry(block_id));
+    // A body that is gone meanwhile is no harm: the chain has it.
+    if (!entry || entry->status != Status::body_retained) continue;
+    const ledger::Header& header = entry->header;
+    executed.push_back({{}, header.chain_id, header.height, block_id, header.execution_commitment});
+  }
+  return branches.record_execution(executed);
 }
 
 }  // namespace
@@ -59,8 +72,8 @@ Result<> Driver::watch_replay(const Barrier& barrier) {
       state.parked.reset();
       state.job.emplace(KORVANE_TRY(ReplayJob::start(std::move(replay))));
     }
-    return {};
   }
+  if (!state.job) return {};
   const ShadowReplay& running = state.job->replay();
   // A newer checkpoint does not matter: whether the branch holds it is seen at the end.
   if (running.inputs().base != selected ||
@@ -95,6 +108,7 @@ Result<> Driver::watch_replay(const Barrier& barrier) {
     return state.branches.mark_invalid(*end.error().invalid);
   }
   if (end.error().deferred) {
+    if (state.parked) state.discard(std::move(state.parked->replay));
     state.parked = {std::move(replay), now + PAUSE, now + LONGEST_STANDSTILL};
     state.alarm = "reorganization_shadow_replay_deferred";
     return {};
@@ -131,18 +145,8 @@ Result<bool> Driver::install(ShadowReplay& replay, const Barrier& barrier) {
 
   KORVANE_TRY(replay.select(store_, [&] { return barrier(path.fork.height); }));
   leave_branch();
-  const ledger::Genesis& genesis = store_.engine().genesis();
-  for (const Id& block_id : path.attached) {
-    const auto entry = KORVANE_TRY(reorganization_->branches.entry(block_id));
-    if (!entry) continue;
-    // A body that is gone meanwhile is no harm: the chain has it.
-    std::ignore = reorganization_->branches.record_execution({{},
-                                                              genesis.rules().network_id,
-                                                              entry->header.height,
-                                                              block_id,
-                                                              entry->header.execution_commitment});
-  }
   arrive_on_branch({path.depth(), path.fork.height, own.id, next.id});
+  std::ignore = record_executed(reorganization_->branches, path);
   return true;
 }
 

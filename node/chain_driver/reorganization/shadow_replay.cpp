@@ -157,7 +157,10 @@ Result<> ShadowReplay::select(Store& store, const std::function<Result<>()>& bef
   Store target = *std::move(store_);
   store_.reset();
   Result<> selected = publish_shadow_generation(store, inputs_.generation, std::move(target));
-  if (!selected) std::ignore = database::remove_database(inputs_.file);
+  // If nobody knows whether the selection was kept, the new file may be the chain.
+  if (!selected && store.generation()->check_consistent()) {
+    std::ignore = database::remove_database(inputs_.file);
+  }
   return selected;
 }
 

@@ -140,17 +140,23 @@ Result<> BranchStore::mark_invalid(const Id& block_id) {
   return {};
 }
 
-Result<> BranchStore::record_execution(const ledger::CommittedBlock& block) {
-  auto entry = KORVANE_TRY(this->entry(block.block_id));
-  if (!entry) return fail("executed branch header missing");
-  const bool executable =
-      entry->status == Status::body_retained || entry->status == Status::executed;
-  if (!executable || block.network_id != rules_.chain_id || block.height != entry->header.height ||
-      block.execution_commitment != entry->header.execution_commitment) {
-    return fail("branch execution capability differs");
+Result<> BranchStore::record_execution(std::span<const ledger::CommittedBlock> blocks) {
+  auto write = KORVANE_TRY(this->write());
+  for (const ledger::CommittedBlock& block : blocks) {
+    auto entry = KORVANE_TRY(find(write, block.block_id));
+    if (!entry) return fail("executed branch header missing");
+    const bool executable =
+        entry->status == Status::body_retained || entry->status == Status::executed;
+    if (!executable || block.network_id != rules_.chain_id ||
+        block.height != entry->header.height ||
+        block.execution_commitment != entry->header.execution_commitment) {
+      return fail("branch execution capability differs");
+    }
+    entry->status = Status::executed;
+    const auto encoded = KORVANE_TRY(entry->encode());
+    KORVANE_TRY(or_text(write.put(HEADERS, block.block_id, encoded), "branch status write failed"));
   }
-  entry->status = Status::executed;
-  return update_entry(block.block_id, *entry);
+  return or_text(write.commit(), "branch status commit failed");
 }
 
 Result<std::optional<ledger::Body>> BranchStore::body(const Id& block_id,

@@ -85,7 +85,8 @@ class BranchStore {
   Result<std::optional<Entry>> entry(const Id& block_id) const;
   // For ever: only for a block that breaks the rules, never for what this node lacks.
   Result<> mark_invalid(const Id& block_id);
-  Result<> record_execution(const ledger::CommittedBlock& block);
+  // All of them, or none.
+  Result<> record_execution(std::span<const ledger::CommittedBlock> blocks);
 
   // Checks a header that has just arrived against its ancestors and keeps it. False: one of them is
   // missing, or it is dated ahead; it may be offered again. The time is in seconds since 1970.

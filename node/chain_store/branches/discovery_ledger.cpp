@@ -11,7 +11,7 @@ using ledger::Header;
 
 namespace {
 
-constexpr std::size_t UNFINISHED = 2;
+constexpr std::ptrdiff_t UNFINISHED = 2;
 constexpr std::size_t BODIES_AT_ONCE = 2;
 
 std::atomic<std::uint64_t> last_window{0};
@@ -83,10 +83,16 @@ DiscoveryResult<DiscoveryLedger::Cursor> DiscoveryLedger::begin(const Position& 
     if (known->second.tip_height != tip.height) return refuse(DiscoveryError::invalid_header);
     return known->second.cursor;
   }
-  const auto unfinished =
-      std::ranges::count_if(candidates_, [](const auto& entry) { return !entry.second.finished; });
-  if (unfinished >= static_cast<std::ptrdiff_t>(UNFINISHED)) {
-    return refuse(DiscoveryError::capacity);
+  // The tip of a peer moves on while its branch is still being fetched: the newest one counts.
+  const auto unfinished = [](const auto& entry) { return !entry.second.finished; };
+  if (std::ranges::count_if(candidates_, unfinished) >= UNFINISHED) {
+    const auto oldest = std::ranges::min_element(candidates_, {}, [](const auto& entry) {
+      return std::pair(entry.second.finished || entry.second.waiting(), entry.second.deadline);
+    });
+    if (oldest->second.finished || oldest->second.waiting()) {
+      return refuse(DiscoveryError::capacity);
+    }
+    candidates_.erase(oldest);
   }
   if (candidates_.size() >= limits_.candidates) {
     // At most two are unfinished, so there is a finished one.
@@ -105,7 +111,7 @@ DiscoveryResult<DiscoveryLedger::Cursor> DiscoveryLedger::begin(const Position& 
 DiscoveryResult<DiscoveryRequest> DiscoveryLedger::request(const Id& candidate, std::uint64_t now) {
   Candidate* const walk = KORVANE_TRY(find(candidate, now));
   if (walk->cursor.done) return refuse(DiscoveryError::complete);
-  if (walk->header_request || !walk->body_requests.empty()) {
+  if (walk->waiting()) {
     return refuse(DiscoveryError::in_flight);
   }
   if (requests_ >= limits_.requests || headers_ >= limits_.headers ||
@@ -121,7 +127,7 @@ DiscoveryResult<DiscoveryLedger::Cursor> DiscoveryLedger::receive_header(const I
                                                                          const Header& header,
                                                                          std::uint64_t now) {
   Candidate* const walk = KORVANE_TRY(find(candidate, now));
-  if (walk->header_request || !walk->body_requests.empty()) {
+  if (walk->waiting()) {
     return refuse(DiscoveryError::in_flight);
   }
   if (walk->cursor.done) return refuse(DiscoveryError::complete);
@@ -141,7 +147,7 @@ DiscoveryResult<DiscoveryLedger::Cursor> DiscoveryLedger::receive_header(const I
 
 DiscoveryResult<> DiscoveryLedger::confirm_ancestor(const Id& candidate, std::uint64_t now) {
   Candidate* const walk = KORVANE_TRY(find(candidate, now));
-  if (walk->header_request || !walk->body_requests.empty()) {
+  if (walk->waiting()) {
     return refuse(DiscoveryError::in_flight);
   }
   walk->cursor.done = true;

@@ -95,6 +95,7 @@ class DiscoveryLedger {
   void drop(const Id& candidate) { candidates_.erase(candidate); }
   // The peer made it up: it is not asked any more in this window.
   void distrust();
+  bool distrusted() const { return distrusted_; }
 
   std::size_t held_headers() const;
 
@@ -108,6 +109,8 @@ class DiscoveryLedger {
     std::optional<std::uint64_t> header_request;
     std::map<std::uint64_t, Id> body_requests;
     bool finished = false;
+
+    bool waiting() const { return header_request || !body_requests.empty(); }
   };
   DiscoveryResult<> check_time(std::uint64_t now) const;
   DiscoveryResult<Candidate*> find(const Id& candidate, std::uint64_t now);

@@ -22,7 +22,7 @@ const crypto::HashContext CONTROL("pelmira generation control v1");
 
 Path Generation::path(const Path& directory) const {
   if (*this == Generation()) return directory / "chain.kvdb";
-  return directory / fmt::format("chain-generation-{:020}-{}.kvdb", number, to_hex(id));
+  return directory / fmt::format("{}{:020}-{}.kvdb", SUCCESSOR_PREFIX, number, to_hex(id));
 }
 
 Result<Generation> Generation::successor(const Id& random_id) const {

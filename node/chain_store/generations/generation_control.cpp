@@ -215,7 +215,7 @@ void GenerationControl::remove_unselected() const {
   std::filesystem::directory_iterator entry(directory_, error);
   for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
     const std::string name = entry->path().filename().string();
-    const bool generation = name == "chain.kvdb" || name.starts_with("chain-generation-");
+    const bool generation = name == "chain.kvdb" || name.starts_with(SUCCESSOR_PREFIX);
     if (!generation || name == selected || name.ends_with("-lock")) continue;
     static_cast<void>(database::remove_database(entry->path()));  // refused while it is open
   }

@@ -35,6 +35,18 @@ bool is_there(const Path& file) {
          std::filesystem::file_type::not_found;
 }
 
+// Whether the chain has changed its branch here: then it lies in such a file alone.
+Result<bool> has_successor(const Path& directory) {
+  std::error_code error;
+  std::filesystem::directory_iterator entry(directory, error);
+  for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+    const std::string name = entry->path().filename().string();
+    if (name.starts_with(SUCCESSOR_PREFIX) && !name.ends_with("-lock")) return true;
+  }
+  if (error) return fail(std::string(TAKEN));
+  return false;
+}
+
 // The certificate with which an import began.
 Result<std::optional<Certificate>> imported_certificate(const Store& store) {
   if (store.imported_checkpoint().height == 0) return std::nullopt;
@@ -65,6 +77,8 @@ Result<> check_free(const Path& directory, const ledger::Genesis& genesis) {
     const bool selected = KORVANE_TRY(GenerationControl::has_selection(directory));
     if (selected) return fail(std::string(TAKEN));
   }
+  const bool changed = KORVANE_TRY(has_successor(directory));
+  if (changed) return fail(std::string(TAKEN));
   const Path file = Generation().path(directory);
   if (!is_there(file)) return {};
   const bool empty = KORVANE_TRY(without_blocks(file, begun));

@@ -1,6 +1,7 @@
 #include "node/mesh/discovery/address_book.hpp"
 
 #include <algorithm>
+#include <ranges>
 
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/system/machine/entropy.hpp"

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <ranges>
 
 #include "foundation/system/sockets/udp.hpp"
 #include "foundation/values/bytes/utf8.hpp"

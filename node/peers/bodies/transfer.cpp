@@ -437,6 +437,10 @@ TransferResult<> Transfer::end_batch(const Id& id, std::uint64_t wire, BatchEnd 
     source.eligible = false;
     ++source.failures;
   }
+  // Who has delivered in full may take over what another source has left.
+  if (counted && end == BatchEnd::completed && !source.qualified) {
+    source.ordinary_batches = saturating_sub(source.ordinary_batches, 1);
+  }
   // Also when the transfer is over: nobody else takes these marks away.
   release_requests(source, counted ? end : BatchEnd::failed);
   KORVANE_TRY(counted);

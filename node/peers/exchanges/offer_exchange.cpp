@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/peers/exchanges/body_exchange.hpp"
 #include "node/peers/exchanges/piece_exchange.hpp"
 #include "node/peers/limits.hpp"
 
@@ -126,7 +125,9 @@ Reply<Metadata> receive_metadata(Peer& peer, std::uint64_t id, const ledger::Hea
                                  const BodyClaim& claim, const Deadline& deadline) {
   const std::unexpected rejected(Code::rejected);
   const Id block_id = claim.key().block_id;
-  const auto first = KORVANE_TRY(peer.receive_reply(id, deadline, MetadataHead::BYTES));
+  // Whoever offers a body, or has it, begins at once.
+  const auto first = KORVANE_TRY(
+      peer.receive_reply(id, deadline.capped_at(now() + PIECE_TIME), MetadataHead::BYTES));
   if (decode_height(Tag::absent, first.payload) == header.height) {
     return std::unexpected(Code::not_available);
   }
@@ -297,7 +298,6 @@ Reply<> send_reserved_credit(Peer& peer, const Offer& credit, const ledger::Head
   if (!peer.settings.streams) {
     KORVANE_TRY(send_propagation_metadata_before(peer, credit.id, header, body, deadline));
   } else {
-    const auto reservation = KORVANE_TRY(reserve_body(peer, body.size()));
     if (!header.verify_body(body, peer.chain().maximum_body_bytes)) {
       return std::unexpected(Code::rejected);
     }
@@ -320,7 +320,6 @@ Reply<> send_propagation_metadata_before(Peer& peer, std::uint64_t id, const led
   const std::unexpected rejected(Code::rejected);
   const auto block_id = header.id();
   if (header.chain_id != peer.chain().chain_id || !block_id) return rejected;
-  const auto reservation = KORVANE_TRY(reserve_body(peer, body.size()));
   if (!header.verify_body(body, peer.chain().maximum_body_bytes)) return rejected;
   const auto descriptor = Descriptor::build(body, peer.chain().maximum_body_bytes);
   const auto pieces = peer.chain().bodies.index_pieces(body);

@@ -35,6 +35,7 @@ Result<> look_after_chain(Resident& node) {
   // What keeps it from another branch stands in the status.
   std::ignore = driver->reorganization_tick([&node](std::uint64_t) -> Result<> {
     node.headers->revoke_forwarding_context();
+    if (node.blocks) node.blocks->cancel();
     return {};
   });
   tell_header_hub(*node.headers, *driver);

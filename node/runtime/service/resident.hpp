@@ -7,7 +7,7 @@
 #include "node/service_files/configuration/configuration.hpp"
 #include "node/service_files/events/recorder.hpp"
 #include "node/service_files/run/run_identity.hpp"
-#include "node/sync/downloads/body_admission.hpp"
+#include "node/sync/lanes/block_traffic.hpp"
 #include "node/sync/network_status/network_status.hpp"
 
 namespace korvane::runtime {
@@ -32,9 +32,10 @@ struct Resident {
   std::shared_ptr<service_files::Recorder> events;  // of blocks
   Guarded<chain_driver::Driver> driver;             // behind the owner lock
   std::shared_ptr<sync::Hub> headers;               // that were announced
-  sync::body_admission::Queue decoded_bodies;       // on their way into the chain
   sync::NetworkStatus network;
   ProofUpkeep proofs;  // of the main loop alone
+  // New blocks on their way through the node. It works on what stands above.
+  std::unique_ptr<sync::BlockTraffic> blocks = {};
 };
 
 inline constexpr std::string_view OWNER_POISONED = "resident owner lock poisoned";

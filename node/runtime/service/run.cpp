@@ -72,34 +72,35 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
     ~StopThreads() { stop.cancel(); }
     const Cancellation& stop;
   };
+  node.blocks = KORVANE_TRY(sync::BlockTraffic::create({.driver = node.driver,
+                                                        .hub = *node.headers,
+                                                        .status = node.network,
+                                                        .events = *node.events,
+                                                        .genesis = genesis,
+                                                        .configuration = node.configuration,
+                                                        .stop = node.stop}));
   const sync::NetworkSetup setup{
       genesis,
       std::move(identity),
       node.configuration,
       {node.connections, node.budget},
-      {{chain_driver::with_owner(node.driver), node.bodies}, node.network, node.stop}};
-  const sync::body_admission::Context admission_context{
-      .driver = node.driver,
-      .hub = *node.headers,
-      .queue = node.decoded_bodies,
-      .stop = node.stop,
-      .penalise = [&node](const Id& peer) { node.network.invalid_mesh_data(peer); },
-      .note_block_source = {},
-      .observe_mining_head = {}};
+      {{chain_driver::with_owner(node.driver), chain_driver::try_owner(node.driver), node.bodies,
+        node.headers.get()},
+       node.network,
+       node.blocks->lanes(),
+       node.stop}};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   const StopThreads stop_threads{node.stop};
   NodeThread network = KORVANE_TRY(or_text(
       NodeThread::start("zer2-network-owner", [&setup] { return sync::run_network_owner(setup); }),
       "resident network worker creation failed"));
-  NodeThread admission =
-      KORVANE_TRY(or_text(NodeThread::start("zer2-body-admission",
-                                            [&] {
-                                              const StopThreads stop_node{
-                                                  node.stop};  // it ends with the node, or ends it
-                                              return sync::body_admission::run(admission_context);
-                                            }),
-                          "body admission worker creation failed"));
+  const auto admit_bodies = [&node] {
+    const StopThreads stop_node{node.stop};  // this ends with the node, or ends it
+    return node.blocks->admit_bodies();
+  };
+  NodeThread admission = KORVANE_TRY(or_text(NodeThread::start("zer2-body-admission", admit_bodies),
+                                             "body admission worker creation failed"));
 
   std::uint64_t status_sequence = 0;
   Result<> outcome = run_main_loop(node, network, status_sequence);
@@ -156,6 +157,8 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   auto headers = KORVANE_TRY(sync::Hub::create(driver, identity->fingerprint()));
   driver.observe_headers(headers);
   const std::set<Id> pinned_peers = pinned(configuration);
+  std::optional<std::size_t> inbound_peers;
+  if (configuration.mesh_limits) inbound_peers = configuration.mesh_limits->inbound;
   Resident node{home,
                 std::move(run),
                 std::move(configuration),
@@ -168,8 +171,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 std::move(events),
                 Guarded<Driver>(std::move(driver)),
                 std::move(headers),
-                sync::body_admission::Queue(),
-                sync::NetworkStatus(pinned_peers),
+                sync::NetworkStatus(pinned_peers, inbound_peers),
                 std::move(proofs)};
   return serve(node, signals, genesis, identity);
 }

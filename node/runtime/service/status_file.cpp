@@ -103,10 +103,11 @@ JsonObject header_members(Resident& node) {
   return {
       {"awaiting_validated_parent_state", node.headers->search_gate() != sync::SearchGate::open},
       {"body_download_leases", headers.active_downloads},
-      {"decoded_body_queue", node.decoded_bodies.diagnostic()},
+      {"decoded_body_queue", node.blocks ? node.blocks->decoded_bodies() : JsonValue()},
       {"header_ahead_of_clock", std::move(ahead)},
       {"header_publication_deferred", headers.skipped_local_offers},
       {"header_relay_error", headers.failed ? JsonValue(HEADERS_FAILED) : JsonValue()},
+      {"piece_jobs", node.blocks ? node.blocks->piece_jobs() : JsonValue()},
       {"sync_progress", node.headers->sync_progress()},
       {"sync_progress_runs", node.headers->progress_runs().snapshot()},
   };
@@ -116,12 +117,16 @@ Result<JsonObject> peer_members(Resident& node, Phase phase) {
   const auto network = KORVANE_TRY(node.network.snapshot());
   const auto& age = network.last_completed_round_age;
   return JsonObject{
+      {"body_lanes", network.body_lanes},
       {"body_registry_decision", node.bodies.diagnostic()},
       {"completed_rounds", network.completed_rounds},
       {"connections", network.connections},
+      {"failed_lanes", network.failed_lanes},
+      {"header_lanes", network.header_lanes},
       {"inbound_connections", network.inbound_connections},
       {"inbound_listener", node.configuration.listener.has_value() && phase == Phase::networking},
       {"last_completed_round_age_ms", age ? JsonValue(milliseconds(*age)) : JsonValue()},
+      {"last_lane_failure", network.last_lane_failure},
   };
 }
 

@@ -23,15 +23,24 @@ NetworkStatus::Connected::~Connected() {
   status_->records_.lock_always()->connections.erase(peer_);
 }
 
-Result<NetworkStatus::Connected> NetworkStatus::admit(const Id& peer, bool initiator) {
+Result<NetworkStatus::Connected> NetworkStatus::admit(const Newcomer& newcomer) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   auto& connections = records->connections;
-  if (!pinned_.contains(peer) || connections.contains(peer) ||
-      connections.size() >= MOST_CONNECTIONS) {
+  const bool vouched = newcomer.seed || pinned_.contains(newcomer.peer);
+  const auto same_kind = std::ranges::count_if(connections, [&](const auto& other) {
+    return vouched_for(other.first, other.second) == vouched;
+  });
+  const std::size_t room = vouched                 ? MOST_CONNECTIONS
+                           : newcomer.mesh_version ? inbound_.value_or(0)
+                                                   : 0;
+  if (connections.contains(newcomer.peer) || static_cast<std::size_t>(same_kind) >= room) {
     return fail("duplicate or excessive established session");
   }
-  connections[peer].initiator = initiator;
-  return Connected(*this, peer);
+  Connection& connection = connections[newcomer.peer];
+  connection.initiator = newcomer.initiator;
+  connection.seed = newcomer.seed;
+  connection.renewal_level = newcomer.mesh_version.value_or(0) >= 2 ? 1 : 0;
+  return Connected(*this, newcomer.peer);
 }
 
 Result<bool> NetworkStatus::has_session(const Id& peer) {
@@ -72,6 +81,11 @@ Result<NetworkStatus::Snapshot> NetworkStatus::snapshot() {
   Snapshot snapshot;
   snapshot.completed_rounds = records->completed_rounds;
   snapshot.last_exit = records->last_exit;
+  snapshot.failed_lanes = records->failed_lanes;
+  snapshot.last_lane_failure = records->last_lane_failure;
+  for (const auto& [peer, kind] : records->lanes) {
+    ++(kind == peers::LaneKind::headers ? snapshot.header_lanes : snapshot.body_lanes);
+  }
   for (const auto& [peer, connection] : records->connections) {
     ++snapshot.connections;
     if (!connection.initiator) ++snapshot.inbound_connections;

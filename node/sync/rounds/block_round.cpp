@@ -68,6 +68,13 @@ class Pull {
 
   // False if the block comes another way, or not now.
   RoundResult<bool> take_body(const ledger::Header& header) {
+    if (context_.headers != nullptr) {
+      // Checked before anybody waits for the chain's owner.
+      KORVANE_TRY(in_round(context_.headers->offer_inner(header, peer_.fingerprint())));
+      const bool by_lane =
+          KORVANE_TRY(in_round(context_.headers->prefer_piece_body(header, peer_.fingerprint())));
+      if (by_lane) return false;
+    }
     const Instant start = std::chrono::steady_clock::now();
     const auto authorization = KORVANE_TRY(ask(context_.with_owner, [&](Owner& chain) {
       return chain.authorize_body(header, peer_.chain().binding, start + peers::LONGEST_BODY_TIME);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "node/sync/header_hub/hub.hpp"
 #include "node/sync/rounds/request_server.hpp"
 
 namespace korvane::sync {
@@ -7,7 +8,9 @@ namespace korvane::sync {
 // What a round needs beside the peer.
 struct RoundContext {
   chain_driver::WithOwner with_owner;
+  chain_driver::TryOwner try_owner;  // the same owner
   peers::body_ownership::Registry bodies;
+  Hub* headers = nullptr;  // of a node with lanes
 };
 
 inline constexpr std::uint32_t BLOCKS_EACH_ROUND = 8;

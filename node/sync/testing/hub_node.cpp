@@ -37,6 +37,13 @@ ledger::FixtureNetwork HubNode::network() {
   return network;
 }
 
+std::shared_ptr<SettableClock> HubNode::clock_from_now() {
+  auto clock = std::make_shared<SettableClock>();
+  clock->advance(std::chrono::duration_cast<std::chrono::milliseconds>(
+      std::chrono::steady_clock::now() - clock->monotonic()));
+  return clock;
+}
+
 HubNode::HubNode(WorkerPool& pool)
     : genesis_(network().genesis),
       driver(make_driver(folder_.path(), genesis_, pool, budget, clock)),

@@ -8,7 +8,8 @@
 namespace korvane::sync {
 
 // A node without connections: chain, header hub and the admission of bodies, on a clock of their
-// own. Its network takes 16 hashes for each block, and all proofs are stand-ins.
+// own, which begins with the real time. Its network takes 16 hashes for each block, and all proofs
+// are stand-ins.
 class HubNode {
  public:
   explicit HubNode(WorkerPool& pool);
@@ -22,11 +23,13 @@ class HubNode {
   BlockPosition tip() { return driver.lock_always()->tip().value(); }
 
  private:
+  static std::shared_ptr<SettableClock> clock_from_now();
+
   const ledger::Genesis genesis_;
   const system::TemporaryDirectory folder_;
 
  public:
-  const std::shared_ptr<SettableClock> clock = std::make_shared<SettableClock>();
+  const std::shared_ptr<SettableClock> clock = clock_from_now();
   const Budget budget{std::uint64_t{1} << 30};
   Guarded<chain_driver::Driver> driver;
   const std::shared_ptr<Hub> hub;

@@ -106,18 +106,19 @@ TEST(VerifiedHeaders, TailWorkCoversTheLast312Headers) {
 }
 
 TEST(LightClient, FollowsTheChainAndNamesEachFault) {
+  constexpr std::uint64_t NOW = 1700007000 - 900;
   const HeaderRules rules = development_rules();
   const auto headers = development_chain();
   HeaderTip tip = HeaderTip::genesis(rules);
   for (std::size_t i = 0; i < headers.size(); ++i) {
     const auto verified = std::span(headers).first(i);
-    ASSERT_EQ(verify_header(rules, tip, verified, headers[i]), Result<>());
+    ASSERT_EQ(verify_header(rules, tip, verified, headers[i], NOW), Result<>());
     ASSERT_EQ(advance_header(tip, headers[i]), Result<>());
   }
   const auto run = VerifiedHeaders::verify(rules, headers).value();
   EXPECT_EQ(tip, (HeaderTip{16, *run.id(16), *run.timestamp_window(16), run.work()}));
 
-  const Header next = mine(rules, tip, 1700005000, {}, {});
+  const Header next = mine(rules, tip, 1700007000, {}, {});
   const std::string out_of_place = "zer2 wallet header continuity or time rejected";
   const struct {
     std::function<void(Header&, HeaderTip&)> spoil;
@@ -127,6 +128,7 @@ TEST(LightClient, FollowsTheChainAndNamesEachFault) {
       {[](Header& header, HeaderTip&) { header.height = 18; }, out_of_place},
       {[](Header& header, HeaderTip&) { header.parent_id = {}; }, out_of_place},
       {[](Header& header, HeaderTip&) { header.timestamp = 1700003100; }, out_of_place},
+      {[](Header& header, HeaderTip&) { header.timestamp += 1; }, out_of_place},
       {[](Header&, HeaderTip& at) { at.height = ~std::uint64_t{0}; },
        "zer2 wallet height overflow"},
       {[](Header& header, HeaderTip&) { header.target = {}; },
@@ -137,13 +139,35 @@ TEST(LightClient, FollowsTheChainAndNamesEachFault) {
        },
        "zer2 wallet header work rejected"},
   };
-  ASSERT_EQ(verify_header(rules, tip, headers, next), Result<>());
+  ASSERT_EQ(verify_header(rules, tip, headers, next, NOW), Result<>());
   for (const auto& [spoil, text] : cases) {
     Header header = next;
     HeaderTip at = tip;
     spoil(header, at);
-    EXPECT_EQ(verify_header(rules, at, headers, header), Result<>(fail(text)));
+    EXPECT_EQ(verify_header(rules, at, headers, header, NOW), Result<>(fail(text)));
   }
+
+  // Many at a time are judged as if they came one by one, and a branch that begins a day ahead is
+  // refused at its first header. The same headers from a cache are in order.
+  WorkerPool pool("headers", 4);
+  const auto hashes = verify_headers(rules, HeaderTip::genesis(rules), {}, headers, NOW, pool);
+  ASSERT_TRUE(hashes);
+  for (std::size_t i = 0; i < headers.size(); ++i) {
+    EXPECT_EQ(hashes->at(i), verify_header_work(rules, {}, headers[i]));
+  }
+  std::vector<Header> ahead;
+  HeaderTip branch = tip;
+  for (const std::uint64_t time : {NOW + 86400, NOW + 86401}) {
+    ahead.push_back(mine(rules, branch, time, {}, {}));
+    EXPECT_EQ(verify_header_shape(rules, branch, ahead.back()), Result<>());
+    ASSERT_EQ(advance_header(branch, ahead.back()), Result<>());
+  }
+  EXPECT_EQ(verify_headers(rules, tip, headers, ahead, NOW, pool).error().text, out_of_place);
+  EXPECT_TRUE(verify_headers(rules, tip, headers, ahead, NOW + 86400, pool));
+  ahead.pop_back();
+  while (pow_hash(ahead[0].seed().value(), ahead[0].nonce, 3) < ahead[0].target) ++ahead[0].nonce;
+  EXPECT_EQ(verify_headers(rules, tip, headers, ahead, NOW + 86400, pool).error().text,
+            "zer2 wallet header work rejected");
 
   // Cached headers are replayed without a proof of work.
   Header header = next;

@@ -34,6 +34,25 @@ void library_alone(benchmark::State& state) {
 }
 BENCHMARK(library_alone)->Unit(benchmark::kMillisecond)->MinTime(2);
 
+// The headers of a page: compare with 16 times one light hash.
+void sixteen_at_once(benchmark::State& state) {
+  WorkerPool pool("hashes", 8);
+  std::vector<WorkInput> inputs(16, {KEY, KEY, 0});
+  for (auto _ : state) {
+    for (WorkInput& input : inputs) ++input.nonce;
+    benchmark::DoNotOptimize(light_hashes(inputs, pool).value());
+  }
+}
+BENCHMARK(sixteen_at_once)->Unit(benchmark::kMillisecond)->MinTime(2)->UseRealTime();
+
+void sixteen_in_turn(benchmark::State& state) {
+  std::uint64_t nonce = 0;
+  for (auto _ : state) {
+    for (int i = 0; i < 16; ++i) benchmark::DoNotOptimize(light_hash(KEY, KEY, ++nonce).value());
+  }
+}
+BENCHMARK(sixteen_in_turn)->Unit(benchmark::kMillisecond)->MinTime(2)->UseRealTime();
+
 // What checking a header costs beside its proof of work.
 void header_rules(benchmark::State& state) {
   const auto headers = development_chain();

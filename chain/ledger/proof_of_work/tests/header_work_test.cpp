@@ -58,7 +58,7 @@ TEST(HeaderWork, RandomxHashIsThisNetworksOwn) {
   EXPECT_EQ(proof_of_work::verify(true, 0, header, [] { return std::optional<Id>(); }).error().text,
             "RandomX key ancestor unavailable");
 
-  // A run under RandomX rules, and a wallet with its portable hashes, follow the same chain.
+  // A run under RandomX rules, and a wallet, follow the same chain.
   HeaderRules rules = development_rules();
   rules.randomx = rules.short_half_life = true;
   rules.iterations = 0;
@@ -66,7 +66,7 @@ TEST(HeaderWork, RandomxHashIsThisNetworksOwn) {
   const HeaderTip tip = HeaderTip::genesis(rules);
   header.target = rules.genesis_target;
   ASSERT_TRUE(VerifiedHeaders::verify(rules, {header}));
-  EXPECT_EQ(verify_header(rules, tip, {}, header), Result<>());
+  EXPECT_EQ(verify_header(rules, tip, {}, header, header.timestamp), Result<>());
   EXPECT_EQ(verify_header_work(rules, {}, header), light_hash(KEY, header.seed().value(), 6));
   header.height = 2112;
   EXPECT_EQ(verify_header_work(rules, {}, header).error().text,
@@ -116,6 +116,16 @@ TEST(LightCaches, KeepTheKeysUsedLast) {
   use(3);
   EXPECT_EQ(caches.keys(), (std::vector<Id>{filled(1), filled(3)}));
   EXPECT_EQ(use(1), first);
+
+  // Many at a time, also if the key changes between them.
+  WorkerPool pool("hashes", 4);
+  std::vector<WorkInput> inputs;
+  std::vector<Id> expected;
+  for (const std::uint8_t key : std::initializer_list<std::uint8_t>{1, 1, 1, 3, 3}) {
+    inputs.push_back({filled(key), SEED, inputs.size()});
+    expected.push_back(caches.hash(filled(key), SEED, inputs.back().nonce).value());
+  }
+  EXPECT_EQ(caches.hashes(inputs, pool), expected);
 }
 
 TEST(Randomx, HashesAreThoseOfTheConfiguredSalt) {

@@ -30,8 +30,9 @@ struct FakeHub final : HeaderHub {
 struct FakeStaging final : Staging {
   std::unique_ptr<Successor> start_verified(const ledger::Engine& engine,
                                             const ledger::StagedBlock& block,
-                                            const ledger::Header& header, block_building::Mempool*,
-                                            block_building::PaddingPool*) override {
+                                            const ledger::Header& header,
+                                            const block_building::Mempool&,
+                                            const block_building::PaddingPool&) override {
     EXPECT_EQ(engine.height() + 1, header.height);  // it is not stored yet
     EXPECT_EQ(block.block_id(), header.id());
     ++started;

@@ -246,5 +246,23 @@ TEST_F(BranchDiscoveryTest, GoesOnAfterFailuresAndWhenTheClockJumps) {
   EXPECT_EQ(best(), branch.back().id());
 }
 
+TEST_F(BranchDiscoveryTest, LooksForTheNewestTipOfAPeerWhateverElseHeHasShown) {
+  BranchDiscovery discovery =
+      must(BranchDiscovery::create(own_.genesis(), bodies_, clock_, DiscoveryLimits{}));
+  SimulatedPeer peer(numbered(1, 1));
+  const auto branch = made_.grow_on(fork_, 20, 300);
+  peer.knows(branch);
+  for (const auto& block : branch) {
+    EXPECT_TRUE(must(discovery.admits(block.header, peer.id)));  // relayed, one by one
+  }
+  for (std::size_t tip = 10; tip < branch.size(); ++tip) {
+    peer.target = branch[tip].position();
+    EXPECT_TRUE(step(discovery, peer, DiscoveryMode::mesh)) << tip;
+  }
+  while (step(discovery, peer, DiscoveryMode::mesh)) clock_.advance(1ms);
+  EXPECT_EQ(peer.error, "");
+  EXPECT_EQ(best(), branch.back().id());
+}
+
 }  // namespace
 }  // namespace korvane::chain_driver

@@ -4,9 +4,10 @@
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/testing/results.hpp"
+#include "node/chain_driver/acceptance/driver.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
-#include "node/chain_driver/testing/driven_chain.hpp"
 #include "node/chain_store/testing/bare_chain.hpp"
+#include "node/chain_store/testing/stored_chain.hpp"
 
 namespace korvane::chain_driver {
 namespace {
@@ -29,16 +30,20 @@ double median(std::vector<double> values) {
 // alone: each block goes into both chains, in turns first.
 void accept_block(benchmark::State& state) {
   WorkerPool pool("accept", system::available_processors());
-  DrivenChain driven(pool);
-  const system::TemporaryDirectory folder;
-  chain_store::StoredChain alone(folder.path(), pool);
+  const system::TemporaryDirectory folder, driven_folder;
+  chain_store::StoredChain alone(folder.path(), pool), driven(driven_folder.path(), pool);
   chain_store::Store store = must(alone.create());
+  const Budget budget(std::uint64_t{1} << 30);
+  Driver driver = must(Driver::create(
+      must(driven.create()),
+      std::make_shared<const proofs::MarkedVerifier>(driven.genesis().proof_genesis(), pool),
+      peers::body_ownership::Registry(budget)));
   std::vector<double> times, bare;
   bool first = false;
   for (auto _ : state) {
-    const ledger::MadeBlock block = driven.make();
+    const ledger::MadeBlock block = must(driven.make(driver.store()));
     const auto accept = [&] {
-      must(driven.driver.lock_always()->accept_observed_with_receipts(block.header, block.body));
+      must(driver.accept_observed_with_receipts(block.header, block.body));
     };
     const auto append = [&] { must(store.append(block.header, block.body, alone.verifier())); };
     Seconds accepting{}, appending{};

@@ -118,6 +118,22 @@ TEST_F(SelectionTest, ChangesToAHeavierBranchInANewFile) {
   EXPECT_EQ(chain_files(folder_.path()).size(), 3u);  // the old one is still being read
 }
 
+TEST_F(SelectionTest, BeginsNoNewChainBesideOneThatHasLostItsSelection) {
+  {
+    Store store = created(4);
+    ShadowPrefix prefix = must(ShadowPrefix::capture(store));
+    Store branch = replayed(prefix, next_, 2, 5);
+    must(prefix.seal(store, branch, identity()));
+    must(publish_shadow_generation(store, next_, std::move(branch)));
+  }
+  must(chain_.resume());
+  std::filesystem::remove(folder_.path("chain-control.kvdb"));
+  EXPECT_EQ(chain_files(folder_.path()), std::vector{next_.path("").filename().string()});
+  EXPECT_EQ(refusal(initialize_selected(folder_.path(), chain_.genesis(), pool(), identity())),
+            "new versioned database is unavailable or exists");
+  EXPECT_EQ(chain_files(folder_.path()), std::vector{next_.path("").filename().string()});
+}
+
 TEST_F(SelectionTest, CanChangeAgainLongAfterTheCheckpoint) {
   Store store = created(50);
   must(admit_finalized_checkpoint(store, SignedCheckpoint(chain_, store, 24, 48)));

@@ -22,7 +22,7 @@ class Lease {
   // Set when the download must end: the body arrived, another took over, the scope was closed.
   const Cancellation& cancellation() const { return cancel_; }
 
-  // One question to one source. A body has four in all.
+  // One question to one source. A body has eight in all.
   Outcome begin_query(const Id& source, Instant now) const;
   // Whether `count` more questions to the source would be granted.
   bool can_query(const Id& source, std::uint64_t count, Instant now) const;

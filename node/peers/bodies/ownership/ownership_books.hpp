@@ -20,7 +20,9 @@ namespace korvane::peers::body_ownership {
 // catching up and for other branches.
 inline constexpr std::uint64_t MOST_QUERIES = 16'384;
 inline constexpr std::uint64_t MOST_WIRE_BYTES = std::uint64_t{1} << 36;
-inline constexpr std::uint64_t QUERIES_EACH = 4;
+// Of one body: for its descriptor and a batch from each of three sources, and as much again, because
+// others take over what a source has left.
+inline constexpr std::uint64_t QUERIES_EACH = 8;
 
 struct Decision {
   std::uint64_t sequence = 0;

@@ -55,7 +55,6 @@ void idle(benchmark::State& state) {
                     *clock),
                 Guarded<Driver>(std::move(driver)),
                 std::move(headers),
-                sync::body_admission::Queue(),
                 sync::NetworkStatus({}),
                 ProofUpkeep::create({}).value()};
 

@@ -19,7 +19,10 @@ struct Node {
   Node(WorkerPool& pool, std::uint8_t number)
       : chain(pool), authenticator(peers::test_node(number, chain.genesis().peer_binding())) {}
 
-  RoundContext context() { return {chain_driver::with_owner(chain.driver), chain.bodies}; }
+  RoundContext context() {
+    return {chain_driver::with_owner(chain.driver), chain_driver::try_owner(chain.driver),
+            chain.bodies};
+  }
   peers::PeerChain peer_chain() const {
     peers::PeerChain known;
     known.binding = chain.genesis().peer_binding();

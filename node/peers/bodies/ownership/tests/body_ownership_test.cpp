@@ -83,14 +83,17 @@ TEST_F(BodyOwnership, LimitsWhoIsAskedAndHowOften) {
   }
   EXPECT_FALSE(lease.can_query(id(5), 1, start));
   EXPECT_EQ(lease.begin_query(id(5), start), Outcome::capacity);
-  EXPECT_FALSE(lease.can_query(id(1), 2, start));
-  EXPECT_FALSE(authorization.query_budget_exhausted());
-  EXPECT_EQ(lease.begin_query(id(1), start), Outcome::granted);
+  EXPECT_TRUE(lease.can_query(id(1), 5, start));
+  EXPECT_FALSE(lease.can_query(id(1), 6, start));
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_FALSE(authorization.query_budget_exhausted());
+    EXPECT_EQ(lease.begin_query(id(1), start), Outcome::granted);
+  }
   EXPECT_EQ(lease.begin_query(id(1), start), Outcome::query_limit);
   EXPECT_TRUE(authorization.query_budget_exhausted());
   const auto diagnostic = registry.diagnostic().value();
   EXPECT_EQ(diagnostic.find("code")->text(), "query_limit");
-  EXPECT_EQ(diagnostic.find("window_queries")->u64(), 4u);
+  EXPECT_EQ(diagnostic.find("window_queries")->u64(), 8u);
 
   // 32 downloads at once, and 16 of one source with the limit for the mesh.
   ASSERT_EQ(registry.enable_mesh_source_limit(), Outcome::granted);
@@ -107,7 +110,7 @@ TEST_F(BodyOwnership, LimitsWhoIsAskedAndHowOften) {
   EXPECT_EQ(registry.claim(authorize(33, start).value(), id(3), true, start).error(),
             Outcome::capacity);
 
-  ASSERT_EQ(registry.restrict_limits(scope, 2048, 5), Outcome::granted);
+  ASSERT_EQ(registry.restrict_limits(scope, 2048, 9), Outcome::granted);
   EXPECT_EQ(leases[0].begin_query(id(1), start), Outcome::granted);
   EXPECT_EQ(leases[1].begin_query(id(1), start), Outcome::query_limit);
   EXPECT_EQ(registry.advance_window(1, 1, start, start + 1h), Outcome::unavailable);

@@ -1,0 +1,40 @@
+#include "desktop/application/commands/safe_steps.hpp"
+
+#include "foundation/values/bytes/utf8.hpp"
+
+namespace korvane::application {
+
+namespace {
+
+bool is_blank(std::string_view text) {
+  while (const auto character = take_character(text)) {
+    if (!is_white_space(*character)) return false;
+  }
+  return text.empty();
+}
+
+}  // namespace
+
+std::unexpected<CommandError> refuse(std::string code, std::string message) {
+  return std::unexpected(CommandError{std::move(code), std::move(message)});
+}
+
+CommandResult<> check_safe_name(std::string_view name) {
+  constexpr std::size_t MOST_BYTES = 120;
+  if (is_blank(name) || name == "." || name == ".." ||
+      name.find_first_of("/\\") != std::string_view::npos || name.size() > MOST_BYTES) {
+    return refuse("INVALID_NAME", "Enter a valid safe name.");
+  }
+  return {};
+}
+
+CommandResult<Guarded<safes::SafeAdapter>::Lock> lock_bridge(safes::Bridge& bridge,
+                                                             const Cancellation& cancellation) {
+  auto adapter = KORVANE_TRY(bridge.lock());
+  if (cancellation.cancelled()) {
+    return refuse("OPERATION_INTERRUPTED", "The operation was interrupted.");
+  }
+  return adapter;
+}
+
+}  // namespace korvane::application

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "desktop/approval_device/controlled_safes/recovery_credential.hpp"
+#include "desktop/approval_device/protocol/local_peer.hpp"
+#include "desktop/approval_device/services/owner_commands.hpp"
+#include "desktop/safes/standard/safe.hpp"
+
+// Safes whose key no password opens alone: each opening needs the approval of the device that the
+// safe was enrolled with.
+namespace korvane::approval_device {
+
+struct RecoveryInput {
+  RecoveryWords words;
+  std::array<std::uint8_t, 3> positions{};  // of the words in the owner's phrase
+};
+
+struct NewControlledSafe {
+  safes::Path folder;  // must not exist yet
+  std::string_view password;
+  LocalPeer device;
+  std::uint64_t allowance = 0;  // 1 to 1000 openings
+  std::optional<RecoveryInput> recovery = {};
+};
+
+// Makes a safe and enrols it. When that fails, nothing stays: the folder is removed, and a device
+// that guards the safe already is told to forget it.
+CommandResult<safes::Safe> create_controlled_safe(const NewControlledSafe& safe,
+                                                  const OwnerIdentity& owner, const Clock& clock,
+                                                  const Cancellation& cancellation);
+
+// A refill or revocation. `cancellation` ends the wait for the device.
+CommandResult<> manage_controlled_safe(const safes::Path& folder, const OwnerIdentity& owner,
+                                       const OwnerRequest& request, const Clock& clock,
+                                       const Cancellation& cancellation);
+
+struct ControlledOpening {
+  safes::Path folder;
+  std::string_view password;
+  bool read_only = false;
+  const crypto::MlDsaPublicKey& owner_key;  // of the owner whose safes this application opens
+};
+// Costs an attempt only if the safe can be opened otherwise.
+CommandResult<safes::Safe> open_controlled_safe(const ControlledOpening& opening,
+                                                const Cancellation& cancellation);
+
+}  // namespace korvane::approval_device

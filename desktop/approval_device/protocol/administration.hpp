@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+
+#include "desktop/approval_device/protocol/message.hpp"
+#include "foundation/crypto/keys/ml_dsa.hpp"
+
+// An owner's commands to a device, and the device's receipts. Both are signed for one channel.
+namespace korvane::approval_device {
+
+inline constexpr std::string_view OWNER_COMMAND = "owner-command";
+inline constexpr std::string_view COMMAND_RECEIPT = "command-receipt";
+
+// What is signed.
+Bytes administration_transcript(std::string_view kind, const Id& binding, ByteView message);
+
+// Names a command, whatever channel it came through.
+Id command_digest(ByteView message);
+
+struct SignedMessage {
+  ByteView message;
+  crypto::MlDsaSignature signature;
+};
+// Nothing if the bytes are too few for a signature.
+std::optional<SignedMessage> split_signature(ByteView bytes);
+
+}  // namespace korvane::approval_device

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+
+#include "desktop/approval_device/protocol/message.hpp"
+#include "desktop/approval_device/protocol/owner_identity.hpp"
+#include "desktop/approval_device/protocol/release_material.hpp"
+
+// An owner asks a device to guard a new safe, and hands it all that it needs for that.
+namespace korvane::approval_device {
+
+// The other credential that opens the safe, for which the device keeps a value.
+struct RecoveryOffer {
+  Id record_id;
+  Id salt;
+  SecretArray<32> input;  // who presents it again gets the device's value
+
+  // Not empty, and not the safe's own credential.
+  SafeResult<> validate(const OpeningRecord& enrolled) const;
+};
+
+struct EnrollmentRequest {
+  ReleaseMaterial material;
+  Id releaser;  // the device's identifier
+  Id request;
+  std::uint64_t allowance = 0;
+  std::uint64_t expires = 0;  // Unix seconds
+  Id record_binding;          // of the owner's application; the device only carries it
+  std::optional<RecoveryOffer> offer;
+
+  Domain domain() const;
+};
+
+// The message, the credential record behind it, and the owner's signature for this channel.
+SafeResult<SecretBytes> sign_enrollment(const OwnerIdentity& owner,
+                                        const EnrollmentRequest& request, const Id& binding);
+
+struct VerifiedEnrollment {
+  EnrollmentRequest request;
+  crypto::MlDsaPublicKey owner_key;
+  Id digest;  // names the enrolment in its acknowledgement
+};
+
+// What a device expects of an enrolment.
+struct EnrollmentTerms {
+  Id binding;  // of the channel
+  Id network;
+  Id releaser;            // the device itself
+  Id folder;              // whom the client has named in the handshake
+  std::uint64_t now = 0;  // Unix seconds
+};
+SafeResult<VerifiedEnrollment> verify_enrollment(ByteView bytes, const EnrollmentTerms& terms);
+
+Id enrollment_hash(std::string_view label, ByteView data);
+Bytes enrollment_receipt_transcript(const Id& binding, ByteView acknowledgement);
+
+}  // namespace korvane::approval_device

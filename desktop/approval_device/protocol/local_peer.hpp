@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string_view>
+
+#include "desktop/approval_device/protocol/session.hpp"
+#include "foundation/system/sockets/address.hpp"
+#include "foundation/values/errors/command_error.hpp"
+
+namespace korvane::approval_device {
+
+// "The local releaser is unavailable."
+CommandError releaser_unavailable();
+
+// 64 hexadecimal digits, in either case.
+CommandResult<Id> parse_identifier(std::string_view text);
+
+// An approval device on this computer, as its user has copied it.
+struct LocalPeer {
+  Id identifier;
+  system::SocketAddress address;
+
+  static CommandResult<LocalPeer> parse(std::string_view address, std::string_view identifier);
+
+  // `folder` names the safe that the connection is about; zeros if none. Waits 2 seconds for the
+  // device to prove who it is, and 30 for each answer later: it may have to flush a busy disk.
+  CommandResult<Session> connect(const Id& folder, const Cancellation& cancellation) const;
+};
+
+}  // namespace korvane::approval_device

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <functional>
+
+#include "desktop/approval_device/protocol/enrollment.hpp"
+#include "desktop/approval_device/protocol/session.hpp"
+
+namespace korvane::approval_device {
+
+// What an owner has from a device that guards his safe.
+struct EnrollmentReceipt {
+  Id digest;                                  // of the acknowledgement
+  std::optional<SecretArray<32>> wrap_input;  // for a recovery, if one was offered
+};
+
+// The owner's side. If it fails after it was sent, the device may guard the safe all the same:
+// revoke it then.
+SafeResult<EnrollmentReceipt> submit_enrollment(Session& session, const OwnerIdentity& owner,
+                                                const EnrollmentRequest& request);
+
+// What the device confirms.
+struct AcceptedEnrollment {
+  Domain domain;
+  Id ledger;
+  Id digest;  // of the enrolment
+  std::optional<SecretArray<32>> wrap_input;
+};
+SafeResult<> acknowledge_enrollment(Session& session, const ReleaserIdentity& identity,
+                                    const AcceptedEnrollment& accepted);
+
+// Whether the device's user has allowed this owner to enrol one safe with this many openings, with
+// or without a recovery. Gives the password of the slot, once.
+using EnrollmentGate = std::function<std::optional<SecretBytes>(
+    const crypto::MlDsaPublicKey& owner_key, std::uint64_t allowance, bool recovery)>;
+
+}  // namespace korvane::approval_device

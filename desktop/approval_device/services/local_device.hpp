@@ -1,0 +1,57 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "desktop/approval_device/services/enrollment_service.hpp"
+#include "desktop/approval_device/services/slot_service.hpp"
+#include "desktop/approval_device/services/worker.hpp"
+
+namespace korvane::approval_device {
+
+// An approval device that runs in this process, until it is destroyed. Before either of the two
+// functions below, `set_aside_revoked` makes room where a slot was revoked.
+class LocalDevice {
+ public:
+  struct Place {
+    std::string slot_directory;
+    const PlatformMarker& markers;  // these two outlive the device
+    const Clock& clock;
+  };
+
+  // A new device, with keys of its own, which guards the first safe that the gate lets through.
+  static Result<std::unique_ptr<LocalDevice>> begin_enrollment(const Place& place,
+                                                               EnrollmentGate gate);
+  // The device of this slot again, on the port that it had.
+  static Result<std::unique_ptr<LocalDevice>> resume(const Place& place, std::string_view password);
+
+  bool is_running() const { return worker_ && worker_->is_running(); }
+  const system::SocketAddress& address() const { return address_; }
+  const Id& identifier() const { return identifier_; }  // for the clients' users to copy
+  bool enrolled() const { return enrolled_; }
+  // As of the last request; nothing before the enrolment.
+  std::optional<LedgerStatus> ledger_status() const;
+
+ private:
+  explicit LocalDevice(Place place) : place_(std::move(place)) {}
+
+  Result<> listen(system::Listener listener, ReleaserIdentity identity);
+  void serve(Session& session);
+  void enroll(Session& session, ByteView payload);
+  void install(OpenSlot slot);
+  void publish_status();
+
+  const Place place_;
+  Id identifier_;
+  system::SocketAddress address_;
+  EnrollmentGate gate_;
+  SlotMaterial new_keys_;  // until the enrolment: the device's own part of the slot's material
+  std::optional<SlotService> service_;  // of the worker's thread, once it runs
+  std::atomic<bool> enrolled_ = false;
+  mutable std::mutex status_mutex_;
+  std::optional<LedgerStatus> status_;
+  std::unique_ptr<Worker> worker_;  // last: it ends before everything that it uses
+};
+
+}  // namespace korvane::approval_device

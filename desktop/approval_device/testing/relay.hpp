@@ -1,0 +1,43 @@
+#pragma once
+
+#include <functional>
+#include <list>
+#include <mutex>
+#include <thread>
+
+#include "foundation/system/sockets/listener.hpp"
+
+namespace korvane::approval_device {
+
+// Somebody between a client and its device. He sees every frame and decides what goes on.
+class Relay {
+ public:
+  struct Seen {
+    std::size_t connection = 0;
+    bool from_client = false;
+    std::size_t number = 0;  // in this direction; the device's first frame are its keys
+  };
+  // The frames that go on in place of this one. Nothing cuts the connection.
+  using Decide = std::function<std::optional<std::vector<Bytes>>(const Seen& seen, Bytes frame)>;
+
+  Relay(const system::SocketAddress& device, Decide decide);
+  ~Relay();
+
+  const system::SocketAddress& address() const { return address_; }
+
+ private:
+  void accept();
+  void pump(const system::Stream& from, const system::Stream& to, Seen seen);
+
+  system::SocketAddress device_;
+  Decide decide_;
+  std::mutex mutex_;  // of the decisions
+  system::Listener listener_;
+  system::SocketAddress address_;
+  Cancellation stop_;
+  std::list<system::Stream> streams_;
+  std::list<std::jthread> pumps_;
+  std::jthread acceptor_;
+};
+
+}  // namespace korvane::approval_device

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <array>
+#include <set>
+
+#include "chain/ledger/state/template_state.hpp"
+#include "chain/proofs/notes/public_transaction.hpp"
+#include "node/block_building/templates/position.hpp"
+
+namespace korvane::block_building {
+
+// What a transaction spends and makes. No other one of the same chain may have any of it.
+struct TransactionKeys {
+  std::array<ledger::Nullifier, 2> nullifiers;
+  std::array<ledger::EncodedDigest, 3> commitments;
+
+  static TransactionKeys of(const proofs::PublicTransaction& transaction);
+
+  // Whether a chain in this state could take them: they differ from each other, and it has none.
+  bool fit(const ledger::TemplateState& chain) const;
+  bool spent(const ledger::TemplateState& chain) const;  // both nullifiers
+};
+
+// Those of several transactions.
+class SelectionKeys {
+ public:
+  // Nothing if one of them cannot be decoded.
+  static std::optional<SelectionKeys> from_positions(const CandidatePositions& positions);
+
+  bool touches(const TransactionKeys& keys) const;
+  void add(const TransactionKeys& keys);
+  void remove(const TransactionKeys& keys);
+
+ private:
+  std::set<ledger::Nullifier> nullifiers_;
+  std::set<ledger::EncodedDigest> commitments_;
+};
+
+}  // namespace korvane::block_building

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "chain/ledger/blocks/reward_record.hpp"
+#include "chain/proofs/settlement/reward_plan.hpp"
+
+namespace korvane::block_building {
+
+// A reward note of a new block, as its miner knows it.
+struct OwnReward {
+  proofs::Note note;
+  ledger::RewardRecord record;
+  proofs::PaymentEncryptionOpening opening;
+};
+
+// With these the miner finds the rewards of one block again, whatever becomes of his wallet:
+//   0 "PMRM"   4 version, u16, 2   6 network id   38 height, u64   46 reward mode   47 their number
+//   48 of each the commitment, owner, rseed, encapsulation key and the randomness of its encryption
+SecretBytes reward_recovery(const Id& network_id, std::uint64_t height, proofs::RewardMode mode,
+                            const proofs::PaymentAddress& address,
+                            std::span<const OwnReward> rewards);
+
+// Whether they open the rewards of this block.
+Result<> validate_reward_material(const Id& network_id, std::uint64_t height,
+                                  proofs::RewardMode mode,
+                                  std::span<const ledger::RewardRecord> rewards, ByteView recovery);
+
+}  // namespace korvane::block_building

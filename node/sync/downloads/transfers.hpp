@@ -1,0 +1,158 @@
+#pragma once
+
+#include "node/peers/exchanges/offer_exchange.hpp"
+#include "node/peers/exchanges/piece_exchange.hpp"
+#include "node/service_files/events/recorder.hpp"
+#include "node/sync/downloads/body_admission.hpp"
+#include "node/sync/network_status/network_status.hpp"
+
+namespace korvane::sync {
+
+// A body that comes in pieces from several peers at once. Whoever works on it holds it; it ends
+// once nobody does.
+struct Job {
+  Job(const BodyLaneSource& from, std::unique_ptr<Download> handed_out, peers::BodyClaim owned,
+      peers::propagation::Transfer books)
+      : source(from),
+        download(std::move(handed_out)),
+        claim(std::move(owned)),
+        transfer(std::make_shared<Guarded<peers::propagation::Transfer>>(std::move(books))) {}
+
+  const BodyLaneSource source;  // who has described the body
+  std::unique_ptr<Download> download;
+  peers::BodyClaim claim;
+  const peers::propagation::SharedTransfer transfer;
+  std::vector<ledger::Header> path;  // from our chain to the block
+  Budget::Reservation book;
+  std::unique_ptr<ledger::Pipeline> pipeline;  // checks what has arrived; may be missing
+  Cancellation cancelled;
+
+  bool live(Instant now) const { return !cancelled.cancelled() && claim.deadline().check_at(now); }
+  // A piece has arrived, whoever has sent it.
+  void received(std::uint64_t bytes) const;
+
+  // Whom it is passed on to.
+  std::mutex forwarding_mutex;
+  std::set<Id> forwarded_to;
+};
+
+// Pieces that one peer shall deliver now. What is still open when this goes is free for others.
+class Batch {
+ public:
+  Batch(std::shared_ptr<Job> from, std::vector<peers::propagation::Request> pieces,
+        std::vector<Id> others, bool reassigned)
+      : job(std::move(from)),
+        requests(std::move(pieces)),
+        alternates(std::move(others)),
+        reassigns(reassigned) {}
+  Batch(Batch&&) noexcept = default;
+  Batch& operator=(Batch&&) = delete;
+  ~Batch();
+
+  std::shared_ptr<Job> job;
+  std::vector<peers::propagation::Request> requests;
+  std::vector<Id> alternates;  // who could deliver them too
+  bool reassigns = false;      // another peer may take over one of them
+};
+
+// Pieces on their way through this node to a partner, while others still arrive. If the partner has
+// not taken them, he may be asked again.
+class Forwarding {
+ public:
+  Forwarding(const std::shared_ptr<Job>& job, const Id& to, const Deadline& ends,
+             Budget::Reservation paid)
+      : header(job->download->header()),
+        transfer(job->transfer),
+        deadline(ends),
+        job_(job),
+        peer_(to),
+        book_(std::move(paid)) {}
+
+  void forwarding_deferred() const;
+
+  const ledger::Header header;
+  const peers::propagation::SharedTransfer transfer;
+  const Deadline deadline;
+
+ private:
+  std::weak_ptr<Job> job_;
+  Id peer_;
+  Budget::Reservation book_;
+};
+
+// The bodies that arrive in pieces, at most four, with all who deliver them. Lanes give it the
+// bodies that a peer has described and ask it what to fetch next. All that it is made of outlives
+// it.
+class Transfers {
+ public:
+  static constexpr std::size_t MOST_JOBS = 4;
+
+  // `destinations` are the pinned peers, partners first: they may help each other out with pieces.
+  static Result<std::unique_ptr<Transfers>> create(Guarded<chain_driver::Driver>& driver, Hub& hub,
+                                                   body_admission::Queue& decoded,
+                                                   NetworkStatus& status,
+                                                   service_files::Recorder& events,
+                                                   const peers::BodyCodec& codec,
+                                                   std::vector<Id> destinations);
+
+  // The books for asking a source what the body consists of.
+  Result<peers::propagation::DescriptorLedger> ledger(const Download& download,
+                                                      const BodyLaneSource& source) const;
+  // What the asking has come to, for the log.
+  void metadata_observed(const Download& download,
+                         const peers::propagation::DescriptorLedger& ledger, bool arrived) const;
+  Result<std::shared_ptr<Job>> insert(std::unique_ptr<Download> download, peers::Metadata metadata,
+                                      const peers::propagation::DescriptorLedger& ledger,
+                                      const BodyLaneSource& source);
+
+  // What the source shall deliver next.
+  Result<std::optional<Batch>> batch(const BodyLaneSource& source);
+  void note_source_switch() { ++source_switches_; }
+  // Hands whole bodies on to the chain and drops what has failed.
+  Result<> reap();
+  // Ends everything: the chain changes its branch.
+  void cancel();
+  // A body whose pieces the peer can have now.
+  Result<std::optional<Forwarding>> forwarding(const Id& peer, const Cancellation& cancelled);
+  // For the status of the node.
+  JsonValue diagnostic();
+
+ private:
+  using Jobs = std::vector<std::shared_ptr<Job>>;
+
+  Transfers(Guarded<chain_driver::Driver>& driver, Hub& hub, body_admission::Queue& decoded,
+            NetworkStatus& status, service_files::Recorder& events, const peers::BodyCodec& codec,
+            std::vector<Id> destinations, Budget::Reservation book)
+      : driver_(driver),
+        hub_(hub),
+        decoded_(decoded),
+        status_(status),
+        events_(events),
+        codec_(codec),
+        budget_(hub.bodies().budget()),
+        destinations_(std::move(destinations)),
+        book_(std::move(book)) {}
+  Result<Jobs> jobs();
+  Result<std::optional<Batch>> batch_of(const std::shared_ptr<Job>& job,
+                                        const BodyLaneSource& source,
+                                        const Hub::LaneCandidates& candidates);
+  std::unique_ptr<ledger::Pipeline> capture(const Download& download);
+  void finish(Job& job);
+  void report(const Job& job, std::string_view outcome) const;
+
+  Guarded<chain_driver::Driver>& driver_;
+  Hub& hub_;
+  body_admission::Queue& decoded_;
+  NetworkStatus& status_;
+  service_files::Recorder& events_;
+  const peers::BodyCodec codec_;
+  const Budget budget_;
+  const std::vector<Id> destinations_;
+  const Budget::Reservation book_;
+  Guarded<Jobs> jobs_;
+  std::atomic<std::uint64_t> decoded_count_ = 0;
+  std::atomic<std::uint64_t> failed_count_ = 0;
+  std::atomic<std::uint64_t> source_switches_ = 0;
+};
+
+}  // namespace korvane::sync

@@ -1,0 +1,50 @@
+#include "node/sync/lanes/block_traffic.hpp"
+
+namespace korvane::sync {
+
+namespace {
+
+// The pinned peers, partners first.
+std::vector<Id> destinations(const service_files::Configuration& configuration) {
+  std::vector<Id> peers;
+  for (const bool partner : {true, false}) {
+    for (const auto& peer : configuration.destinations) {
+      const Id& id = peer.expected.fingerprint();
+      if (configuration.fixed_relays.contains(id) == partner) peers.push_back(id);
+    }
+  }
+  return peers;
+}
+
+}  // namespace
+
+Result<std::unique_ptr<BlockTraffic>> BlockTraffic::create(const Node& node) {
+  std::unique_ptr<BlockTraffic> traffic(new BlockTraffic(node));
+  traffic->transfers_ = KORVANE_TRY(Transfers::create(
+      node.driver, node.hub, traffic->decoded_, node.status, node.events,
+      peers::BodyCodec::for_blocks(node.genesis.body_policy()), destinations(node.configuration)));
+  traffic->relay_ = KORVANE_TRY(Relay::create(node.configuration, node.hub.bodies().budget()));
+  traffic->lanes_.emplace(LaneContext{.driver = node.driver,
+                                      .hub = node.hub,
+                                      .decoded = traffic->decoded_,
+                                      .status = node.status,
+                                      .transfers = *traffic->transfers_,
+                                      .relay = *traffic->relay_,
+                                      .events = node.events,
+                                      .role = static_cast<std::uint8_t>(node.configuration.role),
+                                      .stop = node.stop});
+  return traffic;
+}
+
+Result<> BlockTraffic::admit_bodies() {
+  return body_admission::run(
+      {.driver = node_.driver,
+       .hub = node_.hub,
+       .queue = decoded_,
+       .stop = node_.stop,
+       .penalise = [this](const Id& peer) { node_.status.invalid_mesh_data(peer); },
+       .note_block_source = {},
+       .observe_mining_head = {}});
+}
+
+}  // namespace korvane::sync

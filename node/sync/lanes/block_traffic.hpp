@@ -1,0 +1,43 @@
+#pragma once
+
+#include "node/sync/lanes/lane.hpp"
+
+namespace korvane::sync {
+
+// Everything that new blocks need on their way into this node and through it, beside the chain and
+// the header hub: made once, shared by all lanes.
+class BlockTraffic {
+ public:
+  // All of it outlives this. `stop` is that of the node.
+  struct Node {
+    Guarded<chain_driver::Driver>& driver;
+    Hub& hub;
+    NetworkStatus& status;
+    service_files::Recorder& events;
+    const ledger::Genesis& genesis;
+    const service_files::Configuration& configuration;
+    Cancellation stop;
+  };
+  static Result<std::unique_ptr<BlockTraffic>> create(const Node& node);
+
+  const LaneContext& lanes() const { return *lanes_; }
+  // Takes bodies that have arrived into the chain, until the node stops. Needs a thread of its own.
+  Result<> admit_bodies();
+  // The chain changes its branch: what is on its way belongs to the old one.
+  void cancel() { transfers_->cancel(); }
+
+  // For the status of the node.
+  JsonValue decoded_bodies() const { return decoded_.diagnostic(); }
+  JsonValue piece_jobs() { return transfers_->diagnostic(); }
+
+ private:
+  explicit BlockTraffic(const Node& node) : node_(node) {}
+
+  const Node node_;
+  body_admission::Queue decoded_;
+  std::unique_ptr<Transfers> transfers_;
+  std::unique_ptr<const Relay> relay_;
+  std::optional<LaneContext> lanes_;
+};
+
+}  // namespace korvane::sync

@@ -1,0 +1,192 @@
+#include <algorithm>
+
+#include "foundation/values/numbers/arithmetic.hpp"
+#include "node/mesh/policy/network_policy.hpp"
+#include "node/sync/network_status/network_status.hpp"
+
+// What is known of lanes, and who can deliver or be sent bodies.
+namespace korvane::sync {
+
+using peers::LaneKind;
+
+namespace {
+
+constexpr std::string_view POISONED = "connection registry lock poisoned";
+constexpr std::string_view PEERS_POISONED = "peer status lock poisoned";
+constexpr std::size_t MOST_LANES = 16;              // without a mesh
+constexpr std::size_t MOST_MESH_CONNECTIONS = 512;  // whatever the operator allows
+constexpr std::size_t OUTBOUND_BODY_LANES = 2;      // with mesh peers
+constexpr std::size_t OUTBOUND_BLOCK_ONLY = 2;
+constexpr std::chrono::seconds FRESH{300};
+
+}  // namespace
+
+Result<> NetworkStatus::enable_lanes(const Id& peer, std::uint64_t session, std::uint32_t features,
+                                     bool capable) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  const auto found = records->connections.find(peer);
+  if (found == records->connections.end()) return fail("established session disappeared");
+  found->second.session_value = session;
+  found->second.mesh_features = features;
+  found->second.lane_capable = capable;
+  return {};
+}
+
+Result<std::optional<NetworkStatus::LaneParent>> NetworkStatus::lane_parent(const Id& peer) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  const auto found = records->connections.find(peer);
+  if (found == records->connections.end() || !found->second.mesh_features) return std::nullopt;
+  return LaneParent{found->second.session_value, *found->second.mesh_features};
+}
+
+Result<std::vector<Id>> NetworkStatus::without_lane(LaneKind kind) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  std::vector<Id> missing;
+  for (const auto& [peer, connection] : records->connections) {
+    if (connection.lane_capable && !records->lanes.contains({peer, kind})) missing.push_back(peer);
+  }
+  return missing;
+}
+
+Result<std::optional<std::uint64_t>> NetworkStatus::admit_lane_with_role(const Id& peer,
+                                                                         LaneKind kind,
+                                                                         bool dialled) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  const auto found = records->connections.find(peer);
+  if (found == records->connections.end()) return std::nullopt;
+  if (found->second.renewal_level == 0 && !pinned_.contains(peer)) return std::nullopt;
+  if (kind == LaneKind::bodies && dialled) {
+    const auto outbound = std::ranges::count_if(records->lanes, [&](const auto& lane) {
+      const auto other = records->connections.find(lane.first);
+      return lane.second == LaneKind::bodies && other != records->connections.end() &&
+             other->second.initiator && other->second.renewal_level != 0;
+    });
+    if (static_cast<std::size_t>(outbound) >= OUTBOUND_BODY_LANES) return std::nullopt;
+  }
+  const std::size_t most =
+      inbound_ ? 2 * (pinned_.size() + std::max(MOST_MESH_CONNECTIONS, *inbound_)) + 36
+               : MOST_LANES;
+  if (records->lanes.size() >= most || records->lanes.contains({peer, kind})) return std::nullopt;
+  const auto ordinal = checked_add(records->last_ordinal, 1);
+  if (!ordinal) return fail("lane connection ordinal exhausted");
+  records->last_ordinal = *ordinal;
+  records->lanes.emplace(peer, kind);
+  return *ordinal;
+}
+
+Result<bool> NetworkStatus::register_body_session(const Id& peer, std::uint64_t parent,
+                                                  std::uint64_t lane) {
+  const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
+  const auto found = records->connections.find(peer);
+  if (!records->lanes.contains({peer, LaneKind::bodies}) || found == records->connections.end() ||
+      !found->second.mesh_features || found->second.session_value != parent) {
+    return false;
+  }
+  records->body_sessions[peer] = {parent, lane};
+  return true;
+}
+
+void NetworkStatus::release_lane(const Id& peer, LaneKind kind, std::uint64_t lane) {
+  const auto records = records_.lock_always();
+  records->lanes.erase({peer, kind});
+  if (kind != LaneKind::bodies) return;
+  const auto session = records->body_sessions.find(peer);
+  if (session != records->body_sessions.end() && session->second.lane == lane) {
+    records->body_sessions.erase(session);
+  }
+}
+
+void NetworkStatus::note_failed_lane(std::string reason) {
+  const auto records = records_.lock_always();
+  ++records->failed_lanes;
+  records->last_lane_failure = std::move(reason);
+}
+
+Result<std::set<Id>> NetworkStatus::body_sources() {
+  const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
+  std::set<Id> sources;
+  for (const auto& [peer, kind] : records->lanes) {
+    if (kind == LaneKind::bodies) sources.insert(peer);
+  }
+  return sources;
+}
+
+const NetworkStatus::Connection* NetworkStatus::body_parent(const Records& records,
+                                                            const Id& peer) const {
+  const auto session = records.body_sessions.find(peer);
+  const auto found = records.connections.find(peer);
+  if (session == records.body_sessions.end() || found == records.connections.end() ||
+      !found->second.mesh_features || found->second.session_value != session->second.parent ||
+      !records.lanes.contains({peer, LaneKind::bodies})) {
+    return nullptr;
+  }
+  return &found->second;
+}
+
+Result<std::optional<BodyLaneSource>> NetworkStatus::current_body_source(const Id& peer,
+                                                                         std::uint64_t lane,
+                                                                         bool mesh) {
+  const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
+  const Connection* const parent = body_parent(*records, peer);
+  if (parent == nullptr || records->body_sessions.at(peer).lane != lane) return std::nullopt;
+  if (parent->renewal_level == 0 || vouched_for(peer, *parent))
+    return BodyLaneSource{peer, lane, {}};
+  if (!mesh) return std::nullopt;
+  return BodyLaneSource{peer, lane, parent->session_value};
+}
+
+Result<std::map<Id, BodyLaneSource>> NetworkStatus::ordinary_body_sessions() {
+  const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
+  std::map<Id, BodyLaneSource> sessions;
+  for (const auto& [peer, session] : records->body_sessions) {
+    const Connection* const parent = body_parent(*records, peer);
+    if (parent != nullptr && parent->renewal_level != 0 && !vouched_for(peer, *parent)) {
+      sessions[peer] = {peer, session.lane, session.parent};
+    }
+  }
+  return sessions;
+}
+
+NetworkStatus::BlockOnlySlot::~BlockOnlySlot() {
+  if (status_ != nullptr) status_->records_.lock_always()->block_only.erase(peer_);
+}
+
+Result<NetworkStatus::BlockOnlySlot> NetworkStatus::admit_block_only(const Id& peer,
+                                                                     bool outbound) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  const auto inbound_sessions =
+      static_cast<std::size_t>(std::ranges::count_if(records->connections, [&](const auto& other) {
+        return !other.second.initiator && !vouched_for(other.first, other.second);
+      }));
+  const std::size_t capacity = inbound_.value_or(0);
+  const std::size_t room = outbound
+                               ? OUTBOUND_BLOCK_ONLY
+                               : std::min(saturating_sub(capacity, inbound_sessions), capacity / 4);
+  const auto taken = static_cast<std::size_t>(std::ranges::count_if(
+      records->block_only, [outbound](const auto& slot) { return slot.second == outbound; }));
+  if (!inbound_ || taken >= room || records->connections.contains(peer) || pinned_.contains(peer) ||
+      !records->block_only.try_emplace(peer, outbound).second) {
+    return fail("block_only_admission_rejected");
+  }
+  return BlockOnlySlot(*this, peer);
+}
+
+Result<std::vector<Id>> NetworkStatus::direct_push_peers(Instant now) {
+  std::vector<Id> peers;
+  {
+    const auto records = KORVANE_TRY(records_.lock(POISONED));
+    for (const auto& [peer, connection] : records->connections) {
+      if (connection.renewal_level != 0 && !vouched_for(peer, connection) &&
+          connection.last_complete && elapsed(*connection.last_complete, now) <= FRESH &&
+          (connection.mesh_features.value_or(0) & peers::DIRECT_PUSH) != 0 &&
+          records->lanes.contains({peer, LaneKind::bodies})) {
+        peers.push_back(peer);
+      }
+    }
+  }
+  constexpr mesh::policy::Limits LIMITS;
+  guard_.rank_recent_sources(peers, std::uint64_t{LIMITS.slow_source_kbit} * 125, now);
+  return peers;
+}
+
+}  // namespace korvane::sync

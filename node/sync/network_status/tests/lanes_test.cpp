@@ -1,0 +1,87 @@
+#include <gtest/gtest.h>
+
+#include "node/sync/network_status/network_status.hpp"
+
+namespace korvane::sync {
+namespace {
+
+using peers::LaneKind;
+
+Id id(std::uint8_t value) {
+  Id all;
+  all.bytes.fill(value);
+  return all;
+}
+
+class LanesTest : public testing::Test {
+ protected:
+  NetworkStatus::Connected connect(std::uint8_t peer, bool initiator, std::uint16_t version) {
+    auto connected =
+        status.admit({.peer = id(peer), .initiator = initiator, .mesh_version = version});
+    EXPECT_TRUE(connected);
+    EXPECT_TRUE(status.enable_lanes(id(peer), 100 + peer, peers::DIRECT_PUSH, initiator));
+    return *std::move(connected);
+  }
+  bool open(std::uint8_t peer, LaneKind kind, bool dialled) {
+    return status.admit_lane_with_role(id(peer), kind, dialled).value().has_value();
+  }
+
+  const std::uint8_t PINNED = 1;
+  NetworkStatus status{{id(PINNED)}, 16};
+};
+
+TEST_F(LanesTest, OpenOnceBesideASession) {
+  EXPECT_FALSE(open(PINNED, LaneKind::headers, true));
+  const auto pinned = connect(PINNED, true, 0);
+  EXPECT_EQ(status.without_lane(LaneKind::headers), std::vector{id(PINNED)});
+  EXPECT_TRUE(open(PINNED, LaneKind::headers, true));
+  EXPECT_FALSE(open(PINNED, LaneKind::headers, true));
+  EXPECT_TRUE(status.without_lane(LaneKind::headers)->empty());
+
+  // Two body lanes to mesh peers are enough; as many may come as like.
+  std::vector<NetworkStatus::Connected> others;
+  for (std::uint8_t peer = 2; peer <= 5; ++peer) others.push_back(connect(peer, peer < 5, 2));
+  EXPECT_TRUE(open(2, LaneKind::bodies, true));
+  EXPECT_TRUE(open(3, LaneKind::bodies, true));
+  EXPECT_FALSE(open(4, LaneKind::bodies, true));
+  EXPECT_TRUE(open(5, LaneKind::bodies, false));
+}
+
+TEST_F(LanesTest, TellWhoDeliversBodiesNow) {
+  const auto pinned = connect(PINNED, true, 0);
+  const auto stranger = connect(2, false, 2);
+  for (const std::uint8_t peer : {PINNED, std::uint8_t{2}}) {
+    ASSERT_TRUE(open(peer, LaneKind::bodies, false));
+    EXPECT_FALSE(status.register_body_session(id(peer), 7, 50).value());  // of an older session
+    EXPECT_TRUE(status.register_body_session(id(peer), 100 + peer, 50).value());
+  }
+  EXPECT_EQ(status.current_body_source(id(PINNED), 50, false).value(),
+            (BodyLaneSource{id(PINNED), 50, std::nullopt}));
+  EXPECT_EQ(status.current_body_source(id(2), 50, true).value(), (BodyLaneSource{id(2), 50, 102}));
+  EXPECT_EQ(status.current_body_source(id(2), 50, false).value(), std::nullopt);
+  EXPECT_EQ(status.current_body_source(id(2), 51, true).value(), std::nullopt);
+  EXPECT_EQ(status.ordinary_body_sessions()->size(), 1u);
+  EXPECT_EQ(status.body_sources()->size(), 2u);
+
+  // A late end of an older lane takes nothing from the newer one.
+  EXPECT_TRUE(status.register_body_session(id(2), 102, 60).value());
+  status.release_lane(id(2), LaneKind::bodies, 50);
+  ASSERT_TRUE(open(2, LaneKind::bodies, false));
+  EXPECT_TRUE(status.current_body_source(id(2), 60, true).value());
+}
+
+TEST_F(LanesTest, LeaveSomeRoomForConnectionsWithBlocksOnly) {
+  std::vector<NetworkStatus::BlockOnlySlot> slots;
+  for (std::uint8_t peer = 10; peer < 14; ++peer) {
+    slots.push_back(status.admit_block_only(id(peer), false).value());
+  }
+  EXPECT_FALSE(status.admit_block_only(id(14), false));
+  slots.clear();
+  EXPECT_TRUE(status.admit_block_only(id(14), false));
+  EXPECT_FALSE(status.admit_block_only(id(PINNED), false));
+  const auto session = connect(15, false, 2);
+  EXPECT_FALSE(status.admit_block_only(id(15), true));
+}
+
+}  // namespace
+}  // namespace korvane::sync

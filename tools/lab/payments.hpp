@@ -1,0 +1,15 @@
+#pragma once
+
+#include "tests/harness/node_network.hpp"
+
+namespace korvane::lab {
+
+// Hands each node so many payments and lets the miners take turns: the next blocks must hold all of
+// them, whatever a stranger sends. The attacks:
+//   twins  two payments whose fee has the same commitment
+//   copy   the fee and the blind of somebody else's payment, which waits
+//   free   a transaction without a fee that looks like an empty place of the next block
+//   clash  three payments with the lowest ids that spend what others spend already
+Result<> show_payments(harness::NodeNetwork& network, std::size_t each, const std::string& attack);
+
+}  // namespace korvane::lab
