@@ -116,7 +116,6 @@ bool SystemEvents::lock_shortcut(std::function<void()> pressed) {
   impl_->pressed = std::move(pressed);
   if (!impl_->keys.grab()) return false;
   GSource* const keys = g_unix_fd_source_new(impl_->keys.descriptor(), G_IO_IN);
-  // The system's type for such sources is another one than that of the function below.
   g_source_set_callback(keys, G_SOURCE_FUNC(Impl::on_keys), impl_.get(), nullptr);
   g_source_attach(keys, impl_->context);
   g_source_unref(keys);

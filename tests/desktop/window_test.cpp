@@ -207,17 +207,17 @@ TEST_F(Desktop, TakesChosenFilesWithoutAWordToOthers) {
   EXPECT_EQ(recent.find("Taken"), recent.npos);
 }
 
-TEST_F(Desktop, LocksEverythingAndShowsThePageAgainWhenItBreaksDown) {
+TEST_F(Desktop, LocksEverythingWheneverItsPageIsLoaded) {
   Program program = start({"safe"});
   program.until("page: created");
-  for (int i = 0; i < 2; ++i) {
-    ASSERT_TRUE(display.await("Open vault folder"));
-    for (const pid_t child : program.children()) {
-      if (name_of(child).starts_with("WebKitWebProc")) kill(child, SIGKILL);
-    }
+  ASSERT_TRUE(display.await("Open vault folder"));
+  for (const pid_t child : program.children()) {
+    if (name_of(child).starts_with("WebKitWebProc")) kill(child, SIGKILL);
+  }
+  for (const char* const why : {"it was killed", "it has asked for it"}) {
     const auto lines = program.until("page: ");
-    EXPECT_EQ(lines.back(), "page: opened mine");
-    EXPECT_TRUE(contains(lines, LOCKED));
+    EXPECT_EQ(lines.back(), "page: opened mine") << why;
+    EXPECT_TRUE(contains(lines, LOCKED)) << why;
   }
 }
 

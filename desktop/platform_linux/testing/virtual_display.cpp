@@ -1,5 +1,6 @@
 #include "desktop/platform_linux/testing/virtual_display.hpp"
 
+#include <signal.h>
 #include <xcb/xcb.h>
 #include <xcb/xtest.h>
 
@@ -69,9 +70,17 @@ VirtualDisplay::VirtualDisplay() {
   KORVANE_REQUIRE(xcb_connection_has_error(connection_) == 0, "Xvfb does not answer");
 }
 
-VirtualDisplay::~VirtualDisplay() { xcb_disconnect(connection_); }
+VirtualDisplay::~VirtualDisplay() {
+  xcb_disconnect(connection_);
+  end();
+}
 
-void VirtualDisplay::end() { server_.reset(); }
+void VirtualDisplay::end() {
+  if (!server_) return;
+  kill(server_->id(), SIGTERM);  // so that it takes its socket away
+  std::ignore = server_->wait(Deadline(std::chrono::seconds(10)));
+  server_.reset();
+}
 
 std::optional<VirtualDisplay::Window> VirtualDisplay::find(std::string_view title) const {
   const auto tree = own(xcb_query_tree_reply(

@@ -1,12 +1,15 @@
-// Creates a safe, and opens it again after it was loaded anew, while a chooser is open each time.
+// Creates a safe. Loaded anew, which happens once because the test kills it and once because it asks
+// for it, it opens the same safe again. Each time a chooser is open.
 import { call } from "/backend.js";
 
 export async function run(say) {
-  const id = localStorage.getItem("safe");
-  const safe = id === null
+  const loads = Number(localStorage.getItem("loads"));
+  localStorage.setItem("loads", loads + 1);
+  const safe = loads === 0
     ? await call("safe_create", { name: "mine" })
-    : await call("safe_unlock", { id, readOnly: false });
+    : await call("safe_unlock", { id: localStorage.getItem("safe"), readOnly: false });
   localStorage.setItem("safe", safe.id);
-  say(id === null ? "created" : `opened ${safe.name}`);
+  say(`${loads === 0 ? "created" : "opened"} ${safe.name}`);
   call("safe_open", { readOnly: true });
+  if (loads === 1) location.reload();
 }
