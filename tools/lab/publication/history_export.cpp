@@ -22,6 +22,7 @@ using namespace publication;
 using wallet_history::WalletPublisher;
 
 constexpr std::uint64_t DISK = std::uint64_t{32} << 30;
+constexpr std::uint64_t BLOCKS_IN_A_LIFE = 2;  // of a node that is killed
 constexpr auto SPACING = 5s;  // between two blocks, and more than between two heads
 
 // For a node that is killed again and again, in whose life a block takes a moment.
@@ -120,9 +121,9 @@ Result<> kill_often(const std::string& folder, std::uint64_t back, std::uint64_t
     return [&, number] {
       try {
         Exporter exporter(pool, folder, back);
-        HurriedClock clock(6 * number * SPACING);
+        HurriedClock clock((BLOCKS_IN_A_LIFE + 1) * number * SPACING);
         exporter.publish(clock);
-        for (std::uint64_t i = 0; i < 5; ++i) {
+        for (std::uint64_t i = 0; i < BLOCKS_IN_A_LIFE; ++i) {
           exporter.next_block(10 * number + i + 1);
           clock.advance(SPACING);
           exporter.publish(clock);

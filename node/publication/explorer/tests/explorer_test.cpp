@@ -116,15 +116,6 @@ TEST_F(ExplorerTest, ShowsTheChainAsItIs) {
   node_.grow(99);
   check(publish(), nullptr);
   node_.grow(3);
-  // A body that is gone leaves its receipt.
-  const JsonValue row = must(public_block(node_.store, 50));
-  must(chain_store::retention::materialize_permanent_receipt(node_.store, 50, Budget(1 << 30)));
-  {
-    auto write = node_.store.write().value();
-    write.erase(chain_store::BLOCKS, 50).value();
-    write.commit().value();
-  }
-  EXPECT_EQ(must(public_block(node_.store, 50)), row);
   PreparedCheckpoint prepared =
       *must(prepare_checkpoint(files_, node_.store, node_.chain.verifier()));
   const ledger::Governors& governors = node_.chain.governors();
@@ -139,6 +130,16 @@ TEST_F(ExplorerTest, ShowsTheChainAsItIs) {
   check(publish(), nullptr);
   EXPECT_EQ(refusal(explorer_.publish_current(files_, node_.store, 77, &certified)),
             "prepared checkpoint no longer matches the canonical current signer context");
+
+  // A body that is gone leaves its receipt.
+  const JsonValue row = must(public_block(node_.store, 50));
+  must(chain_store::retention::materialize_permanent_receipt(node_.store, 50, Budget(1 << 30)));
+  {
+    auto write = node_.store.write().value();
+    write.erase(chain_store::BLOCKS, 50).value();
+    write.commit().value();
+  }
+  EXPECT_EQ(must(public_block(node_.store, 50)), row);
 }
 
 TEST_F(ExplorerTest, ShowsTheIssuanceFeeAndItsChange) {
