@@ -21,11 +21,9 @@ std::uint64_t state_growth(const ledger::Body& body) {
 
 }  // namespace
 
+// A statement that cannot even be formed is the block's fault too: the rest of it is known.
 bool breaks_rules(const proofs::Failure& failure) {
-  using Failure = proofs::Failure;
-  const bool unformed =
-      failure.category == Failure::Class::not_checked && failure.detail == Failure::Detail::context;
-  return !failure.withheld && failure.category != Failure::Class::not_judged && !unformed;
+  return !failure.withheld && failure.category != proofs::Failure::Class::not_judged;
 }
 
 ShadowReplay::~ShadowReplay() {
