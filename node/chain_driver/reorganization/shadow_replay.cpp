@@ -146,6 +146,11 @@ void ShadowReplay::extend(chain_store::branches::ShadowBranch branch, std::span<
   inputs_.path.attached.insert(inputs_.path.attached.end(), further.begin(), further.end());
 }
 
+bool ShadowReplay::keep_executed() {
+  inputs_.path.attached.resize(replayed_);
+  return replayed_ > 0;
+}
+
 Result<> ShadowReplay::select(Store& store, const std::function<Result<>()>& before) {
   KORVANE_TRY(check_disk(0));
   const auto& directory = store.generation()->directory();

@@ -222,6 +222,25 @@ TEST_P(Replaying, GoesOnWhereItStoppedAndCatchesUp) {
   EXPECT_LT(files(), with_replay);
 }
 
+TEST_P(Replaying, KeepsWhatItHasExecutedBeforeAnInvalidBlock) {
+  part(3, 1);
+  show(4);
+  MadeBlock bad = must(other->maker.make(other->engine, {.variant = 1}));
+  bad.header.execution_commitment.bytes[0] ^= 1;
+  ASSERT_EQ(node.offer(bad), "");
+  std::set<std::filesystem::path> replays;  // each has a file of its own
+  node.after_tick = [&] {
+    for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+      const std::string name = file.path().filename();
+      if (name.starts_with("chain-generation-") && name.ends_with(".kvdb")) replays.insert(name);
+    }
+  };
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+  EXPECT_EQ(replays.size(), 1u);
+  EXPECT_EQ(node.driver().reorganization_alarm(), std::nullopt);
+}
+
 TEST_P(Replaying, IsGivenUpWithoutATrace) {
   part(5, 1);
   const auto held = node.settings.states.reserve(node.settings.states.maximum()).value();
