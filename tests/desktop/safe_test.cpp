@@ -62,7 +62,8 @@ TEST(SafeInTheWindow, IsMadeFilledSearchedEmptiedAndLockedByKeys) {
   ASSERT_TRUE(await([&] { return display.shows(PRIMARY); }));
   type("Korvane", to_contents + TAB + RETURN + U"Mine" + RETURN);
   type("Choose location for new vault", RETURN);
-  type("Set vault password", U"four green boats at dawn" + TAB + U"four green boats at dawn" + RETURN);
+  type("Set vault password",
+       U"four green boats at dawn" + TAB + U"four green boats at dawn" + RETURN);
   ASSERT_TRUE(await([&] { return display.shows(OPEN); }));
 
   const std::u32string to_import = TAB + TAB + TAB;

@@ -48,7 +48,9 @@ class Interface final : public platform::Life, platform::PageHost {
   const std::set<std::string>& pictures() const { return pictures_; }
 
  private:
-  Result<> start() override { return window_.open({"Korvane", WIDE, LEAST, {1, 1}, Bytes(4), {}}, *this); }
+  Result<> start() override {
+    return window_.open({"Korvane", WIDE, LEAST, {1, 1}, Bytes(4), {}}, *this);
+  }
   void ending() override {}
   void clean_up() override {}
 
@@ -75,7 +77,8 @@ class Interface final : public platform::Life, platform::PageHost {
       pictures_.insert(file);
       const auto shared = std::make_shared<platform::CommandCall>(std::move(call));
       return platform_linux::save_page(folder_ / file, [shared](bool written) {
-        shared->reply(written ? R"({"value":null})" : R"({"error":"The picture was not written."})");
+        shared->reply(written ? R"({"value":null})"
+                              : R"({"error":"The picture was not written."})");
       });
     } else if (call.name == "laboratory_complaint") {
       ++complaints_;

@@ -22,9 +22,8 @@ void write_picture(GObject* view, GAsyncResult* result, void* picture) noexcept 
   const std::unique_ptr<Picture> wanted(static_cast<Picture*>(picture));
   cairo_surface_t* const shown =
       webkit_web_view_get_snapshot_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
-  const bool written =
-      shown != nullptr &&
-      cairo_surface_write_to_png(shown, wanted->file.c_str()) == CAIRO_STATUS_SUCCESS;
+  const bool written = shown != nullptr && cairo_surface_write_to_png(
+                                               shown, wanted->file.c_str()) == CAIRO_STATUS_SUCCESS;
   if (shown != nullptr) cairo_surface_destroy(shown);
   wanted->done(written);
 }

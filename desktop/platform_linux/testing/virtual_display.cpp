@@ -55,8 +55,8 @@ std::string title_of(xcb_connection_t* connection, xcb_window_t window) {
 
 VirtualDisplay::VirtualDisplay() {
   system::Command command{"/usr/bin/Xvfb",
-                          {"-displayfd", "1", "-screen", "0", fmt::format("{}x{}x24", WIDTH, HEIGHT),
-                           "-nolisten", "tcp"},
+                          {"-displayfd", "1", "-screen", "0",
+                           fmt::format("{}x{}x24", WIDTH, HEIGHT), "-nolisten", "tcp"},
                           {"PATH=/usr/bin:/bin"}};
   command.pipe_output = true;
   auto server = system::ChildProcess::start(command);
