@@ -49,9 +49,8 @@ int run(const std::vector<std::string>& arguments) {
   platform_linux::SystemKeychain keychain;
   application::OwnerState owner({data, dialogs, screen});
   application::ReleaserState releaser({data, keychain, dialogs, screen});
-  application::Application korvane(
-      {loop, window, dialogs, events, &passwords, &owner},
-      {BUILD, embedded::web_interface, data, health_run});
+  application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
+                                   {BUILD, embedded::web_interface, data, health_run});
   application::add_owner_commands(korvane.commands(), korvane.steps(), {data, owner, releaser});
   const Result<> ended = korvane.run();
   if (ended) return 0;

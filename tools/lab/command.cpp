@@ -104,7 +104,8 @@ class Application {
     }
     std::string question = panel.title;
     for (const platform::PanelRow& row : sight.state.rows) {
-      if (sight.refused && !row.text.empty() && row.tone != platform::Tone::good) question += ": " + row.text;
+      if (sight.refused && !row.text.empty() && row.tone != platform::Tone::good)
+        question += ": " + row.text;
     }
     const JsonValue answer = answer_(question);
     if (answer.is_null()) return std::nullopt;

@@ -30,7 +30,8 @@ Reply create(const ControlledServices& services, const Arguments& arguments,
 
   const Path folder = *place / (name + ".korvane");
   std::optional<safes::Safe> safe;
-  const auto make = [&](const OwnerIdentity& owner, const Cancellation& running) -> CommandResult<> {
+  const auto make = [&](const OwnerIdentity& owner,
+                        const Cancellation& running) -> CommandResult<> {
     safe = KORVANE_TRY(create_controlled_safe({folder, password->text(), device, allowance}, owner,
                                               services.clock, running));
     return {};

@@ -15,12 +15,12 @@ Reply alerts(const OwnerServices& services, const Arguments&, const Cancellation
   if (!services.owner.identifier()) return JsonValue();
   if (!services.data_directory) return std::unexpected(owner_unavailable());
   JsonArray listed;
-  KORVANE_TRY(services.owner.with_identity(
-      cancellation, [&](const OwnerIdentity& owner, const Cancellation&) -> CommandResult<> {
-        const auto found = KORVANE_TRY(list_alerts(*services.data_directory, owner));
-        for (const RecoveryAlert& alert : found) listed.push_back(alert.to_json());
-        return {};
-      }));
+  const auto list = [&](const OwnerIdentity& owner, const Cancellation&) -> CommandResult<> {
+    const auto found = KORVANE_TRY(list_alerts(*services.data_directory, owner));
+    for (const RecoveryAlert& alert : found) listed.push_back(alert.to_json());
+    return {};
+  };
+  KORVANE_TRY(services.owner.with_identity(cancellation, list));
   return listed;
 }
 
@@ -71,7 +71,8 @@ Reply status(const OwnerServices& services, const Arguments&, const Cancellation
   return status.to_json();
 }
 
-// The owner's words are shown once, when they are made, and no safe is recovered with three of them.
+// The owner's words are shown once, when they are made, and no safe is recovered with three of
+// them.
 Reply not_offered(const OwnerServices&, const Arguments&, const Cancellation&) {
   return std::unexpected(owner_unavailable());
 }

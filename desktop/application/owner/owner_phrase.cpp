@@ -55,9 +55,10 @@ CommandResult<std::optional<SecretArray<32>>> ask_owner_phrase(const prompts::Sc
                                                                bool has_owner) {
   std::optional<std::size_t> pressed = 1;
   if (!has_owner) {
-    pressed = dialogs.confirm(
-        {TITLE, "Create an owner recovery phrase or restore an existing 24-word phrase.",
-         {"Create phrase", "Restore phrase", "Cancel"}});
+    pressed =
+        dialogs.confirm({TITLE,
+                         "Create an owner recovery phrase or restore an existing 24-word phrase.",
+                         {"Create phrase", "Restore phrase", "Cancel"}});
   }
   Material material;
   if (pressed == 0U) {

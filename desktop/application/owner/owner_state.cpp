@@ -31,8 +31,8 @@ CommandResult<std::optional<FixedBytes<SIZE>>> read(const PrivateDirectory& data
 
 // The key goes first: whoever finds an identifier has the key that belongs to it, or none.
 CommandResult<> store(const PrivateDirectory& data, const OwnerIdentity& identity) {
-  KORVANE_TRY(or_error(system::replace_file(data, KEY_FILE, identity.control_key()),
-                       owner_unavailable()));
+  KORVANE_TRY(
+      or_error(system::replace_file(data, KEY_FILE, identity.control_key()), owner_unavailable()));
   KORVANE_TRY(or_error(system::write_once(data, IDENTIFIER_FILE, identity.identifier()),
                        owner_unavailable()));
   return {};

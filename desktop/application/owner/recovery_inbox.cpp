@@ -23,9 +23,9 @@ using system::PrivateFile;
 constexpr std::string_view PREFIX = "alert-";
 constexpr std::uint8_t SEALED_VERSION = 1;
 constexpr std::size_t NONCE = 24;
-constexpr std::size_t VALUES = 64;      // the older form has nothing else
-constexpr std::size_t RECORD = 73;      // values   64 received at (u64, big-endian)   72 unread
-constexpr std::size_t SEALED = 114;     // version   1 nonce   25 sealed record
+constexpr std::size_t VALUES = 64;   // the older form has nothing else
+constexpr std::size_t RECORD = 73;   // values   64 received at (u64, big-endian)   72 unread
+constexpr std::size_t SEALED = 114;  // version   1 nonce   25 sealed record
 constexpr std::size_t MOST_FILES = 1 << 20;
 // Whoever delivers the alerts has made these, with whatever mode.
 constexpr system::FileRules READABLE{system::Access::any, false, false};
@@ -48,8 +48,8 @@ class Inbox {
     auto directory = PrivateDirectory::open(path, READABLE);
     if (!directory && directory.error().missing()) return std::nullopt;
     if (!directory) return std::unexpected(owner_unavailable());
-    auto lock = KORVANE_TRY(or_error(
-        system::LockFile::try_lock(*directory, "inbox-lock", READABLE), owner_unavailable()));
+    auto lock = KORVANE_TRY(or_error(system::LockFile::try_lock(*directory, "inbox-lock", READABLE),
+                                     owner_unavailable()));
     return Inbox(*std::move(directory), std::move(lock), owner);
   }
 
@@ -69,10 +69,10 @@ class Inbox {
       return std::unexpected(owner_unavailable());
     }
     const ByteView view = content;
-    SecretBytes record = KORVANE_TRY(
-        or_error(crypto::unseal(key_.view(), fixed_bytes(view.subspan<1, NONCE>()), bytes_of(id),
-                                view.subspan(1 + NONCE)),
-                 owner_unavailable()));
+    SecretBytes record =
+        KORVANE_TRY(or_error(crypto::unseal(key_.view(), fixed_bytes(view.subspan<1, NONCE>()),
+                                            bytes_of(id), view.subspan(1 + NONCE)),
+                             owner_unavailable()));
     if (record.size() != RECORD || record[RECORD - 1] > 1) {
       return std::unexpected(owner_unavailable());
     }

@@ -11,8 +11,8 @@
 #include "foundation/values/json/value.hpp"
 
 // Alerts that tell an owner of a recovery of one of his safes. Somebody else puts them into
-// "owner-recovery-inbox/IDENTIFIER" of the application's data, a file "alert-ID" for each; here they
-// are listed and marked as read. Files of an older form are sealed when they are listed.
+// "owner-recovery-inbox/IDENTIFIER" of the application's data, a file "alert-ID" for each; here
+// they are listed and marked as read. Files of an older form are sealed when they are listed.
 namespace korvane::application {
 
 struct RecoveryAlert {
@@ -28,7 +28,6 @@ struct RecoveryAlert {
 CommandResult<std::vector<RecoveryAlert>> list_alerts(const platform::Path& data,
                                                       const approval_device::OwnerIdentity& owner);
 CommandResult<> acknowledge_alert(const platform::Path& data,
-                                  const approval_device::OwnerIdentity& owner,
-                                  std::string_view id);
+                                  const approval_device::OwnerIdentity& owner, std::string_view id);
 
 }  // namespace korvane::application

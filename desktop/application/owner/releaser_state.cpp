@@ -21,9 +21,8 @@ constexpr std::uint64_t MOST_OPENINGS = 1000;
 JsonValue json_of(const LedgerStatus& ledger) {
   switch (ledger.state) {
     case LedgerStatus::State::active:
-      return JsonObject{{"state", "active"},
-                        {"remaining", ledger.remaining},
-                        {"allowance", ledger.allowance}};
+      return JsonObject{
+          {"state", "active"}, {"remaining", ledger.remaining}, {"allowance", ledger.allowance}};
     case LedgerStatus::State::revoked:
       return JsonObject{{"state", "revoked"}};
     case LedgerStatus::State::unavailable:
@@ -88,7 +87,8 @@ CommandResult<ReleaserStatus> ReleaserState::set_running(bool enabled) {
   if (!enabled) return ReleaserStatus{};
 
   // A revoked safe needs no device any more, which is free for the next one then.
-  KORVANE_TRY(or_error(approval_device::set_aside_revoked(slot_directory()), releaser_unavailable()));
+  KORVANE_TRY(
+      or_error(approval_device::set_aside_revoked(slot_directory()), releaser_unavailable()));
   std::error_code error;
   const auto slot = std::filesystem::symlink_status(slot_directory(), error);
   if (slot.type() == std::filesystem::file_type::not_found) return start(generation, {});

@@ -49,7 +49,7 @@ class ReleaserState {
  private:
   struct Listening {
     std::unique_ptr<approval_device::PlatformMarker> markers;
-    std::unique_ptr<PendingAuthorization> authorization;  // of a device that was new
+    std::unique_ptr<PendingAuthorization> authorization;   // of a device that was new
     std::unique_ptr<approval_device::LocalDevice> device;  // last: it uses the other two
 
     bool is_running() const { return device && device->is_running(); }

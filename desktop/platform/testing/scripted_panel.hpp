@@ -13,7 +13,7 @@ namespace korvane::platform {
 class ScriptedPanel : public Panel {
  public:
   struct Deed {
-    std::vector<std::string> texts = {};   // one for each field, in place of what it held
+    std::vector<std::string> texts = {};    // one for each field, in place of what it held
     PanelEnd pressed = PanelEnd::accepted;  // or `generate`
   };
   struct Sight {
