@@ -2,6 +2,7 @@
 #include <signal.h>
 
 #include <fstream>
+#include <future>
 
 #include "desktop/platform_linux/testing/virtual_display.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
@@ -123,7 +124,6 @@ TEST_F(Panels, LetTheirCallerGoOnWhateverHappens) {
   const auto ends = [&](const std::string& kind, std::string_view title, const auto& happen) {
     OpenPanel panel = open(kind, title);
     display.type(panel.window(), U"x");
-    std::this_thread::sleep_for(300ms);  // it has seen that it is in front
     happen(panel);
     EXPECT_EQ(panel.line(), "the caller gets nothing") << kind;
   };
@@ -132,11 +132,17 @@ TEST_F(Panels, LetTheirCallerGoOnWhateverHappens) {
   ends("wallet", "Unlock wallet", [](const OpenPanel& panel) { panel.happen("lock\n"); });
   ends("device", "Unlock approval device storage",
        [](const OpenPanel& panel) { panel.signal(SIGTERM); });
-  ends("new-wallet", "Set wallet password", [&](const OpenPanel&) {
-    const OpenPanel other = open("vault", "Enter vault password");
+
+  // Another program comes to the front. What is in front for a moment only may be overlooked.
+  OpenPanel panel = open("new-wallet", "Set wallet password");
+  const OpenPanel other = open("vault", "Enter vault password");
+  auto line = std::async(std::launch::async, [&] { return panel.line(); });
+  do {
+    display.type(panel.window(), U"x");
+    std::this_thread::sleep_for(400ms);
     display.type(other.window(), U"x");
-    std::this_thread::sleep_for(1s);
-  });
+  } while (line.wait_for(1s) != std::future_status::ready);
+  EXPECT_EQ(line.get(), "the caller gets nothing");
 }
 
 }  // namespace korvane

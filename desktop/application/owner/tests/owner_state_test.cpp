@@ -10,6 +10,7 @@
 #include <future>
 
 #include "desktop/application/testing/owner_user.hpp"
+#include "foundation/concurrency/limits/deadline.hpp"
 #include "foundation/concurrency/testing/settable_clock.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
