@@ -7,6 +7,7 @@
 #include "chain/proofs/proving/native_prover.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
+#include "foundation/system/machine/entropy.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
@@ -39,7 +40,10 @@ struct Miner::Handout final : chain_driver::Owner {
       const ledger::Header&, const identity::PeerBinding&, Instant) override {
     return std::nullopt;
   }
-  Result<> accept_received(const ledger::Header&, peers::FetchedBody) override { return {}; }
+  Result<> accept_received(const ledger::Header&, peers::FetchedBody,
+                           const std::function<void()>&) override {
+    return {};
+  }
 
   std::vector<Id> waiting_transactions() const override {
     std::vector<Id> ids;
@@ -56,9 +60,9 @@ struct Miner::Handout final : chain_driver::Owner {
 };
 
 struct Miner::Network {
-  Network(Miner& miner, service_files::Configuration with, std::set<Id> pinned)
+  Network(Miner& miner, service_files::Configuration with)
       : configuration(std::move(with)),
-        status(std::move(pinned)),
+        status(sync::NetworkSettings::of(configuration)),
         events(miner.directory_,
                {std::string(64, '0'), std::string(64, '0'), miner.genesis_.rules().network_id,
                 miner.genesis_.genesis_id(), miner.identity_->fingerprint()},
@@ -70,18 +74,14 @@ struct Miner::Network {
                                                 .genesis = miner.genesis_,
                                                 .configuration = configuration,
                                                 .stop = stop}))),
-        setup{miner.genesis_,
-              miner.identity_,
-              configuration,
-              miner.budget_,
-              {{chain_driver::with_owner(*miner.driver_),
-                miner.handout_ ? chain_driver::try_owner(*miner.handout_)
-                               : chain_driver::try_owner(*miner.driver_),
-                miner.bodies_, miner.headers_.get()},
-               status,
-               blocks->lanes(),
-               stop}} {}
+        setup{miner.genesis_, miner.identity_, configuration, miner.budget_, sessions(miner)} {}
   ~Network() { stop.cancel(); }
+
+  sync::SessionContext sessions(Miner& miner) const {
+    auto context = sync::SessionContext::of(blocks->lanes(), configuration, stop);
+    if (miner.handout_) context.round.try_owner = chain_driver::try_owner(*miner.handout_);
+    return context;
+  }
 
   const service_files::Configuration configuration;
   const SystemClock clock;
@@ -140,20 +140,17 @@ Result<> Miner::join(const system::SocketAddress& address,
   service_files::Configuration configuration;
   configuration.role = service_files::Role::miner;
   configuration.listener = address;
-  std::set<Id> pinned;
   for (const NodeProcess* node : neighbours) {
     ExpectedPeer peer = KORVANE_TRY(node->expected_peer(genesis_.peer_binding()));
-    pinned.insert(peer.fingerprint());
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
   }
   for (const Partner& partner : partners) {
     ExpectedPeer peer = KORVANE_TRY(partner.node->expected_peer(genesis_.peer_binding()));
-    pinned.insert(peer.fingerprint());
     configuration.fixed_relays.insert(peer.fingerprint());
     configuration.destinations.push_back(
         {.endpoint = partner.address, .dial = true, .expected = std::move(peer)});
   }
-  network_ = std::make_unique<Network>(*this, std::move(configuration), std::move(pinned));
+  network_ = std::make_unique<Network>(*this, std::move(configuration));
   network_->talk = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
     std::ignore = sync::run_network_owner(network->setup);
   }));
@@ -293,6 +290,26 @@ Result<std::vector<Id>> Miner::transactions_of(std::uint64_t height) {
   const auto driver = KORVANE_TRY(driver_->lock(POISONED));
   const auto block = KORVANE_TRY(driver->store().block(height));
   return block.body.statement_ids();
+}
+
+Result<ledger::Header> Miner::empty_header() {
+  ledger::Header header;
+  {
+    const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+    const ledger::State& chain = driver->store().engine().state().chain;
+    header.chain_id = genesis_.rules().network_id;
+    header.height = chain.height() + 1;
+    header.parent_id = chain.tip_id();
+    header.timestamp = chain.timestamp() + genesis_.rules().block_spacing;
+    header.target = chain.next_target();
+  }
+  if (!system::fill_random(header.body_commitment.bytes)) return fail("no random bytes");
+  return ledger::BlockMaker::mine(genesis_.rules(), header);
+}
+
+bool Miner::ready() {
+  const auto ready = network_->status.ready_at(tip());
+  return ready && *ready && headers_->search_gate() == sync::SearchGate::open;
 }
 
 void Miner::lengthen_proofs(std::size_t bytes) {

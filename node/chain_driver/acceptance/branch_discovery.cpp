@@ -154,8 +154,9 @@ Result<DiscoveryStep> BranchDiscovery::next(const Chain& chain, const Position& 
   if (!path) return step_after(path.error());
 
   const U512& own_work = chain.store.engine().state().chain.head().tip.work;
+  // It stays so: our own chain only gets more work. Nobody is asked for all of it again.
   const auto worthless = [&]() -> DiscoveryStep {
-    ledger.drop(candidate);
+    ledger.finish(candidate);
     return NoStep{};
   };
   if (mode == DiscoveryMode::mesh && chain.finalized &&

@@ -72,10 +72,13 @@ ShadowReplay::End ShadowReplay::copy_prefix() {
     }
     const std::uint64_t snapshot = KORVANE_TRY(prefix.snapshot_bytes());
     KORVANE_TRY(check_disk(snapshot));
+    progress_ = Instant::max();  // a large state takes many minutes, and waits for nobody
     state_memory_.push_back(KORVANE_TRY(prefix.start_replay(*store_, inputs_.settings.states)));
     return {};
   };
-  KORVANE_TRY(step(copied()));
+  const auto done = copied();
+  progress_ = std::chrono::steady_clock::now();
+  KORVANE_TRY(step(done));
   prefix_copied_ = true;
   return {};
 }

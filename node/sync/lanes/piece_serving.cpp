@@ -44,7 +44,7 @@ std::string failed(const HeldBody& body) {
 
 Result<Deadline> serving_time(const Lane& lane) {
   const BodyLaneSource source = KORVANE_TRY(lane.source());
-  return lane.while_current(Deadline(peers::LONGEST_BODY_TIME, lane.node.stop), source);
+  return lane.while_current(Deadline(peers::LONGEST_BODY_TIME, lane.end), source);
 }
 
 bool accepts(const Lane& lane) {
@@ -60,7 +60,7 @@ bool accepts(const Lane& lane) {
 Result<> reject(Lane& lane, const PieceRequest& request, const peers::OfferMessage& offer,
                 std::string_view failure) {
   return or_text(peers::reject_propagation_offer(lane.peer, request.id, offer,
-                                                 std::chrono::steady_clock::now(), lane.node.stop),
+                                                 std::chrono::steady_clock::now(), lane.end),
                  std::string(failure));
 }
 

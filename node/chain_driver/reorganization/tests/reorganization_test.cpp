@@ -221,5 +221,25 @@ TEST_P(Replaying, IsGivenUpWithoutATrace) {
   EXPECT_EQ(files(), before);
 }
 
+TEST_P(Replaying, GoesOnWithoutABodyThatTheDiskHasSpoiled) {
+  part(3, 0);
+  const MadeBlock& next = own->add_block();
+  ASSERT_TRUE(must(node.driver().retain_fast_body(next.header, next.body)));
+  node.stop();
+  {
+    auto file = database::Database::open(folder.path("branches.kvdb")).value();
+    auto write = file.write().value();
+    ASSERT_TRUE(write.put(chain_store::branches::BODIES, next.header.id().value(),
+                          Bytes(next.body.bytes().size())));
+    ASSERT_TRUE(write.commit());
+  }
+  ASSERT_TRUE(node.start());
+  EXPECT_NE(node.settle(), "");
+  EXPECT_EQ(node.offer(next), "");
+  show(2);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+}
+
 }  // namespace
 }  // namespace korvane::chain_driver

@@ -33,24 +33,25 @@ struct Node {
     const Id& peer = expected.fingerprint();
     configuration.destinations.push_back({.endpoint = {}, .expected = expected});
     if (partner) configuration.fixed_relays.insert(peer);
-    status = std::make_unique<NetworkStatus>(std::set<Id>{peer});
-    sessions.push_back(must(status->admit(peer, true)));
+    status = std::make_unique<NetworkStatus>(NetworkSettings::of(configuration));
+    sessions.push_back(must(status->admit({.peer = peer, .initiator = true})));
     must(status->enable_lanes(peer, 1, 0, true));
     begin();
   }
   // The same in a mesh, with a further peer. Both have delivered blocks fast.
   void meet_in_mesh(const Node& other) {
-    status = std::make_unique<NetworkStatus>(std::set<Id>(), 16);
+    status = std::make_unique<NetworkStatus>(
+        NetworkSettings{.mesh_limits = service_files::MeshLimits{.inbound = 16}});
     const Instant now = std::chrono::steady_clock::now();
     for (const Id& peer : {other.authenticator.descriptor().fingerprint(), test_peer(99)}) {
       sessions.push_back(must(status->admit({.peer = peer, .mesh_version = 2})));
       must(status->enable_lanes(peer, 1, MESH_FEATURES, false));
-      must(status->complete_round(peer, 0, {}));
+      must(status->complete_round(peer, {}));
       const auto address = system::IpAddress::v4(20, 0, 0, peer.bytes[0]);
       ASSERT_TRUE(status->guard().verified(peer, address, now));
       status->guard().note_download(peer, 10'000'000, 1s, now);
     }
-    must(status->admit_lane_with_role(test_peer(99), LaneKind::bodies, false));
+    must(status->admit_lane_with_role(test_peer(99), LaneKind::bodies, false, {}));
     begin();
   }
   void begin() {
@@ -134,14 +135,14 @@ class LaneTest : public testing::TestWithParam<Roles> {
     threads.emplace_back([this, kind, settle, client = *std::move(attempt.client)]() mutable {
       auto peer = peers::Peer::over(std::move(client), chain_of(first)).value();
       settle(peer, first.stop);
-      ends[kind].first = lane_session(peer, first.blocks->lanes(), kind, std::nullopt);
+      ends[kind].first = lane_session(peer, first.blocks->lanes(), kind, std::nullopt, first.stop);
     });
     threads.emplace_back([this, kind, settle, server = *std::move(attempt.server)]() mutable {
       auto peer = peers::Peer::over(std::move(server), chain_of(second)).value();
       settle(peer, second.stop);
       const auto request = peer.receive_request().value();
       ASSERT_EQ(opened_lane(request), kind);
-      ends[kind].second = lane_session(peer, second.blocks->lanes(), kind, request.id);
+      ends[kind].second = lane_session(peer, second.blocks->lanes(), kind, request.id, second.stop);
     });
   }
 
