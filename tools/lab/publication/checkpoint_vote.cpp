@@ -1,5 +1,5 @@
-// A signer who is killed at random, on a disk that is full now and then, and is asked for something
-// else after each start.
+// A signer who is killed at random or loses his power, on a disk that is full now and then, and is
+// asked for something else after each start.
 
 #include <sys/mman.h>
 
@@ -108,7 +108,8 @@ Result<> kill_often(WorkerPool& pool, const Path& folder, std::uint64_t kills) {
     const std::uint64_t blocks = 1 + random() % 4;
     const bool disk_full = random() % 4 == 0;
     const auto end = signer.live(blocks, system::Disturbance{.at = random() % (changes * blocks),
-                                                             .error = disk_full ? ENOSPC : 0});
+                                                             .error = disk_full ? ENOSPC : 0,
+                                                             .power_cut = random() % 2 == 0});
     if (!end.exit_status) ++killed;
     if (disk_full) ++full;
     KORVANE_TRY(hear());
