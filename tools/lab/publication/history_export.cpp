@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "desktop/wallet_engine/keys/wallet_keys.hpp"
 #include "foundation/system/log/operator_line.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
@@ -11,7 +12,7 @@
 #include "node/publication/testing/publishing_node.hpp"
 #include "node/publication/wallet_history/wallet_publisher.hpp"
 #include "node/runtime/service/stop_signals.hpp"
-#include "tools/lab/lab.hpp"
+#include "tools/lab/publication/wallet_follow.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -55,24 +56,49 @@ class Exporter {
   std::uint64_t height() const { return node_.store.engine().height(); }
   const Id& genesis_id() const { return node_.chain.genesis().genesis_id(); }
 
+  // From now on the rewards go to the wallet with these words.
+  void pay(const std::string& words_file) {
+    const auto wallet = wallet_of_words(words_file, node_.chain.genesis().rules().network_id);
+    miner_ = need(wallet_engine::WalletKeys::from(wallet)).address();
+  }
+
   // The next block, or another branch that is longer by one. A chain that was killed on its way to
   // such a branch cannot go back as far again at once.
   void next_block(std::uint64_t variant) {
     const std::uint64_t fork = height() - std::min(back_, height());
     const bool changed =
         back_ > 0 && node_.store.restore_ancestor(fork, must(node_.store.block_id(fork)));
-    node_.grow(changed ? back_ + 1 : 1, {.variant = variant});
+    node_.grow(changed ? back_ + 1 : 1, {.variant = variant, .miner = miner_});
+  }
+  // What two of the three signers say of the deepest block that can change no more.
+  void certify() {
+    constexpr std::uint64_t DEPTH = 24;
+    if (height() <= DEPTH) return;
+    const ledger::GovernanceState& governance = node_.store.engine().state().governance;
+    const Id& network = governance.network_id();
+    const ledger::Statement statement{network,
+                                      height() - DEPTH,
+                                      must(node_.store.block_id(height() - DEPTH)),
+                                      height(),
+                                      must(node_.store.block_id(height())),
+                                      governance.roster().sequence,
+                                      governance.roster().digest(network)};
+    const ledger::Governors& governors = node_.chain.governors();
+    const ledger::Certificate certificate{
+        statement, {governors.vote(statement, 0), governors.vote(statement, 1)}};
+    must(files_.replace("wallet-checkpoint-zer2.bin", certificate.encode().value()));
   }
   // Until wallets see the newest block.
   void publish(const Clock& clock) {
     const ledger::State& chain = node_.store.engine().state().chain;
-    std::ofstream(roots_ / to_hex(chain.tip_id())) << to_hex(chain.head().tree.root().to_bytes());
+    std::ofstream(roots_ / to_hex(chain.tip_id()))
+        << to_hex(chain.tip_snapshot().tree_root) << to_hex(chain.tip_snapshot().anchor_root);
     while (true) {
       const auto outcome = must(publisher_->tick(files_, node_.store, clock, budget_));
       if (outcome.published_now) {
         must(explorer_.publish_current(files_, node_.store, clock.unix_seconds(), nullptr));
       }
-      if (outcome.exported == outcome.accepted) return;
+      if (outcome.exported == outcome.accepted) return certify();
     }
   }
 
@@ -81,6 +107,7 @@ class Exporter {
   std::filesystem::path roots_;
   PublicExport files_;
   std::uint64_t back_;
+  std::optional<proofs::PaymentAddress> miner_;
   const Budget budget_{std::uint64_t{1} << 30};
   std::optional<WalletPublisher> publisher_;
   Explorer explorer_;
@@ -131,6 +158,7 @@ Result<> export_history(const Call& call) {
   {
     WorkerPool pool("export", threads);
     Exporter exporter(pool, folder, 0);
+    if (call.has("--words")) exporter.pay(call.text("--words", ""));
     const SystemClock clock;
     const std::uint64_t blocks = call.number("--blocks", 300);
     while (exporter.height() < blocks) exporter.next_block(0);
@@ -142,6 +170,7 @@ Result<> export_history(const Call& call) {
 
   WorkerPool pool("export", threads);
   Exporter exporter(pool, folder, back);
+  if (call.has("--words")) exporter.pay(call.text("--words", ""));
   const SystemClock clock;
   const runtime::StopSignals signals;
   const auto start = std::chrono::steady_clock::now();
@@ -164,6 +193,7 @@ const Subcommand EXPORT{
     export_history,
     {{"--blocks", "COUNT", "of the chain to begin with (300)"},
      {"--reorganize", "BLOCKS", "each time, so many are replaced by a longer branch"},
+     {"--words", "FILE", "rewards go to the wallet with these 24 words, which may be a new one"},
      {"--kill", "TIMES", "ends after the node was killed so often; its clock runs ahead"},
      {"--seconds", "COUNT", "ends after them"}},
     "DIR"};

@@ -7,9 +7,10 @@
 #include "chain/ledger/receipts/receipt_block.hpp"
 #include "chain/ledger/state/sets/commitment_tree.hpp"
 #include "foundation/concurrency/time/clock.hpp"
-#include "foundation/web_client/request.hpp"
+#include "foundation/web_client/url.hpp"
 #include "node/publication/wallet_history/generation_records.hpp"
-#include "tools/lab/lab.hpp"
+#include "tools/lab/publication/service_client.hpp"
+#include "tools/lab/publication/wallet_follow.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -22,20 +23,18 @@ using publication::wallet_history::PublishedHead;
 
 class Follower {
  public:
-  Follower(std::string service, std::string flip, bool any_time)
-      : service_(std::move(service) + "/api/v2/wallet/"),
-        flip_(std::move(flip)),
-        any_time_(any_time) {}
+  Follower(const std::string& service, std::string flip, bool any_time)
+      : client_(service, std::move(flip)), any_time_(any_time) {}
 
   Result<> begin(const Id& genesis_id) {
-    const Bytes genesis = KORVANE_TRY(get("genesis", ledger::Genesis::MOST_BYTES));
+    const Bytes genesis = KORVANE_TRY(client_.get("genesis", ledger::Genesis::MOST_BYTES));
     context_ = KORVANE_TRY(HistoryContext::from_genesis(genesis, genesis_id));
     return {};
   }
 
   // Checks everything that the newest head leads to. False: it is the last one.
   Result<bool> look() {
-    const Bytes json = KORVANE_TRY(get("head", PublishedHead::MOST_BYTES));
+    const Bytes json = KORVANE_TRY(client_.get("head", PublishedHead::MOST_BYTES));
     const PublishedHead head = KORVANE_TRY(PublishedHead::decode(*context_, json));
     const std::uint64_t now = SystemClock().unix_seconds();
     if (!any_time_ && (head.published_at + 300 < now || head.published_at > now + 30)) {
@@ -43,7 +42,8 @@ class Follower {
     }
     if (last_ && last_->tip == head.tip) return false;
     const std::string name = fmt::format("{}/{}", head.height, to_hex(head.tip));
-    const Bytes file = KORVANE_TRY(get("generations/" + name, Manifest::MOST_BYTES, "manifest"));
+    const Bytes file =
+        KORVANE_TRY(client_.get("generations/" + name, Manifest::MOST_BYTES, "manifest"));
     const Manifest manifest = KORVANE_TRY(Manifest::decode(*context_, file));
     if (manifest.height != head.height || manifest.tip != head.tip) {
       return fail("the generation is not that of the head");
@@ -51,8 +51,8 @@ class Follower {
     ledger::CommitmentTree tree;
     Id parent = context_->genesis_id;
     for (const Descriptor& descriptor : manifest.chunks) {
-      const Bytes bytes =
-          KORVANE_TRY(get("chunks/" + to_hex(descriptor.digest), Chunk::MOST_BYTES, "chunk"));
+      const Bytes bytes = KORVANE_TRY(
+          client_.get("chunks/" + to_hex(descriptor.digest), Chunk::MOST_BYTES, "chunk"));
       const Chunk chunk = KORVANE_TRY(descriptor.decode_chunk(*context_, bytes));
       KORVANE_TRY(compare_headers(head, chunk));
       for (const Record& record : chunk.records) {
@@ -64,8 +64,8 @@ class Follower {
       }
     }
     if (parent != head.tip) return fail("the chunks do not lead to the head");
-    const Bytes root = KORVANE_TRY(get("roots/" + to_hex(head.tip), 96));
-    if (text_of(root) != to_hex(tree.root().to_bytes())) {
+    const Bytes root = KORVANE_TRY(client_.get("roots/" + to_hex(head.tip), 192));
+    if (!text_of(root).starts_with(to_hex(tree.root().to_bytes()))) {
       return fail("the notes are not those of the node");
     }
     say("block {:>5}  {}…  {} notes, the node's tree", head.height, to_hex(head.tip).substr(0, 16),
@@ -77,17 +77,6 @@ class Follower {
  private:
   using Notes = std::vector<ledger::Digest>;
 
-  Result<Bytes> get(const std::string& path, std::size_t most, std::string_view what = "") {
-    const web_client::Request request{.url = *web_client::Url::parse(service_ + path),
-                                      .most_body_bytes = most};
-    auto response = web_client::send(request, Deadline(30s));
-    if (!response) return fail(fmt::format("the service does not answer: {}", path));
-    if (response->status == 503) return fail("there is no head yet");
-    if (response->status != 200) return fail(fmt::format("missing: {}", path));
-    if (!what.empty() && what == flip_) response->body[response->body.size() / 2] ^= 1;
-    return std::move(response->body);
-  }
-
   // The pages of headers that wallets read say the same as the chunk.
   Result<> compare_headers(const PublishedHead& head, const Chunk& chunk) {
     const Id last = chunk.records.back().block_id;
@@ -95,7 +84,7 @@ class Follower {
     const std::string query =
         fmt::format("headers?height={}&tip={}&from={}&limit={}", head.height, to_hex(head.tip),
                     chunk.first_height, chunk.records.size());
-    const Bytes bytes = KORVANE_TRY(get(query, HeaderPage::MOST_BYTES, "page"));
+    const Bytes bytes = KORVANE_TRY(client_.get(query, HeaderPage::MOST_BYTES, "page"));
     const HeaderPage page =
         KORVANE_TRY(HeaderPage::decode(*context_, {head.height, head.tip}, bytes));
     if (page.headers.size() != chunk.records.size() || page.headers.back().id() != last) {
@@ -109,8 +98,8 @@ class Follower {
     const auto known = notes_.find(record.block_id);
     if (known != notes_.end()) return &known->second;
     const Bytes receipt =
-        KORVANE_TRY(get(fmt::format("receipts/{}/{}", height, to_hex(record.block_id)),
-                        record.receipt_length, "receipt"));
+        KORVANE_TRY(client_.get(fmt::format("receipts/{}/{}", height, to_hex(record.block_id)),
+                                record.receipt_length, "receipt"));
     KORVANE_TRY(record.check_receipt(*context_, receipt));
     const auto block = KORVANE_TRY(ledger::ReceiptBlock::decode(*context_, record.header, receipt));
     const auto outputs = KORVANE_TRY(block.outputs());
@@ -123,7 +112,7 @@ class Follower {
     return &notes_.emplace(record.block_id, std::move(notes)).first->second;
   }
 
-  std::string service_, flip_;
+  ServiceClient client_;
   bool any_time_;
   std::optional<HistoryContext> context_;
   std::optional<PublishedHead> last_;
@@ -136,6 +125,7 @@ Result<> follow(const Call& call) {
   if (call.arguments().size() != 1 || !genesis || !web_client::Url::parse(call.arguments()[0])) {
     give_up("name the service and the id of the genesis");
   }
+  if (call.has("--words")) return follow_as_wallet(call, *genesis);
   Follower follower(call.arguments()[0], call.text("--flip", ""), call.has("--any-time"));
   KORVANE_TRY(follower.begin(*genesis));
   const std::uint64_t heads = call.number("--heads", 1);
@@ -156,7 +146,10 @@ const Subcommand FOLLOW{
     {{"--genesis", "ID", "64 hex digits"},
      {"--heads", "COUNT", "ends after so many (1)"},
      {"--any-time", "", "does not ask when a head was published"},
-     {"--flip", "FILE", "flips a bit of each manifest, chunk, receipt or page", SPOILS}},
+     {"--words", "FILE", "as the wallet with these 24 words; made if there is no such file"},
+     {"--kill", "TIMES", "the wallet is killed so often while it follows and saves"},
+     {"--flip", "FILE", "flips a bit of each manifest, chunk, receipt, page or certificate",
+      SPOILS}},
     "URL"};
 
 }  // namespace
