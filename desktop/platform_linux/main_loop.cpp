@@ -2,6 +2,7 @@
 
 #include <glib-unix.h>
 #include <gtk/gtk.h>
+#include <unistd.h>
 
 #include <clocale>
 #include <csignal>
@@ -63,6 +64,9 @@ Result<> MainLoop::live(const std::string& name, platform::Life& life) {
   while (started && iterate()) {
   }
   hide_windows();
+  // Nobody sees the process any more. If a command still hangs then, say at a disk that does not
+  // answer, the system ends it with all that it knows.
+  alarm(15);
   life.ending();
   take_no_more_tasks();
   life_ = nullptr;

@@ -25,33 +25,14 @@ void Questions::allow(bool allowed) {
     return;
   }
   allowed_ = allowed;
+  if (!allowed) waiting_.clear();
   while (!allowed && !open_.empty()) answer(open_.back().get(), GTK_RESPONSE_CANCEL);
 }
 
 void Questions::ask(Question question) {
   auto asked = std::make_unique<Open>(std::move(question));
   std::future<void> answered = asked->answered.get_future();
-  loop_.run([this, asked = std::move(asked)]() mutable {
-    if (!allowed_ || (asked->question.obsolete && asked->question.obsolete())) return;
-    Open* const open = open_.emplace_back(std::move(asked)).get();
-    open->owner = this;
-    open->dialog = open->question.make(
-        gtk_application_get_active_window(GTK_APPLICATION(g_application_get_default())));
-    const auto respond = +[](GtkDialog*, int response, void* data) {
-      auto* const dialog = static_cast<Open*>(data);
-      dialog->owner->answer(dialog, response);
-    };
-    g_signal_connect(open->dialog, "response", G_CALLBACK(respond), open);
-    if (open->question.obsolete) {
-      const auto look = +[](void* data) -> int {
-        auto* const dialog = static_cast<Open*>(data);
-        if (dialog->question.obsolete()) dialog->owner->answer(dialog, GTK_RESPONSE_CANCEL);
-        return G_SOURCE_CONTINUE;  // `answer` removes it
-      };
-      open->timer = g_timeout_add(200, look, open);
-    }
-    gtk_window_present(GTK_WINDOW(open->dialog));
-  });
+  loop_.run([this, asked = std::move(asked)]() mutable { open(std::move(asked)); });
 
   const auto is_answered = [&answered] {
     return answered.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
@@ -62,6 +43,34 @@ void Questions::ask(Question question) {
     if (!is_answered()) allow(false);
   }
   answered.wait();  // needs no limit: the end of the application is one
+}
+
+void Questions::open(std::unique_ptr<Open> asked) {
+  const auto in_turn = [](const auto& other) { return other->question.in_turn; };
+  if (!allowed_) return;
+  if (asked->question.in_turn && std::ranges::any_of(open_, in_turn)) {
+    waiting_.push_back(std::move(asked));
+    return;
+  }
+  if (asked->question.obsolete && asked->question.obsolete()) return;
+  Open* const open = open_.emplace_back(std::move(asked)).get();
+  open->owner = this;
+  open->dialog = open->question.make(
+      gtk_application_get_active_window(GTK_APPLICATION(g_application_get_default())));
+  const auto respond = +[](GtkDialog*, int response, void* data) {
+    auto* const dialog = static_cast<Open*>(data);
+    dialog->owner->answer(dialog, response);
+  };
+  g_signal_connect(open->dialog, "response", G_CALLBACK(respond), open);
+  if (open->question.obsolete) {
+    const auto look = +[](void* data) -> int {
+      auto* const dialog = static_cast<Open*>(data);
+      if (dialog->question.obsolete()) dialog->owner->answer(dialog, GTK_RESPONSE_CANCEL);
+      return G_SOURCE_CONTINUE;  // `answer` removes it
+    };
+    open->timer = g_timeout_add(150, look, open);
+  }
+  gtk_window_present(GTK_WINDOW(open->dialog));
 }
 
 void Questions::answer(Open* dialog, int response) {
@@ -76,9 +85,14 @@ void Questions::answer(Open* dialog, int response) {
       !(question.obsolete && question.obsolete())) {
     question.read(taken->dialog, response);
   }
+  if (question.closed) question.closed();
   // Not at once: if the display has gone, the loop runs no more and nothing may touch it.
   g_idle_add_once([](void* widget) { gtk_widget_destroy(GTK_WIDGET(widget)); }, taken->dialog);
   taken->answered.set_value();
+  if (!taken->question.in_turn) return;
+  for (auto waiting = std::exchange(waiting_, {}); !waiting.empty(); waiting.pop_front()) {
+    open(std::move(waiting.front()));
+  }
 }
 
 }  // namespace korvane::platform_linux

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -20,6 +21,10 @@ struct Question {
   std::function<void(_GtkWidget* dialog, int response)> read;
   // Asked several times a second, and once more before `read`: true cancels.
   std::function<bool()> obsolete = {};
+  // Called last, however it has ended. Events reach the dialog for a moment longer.
+  std::function<void()> closed = {};
+  // Opens when all others of this kind that came before it are gone.
+  bool in_turn = false;
 };
 
 // All dialogs that are open, of every kind. None of them runs a loop of its own, so they may come
@@ -36,12 +41,14 @@ class Questions {
 
  private:
   struct Open;
+  void open(std::unique_ptr<Open> asked);
   void answer(Open* dialog, int response);
 
   MainLoop& loop_;
   // On the window's thread.
   bool allowed_ = true;
   std::vector<std::unique_ptr<Open>> open_;
+  std::deque<std::unique_ptr<Open>> waiting_;
 };
 
 }  // namespace korvane::platform_linux

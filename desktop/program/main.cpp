@@ -3,10 +3,12 @@
 #include <string>
 #include <vector>
 
+#include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
 #include "desktop/application/start/data_directory.hpp"
 #include "desktop/application/start/roles.hpp"
 #include "desktop/platform_linux/dialogs.hpp"
+#include "desktop/platform_linux/panel.hpp"
 #include "desktop/platform_linux/system_events.hpp"
 #include "desktop/platform_linux/window.hpp"
 #include "foundation/system/log/operator_line.hpp"
@@ -37,8 +39,11 @@ int run(const std::vector<std::string>& arguments) {
   platform_linux::Window window(loop);
   platform_linux::Questions questions(loop);
   platform_linux::Dialogs dialogs(questions);
+  platform_linux::Panel panel(questions);
+  const SystemClock clock;
+  application::PanelPasswords passwords({panel, clock});
   application::Application korvane(
-      {loop, window, dialogs, events},
+      {loop, window, dialogs, events, &passwords},
       {BUILD, embedded::web_interface, application::data_directory(), health_run});
   const Result<> ended = korvane.run();
   if (ended) return 0;

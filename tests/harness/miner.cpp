@@ -39,7 +39,10 @@ struct Miner::Handout final : chain_driver::Owner {
       const ledger::Header&, const identity::PeerBinding&, Instant) override {
     return std::nullopt;
   }
-  Result<> accept_received(const ledger::Header&, peers::FetchedBody) override { return {}; }
+  Result<> accept_received(const ledger::Header&, peers::FetchedBody,
+                           const std::function<void()>&) override {
+    return {};
+  }
 
   std::vector<Id> waiting_transactions() const override {
     std::vector<Id> ids;
@@ -56,9 +59,9 @@ struct Miner::Handout final : chain_driver::Owner {
 };
 
 struct Miner::Network {
-  Network(Miner& miner, service_files::Configuration with, std::set<Id> pinned)
+  Network(Miner& miner, service_files::Configuration with)
       : configuration(std::move(with)),
-        status(std::move(pinned)),
+        status(sync::NetworkSettings::of(configuration)),
         events(miner.directory_,
                {std::string(64, '0'), std::string(64, '0'), miner.genesis_.rules().network_id,
                 miner.genesis_.genesis_id(), miner.identity_->fingerprint()},
@@ -70,18 +73,14 @@ struct Miner::Network {
                                                 .genesis = miner.genesis_,
                                                 .configuration = configuration,
                                                 .stop = stop}))),
-        setup{miner.genesis_,
-              miner.identity_,
-              configuration,
-              miner.budget_,
-              {{chain_driver::with_owner(*miner.driver_),
-                miner.handout_ ? chain_driver::try_owner(*miner.handout_)
-                               : chain_driver::try_owner(*miner.driver_),
-                miner.bodies_, miner.headers_.get()},
-               status,
-               blocks->lanes(),
-               stop}} {}
+        setup{miner.genesis_, miner.identity_, configuration, miner.budget_, sessions(miner)} {}
   ~Network() { stop.cancel(); }
+
+  sync::SessionContext sessions(Miner& miner) const {
+    auto context = sync::SessionContext::of(blocks->lanes(), configuration, stop);
+    if (miner.handout_) context.round.try_owner = chain_driver::try_owner(*miner.handout_);
+    return context;
+  }
 
   const service_files::Configuration configuration;
   const SystemClock clock;
@@ -140,20 +139,17 @@ Result<> Miner::join(const system::SocketAddress& address,
   service_files::Configuration configuration;
   configuration.role = service_files::Role::miner;
   configuration.listener = address;
-  std::set<Id> pinned;
   for (const NodeProcess* node : neighbours) {
     ExpectedPeer peer = KORVANE_TRY(node->expected_peer(genesis_.peer_binding()));
-    pinned.insert(peer.fingerprint());
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
   }
   for (const Partner& partner : partners) {
     ExpectedPeer peer = KORVANE_TRY(partner.node->expected_peer(genesis_.peer_binding()));
-    pinned.insert(peer.fingerprint());
     configuration.fixed_relays.insert(peer.fingerprint());
     configuration.destinations.push_back(
         {.endpoint = partner.address, .dial = true, .expected = std::move(peer)});
   }
-  network_ = std::make_unique<Network>(*this, std::move(configuration), std::move(pinned));
+  network_ = std::make_unique<Network>(*this, std::move(configuration));
   network_->talk = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
     std::ignore = sync::run_network_owner(network->setup);
   }));

@@ -3,12 +3,14 @@
 #include <fmt/format.h>
 
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "chain/ledger/proof_of_work/header_work.hpp"
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/machine/entropy.hpp"
+#include "foundation/values/json/json.hpp"
 #include "tests/harness/node_network.hpp"
 
 namespace korvane::harness {
@@ -83,6 +85,26 @@ Result<MiningNetwork> MiningNetwork::open(const std::string& path, const Kind& k
 bool MiningNetwork::has_found(std::size_t i, const std::string& block_id) const {
   return std::filesystem::exists(
       fmt::format("{}/reward-{}.secret", nodes_[i].directory(), block_id));
+}
+
+std::optional<std::chrono::duration<double>> MiningNetwork::pause_behind(
+    std::size_t i, const std::string& block_id) const {
+  std::optional<std::chrono::duration<double>> pause;
+  for (int part = 0; part < 4; ++part) {
+    std::ifstream log(fmt::format("{}/native-block-events-{}.jsonl", nodes_[i].directory(), part));
+    for (std::string line; std::getline(log, line);) {
+      if (line.find("\"native-template-first-hash\"") == std::string::npos) continue;
+      const auto event = parse_json(bytes_of(line), line.size());
+      const JsonValue* const parent = event ? event->find("parent_id") : nullptr;
+      if (parent == nullptr || parent->text() != block_id) continue;
+      std::uint64_t microseconds = 0;
+      for (const JsonMember& step : *event->find("template_timing_us")->object()) {
+        microseconds += step.value.u64().value_or(0);
+      }
+      pause = std::chrono::microseconds(microseconds);
+    }
+  }
+  return pause;
 }
 
 Result<> MiningNetwork::start() {

@@ -24,6 +24,11 @@ class MiningNetwork {
   // Whether this node has found the block.
   bool has_found(std::size_t i, const std::string& block_id) const;
 
+  // From the moment at which a node had this block until it hashed for the next one. Nothing if it
+  // has not done so.
+  std::optional<std::chrono::duration<double>> pause_behind(std::size_t i,
+                                                            const std::string& block_id) const;
+
   Result<> start();
   Result<> start_node(std::size_t i);
   // Waits until all nodes have the same newest block, and gives its height.

@@ -50,6 +50,7 @@ class Miners {
         const std::uint64_t height = number(status->find("height"));
         if (!first) first = height;
         if (const std::string id(*tip->text()); id != last && height > *first) {
+          if (!last.empty()) show_pauses(last);
           say("{:>6}  {:.16}  {}", height, id, finder(id));
           last = id;
           if (kills_ > 0) KORVANE_TRY(kill_some(height - *first));
@@ -71,6 +72,16 @@ class Miners {
       if (network_.has_found(i, block_id)) return fmt::format("node {}", i + 1);
     }
     return "nobody";
+  }
+
+  // How long the miners did not hash behind this block.
+  void show_pauses(const std::string& block_id) const {
+    std::string pauses;
+    for (std::size_t i = MiningNetwork::RELAYS; i < network_.size(); ++i) {
+      const auto pause = network_.pause_behind(i, block_id);
+      if (pause) pauses += fmt::format("  node {}: {:.2f} s", i + 1, pause->count());
+    }
+    if (!pauses.empty()) say("{:>6}  until they hashed again{}", "", pauses);
   }
 
   Result<> check_nodes() {

@@ -27,9 +27,9 @@ class Creator {
     writer_.text(MAGIC).u64(whole.size());
   }
 
-  Bytes run() && {
-    emit(0, whole_.size(), true);
-    return std::move(writer_).take();
+  RangeProof run() && {
+    const Id root = emit(0, whole_.size(), true);
+    return {std::move(writer_).take(), root};
   }
 
  private:
@@ -39,21 +39,26 @@ class Creator {
     return first != shown_.end() && *first * Sparse::CHUNK < offset + length;
   }
 
-  void emit(std::uint64_t offset, std::uint64_t length, bool root) {
+  // Writes a node and gives its value.
+  Id emit(std::uint64_t offset, std::uint64_t length, bool root) {
     if (!root && !shows(offset, length)) {
-      writer_.u8(hidden).bytes(value(offset, length));
-    } else if (length <= Sparse::CHUNK) {
-      writer_.u8(chunk);
-      for (const ByteView part : parts(offset, length)) writer_.bytes(part);
-    } else {
-      const std::uint64_t left = left_side(length);
-      writer_.u8(parent);
-      emit(offset, left, false);
-      emit(offset + left, length - left, false);
+      const Id hidden_value = value(offset, length);
+      writer_.u8(hidden).bytes(hidden_value);
+      return hidden_value;
     }
+    if (length <= Sparse::CHUNK) {
+      const Bytes bytes = joined(offset, length);
+      writer_.u8(chunk).bytes(bytes);
+      return root ? context_.hash(bytes) : context_.subtree(bytes, offset);
+    }
+    const std::uint64_t side = left_side(length);
+    writer_.u8(parent);
+    const Id left = emit(offset, side, false);
+    const Id right = emit(offset + side, length - side, false);
+    return context_.parent(left, right, root);
   }
 
-  // The bytes of a node that is not the root.
+  // Of a node that is not the root.
   Id value(std::uint64_t offset, std::uint64_t length) const {
     if (offset >= whole_.head.size()) {
       return context_.subtree(whole_.rest.subspan(offset - whole_.head.size(), length), offset);
@@ -62,15 +67,18 @@ class Creator {
       const std::uint64_t left = left_side(length);
       return context_.parent(value(offset, left), value(offset + left, length - left), false);
     }
-    Bytes joined;
-    for (const ByteView part : parts(offset, length)) append(joined, part);
-    return context_.subtree(joined, offset);
+    return context_.subtree(joined(offset, length), offset);
   }
 
-  std::array<ByteView, 2> parts(std::uint64_t offset, std::uint64_t length) const {
+  // A chunk, which may lie in both places.
+  Bytes joined(std::uint64_t offset, std::uint64_t length) const {
     const std::size_t head = whole_.head.size();
-    if (offset >= head) return {whole_.rest.subspan(offset - head, length), ByteView()};
-    return {whole_.head, whole_.rest.first(length - head)};
+    Bytes bytes;
+    bytes.reserve(length);
+    if (offset < head) append(bytes, whole_.head);
+    const std::uint64_t start = std::max<std::uint64_t>(offset, head) - head;
+    append(bytes, whole_.rest.subspan(start, length - bytes.size()));
+    return bytes;
   }
 
   const Preimage& whole_;
@@ -113,8 +121,9 @@ class Verifier {
 
 }  // namespace
 
-Result<Bytes> RangeProof::create_bound(const Preimage& whole, std::span<const ByteRange> ranges,
-                                       const HashContext& context, std::uint64_t most) {
+Result<RangeProof> RangeProof::create_bound(const Preimage& whole,
+                                            std::span<const ByteRange> ranges,
+                                            const HashContext& context, std::uint64_t most) {
   constexpr std::string_view RANGE = "Invalid compact disclosure range.";
   if (whole.size() == 0 || whole.size() > most) return fail(std::string(RANGE));
   KORVANE_REQUIRE(whole.head.size() <= std::min<std::uint64_t>(whole.size(), Sparse::CHUNK),
@@ -131,8 +140,8 @@ Result<Bytes> RangeProof::create_bound(const Preimage& whole, std::span<const By
     }
   }
   std::ranges::sort(shown);
-  Bytes proof = Creator(whole, std::move(shown), context).run();
-  if (proof.size() > MOST_BYTES) return fail("Compact response byte limit.");
+  RangeProof proof = Creator(whole, std::move(shown), context).run();
+  if (proof.bytes.size() > MOST_BYTES) return fail("Compact response byte limit.");
   return proof;
 }
 

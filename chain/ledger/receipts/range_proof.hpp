@@ -25,8 +25,11 @@ struct Preimage {
 struct RangeProof {
   static constexpr std::size_t MOST_BYTES = 8 << 20;
 
-  static Result<Bytes> create_bound(const Preimage& whole, std::span<const ByteRange> ranges,
-                                    const crypto::HashContext& context, std::uint64_t most);
+  Bytes bytes;
+  Id root;  // the hash of the whole, which is found on the way
+
+  static Result<RangeProof> create_bound(const Preimage& whole, std::span<const ByteRange> ranges,
+                                         const crypto::HashContext& context, std::uint64_t most);
   // The chunks are views into the proof. The length is proved only if the last chunk is shown; a
   // string that begins with its length needs no more than that.
   static Result<Sparse> verify_bound(ByteView proof, const Id& root,

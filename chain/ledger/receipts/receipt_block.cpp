@@ -204,9 +204,6 @@ Result<ReceiptBlock> read_body(Reader& reader, const HistoryContext& context, co
 Result<Bytes> ReceiptBlock::export_(const HistoryContext& context, ByteView header, ByteView body) {
   const Header decoded = KORVANE_TRY(
       or_text(Header::decode(header, context.rules.network_id), "wallet source header rejected"));
-  if (!decoded.verify_body(body, MOST_BODY_BYTES)) {
-    return fail("wallet source body commitment rejected");
-  }
   std::uint8_t length[LENGTH_BYTES];
   store_le(length, std::uint64_t{body.size()});
   const Preimage whole{length, body};
@@ -218,10 +215,12 @@ Result<Bytes> ReceiptBlock::export_(const HistoryContext& context, ByteView head
       },
       whole.size());
   KORVANE_TRY(read_body(reader, context, decoded, whole.size()));
-  const Bytes proof = KORVANE_TRY(
+  const RangeProof proof = KORVANE_TRY(
       RangeProof::create_bound(whole, reader.ranges(), BODY_CONTEXT, MOST_PREIMAGE_BYTES));
-  ByteWriter writer(PROOF_OFFSET + proof.size());
-  writer.text(MAGIC).bytes(context.binding()).bytes(header).bytes(proof);
+  // The proof hashes the whole body anyway.
+  if (proof.root != decoded.body_commitment) return fail("wallet source body commitment rejected");
+  ByteWriter writer(PROOF_OFFSET + proof.bytes.size());
+  writer.text(MAGIC).bytes(context.binding()).bytes(header).bytes(proof.bytes);
   return std::move(writer).take();
 }
 

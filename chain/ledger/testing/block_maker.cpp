@@ -269,7 +269,7 @@ Result<MadeBlock> BlockMaker::make(const Engine& engine, const Content& content)
   if (notes.size() < content.transfers) {
     return fail(fmt::format("{} notes can be spent at height {}", notes.size(), engine.height()));
   }
-  Draft draft;
+  Draft draft{.miner = content.miner};
   for (std::size_t i = 0; i < content.transfers; ++i) {
     const std::uint64_t value = notes[i].value - base_fee(engine.height());
     Payment payment = KORVANE_TRY(pay(

@@ -29,6 +29,7 @@ class BlockMaker {
     std::size_t slots = 16;     // transactions; those that are no transfers move nothing
     std::size_t transfers = 0;  // payments that turn one note into three
     std::uint64_t variant = 0;  // blocks of different variants differ, on the same parent too
+    std::optional<proofs::PaymentAddress> miner{};  // as in a draft
   };
   // Rewards unlock late: the first height whose block can have so many transfers.
   static std::uint64_t first_height(std::size_t transfers) { return 25 + transfers; }

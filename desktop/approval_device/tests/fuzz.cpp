@@ -1,5 +1,6 @@
 #include <cstdlib>
 
+#include "desktop/approval_device/controlled_safes/registration.hpp"
 #include "desktop/approval_device/protocol/enrollment.hpp"
 #include "desktop/approval_device/protocol/opening.hpp"
 #include "desktop/approval_device/protocol/record_json.hpp"
@@ -15,7 +16,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const auto same = [&](ByteView encoded) {
     if (!equal(encoded, bytes)) std::abort();
   };
-  switch (data[0] % 4) {
+  switch (data[0] % 5) {
     case 0:
       if (const auto message = Message::decode(bytes)) same(message->encode().value());
       break;
@@ -28,6 +29,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         if (!read_json(*value, attempt)) break;
         if (!read_json(as_json(attempt), again) || again != attempt) std::abort();
       }
+      break;
+    case 3:
+      static_cast<void>(StoredRegistration::decode(bytes));
       break;
     default:
       static_cast<void>(verify_enrollment(bytes, {}));

@@ -31,6 +31,11 @@ const OwnedNote* Wallet::holder(const Nullifier& nullifier) const {
   return number == by_nullifier_.end() ? nullptr : &notes_.find(number->second)->second;
 }
 
+bool Wallet::has_spent(const Nullifier& nullifier) const {
+  const OwnedNote* const note = holder(nullifier);
+  return note != nullptr && note->spent;
+}
+
 Nullifier Wallet::nullifier(const proofs::Note& note) const {
   return proofs::Hasher::nullifier(*keys_.spend_key(), note.rho).to_bytes();
 }

@@ -29,6 +29,8 @@ class Wallet {
   auto notes() const { return std::views::values(notes_); }
   std::size_t size() const { return notes_.size(); }
   const OwnedNote* find(const ledger::EncodedDigest& commitment) const;
+  // Whether this spends a note of the wallet, in a block that it knows.
+  bool has_spent(const ledger::Nullifier& nullifier) const;
 
   // All outputs of a block that the wallet can decrypt and that are worth something. What it cannot
   // decrypt belongs to others and is no error.

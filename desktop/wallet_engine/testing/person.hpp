@@ -10,6 +10,7 @@ struct ServedBlock {
   FixedBytes<ledger::Header::BYTES> header;
   Bytes receipt;
 
+  ServedBlock() = default;
   ServedBlock(const ledger::HistoryContext& context, const ledger::Header& header, ByteView body);
   ServedBlock(const ledger::Genesis& genesis, const ledger::MadeBlock& block)
       : ServedBlock(ledger::HistoryContext(genesis), block.header, block.body.bytes()) {}

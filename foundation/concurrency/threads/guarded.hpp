@@ -1,5 +1,7 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <chrono>
 #include <condition_variable>
 #include <exception>
@@ -88,6 +90,21 @@ class Guarded {
   // `failed_text` must outlive the lock.
   Result<Lock> lock(std::string_view failed_text) {
     std::unique_lock held(mutex_);
+    if (failed_) return broken(failed_text);
+    return Lock(*this, std::move(held), failed_text);
+  }
+
+  // Nothing: `end` came first.
+  Result<std::optional<Lock>> lock_until(std::chrono::steady_clock::time_point end,
+                                         std::string_view failed_text) {
+    // The standard mutex has no such call of its own.
+    const auto since = std::max(end.time_since_epoch(), std::chrono::steady_clock::duration(0));
+    const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(since);
+    const timespec at{seconds.count(), (since - seconds).count()};
+    if (pthread_mutex_clocklock(mutex_.native_handle(), CLOCK_MONOTONIC, &at) != 0) {
+      return std::nullopt;
+    }
+    std::unique_lock held(mutex_, std::adopt_lock);
     if (failed_) return broken(failed_text);
     return Lock(*this, std::move(held), failed_text);
   }

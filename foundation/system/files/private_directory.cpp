@@ -109,24 +109,32 @@ FileResult<std::optional<FileFacts>> PrivateDirectory::facts(std::string_view na
   return file_fail(FileStep::inspect);
 }
 
-FileResult<std::vector<std::string>> PrivateDirectory::names(std::size_t most) const {
+FileResult<> PrivateDirectory::each_name(
+    const std::function<FileResult<>(const std::string&)>& visit) const {
   // A descriptor of its own: reading moves a position that copies would share.
   Descriptor own(openat(descriptor(), ".", OPEN_DIRECTORY));
   if (!own) return file_fail(FileStep::open);
   const std::unique_ptr<DIR, int (*)(DIR*)> stream(fdopendir(own.number()), closedir);
   if (!stream) return file_fail(FileStep::open);
   static_cast<void>(own.release());
-  std::vector<std::string> names;
   for (;;) {
     errno = 0;
     const auto* entry = readdir(stream.get());
     if (entry == nullptr && errno != 0) return file_fail(FileStep::read);
-    if (entry == nullptr) return names;
-    const std::string_view name = entry->d_name;
-    if (name == "." || name == "..") continue;
-    if (names.size() == most) return file_fail(FileStep::too_large, 0);
-    names.emplace_back(name);
+    if (entry == nullptr) return {};
+    const std::string name = entry->d_name;
+    if (name != "." && name != "..") KORVANE_TRY(visit(name));
   }
+}
+
+FileResult<std::vector<std::string>> PrivateDirectory::names(std::size_t most) const {
+  std::vector<std::string> names;
+  KORVANE_TRY(each_name([&](const std::string& name) -> FileResult<> {
+    if (names.size() == most) return file_fail(FileStep::too_large, 0);
+    names.push_back(name);
+    return {};
+  }));
+  return names;
 }
 
 FileResult<> PrivateDirectory::remove(std::string_view name) const {

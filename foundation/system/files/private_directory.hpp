@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -33,6 +34,8 @@ class PrivateDirectory {
   FileResult<std::optional<FileFacts>> facts(std::string_view name) const;
   // In no order. More than `most` are refused as too large.
   FileResult<std::vector<std::string>> names(std::size_t most) const;
+  // For directories with very many entries. Stops at the first failure.
+  FileResult<> each_name(const std::function<FileResult<>(const std::string&)>& visit) const;
 
   // Does not flush. For files and links.
   FileResult<> remove(std::string_view name) const;

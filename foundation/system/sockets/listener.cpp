@@ -38,9 +38,18 @@ IoResult<Listener> Listener::bind_local(const std::string& path) {
 IoResult<std::optional<Stream>> Listener::try_accept() const {
   Descriptor accepted(accept4(descriptor(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
   if (accepted) return Stream::adopt(std::move(accepted));
-  // The last one: who waited has already given up.
-  if (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED) return std::nullopt;
-  return system_fail();
+  switch (errno) {
+    case EAGAIN:
+    case EINTR:
+    case ECONNABORTED:  // who waited has already given up
+    case EMFILE:        // this and the others: there is no room now, and who waits goes on waiting
+    case ENFILE:
+    case ENOBUFS:
+    case ENOMEM:
+      return std::nullopt;
+    default:
+      return system_fail();
+  }
 }
 
 IoResult<Stream> Listener::accept(const Deadline& deadline) const {

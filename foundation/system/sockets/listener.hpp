@@ -15,7 +15,7 @@ class Listener {
   // to set; only a private directory keeps others out from the start.
   static IoResult<Listener> bind_local(const std::string& path);
 
-  // Nothing if nobody waits to be accepted.
+  // Nothing if nobody waits to be accepted, or if this machine has no room for another connection.
   IoResult<std::optional<Stream>> try_accept() const;
   IoResult<Stream> accept(const Deadline& deadline) const;
 

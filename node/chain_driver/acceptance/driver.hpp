@@ -167,7 +167,8 @@ class Driver final : public Owner {
   Result<std::optional<peers::body_ownership::Authorization>> authorize_body(
       const ledger::Header& header, const identity::PeerBinding& binding,
       Instant deadline) override;
-  Result<> accept_received(const ledger::Header& header, peers::FetchedBody body) override;
+  Result<> accept_received(const ledger::Header& header, peers::FetchedBody body,
+                           const std::function<void()>& penalise) override;
   bool has_branch_archive() const override { return reorganization_ != nullptr; }
   Result<std::optional<ledger::Header>> branch_header(const Id& block_id) override;
   Result<bool> branch_executed(const Id& block_id) override;
@@ -179,6 +180,7 @@ class Driver final : public Owner {
   Result<> discovery_body(const DiscoveryRequest& request, const ledger::Header& header,
                           const ledger::Body& body) override;
   Result<> discovery_deferred(const DiscoveryRequest& request) override;
+  bool serves_bootstrap_ranges() const override { return offers_ && offers_->serving(); }
   Result<std::optional<Bytes>> bootstrap_manifest(const peers::bootstrap::ManifestRequest& request,
                                                   const Id& peer) override;
   Result<std::optional<ServedChunk>> leased_bootstrap_chunk(const BootstrapPart& part,

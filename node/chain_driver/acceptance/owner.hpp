@@ -56,8 +56,9 @@ class Owner {
   // cannot be that of the next block.
   virtual Result<std::optional<peers::body_ownership::Authorization>> authorize_body(
       const ledger::Header& header, const identity::PeerBinding& binding, Instant deadline) = 0;
-  // Checks, executes and stores the next block.
-  virtual Result<> accept_received(const ledger::Header& header, peers::FetchedBody body) = 0;
+  // Checks, executes and stores the next block. `penalise` is called if a proof is refused.
+  virtual Result<> accept_received(const ledger::Header& header, peers::FetchedBody body,
+                                   const std::function<void()>& penalise) = 0;
 
   // Other branches than ours. Without an archive of them there is nothing to tell.
   virtual bool has_branch_archive() const { return false; }
@@ -90,7 +91,9 @@ class Owner {
     return fail("pending transaction admission rejected");
   }
 
-  // What a node without a chain asks for. Nothing: it is not offered.
+  // Whether checkpoints are served to nodes without a chain, in ranges.
+  virtual bool serves_bootstrap_ranges() const { return false; }
+  // What such a node asks for. Nothing: it is not offered.
   virtual Result<std::optional<Bytes>> bootstrap_manifest(const peers::bootstrap::ManifestRequest&,
                                                           const Id&) {
     return std::nullopt;

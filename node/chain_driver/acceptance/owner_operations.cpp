@@ -81,8 +81,10 @@ Result<> Driver::qualify_forward_header(const Header& header, const Id& block_id
   return {};
 }
 
-Result<> Driver::accept_received(const Header& header, peers::FetchedBody body) {
-  KORVANE_TRY(accept_observed_with_receipts(header, body.body.body(), body.frame));
+Result<> Driver::accept_received(const Header& header, peers::FetchedBody body,
+                                 const std::function<void()>& penalise) {
+  KORVANE_TRY(
+      accept_observed_with_receipts(header, body.body.body(), body.frame, nullptr, penalise));
   return {};
 }
 

@@ -1,6 +1,7 @@
 #include "node/chain_store/retention/maintenance.hpp"
 
 #include "node/chain_store/retention/permanent_receipts.hpp"
+#include "node/chain_store/store/finality.hpp"
 
 namespace korvane::chain_store::retention {
 
@@ -75,8 +76,15 @@ Result<std::vector<Maintenance::Selected>> Maintenance::select(Store& store, con
                                                                const Budget& budget,
                                                                std::span<const HeightRange> pinned,
                                                                TickReport& report) const {
+  std::uint64_t last = moment.tip;
+  if (store.generation()) {
+    // A change of branch goes on from the checkpoint that is selected, and needs all bodies behind
+    // it. The published one may be newer.
+    const auto checkpoint = KORVANE_TRY(finalized_checkpoint(store));
+    last = checkpoint ? checkpoint->statement.anchor_height : 0;
+  }
   std::vector<Selected> selected;
-  for (std::uint64_t height = record.floor + 1; height <= moment.tip; ++height) {
+  for (std::uint64_t height = record.floor + 1; height <= last; ++height) {
     const bool held = std::ranges::any_of(pinned, [height](const HeightRange& range) {
       return range.first <= height && height <= range.last;
     });

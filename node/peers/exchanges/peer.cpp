@@ -12,7 +12,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto REQUEST_TIME = 300s;  // until one begins
 // What `reserve` takes beside three times the bytes.
 constexpr std::uint64_t RESERVED_BESIDE = 65536;
 
@@ -101,12 +100,12 @@ Reply<Busy> Peer::decode_busy(ByteView payload, std::uint8_t kind) const {
   return *busy;
 }
 
-Reply<ReceivedRequest> Peer::receive_request() {
+Reply<ReceivedRequest> Peer::receive_request(std::chrono::nanoseconds limit) {
   if (pending_) return *std::exchange(pending_, std::nullopt);
   ReceivePolicy policy;
   policy.accepted = ReceivePolicy::only(ControlHeader::APPLICATION);
   policy.pace = ReceivePolicy::Pace::first_byte;
-  auto frame = KORVANE_TRY(reply(session_.receive_frame(Deadline(REQUEST_TIME), policy)));
+  auto frame = KORVANE_TRY(reply(session_.receive_frame(Deadline(limit), policy)));
 
   const RequestRules rules{chain_.chain_id, settings.propagation_version(), facts.block_only,
                            has(RANGES), ledger::piece_count(chain_.maximum_body_bytes)};

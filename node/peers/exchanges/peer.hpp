@@ -124,7 +124,9 @@ class Peer {
   // A busy reply, which only a peer may send that has agreed on them.
   Reply<Busy> decode_busy(ByteView payload, std::uint8_t kind) const;
 
-  Reply<ReceivedRequest> receive_request();  // waits 300 seconds for it to begin
+  static constexpr std::chrono::seconds REQUEST_TIME{300};
+  // `limit` is until it begins.
+  Reply<ReceivedRequest> receive_request(std::chrono::nanoseconds limit = REQUEST_TIME);
   // `receive_request` gives it next. False if one lies there already.
   bool put_back(ReceivedRequest request);
 

@@ -1,7 +1,6 @@
 #include "node/publication/export_directory/state_files.hpp"
 
 #include <functional>
-#include <limits>
 #include <set>
 
 #include "foundation/system/files/private_file.hpp"
@@ -45,14 +44,13 @@ std::optional<NamedSnapshot> read_record(const PrivateDirectory& directory,
 
 Result<StateFiles> StateFiles::clean_up(const PrivateDirectory& directory) {
   constexpr std::string_view UNREAD = "zer2 export directory unavailable";
-  const std::vector<std::string> names = KORVANE_TRY(
-      or_text(directory.names(std::numeric_limits<std::size_t>::max()), std::string(UNREAD)));
   StateFiles files;
   std::set<std::string> snapshots;
   std::set<std::string, std::greater<>> publications;  // the newest first
-  for (const std::string& name : names) {
+  std::vector<std::string> temporaries;
+  const auto sort = [&](const std::string& name) -> system::FileResult<> {
     if (name.ends_with(TEMPORARY_SUFFIX)) {
-      KORVANE_TRY(or_text(directory.remove(name), std::string(UNREAD)));
+      temporaries.push_back(name);
     } else if (const auto height = candidate_height(name)) {
       files.add(name, *height);
     } else if (name.ends_with(SNAPSHOT_SUFFIX)) {
@@ -60,6 +58,11 @@ Result<StateFiles> StateFiles::clean_up(const PrivateDirectory& directory) {
     } else if (name.starts_with(PUBLICATION_PREFIX)) {
       publications.insert(name);
     }
+    return {};
+  };
+  KORVANE_TRY(or_text(directory.each_name(sort), std::string(UNREAD)));
+  for (const std::string& name : temporaries) {
+    KORVANE_TRY(or_text(directory.remove(name), std::string(UNREAD)));
   }
   std::vector<std::string> records;
   if (directory.facts(CURSOR_FILE).value_or(std::nullopt)) records.emplace_back(CURSOR_FILE);

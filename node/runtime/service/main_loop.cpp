@@ -15,9 +15,13 @@ constexpr auto PASS = 100ms;
 constexpr auto STATUS_EVERY = 2s;  // readers take one that is older than 5 s for none
 
 // Each new block tells the hub of itself; a change of branch does not.
-void tell_header_hub(sync::Hub& headers, const chain_driver::Driver& driver) {
+void tell_header_hub(Resident& node, const chain_driver::Driver& driver) {
+  sync::Hub& headers = *node.headers;
   const auto head = driver.head();
-  if (head && !headers.failed() && headers.tip() != head->tip) headers.after_commit(driver);
+  if (head && !headers.failed() && headers.tip() != head->tip) {
+    headers.after_commit(driver);
+    std::ignore = node.network.invalidate_head_evidence();
+  }
   if (const auto finalized = chain_driver::finalized_position(driver.store());
       finalized && *finalized) {
     std::ignore = headers.update_finalized(
@@ -38,7 +42,7 @@ Result<> look_after_chain(Resident& node) {
     if (node.blocks) node.blocks->cancel();
     return {};
   });
-  tell_header_hub(*node.headers, *driver);
+  tell_header_hub(node, *driver);
   discarded = driver->take_discarded();
   node.proofs.tick(*driver, node.budget, SystemClock().unix_seconds(),
                    elapsed(node.started, std::chrono::steady_clock::now()));

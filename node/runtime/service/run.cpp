@@ -31,12 +31,6 @@ namespace {
 constexpr std::uint64_t BUDGET = std::uint64_t{1} << 30;
 constexpr std::uint64_t MOST_CONNECTIONS = 1599;
 
-std::set<Id> pinned(const Configuration& configuration) {
-  std::set<Id> all;
-  for (const auto& peer : configuration.destinations) all.insert(peer.expected.fingerprint());
-  return all;
-}
-
 // Lets the chain follow the branch of most work.
 Result<> keep_branches(Driver& driver, const std::string& directory, const Budget& budget,
                        const Budget& state_copies) {
@@ -113,11 +107,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       std::move(identity),
       node.configuration,
       {node.connections, node.budget},
-      {{chain_driver::with_owner(node.driver), chain_driver::try_owner(node.driver), node.bodies,
-        node.headers.get()},
-       node.network,
-       node.blocks->lanes(),
-       node.stop}};
+      sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop)};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   const StopThreads stop_threads{node.stop};
@@ -210,9 +200,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   KORVANE_TRY(keep_branches(driver, home, budget, state_copies));
   auto headers = KORVANE_TRY(sync::Hub::create(driver, identity->fingerprint()));
   driver.observe_headers(headers);
-  const std::set<Id> pinned_peers = pinned(configuration);
-  std::optional<std::size_t> inbound_peers;
-  if (configuration.mesh_limits) inbound_peers = configuration.mesh_limits->inbound;
+  const auto network_settings = sync::NetworkSettings::of(configuration);
   Resident node{home,
                 std::move(run),
                 std::move(configuration),
@@ -225,7 +213,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 std::move(events),
                 Guarded<Driver>(std::move(driver)),
                 std::move(headers),
-                sync::NetworkStatus(pinned_peers, inbound_peers),
+                sync::NetworkStatus(network_settings),
                 std::move(upkeep)};
   if (mining) {
     node.production.lock_always()->local_blocks =

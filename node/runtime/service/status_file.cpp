@@ -69,14 +69,12 @@ JsonObject chain_members(const Driver::Head& head) {
 }
 
 // Whether the node has the newest block and can work with it, or why not.
-Result<JsonObject> readiness(Resident& node, const Driver& driver, const Driver::Head& head) {
+JsonObject readiness(Resident& node, const Driver& driver, PeerReadiness peers) {
   if (!driver.activities_allowed()) {
     std::string_view reason = driver.reorganization_status();
     if (reason == "ready" || reason == "unconfigured") reason = NO_CHAIN;
     return JsonObject{{"ready", false}, {"ready_reason_code", reason}, {"sync_status", reason}};
   }
-  const PeerReadiness peers =
-      KORVANE_TRY(node.network.readiness_at(head.tip, std::chrono::steady_clock::now()));
   const bool in_sync = peers == PeerReadiness::ready;
   std::string_view reason = code(peers);
   std::string_view status = in_sync ? "caught_up" : "waiting_for_current_peer_tip";
@@ -89,6 +87,21 @@ Result<JsonObject> readiness(Resident& node, const Driver& driver, const Driver:
   }
   return JsonObject{
       {"ready", reason == "ready"}, {"ready_reason_code", reason}, {"sync_status", status}};
+}
+
+// The last rounds with peers, and what readiness was decided on.
+JsonObject peer_rounds(Resident& node, const Driver& driver, const Driver::Head& head,
+                       const sync::NetworkObservation& network, PeerReadiness peers) {
+  JsonObject observation = network.json(node.started);
+  observation.push_back(
+      {"inputs", JsonObject{{"activities_allowed", driver.activities_allowed()},
+                            {"checkpoint_conflict", false},
+                            {"cumulative_work", to_decimal(head.work)},
+                            {"height", head.tip.height},
+                            {"peer_reason", code(peers)},
+                            {"reorganization_status", driver.reorganization_status()},
+                            {"tip", to_hex(head.tip.block_id)}}});
+  return observation;
 }
 
 // Blocks that were announced, and their bodies.
@@ -127,6 +140,7 @@ Result<JsonObject> peer_members(Resident& node, Phase phase) {
       {"inbound_listener", node.configuration.listener.has_value() && phase == Phase::networking},
       {"last_completed_round_age_ms", age ? JsonValue(milliseconds(*age)) : JsonValue()},
       {"last_lane_failure", network.last_lane_failure},
+      {"mesh_upload", node.network.uploads().snapshot(std::chrono::steady_clock::now()).json()},
   };
 }
 
@@ -176,22 +190,25 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       append(status, without_chain(phase));
     } else {
       append(status, chain_members(*head));
-      append(status, KORVANE_TRY(readiness(node, *driver, *head)));
+      const auto [peers, observed] = KORVANE_TRY(node.network.observed_readiness_at(head->tip));
+      append(status, readiness(node, *driver, peers));
       append(status, KORVANE_TRY(peer_members(node, phase)));
       append(status, header_members(node));
       append(status, reorganization(*driver));
       const auto production = KORVANE_TRY(node.production.lock("resident status lock poisoned"));
       append(status,
              mining::production_members(*production, *driver, std::chrono::steady_clock::now()));
-      append(status, {{"checkpoint_worker_budget", worker_budget(node)},
-                      {"mining_enabled", node.configuration.mining},
-                      {"native_accept_observation", acceptance(*driver, node.started)},
-                      {"native_block_events", node.events->diagnostic()},
-                      {"phase", phase == Phase::networking ? production->phase : text(phase)},
-                      {"pow_mode", mining_mode(node.configuration)},
-                      {"pow_search_threads", node.configuration.pow_search_threads},
-                      {"proof_retention", node.proofs.observation()},
-                      {"sync_progress_clock", nullptr}});
+      append(status,
+             {{"checkpoint_worker_budget", worker_budget(node)},
+              {"mining_enabled", node.configuration.mining},
+              {"native_accept_observation", acceptance(*driver, node.started)},
+              {"native_block_events", node.events->diagnostic()},
+              {"peer_round_observation", peer_rounds(node, *driver, *head, observed, peers)},
+              {"phase", phase == Phase::networking ? production->phase : text(phase)},
+              {"pow_mode", mining_mode(node.configuration)},
+              {"pow_search_threads", node.configuration.pow_search_threads},
+              {"proof_retention", node.proofs.observation()},
+              {"sync_progress_clock", nullptr}});
     }
   }
   bound_status_observations(status);

@@ -8,8 +8,16 @@ namespace korvane::runtime {
 
 namespace {
 
-constexpr std::string_view ACCEPTANCE = "native_accept_observation";
 constexpr std::size_t MOST_ACCEPTANCE_BYTES = 8192;
+constexpr std::size_t MOST_ROUNDS_BYTES = 24576;
+
+void bound(JsonObject& status, std::string_view name, std::string_view list, std::size_t most) {
+  const auto found = std::ranges::find(status, name, &JsonMember::key);
+  if (found == status.end()) return;
+  JsonObject observation = *found->value.object();
+  bound_observation(observation, list, most);
+  found->value = std::move(observation);
+}
 
 }  // namespace
 
@@ -37,11 +45,8 @@ void bound_observation(JsonObject& observation, std::string_view list, std::size
 }
 
 void bound_status_observations(JsonObject& status) {
-  const auto found = std::ranges::find(status, ACCEPTANCE, &JsonMember::key);
-  if (found == status.end()) return;
-  JsonObject observation = *found->value.object();
-  bound_observation(observation, "recent", MOST_ACCEPTANCE_BYTES);
-  found->value = std::move(observation);
+  bound(status, "peer_round_observation", "rounds", MOST_ROUNDS_BYTES);
+  bound(status, "native_accept_observation", "recent", MOST_ACCEPTANCE_BYTES);
 }
 
 }  // namespace korvane::runtime

@@ -31,8 +31,7 @@ Result<std::unique_ptr<BlockTraffic>> BlockTraffic::create(const Node& node) {
                                       .transfers = *traffic->transfers_,
                                       .relay = *traffic->relay_,
                                       .events = node.events,
-                                      .role = static_cast<std::uint8_t>(node.configuration.role),
-                                      .stop = node.stop});
+                                      .role = static_cast<std::uint8_t>(node.configuration.role)});
   return traffic;
 }
 
@@ -43,7 +42,7 @@ Result<> BlockTraffic::admit_bodies() {
        .queue = decoded_,
        .stop = node_.stop,
        .penalise = [this](const Id& peer) { node_.status.invalid_mesh_data(peer); },
-       .note_block_source = {},
+       .note_block_source = [this](const Id& peer) { node_.status.note_block_source(peer); },
        .observe_mining_head = {}});
 }
 

@@ -15,19 +15,20 @@ struct LaneContext {
   const Relay& relay;
   service_files::Recorder& events;
   std::uint8_t role = 0;  // of this node
-  Cancellation stop;
 };
 
 // A further connection of two nodes that have a session, for one kind of traffic: headers, or
 // bodies. So a new block does not wait behind other talk.
 class Lane {
  public:
-  Lane(peers::Peer& lane_peer, const LaneContext& context, const NetworkStatus::LaneParent& session)
-      : peer(lane_peer), node(context), parent(session) {}
+  Lane(peers::Peer& lane_peer, const LaneContext& context, const NetworkStatus::LaneParent& session,
+       const Cancellation& over)
+      : peer(lane_peer), node(context), parent(session), end(over) {}
 
   peers::Peer& peer;
   const LaneContext& node;
   const NetworkStatus::LaneParent parent;
+  const Cancellation end;  // with the session or the node
 
   const Id& peer_id() const { return peer.fingerprint(); }
   bool mesh() const { return peer.settings.mesh_version.has_value(); }
@@ -41,6 +42,8 @@ class Lane {
   Result<BodyLaneSource> source() const;
   // The same, and it must still be the one from before.
   Result<> require(const BodyLaneSource& before, std::string_view changed) const;
+  // The deadline, which also ends once that is not so. For use while the lane lives.
+  Deadline while_current(const Deadline& deadline, const BodyLaneSource& before) const;
 };
 
 // Ends in order: because the node stops, the session has gone, or the connection is worn out.

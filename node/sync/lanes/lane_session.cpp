@@ -43,14 +43,14 @@ Result<> decline(peers::Peer& peer, LaneKind kind, std::optional<std::uint64_t> 
 }  // namespace
 
 Result<bool> Lane::goes_on() const {
-  if (node.stop.cancelled() || !peer.session().ready_for_cycle()) return false;
+  if (end.cancelled() || !peer.session().ready_for_cycle()) return false;
   const auto now_parent = KORVANE_TRY(node.status.lane_parent(peer_id()));
   if (!now_parent || now_parent->session != parent.session) return false;
   return !mesh() || node.status.guard().admits_peer(peer_id(), std::chrono::steady_clock::now());
 }
 
 void Lane::pause() const {
-  for (int i = 0; i < 5 && !node.stop.cancelled(); ++i) std::this_thread::sleep_for(10ms);
+  for (int i = 0; i < 5 && !end.cancelled(); ++i) std::this_thread::sleep_for(10ms);
 }
 
 Result<BodyLaneSource> Lane::source() const {
@@ -66,6 +66,28 @@ Result<> Lane::require(const BodyLaneSource& before, std::string_view changed) c
   return {};
 }
 
+namespace {
+
+struct StillCurrent final : EndCondition {
+  StillCurrent(const Lane& on, const BodyLaneSource& from) : lane(on), before(from) {}
+
+  IoResult<> check(bool cancelled) const override {
+    const auto source = lane.source();
+    return Deadline::unless_cancelled(cancelled || !source || *source != before);
+  }
+  IoResult<> check_progress(Instant) const override { return {}; }
+  IoResult<> received(std::uint64_t, Instant) const override { return {}; }
+
+  const Lane& lane;
+  const BodyLaneSource before;
+};
+
+}  // namespace
+
+Deadline Lane::while_current(const Deadline& deadline, const BodyLaneSource& before) const {
+  return deadline.with_condition(std::make_shared<const StillCurrent>(*this, before));
+}
+
 std::optional<LaneKind> opened_lane(const peers::ReceivedRequest& request) {
   const auto* const header = std::get_if<peers::HeaderRequest>(&request.content);
   if (header == nullptr) return std::nullopt;
@@ -75,7 +97,7 @@ std::optional<LaneKind> opened_lane(const peers::ReceivedRequest& request) {
 }
 
 Result<> lane_session(peers::Peer& peer, const LaneContext& context, LaneKind kind,
-                      std::optional<std::uint64_t> opening) {
+                      std::optional<std::uint64_t> opening, const Cancellation& end) {
   constexpr std::uint64_t OPENING_REQUEST = 1;
   const Id& id = peer.fingerprint();
   const auto parent = KORVANE_TRY(context.status.lane_parent(id));
@@ -93,14 +115,14 @@ Result<> lane_session(peers::Peer& peer, const LaneContext& context, LaneKind ki
         or_text(peers::open_lane(peer, OPENING_REQUEST, kind), "optional lane opening rejected"));
     if (!accepted) return {};
   }
-  const auto ordinal = KORVANE_TRY(context.status.admit_lane_with_role(id, kind, !opening));
+  const auto ordinal = KORVANE_TRY(context.status.admit_lane_with_role(id, kind, !opening, end));
   if (!ordinal) return decline(peer, kind, opening);
   const ConnectedLane connected(context, id, kind, peer.session_value());
   if (opening) {
     KORVANE_TRY(
         or_text(peers::answer_lane(peer, *opening, kind, true), "optional lane acceptance failed"));
   }
-  Lane lane(peer, context, *parent);
+  Lane lane(peer, context, *parent, end);
   if (kind == LaneKind::headers) return run_header_lane(lane, !opening);
   const bool registered =
       KORVANE_TRY(context.status.register_body_session(id, parent->session, peer.session_value()));

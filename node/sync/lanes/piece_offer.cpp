@@ -33,7 +33,7 @@ peers::Reply<> offer_whole(Lane& lane, std::uint64_t request, const ledger::Head
                            bool& declined) {
   const Instant now = std::chrono::steady_clock::now();
   const auto credit = KORVANE_TRY(peers::offer_propagation(
-      lane.peer, request, header, body.size(), now, deadline.remaining_at(now), lane.node.stop));
+      lane.peer, request, header, body.size(), now, deadline.remaining_at(now), lane.end));
   declined = !credit;
   if (!credit) return {};
   return peers::send_reserved_credit(lane.peer, *credit, header, body, deadline, upload);
@@ -43,9 +43,9 @@ peers::Reply<> offer_whole(Lane& lane, std::uint64_t request, const ledger::Head
 peers::Reply<> stream(Lane& lane, std::uint64_t request, const Forwarding& forwarding,
                       const Id& block_id, std::uint64_t length) {
   const Instant start = std::chrono::steady_clock::now();
-  const auto credit = KORVANE_TRY(
-      peers::offer_propagation(lane.peer, request, forwarding.header, length, start,
-                               forwarding.deadline.remaining_at(start), lane.node.stop));
+  const auto credit =
+      KORVANE_TRY(peers::offer_propagation(lane.peer, request, forwarding.header, length, start,
+                                           forwarding.deadline.remaining_at(start), lane.end));
   if (!credit) return {};
   const std::uint64_t before = lane.peer.session().application_bytes();
   const std::uint64_t pieces = ledger::piece_count(length);
@@ -166,8 +166,7 @@ Result<bool> offer_body(Lane& lane, std::uint64_t request) {
     return push(lane, request);
   }
   if (lane.node.relay.forwards(lane.peer_id(), lane.peer.role())) {
-    const auto forwarding =
-        KORVANE_TRY(lane.node.transfers.forwarding(lane.peer_id(), lane.node.stop));
+    const auto forwarding = KORVANE_TRY(lane.node.transfers.forwarding(lane.peer_id(), lane.end));
     if (forwarding) return forward(lane, request, *forwarding);
   }
   if (lane.node.role != MINER || !lane.node.relay.selected(lane.peer_id(), lane.peer.role())) {

@@ -42,6 +42,11 @@ std::string failed(const HeldBody& body) {
   return body.local ? "piece cached body response failed" : "piece body response failed";
 }
 
+Result<Deadline> serving_time(const Lane& lane) {
+  const BodyLaneSource source = KORVANE_TRY(lane.source());
+  return lane.while_current(Deadline(peers::LONGEST_BODY_TIME, lane.end), source);
+}
+
 bool accepts(const Lane& lane) {
   if (!lane.streams()) return false;
   if (lane.mesh()) return lane.peer.has(peers::DIRECT_PUSH);
@@ -55,7 +60,7 @@ bool accepts(const Lane& lane) {
 Result<> reject(Lane& lane, const PieceRequest& request, const peers::OfferMessage& offer,
                 std::string_view failure) {
   return or_text(peers::reject_propagation_offer(lane.peer, request.id, offer,
-                                                 std::chrono::steady_clock::now(), lane.node.stop),
+                                                 std::chrono::steady_clock::now(), lane.end),
                  std::string(failure));
 }
 
@@ -63,21 +68,22 @@ Result<> reject(Lane& lane, const PieceRequest& request, const peers::OfferMessa
 
 Result<> serve_pieces(Lane& lane, const PieceRequest& request,
                       const peers::MetadataRequest& wanted) {
+  const Deadline deadline = KORVANE_TRY(serving_time(lane));
   const HeldBody body = KORVANE_TRY(find_body(lane, wanted.block));
   if (!body) return refuse_missing(lane, request.id, wanted.block.height);
-  return or_text(
-      peers::send_propagation_metadata_before(lane.peer, request.id, body.header(), body.bytes(),
-                                              Deadline(peers::LONGEST_BODY_TIME, lane.node.stop)),
-      failed(body));
+  return or_text(peers::send_propagation_metadata_before(lane.peer, request.id, body.header(),
+                                                         body.bytes(), deadline),
+                 failed(body));
 }
 
 Result<> serve_pieces(Lane& lane, const PieceRequest& request,
                       const peers::propagation::Query& wanted) {
+  const Deadline deadline = KORVANE_TRY(serving_time(lane));
   const HeldBody body = KORVANE_TRY(find_body(lane, {wanted.height, wanted.block_id}));
   if (!body) return refuse_missing(lane, request.id, wanted.height);
-  return or_text(peers::send_pieces(lane.peer, request.id, wanted, body.header(), body.bytes(),
-                                    Deadline(peers::LONGEST_BODY_TIME, lane.node.stop)),
-                 failed(body));
+  return or_text(
+      peers::send_pieces(lane.peer, request.id, wanted, body.header(), body.bytes(), deadline),
+      failed(body));
 }
 
 Result<> take_offer(Lane& lane, const PieceRequest& request, const peers::OfferMessage& offer) {

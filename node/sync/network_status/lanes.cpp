@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/mesh/policy/network_policy.hpp"
 #include "node/sync/network_status/network_status.hpp"
 
 // What is known of lanes, and who can deliver or be sent bodies.
@@ -50,27 +49,31 @@ Result<std::vector<Id>> NetworkStatus::without_lane(LaneKind kind) {
 
 Result<std::optional<std::uint64_t>> NetworkStatus::admit_lane_with_role(const Id& peer,
                                                                          LaneKind kind,
-                                                                         bool dialled) {
+                                                                         bool dialled,
+                                                                         const Cancellation& end) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(peer);
   if (found == records->connections.end()) return std::nullopt;
-  if (found->second.renewal_level == 0 && !pinned_.contains(peer)) return std::nullopt;
+  if (found->second.renewal_level == 0 && !pinned(peer)) return std::nullopt;
   if (kind == LaneKind::bodies && dialled) {
     const auto outbound = std::ranges::count_if(records->lanes, [&](const auto& lane) {
-      const auto other = records->connections.find(lane.first);
-      return lane.second == LaneKind::bodies && other != records->connections.end() &&
+      const auto other = records->connections.find(lane.first.first);
+      return lane.first.second == LaneKind::bodies && other != records->connections.end() &&
              other->second.initiator && other->second.renewal_level != 0;
     });
     if (static_cast<std::size_t>(outbound) >= OUTBOUND_BODY_LANES) return std::nullopt;
   }
   const std::size_t most =
-      inbound_ ? 2 * (pinned_.size() + std::max(MOST_MESH_CONNECTIONS, *inbound_)) + 36
-               : MOST_LANES;
+      settings_.mesh_limits
+          ? 2 * (settings_.pinned.size() +
+                 std::max<std::size_t>(MOST_MESH_CONNECTIONS, settings_.mesh_limits->inbound)) +
+                36
+          : MOST_LANES;
   if (records->lanes.size() >= most || records->lanes.contains({peer, kind})) return std::nullopt;
   const auto ordinal = checked_add(records->last_ordinal, 1);
   if (!ordinal) return fail("lane connection ordinal exhausted");
   records->last_ordinal = *ordinal;
-  records->lanes.emplace(peer, kind);
+  records->lanes.emplace(std::pair(peer, kind), end);
   return *ordinal;
 }
 
@@ -105,8 +108,8 @@ void NetworkStatus::note_failed_lane(std::string reason) {
 Result<std::set<Id>> NetworkStatus::body_sources() {
   const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
   std::set<Id> sources;
-  for (const auto& [peer, kind] : records->lanes) {
-    if (kind == LaneKind::bodies) sources.insert(peer);
+  for (const auto& [lane, end] : records->lanes) {
+    if (lane.second == LaneKind::bodies) sources.insert(lane.first);
   }
   return sources;
 }
@@ -153,20 +156,22 @@ NetworkStatus::BlockOnlySlot::~BlockOnlySlot() {
 
 Result<NetworkStatus::BlockOnlySlot> NetworkStatus::admit_block_only(const Id& peer,
                                                                      bool outbound) {
+  constexpr std::string_view REJECTED = "block_only_admission_rejected";
+  if (!settings_.mesh_limits || settings_.pinned_routes) return fail(std::string(REJECTED));
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto inbound_sessions =
       static_cast<std::size_t>(std::ranges::count_if(records->connections, [&](const auto& other) {
-        return !other.second.initiator && !vouched_for(other.first, other.second);
+        return class_of(other.first, other.second) == Class::inbound;
       }));
-  const std::size_t capacity = inbound_.value_or(0);
-  const std::size_t room = outbound
-                               ? OUTBOUND_BLOCK_ONLY
-                               : std::min(saturating_sub(capacity, inbound_sessions), capacity / 4);
+  const Capacity capacity = KORVANE_TRY(mesh_capacity());
+  const std::size_t room =
+      outbound ? OUTBOUND_BLOCK_ONLY
+               : std::min(saturating_sub(capacity.inbound, inbound_sessions), capacity.inbound / 4);
   const auto taken = static_cast<std::size_t>(std::ranges::count_if(
       records->block_only, [outbound](const auto& slot) { return slot.second == outbound; }));
-  if (!inbound_ || taken >= room || records->connections.contains(peer) || pinned_.contains(peer) ||
+  if (taken >= room || records->connections.contains(peer) || pinned(peer) ||
       !records->block_only.try_emplace(peer, outbound).second) {
-    return fail("block_only_admission_rejected");
+    return fail(std::string(REJECTED));
   }
   return BlockOnlySlot(*this, peer);
 }
@@ -177,15 +182,16 @@ Result<std::vector<Id>> NetworkStatus::direct_push_peers(Instant now) {
     const auto records = KORVANE_TRY(records_.lock(POISONED));
     for (const auto& [peer, connection] : records->connections) {
       if (connection.renewal_level != 0 && !vouched_for(peer, connection) &&
-          connection.last_complete && elapsed(*connection.last_complete, now) <= FRESH &&
+          !connection.end.cancelled() && connection.last_complete &&
+          elapsed(*connection.last_complete, now) <= FRESH &&
           (connection.mesh_features.value_or(0) & peers::DIRECT_PUSH) != 0 &&
           records->lanes.contains({peer, LaneKind::bodies})) {
         peers.push_back(peer);
       }
     }
   }
-  constexpr mesh::policy::Limits LIMITS;
-  guard_.rank_recent_sources(peers, std::uint64_t{LIMITS.slow_source_kbit} * 125, now);
+  const auto limits = KORVANE_TRY(policy_limits());
+  guard_.rank_recent_sources(peers, std::uint64_t{limits.slow_source_kbit} * 125, now);
   return peers;
 }
 

@@ -1,20 +1,27 @@
 #pragma once
 
+#include <array>
 #include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
 
+#include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/concurrency/threads/guarded.hpp"
-#include "foundation/concurrency/time/instant.hpp"
 #include "node/mesh/discovery/guard.hpp"
-#include "node/peers/messages/control_messages.hpp"
+#include "node/mesh/discovery/network_group.hpp"
+#include "node/mesh/policy/schedule.hpp"
+#include "node/peers/bodies/uploads.hpp"
+#include "node/service_files/configuration/limits_and_roles.hpp"
+#include "node/sync/network_status/observation.hpp"
 #include "node/sync/network_status/peer_readiness.hpp"
 
-namespace korvane::sync {
+namespace korvane::service_files {
+struct Configuration;
+}
 
-using Head = peers::BlockPosition;
+namespace korvane::sync {
 
 // Who delivers bodies on which connection, at one moment. Compared with an earlier one it tells
 // whether another connection of the same peer has taken its place.
@@ -26,21 +33,60 @@ struct BodyLaneSource {
   bool operator==(const BodyLaneSource&) const = default;
 };
 
+struct NetworkSettings {
+  std::set<Id> pinned;  // whom the operator trusts
+  // There if this node talks to them alone: where each is dialled.
+  std::optional<std::map<Id, system::SocketAddress>> pinned_routes;
+  std::optional<service_files::MeshLimits> mesh_limits;  // none: it takes part in no mesh
+  peers::UploadLimits uploads;                           // to mesh peers
+  bool enforce_inbound_guard = false;  // whoever comes must not have too many small faults
+  bool automatic_bootstrap = false;    // seeds are neighbours like others
+
+  static NetworkSettings of(const service_files::Configuration& configuration);
+};
+
 // What the threads of the network know of each other: one record for each session with a peer. Its
-// lock, the connection registry lock, is held only to look something up or to write it down.
+// lock, the connection registry lock, is held only to look something up or to write it down. Policy
+// and guard have locks of their own, which come after it.
 class NetworkStatus {
  public:
-  // `inbound` is how many mesh peers may come; none: the node takes part in no mesh.
-  explicit NetworkStatus(std::set<Id> pinned, std::optional<std::size_t> inbound = {})
-      : pinned_(std::move(pinned)), inbound_(inbound) {}
+  explicit NetworkStatus(NetworkSettings settings);
+  ~NetworkStatus();
 
-  // The place of a running session. It is free again when this is destroyed.
+  const NetworkSettings& settings() const { return settings_; }
+  bool pinned(const Id& peer) const { return settings_.pinned.contains(peer); }
+
+  // Sessions.
+
+  struct Newcomer {
+    Id peer;
+    bool initiator = false;                     // this node has dialled
+    std::optional<std::uint16_t> mesh_version;  // of a mesh session
+    std::uint8_t role = 0;
+    bool seed = false;
+    std::optional<system::IpAddress> address;
+    Cancellation end;  // ends its connection
+  };
+
+  // The place of a running session. When it goes, the session's lanes end, and the status keeps how
+  // it was.
   class Connected {
    public:
     Connected(Connected&& other) noexcept
-        : status_(std::exchange(other.status_, nullptr)), peer_(other.peer_) {}
+        : status_(std::exchange(other.status_, nullptr)),
+          peer_(other.peer_),
+          phase_(other.phase_),
+          code_(std::move(other.code_)),
+          cause_(other.cause_) {}
     Connected& operator=(Connected&&) = delete;
     ~Connected();
+
+    // A fixed word.
+    void enter(std::string_view phase) { phase_ = phase; }
+    void ended(std::string code, ExitCause cause) {
+      code_ = std::move(code);
+      cause_ = cause;
+    }
 
    private:
     friend class NetworkStatus;
@@ -48,37 +94,78 @@ class NetworkStatus {
 
     NetworkStatus* status_;
     Id peer_;
+    std::string_view phase_ = "admission";
+    std::optional<std::string> code_;
+    ExitCause cause_ = ExitCause::unknown;
   };
-  // Refused if there is a session with the peer already, or no room for another one.
-  struct Newcomer {
-    Id peer;
-    bool initiator = false;                     // this node has dialled
-    std::optional<std::uint16_t> mesh_version;  // of a mesh session
-    bool seed = false;
-  };
+  // Refused if there is a session with the peer already, or no room for another one. The refused
+  // one may still have made room for its next attempt: it ends a session of the same peer that
+  // may be dead, or that of another stranger.
   Result<Connected> admit(const Newcomer& newcomer);
-  Result<Connected> admit(const Id& peer, bool initiator) { return admit({peer, initiator}); }
   Result<bool> has_session(const Id& peer);
+  // Whether a node is connected that serves many others.
+  bool has_service_peer();
 
-  // A round with the peer is over, in which so many blocks came or went. `head` is what both had at
-  // its end, if that was the same.
-  Result<> complete_round(const Id& peer, std::uint32_t blocks, const std::optional<Head>& head);
+  Result<> begin_round(const Id& peer);
+  struct PhaseEnd {
+    RoundPhase phase = RoundPhase::blocks;
+    bool succeeded = false;
+    struct Blocks {
+      std::uint32_t accepted = 0;
+      std::optional<Head> checked_head;
+    };
+    std::optional<Blocks> blocks;
+    struct Fetches {
+      ledger::FetchTiming latest;
+      std::uint64_t overwritten = 0;
+    };
+    std::optional<Fetches> fetches;
+  };
+  void observe_phase(const Id& peer, const PhaseEnd& end);
+  struct CompletedRound {
+    std::uint32_t blocks = 0;          // that came or went
+    std::optional<Head> checked_head;  // what both had, or this node's own where they differ
+    bool peer_behind = false;
+  };
+  Result<> complete_round(const Id& peer, const CompletedRound& round);
+  // A peer has delivered a block.
+  void note_block_source(const Id& peer);
+  // Outbound mesh peers that have been behind this node for long. Four stay whatever they do.
+  Result<std::vector<Id>> outbound_behind(Instant now);
+
+  // Mesh features are asked for again after 10 minutes at the earliest.
+  Result<> defer_mesh_probe(const Id& peer, Instant now);
+  Result<bool> mesh_probe_deferred(const Id& peer, Instant now);
+
+  Result<> note_exit(WorkerExit exit);
+  // A lane has ended, and not in order.
+  void note_failed_lane(std::string reason);
+
+  // Peers as they have behaved, and the policy of the network.
+
+  mesh::Guard& guard() { return guard_; }
+  // A peer has sent something that he could know to be false.
+  void invalid_mesh_data(const Id& peer);
+  const peers::Uploads& uploads() const { return uploads_; }
+
+  using Schedule = std::optional<mesh::policy::PersistentSchedule>;
+  Result<Guarded<Schedule>::Lock> policy();
+  Result<mesh::policy::Limits> policy_limits();
+  struct Capacity {
+    std::size_t inbound = 0;
+    std::size_t outbound = 0;
+  };
+  Result<Capacity> mesh_capacity();
+  Result<bool> permits_mesh_protocol(std::optional<std::uint16_t> version);
+  // Of pinned peers that were in step within the last 5 minutes.
+  Result<mesh::policy::ConfirmedRoutes> reachable_pinned_routes(Instant now);
+
+  // Lanes: further connections of a peer that has a session.
+
   // The peer can have lanes beside this session. `features` are those agreed on. `capable`: he
   // said so when this node asked, and this node opens them.
   Result<> enable_lanes(const Id& peer, std::uint64_t session, std::uint32_t features,
                         bool capable);
-  // How a connection, or the attempt to make one, has ended.
-  void note_exit(std::string code);
-  // A lane has ended, and not in order.
-  void note_failed_lane(std::string reason);
-
-  // What is remembered of the behaviour of mesh peers. It has a lock of its own.
-  mesh::Guard& guard() { return guard_; }
-  // A peer has sent something that he could know to be false.
-  void invalid_mesh_data(const Id& peer);
-
-  // Lanes: further connections of a peer that has a session.
-
   struct LaneParent {
     std::uint64_t session = 0;
     std::uint32_t features = 0;
@@ -88,9 +175,10 @@ class NetworkStatus {
   Result<std::optional<LaneParent>> lane_parent(const Id& peer);
   // To whom this node can open a lane of this kind.
   Result<std::vector<Id>> without_lane(peers::LaneKind kind);
-  // The number of the new lane; nothing if there is no room for it.
+  // The number of the new lane; nothing if there is no room for it. `end` is raised with the end of
+  // the peer's session.
   Result<std::optional<std::uint64_t>> admit_lane_with_role(const Id& peer, peers::LaneKind kind,
-                                                            bool dialled);
+                                                            bool dialled, const Cancellation& end);
   // False if the peer's session is another one by now.
   Result<bool> register_body_session(const Id& peer, std::uint64_t parent, std::uint64_t lane);
   void release_lane(const Id& peer, peers::LaneKind kind, std::uint64_t lane);
@@ -121,6 +209,8 @@ class NetworkStatus {
   // Mesh peers that get new blocks without asking, the fastest first.
   Result<std::vector<Id>> direct_push_peers(Instant now);
 
+  // For the status file, and for miners.
+
   struct Snapshot {
     std::size_t header_lanes = 0;
     std::size_t body_lanes = 0;
@@ -128,7 +218,6 @@ class NetworkStatus {
     std::size_t inbound_connections = 0;
     std::uint64_t completed_rounds = 0;
     std::optional<std::chrono::nanoseconds> last_completed_round_age;
-    std::optional<std::string> last_exit;
     std::uint64_t failed_lanes = 0;
     std::optional<std::string> last_lane_failure;
   };
@@ -136,49 +225,70 @@ class NetworkStatus {
   // `local` is the newest block of this node.
   Result<PeerReadiness> readiness_at(const Head& local, Instant now);
   Result<bool> ready_at(const Head& local);
+  // Readiness and what it rests on, at one moment.
+  Result<std::pair<PeerReadiness, NetworkObservation>> observed_readiness_at(const Head& local);
+  // Nothing that peers have confirmed holds any more: the chain has changed its branch, or there is
+  // news about checkpoints.
+  Result<> invalidate_head_evidence();
+  Result<> set_mesh_discovery(JsonValue observation);
 
  private:
-  struct Connection {
-    bool initiator = false;
+  struct Inbound {  // of a mesh peer that came by itself
+    std::optional<Instant> last_delivery;
+    std::optional<std::chrono::nanoseconds> round_time;
+  };
+  struct Connection : SessionRecord {
+    std::uint8_t role = 0;
     bool seed = false;
     std::uint8_t renewal_level = 0;              // not 0: a mesh session that can be renewed
     std::optional<std::uint32_t> mesh_features;  // known once there can be lanes
     std::uint64_t session_value = 0;
     bool lane_capable = false;
-    std::optional<Instant> last_complete;
-    bool caught_up = false;  // the last round moved less than it could
-    std::optional<Head> completed_head;
+    std::optional<Instant> behind_since;
+    std::optional<Inbound> inbound;
+    std::optional<mesh::NetworkGroup> network_group;
+    Cancellation end;
   };
+  // Whose places a session takes.
+  enum class Class : std::uint8_t { inbound, outbound, reserved };
   struct Evidence {
     Instant at;
     Head head;
   };
+  struct BodySession {
+    std::uint64_t parent = 0;
+    std::uint64_t lane = 0;
+  };
   struct Records {
     std::map<Id, Connection> connections;
-    std::set<std::pair<Id, peers::LaneKind>> lanes;
-    struct BodySession {
-      std::uint64_t parent = 0;
-      std::uint64_t lane = 0;
-    };
+    std::map<std::pair<Id, peers::LaneKind>, Cancellation> lanes;
     std::map<Id, BodySession> body_sessions;
+    std::map<Id, Instant> deferred_probes;
     std::map<Id, bool> block_only;  // whether this node has dialled
     std::uint64_t last_ordinal = 0;
+
+    std::optional<Evidence> round_evidence;  // of the last round that ended with equal heads
+    std::uint64_t completed_rounds = 0;
     std::uint64_t failed_lanes = 0;
     std::optional<std::string> last_lane_failure;
-    std::uint64_t completed_rounds = 0;
-    std::optional<Evidence> round_evidence;  // of the last round that ended with equal heads
-    std::optional<std::string> last_exit;
+    NetworkTotals totals;
   };
 
+  Class class_of(const Id& peer, const Connection& connection) const;
   bool vouched_for(const Id& peer, const Connection& connection) const {
-    return connection.seed || pinned_.contains(peer);
+    return connection.seed || pinned(peer);
   }
+  Result<bool> has_room(const Records& records, const Newcomer& newcomer);
+  void make_room(Records& records, const Newcomer& newcomer) const;
   // The connection of a peer whose body lane belongs to it.
   const Connection* body_parent(const Records& records, const Id& peer) const;
+  static PeerReadiness classify(const Records& records, const Head& local, Instant now);
+  void disconnect(const Id& peer, Disconnect how);
 
-  const std::set<Id> pinned_;
-  const std::optional<std::size_t> inbound_;
+  const NetworkSettings settings_;
+  const peers::Uploads uploads_;
   Guarded<Records> records_;
+  Guarded<Schedule> policy_;
   mesh::Guard guard_;
 };
 

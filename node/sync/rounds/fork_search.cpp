@@ -2,6 +2,7 @@
 
 #include "node/peers/exchanges/body_exchange.hpp"
 #include "node/peers/exchanges/header_exchange.hpp"
+#include "node/sync/rounds/body_fetch.hpp"
 
 namespace korvane::sync {
 
@@ -15,103 +16,136 @@ using chain_driver::Owner;
 
 namespace {
 
+constexpr std::uint64_t CHECKPOINT_DEPTH = 23;  // how far below a checkpoint headers are fetched
+
 class ForkSearch {
  public:
-  ForkSearch(peers::Peer& peer, const RoundContext& context, RequestIds& ids,
-             std::uint32_t allowance)
-      : peer_(peer), context_(context), ids_(ids), allowance_(allowance) {}
+  enum class State : std::uint8_t {
+    going_on,
+    paused,  // no questions are left
+    over,    // there is nothing more to learn, or not now
+  };
 
-  // False: there is nothing more to learn, or not now.
-  RoundResult<bool> go_on(const peers::BlockPosition& target) {
-    if (allowance_ == 0) return false;
-    const DiscoveryMode mode =
-        peer_.settings.mesh_version ? DiscoveryMode::mesh : DiscoveryMode::pinned;
-    DiscoveryStep step = KORVANE_TRY(ask(context_.with_owner, [&](Owner& owner) {
-      return owner.branch_discovery_next({target.height, target.block_id}, peer_.fingerprint(),
-                                         mode);
+  ForkSearch(Conversation& session, const BlockPosition& target, std::uint32_t allowance,
+             SearchFor purpose)
+      : session_(session),
+        peer_(session.peer),
+        node_(session.node),
+        target_(target),
+        allowance_(allowance),
+        purpose_(purpose) {}
+
+  RoundResult<State> go_on() {
+    // The question whether the peer can be asked by block id would be the last one.
+    if (allowance_ == 0 || (allowance_ == 1 && peer_.facts.exact_blocks != true)) {
+      return State::paused;
+    }
+    DiscoveryStep step = KORVANE_TRY(ask(node_.with_owner, [&](Owner& owner) {
+      return owner.branch_discovery_next({target_.height, target_.block_id}, peer_.fingerprint(),
+                                         mode());
     }));
-    if (std::holds_alternative<CheckStep>(step)) return true;
+    if (std::holds_alternative<CheckStep>(step)) return State::going_on;
     if (const auto* header = std::get_if<HeaderStep>(&step)) return fetch(*header);
     if (auto* body = std::get_if<BodyStep>(&step)) return fetch(*body);
-    return false;
+    return State::over;
   }
 
  private:
   // A request that was handed out comes back, whatever happens.
   class Carried {
    public:
-    Carried(const RoundContext& context, const DiscoveryRequest& request)
-        : context_(context), request_(request) {}
+    Carried(const RoundContext& node, const DiscoveryRequest& request)
+        : node_(node), request_(request) {}
+    Carried(const Carried&) = delete;
     ~Carried() {
       if (returned_) return;
-      std::ignore = ask(context_.with_owner,
+      std::ignore = ask(node_.with_owner,
                         [this](Owner& owner) { return owner.discovery_deferred(request_); });
     }
     void returned() { returned_ = true; }
 
    private:
-    const RoundContext& context_;
+    const RoundContext& node_;
     const DiscoveryRequest& request_;
     bool returned_ = false;
   };
 
-  // Whether the peer can be asked by block id, and may still be asked.
-  RoundResult<bool> may_ask() {
+  DiscoveryMode mode() const {
+    if (purpose_ == SearchFor::checkpoint) return DiscoveryMode::headers_only;
+    return session_.mesh() ? DiscoveryMode::mesh : DiscoveryMode::pinned;
+  }
+
+  // Nothing: the peer can be asked by block id, and may still be asked.
+  RoundResult<std::optional<State>> find_obstacle() {
     if (peer_.facts.exact_blocks != true) {
-      const std::uint64_t id = KORVANE_TRY(ids_.next());
-      const bool exact = KORVANE_TRY(in_round(probe_exact_blocks(peer_, id)));
+      const std::uint64_t question = KORVANE_TRY(session_.ids.next());
+      const bool exact = KORVANE_TRY(in_round(probe_exact_blocks(peer_, question)));
       --allowance_;
-      if (!exact || allowance_ == 0) return false;
+      if (!exact) return State::over;
+      if (allowance_ == 0) return State::paused;
     }
     --allowance_;
-    return true;
+    return std::nullopt;
   }
 
-  RoundResult<bool> fetch(const HeaderStep& step) {
-    Carried carried(context_, step.request);
-    const bool allowed = KORVANE_TRY(may_ask());
-    if (!allowed) return false;
-    const std::uint64_t id = KORVANE_TRY(ids_.next());
-    const auto header = KORVANE_TRY(in_round(
-        fetch_header_by_id(peer_, id, {step.request.block.height, step.request.block.block_id})));
+  RoundResult<State> fetch(const HeaderStep& step) {
+    Carried carried(node_, step.request);
+    const auto& [height, block_id] = step.request.block;
+    if (purpose_ == SearchFor::checkpoint && height + CHECKPOINT_DEPTH < target_.height) {
+      return State::over;
+    }
+    const auto obstacle = KORVANE_TRY(find_obstacle());
+    if (obstacle) return *obstacle;
+    const std::uint64_t question = KORVANE_TRY(session_.ids.next());
+    const auto header =
+        KORVANE_TRY(in_round(fetch_header_by_id(peer_, question, {height, block_id})));
     carried.returned();
-    KORVANE_TRY(ask(context_.with_owner,
+    KORVANE_TRY(ask(node_.with_owner,
                     [&](Owner& owner) { return owner.discovery_received(step.request, header); }));
-    return true;
+    return State::going_on;
   }
 
-  RoundResult<bool> fetch(BodyStep& step) {
-    Carried carried(context_, step.request);
-    const bool allowed = KORVANE_TRY(may_ask());
-    if (!allowed) return false;
-    const std::uint64_t id = KORVANE_TRY(ids_.next());
-    const auto fetched = fetch_body(peer_, id, step.header, step.claim.deadline(), &step.claim);
-    if (!fetched && fetched.error() == peers::Code::not_available) return false;
-    if (!fetched) return std::unexpected(RoundError::of(fetched.error()));
+  RoundResult<State> fetch(BodyStep& step) {
+    Carried carried(node_, step.request);
+    const auto obstacle = KORVANE_TRY(find_obstacle());
+    if (obstacle) return *obstacle;
+    const auto fetched = KORVANE_TRY(fetch_round_body(session_, step.header, step.claim));
+    if (!fetched) return State::over;
     KORVANE_TRY(in_round(or_text(step.claim.check_active(std::chrono::steady_clock::now()),
                                  "body ownership expired before retention")));
     carried.returned();
-    KORVANE_TRY(ask(context_.with_owner, [&](Owner& owner) {
+    KORVANE_TRY(ask(node_.with_owner, [&](Owner& owner) {
       return owner.discovery_body(step.request, step.header, fetched->body.body());
     }));
     step.claim.lease().mark_terminal();
-    return true;
+    return State::going_on;
   }
 
+  Conversation& session_;
   peers::Peer& peer_;
-  const RoundContext& context_;
-  RequestIds& ids_;
+  const RoundContext& node_;
+  const BlockPosition target_;
   std::uint32_t allowance_;
+  const SearchFor purpose_;
 };
 
 }  // namespace
 
-RoundResult<> discover_fork(peers::Peer& peer, const RoundContext& context, RequestIds& ids,
-                            const peers::BlockPosition& target, std::uint32_t allowance) {
-  ForkSearch search(peer, context, ids, allowance);
+RoundResult<> discover_fork(Conversation& session, const BlockPosition& target,
+                            std::uint32_t allowance, SearchFor purpose) {
+  const bool archive = KORVANE_TRY(ask(session.node.with_owner, [](Owner& owner) -> Result<bool> {
+    return owner.has_branch_archive();
+  }));
+  if (!archive) return round_fail(RoundError::Kind::archive_unavailable);
+  ForkSearch search(session, target, allowance, purpose);
   for (;;) {
-    const bool more = KORVANE_TRY(search.go_on(target));
-    if (!more) return {};
+    const auto state = KORVANE_TRY(search.go_on());
+    if (state == ForkSearch::State::going_on) continue;
+    // The peer's newest block changes often. Whoever began anew with each would never arrive.
+    if (state == ForkSearch::State::over && purpose == SearchFor::better_chain) {
+      session.fork_target.reset();
+    }
+    return {};
   }
 }
 

@@ -1,13 +1,18 @@
 #pragma once
 
-#include "node/sync/rounds/block_round.hpp"
+#include "node/sync/rounds/conversation.hpp"
 
 namespace korvane::sync {
 
+enum class SearchFor : std::uint8_t {
+  better_chain,
+  checkpoint,  // only the last headers that lead to it
+};
+
 // Learns of the branch that a peer follows: back to where it leaves our chain, and then its bodies.
-// `target` is the newest block of the peer. Asks at most `allowance` questions; the next search
-// goes on where this one ends.
-RoundResult<> discover_fork(peers::Peer& peer, const RoundContext& context, RequestIds& ids,
-                            const peers::BlockPosition& target, std::uint32_t allowance);
+// `target` is a block of it. Asks at most `allowance` questions; the next search goes on where this
+// one ends.
+RoundResult<> discover_fork(Conversation& session, const BlockPosition& target,
+                            std::uint32_t allowance, SearchFor purpose);
 
 }  // namespace korvane::sync

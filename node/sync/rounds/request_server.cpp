@@ -2,6 +2,7 @@
 
 #include "node/peers/exchanges/body_exchange.hpp"
 #include "node/peers/exchanges/bootstrap_exchange.hpp"
+#include "node/peers/exchanges/feature_exchange.hpp"
 #include "node/peers/exchanges/header_exchange.hpp"
 #include "node/peers/exchanges/lane_exchange.hpp"
 
@@ -15,7 +16,13 @@ using peers::Peer;
 
 namespace {
 
+using chain_driver::BootstrapPart;
+using chain_driver::ServedChunk;
 using Served = RoundResult<std::uint32_t>;
+
+// Of the budget, while an answer is sent.
+constexpr std::uint64_t MANIFEST_BYTES = 481'486;
+constexpr std::uint64_t CHUNK_BOOK = 160;  // beside the data
 
 Served done(peers::Reply<> sent) {
   KORVANE_TRY(in_round(std::move(sent)));
@@ -59,7 +66,11 @@ struct Answer {
 
   Served operator()(const peers::HeaderRequest& request) const {
     const std::uint64_t height = request.height;
-    if (height == peers::PROBE_LANES) return done(send_lane_capabilities(peer, id, false));
+    if (height == peers::PROBE_LANES) return done(send_lane_capabilities(peer, id, true));
+    if (height == peers::PROBE_FEATURES) {
+      const std::uint32_t mask = KORVANE_TRY(feature_mask());
+      return done(send_mesh_feature_capabilities(peer, id, mask, mask));
+    }
     if (height == peers::PROBE_EXACT_BLOCKS) {
       const bool archive = KORVANE_TRY(
           ask(with_owner, [](Owner& chain) -> Result<bool> { return chain.has_branch_archive(); }));
@@ -84,20 +95,72 @@ struct Answer {
     const auto stored = KORVANE_TRY(
         ask(with_owner, [&](Owner& chain) { return exact_body(chain, block, stranger); }));
     if (!stored) return done(send_body_absent(peer, id, block.height));
-    const auto reservation = KORVANE_TRY(in_round(reserve_body(peer, stored->bytes().size())));
+    // It is read where it lies in the file: a peer who hardly reads takes no memory.
     KORVANE_TRY(in_round(send_body(peer, id, stored->header(), stored->bytes())));
     return 1;
   }
 
-  Served operator()(const peers::bootstrap::ManifestRequest&) const { return nothing(); }
-  Served operator()(const peers::bootstrap::ChunkRequest&) const { return nothing(); }
+  Served operator()(const peers::FeatureSelection& selection) const {
+    const std::uint32_t mask = KORVANE_TRY(feature_mask());
+    if ((selection.mask & ~mask) != 0) return round_fail(RoundError::Kind::protocol);
+    return done(confirm_mesh_features(peer, id, selection.mask));
+  }
+
+  Served operator()(const peers::bootstrap::ManifestRequest& request) const {
+    const auto reservation =
+        KORVANE_TRY(in_round(peers::reply(peer.session().budget().reserve(MANIFEST_BYTES))));
+    const auto manifest =
+        KORVANE_TRY(ask(with_owner, [&](Owner& chain) -> Result<std::optional<Bytes>> {
+          if (!speaks_ranges(chain)) return std::nullopt;
+          return chain.bootstrap_manifest(request, peer.fingerprint());
+        }));
+    if (!manifest) return done(send_bootstrap_nothing(peer, id));
+    return done(send_bootstrap_manifest(peer, id, *manifest));
+  }
+
+  Served operator()(const peers::bootstrap::ChunkRequest& request) const {
+    const auto reservation = KORVANE_TRY(in_round(peer.reserve(request.maximum + CHUNK_BOOK)));
+    const auto chunk =
+        KORVANE_TRY(ask(with_owner, [&](Owner& chain) -> Result<std::optional<ServedChunk>> {
+          if (!speaks_ranges(chain)) return std::nullopt;
+          return chain.leased_bootstrap_chunk(
+              {request.offer_id, request.object, request.offset, request.maximum, {}},
+              peer.fingerprint());
+        }));
+    if (!chunk) return done(send_bootstrap_nothing(peer, id));
+    return done(send_bootstrap_chunk(peer, id, request,
+                                     {chunk->whole.digest, chunk->whole.size, chunk->data}));
+  }
+
+  Served operator()(const peers::bootstrap::RangeRequest& request) const {
+    if (!peer.has(peers::RANGES)) return round_fail(RoundError::Kind::protocol);
+    const auto reservation = KORVANE_TRY(in_round(peer.reserve(request.length + CHUNK_BOOK)));
+    const auto chunk = KORVANE_TRY(ask(with_owner, [&](Owner& chain) {
+      return chain.leased_bootstrap_chunk(
+          {request.offer_id, request.object, request.offset, request.length,
+           BootstrapPart::Whole{request.chunk_digest, request.total}},
+          peer.fingerprint());
+    }));
+    if (!chunk) return done(send_bootstrap_nothing(peer, id));
+    return done(send_bootstrap_range(peer, id, request,
+                                     {chunk->whole.digest, chunk->whole.size, chunk->data}));
+  }
 
   template <class Other>
   Served operator()(const Other&) const {
     return round_fail(RoundError::Kind::protocol);
   }
 
-  Served nothing() const { return done(send_bootstrap_nothing(peer, id)); }
+  // What this node offers its mesh peers.
+  RoundResult<std::uint32_t> feature_mask() const {
+    const bool ranges = KORVANE_TRY(ask(
+        with_owner, [](Owner& chain) -> Result<bool> { return chain.serves_bootstrap_ranges(); }));
+    return MESH_FEATURES | (ranges ? peers::RANGES : 0u);
+  }
+  // Who gets checkpoints in ranges gets them in no other way.
+  bool speaks_ranges(const Owner& chain) const {
+    return !chain.serves_bootstrap_ranges() || peer.has(peers::RANGES);
+  }
 };
 
 }  // namespace

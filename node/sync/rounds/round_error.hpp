@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <expected>
 #include <string>
@@ -13,26 +14,29 @@ namespace korvane::sync {
 // Why a round of requests ended early.
 struct RoundError {
   enum class Kind : std::uint8_t {
-    transport = 0,         // see `transport`
-    owner = 1,             // trouble of this node; `text` says which
-    protocol = 2,          // the peer broke it
-    peer_unavailable = 6,  // the peer lacks what it has promised
+    transport = 0,            // see `transport`
+    owner = 1,                // trouble of this node; `text` says which
+    protocol = 2,             // the peer broke it
+    archive_unavailable = 3,  // this node keeps no other branches than its own
+    peer_busy = 4,            // for `busy`
+    peer_unavailable = 6,     // the peer lacks what it has promised
     request_limit = 7,
   };
 
   Kind kind = Kind::protocol;
   peers::Code transport = peers::Code::interrupted;
   std::string text;
+  std::chrono::milliseconds busy{0};
 
-  static RoundError of(peers::Code code) { return {Kind::transport, code, {}}; }
-  static RoundError of(Error error) { return {Kind::owner, {}, std::move(error.text)}; }
+  static RoundError of(peers::Code code) { return {Kind::transport, code, {}, {}}; }
+  static RoundError of(Error error) { return {Kind::owner, {}, std::move(error.text), {}}; }
 };
 
 template <class T = void>
 using RoundResult = std::expected<T, RoundError>;
 
 [[nodiscard]] inline std::unexpected<RoundError> round_fail(RoundError::Kind kind) {
-  return std::unexpected(RoundError{kind, {}, {}});
+  return std::unexpected(RoundError{kind, {}, {}, {}});
 }
 
 // The result with its error as that of a round.

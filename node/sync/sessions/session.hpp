@@ -1,24 +1,35 @@
 #pragma once
 
 #include "node/sync/lanes/lane_session.hpp"
+#include "node/sync/mesh_sessions/checkpoint_relay.hpp"
 #include "node/sync/network_status/network_status.hpp"
 #include "node/sync/rounds/block_round.hpp"
+#include "node/sync/sessions/checkpoint_desk.hpp"
+#include "node/sync/sessions/connection.hpp"
 
 namespace korvane::sync {
 
+// What all sessions of a node share. It outlives them.
 struct SessionContext {
   RoundContext round;
-  NetworkStatus& status;     // of the node, which outlives all sessions
-  const LaneContext& lanes;  // the same
-  Cancellation stop;         // of the node; ends the session too
+  Guarded<chain_driver::Driver>& driver;
+  NetworkStatus& status;
+  const LaneContext& lanes;
+  Cancellation stop;  // of the node
+
+  // May be missing: then both sides have nothing to say.
+  CheckpointDesk* checkpoints = nullptr;
+  std::set<Id> restricted_checkpoint_peers = {};
+  std::shared_ptr<CheckpointRelay> checkpoint_relay = std::make_shared<CheckpointRelay>();
+
+  // For a node with a chain.
+  static SessionContext of(const LaneContext& lanes, const service_files::Configuration& node,
+                           const Cancellation& stop);
 };
 
 // Keeps the node in step with an authenticated peer, one round after the other, until one of them
-// ends the connection. The side that has dialled begins each round. Gives the code of the end.
-std::string run_session(peers::Peer peer, bool initiator, const SessionContext& context);
-
-// What a peer that has dialled this node wants of the connection: a session, or a lane beside one.
-std::string run_accepted(peers::Peer peer, const SessionContext& context);
-std::string run_dialled_lane(peers::Peer peer, peers::LaneKind kind, const SessionContext& context);
+// ends the connection. The side that has dialled begins each round.
+ConnectionOutcome run_session(peers::Peer peer, Connection connection,
+                              const SessionContext& context);
 
 }  // namespace korvane::sync

@@ -4,6 +4,7 @@
 #include "chain/ledger/receipts/receipt_block.hpp"
 #include "node/chain_store/retention/maintenance.hpp"
 #include "node/chain_store/retention/permanent_receipts.hpp"
+#include "node/chain_store/store/finality.hpp"
 #include "node/chain_store/testing/signed_checkpoint.hpp"
 #include "tools/lab/stores/store.hpp"
 
@@ -27,6 +28,7 @@ class Days {
     const std::uint64_t height = store_.engine().height();
     if (height % 12 == 0 && height >= 36) {
       checkpoint_.emplace(chain_.stored, store_, height - 24, height, now_);
+      KORVANE_TRY(admit_finalized_checkpoint(store_, *checkpoint_));
     }
     for (const std::uint64_t later : {SPACING - 60, std::uint64_t{60}}) {
       now_ += later;

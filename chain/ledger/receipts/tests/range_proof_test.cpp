@@ -34,7 +34,9 @@ TEST(RangeProof, ShowsWhatWasAskedForAndNoOtherChunk) {
     // The first bytes may lie elsewhere.
     for (const std::size_t head : {0u, 8u}) {
       const Preimage whole{ByteView(bytes).first(head), ByteView(bytes).subspan(head)};
-      const Bytes proof = RangeProof::create_bound(whole, ranges, CONTEXT, MOST).value();
+      const auto [proof, found_root] =
+          RangeProof::create_bound(whole, ranges, CONTEXT, MOST).value();
+      EXPECT_EQ(found_root, root);
       EXPECT_EQ(proof.size(), proof_bytes);
       const Sparse shown = RangeProof::verify_bound(proof, root, CONTEXT, MOST).value();
       std::vector<std::uint64_t> indexes;
@@ -52,7 +54,7 @@ TEST(RangeProof, RefusesWhatIsNotTheProofOfThisHash) {
   const Bytes bytes = numbered(3000);
   const Id root = CONTEXT.hash(bytes);
   const std::vector<ByteRange> ranges{{0, 8}};
-  const Bytes sound = RangeProof::create_bound({{}, bytes}, ranges, CONTEXT, MOST).value();
+  const Bytes sound = RangeProof::create_bound({{}, bytes}, ranges, CONTEXT, MOST).value().bytes;
   const struct {
     std::string text;
     std::function<void(Bytes&)> damage;

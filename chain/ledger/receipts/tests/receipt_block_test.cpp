@@ -73,7 +73,7 @@ TEST_F(ReceiptTest, KeepsAllButTheProofs) {
   store_le(length, std::uint64_t{body_.bytes().size()});
   const std::vector<ByteRange> all{{0, body_.bytes().size() + 8}};
   const Bytes open =
-      RangeProof::create_bound({length, body_.bytes()}, all, BODY_CONTEXT, 1 << 30).value();
+      RangeProof::create_bound({length, body_.bytes()}, all, BODY_CONTEXT, 1 << 30).value().bytes;
   spoiled.assign(receipt.begin(), receipt.begin() + 327);
   append(spoiled, open);
   EXPECT_EQ(refusal(ReceiptBlock::decode(context_, header, spoiled)),

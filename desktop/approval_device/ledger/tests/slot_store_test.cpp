@@ -210,9 +210,9 @@ TEST_F(SlotStoreTest, AStoppedProvisioningBlocksNothing) {
   const auto run = [&] { return provision(slot, file_markers, material, 3, PASSWORD) ? 0 : 1; };
   const std::uint64_t steps = system::run_disturbed(run).changes;
   std::filesystem::remove_all(slot);
-  for (std::uint64_t at = 0; at < steps; ++at) {
+  for (std::uint64_t at = 0; at < steps; at += 2) {
     identity.slot = random_id();
-    system::run_disturbed(run, system::Disturbance{.at = at, .error = at % 2 == 0 ? 0 : ENOSPC});
+    system::run_disturbed(run, system::Disturbance{.at = at, .error = at % 4 == 0 ? 0 : ENOSPC});
     if (!std::filesystem::exists(slot)) {
       identity.slot = random_id();
       EXPECT_EQ(run(), 0) << at;

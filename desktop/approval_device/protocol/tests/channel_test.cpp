@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <thread>
+
 #include "desktop/approval_device/protocol/local_peer.hpp"
 #include "desktop/approval_device/testing/example_slot.hpp"
 #include "foundation/values/testing/results.hpp"
@@ -14,6 +17,17 @@ using namespace std::chrono_literals;
 const ReleaserIdentity DEVICE(SecretArray<64>().view(), SecretArray<32>().view());
 
 PendingClient hello() { return must(PendingClient::start(DEVICE.pins(), LOCAL_SERVICE, id_of(1))); }
+
+// Each try is a whole handshake, so they are shared among threads.
+void expect_refused_at_each_byte(std::size_t size, const std::function<bool(std::size_t)>& taken) {
+  constexpr std::size_t THREADS = 4;
+  std::vector<std::jthread> threads;
+  for (std::size_t first = 0; first < THREADS; ++first) {
+    threads.emplace_back([&, first] {
+      for (std::size_t at = first; at < size; at += THREADS) EXPECT_FALSE(taken(at)) << at;
+    });
+  }
+}
 
 struct Pair {
   Channel client, releaser;
@@ -45,19 +59,19 @@ TEST(Channel, NoByteOfTheHandshakeCanBeChanged) {
     EXPECT_EQ(own.binding(), channel.binding());
     EXPECT_EQ(channel.handshake().subject, id_of(1));
   }
-  for (std::size_t at = 0; at < ReleaserIdentity::HELLO_SIZE; ++at) {
+  expect_refused_at_each_byte(ReleaserIdentity::HELLO_SIZE, [](std::size_t at) {
     PendingClient client = hello();
     Bytes changed = client.hello();
     changed[at] ^= 1;
     const auto accepted = DEVICE.accept(LOCAL_SERVICE, changed);
-    EXPECT_FALSE(accepted && std::move(client).finish(accepted->reply)) << at;
-  }
-  for (std::size_t at = 0; at < PendingClient::REPLY_SIZE; ++at) {
+    return accepted && std::move(client).finish(accepted->reply);
+  });
+  expect_refused_at_each_byte(PendingClient::REPLY_SIZE, [](std::size_t at) {
     PendingClient client = hello();
     Bytes reply = must(DEVICE.accept(LOCAL_SERVICE, client.hello())).reply;
     reply[at] ^= 1;
-    EXPECT_FALSE(std::move(client).finish(reply)) << at;
-  }
+    return std::move(client).finish(reply).has_value();
+  });
 }
 
 TEST(Channel, TakesEachRecordOnceInOrderAndForTwoMinutes) {

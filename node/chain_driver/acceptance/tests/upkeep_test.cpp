@@ -108,6 +108,7 @@ TEST(Upkeep, RemovesOldBodiesOfAllBranches) {
   auto maintenance =
       must(chain_store::retention::Maintenance::create(chain_store::retention::Miner{24}));
   const auto checkpoint = node.checkpoint(36, 1'000'000);
+  must(node.finalize(36));
   const auto tick = [&](std::uint64_t minute) {
     return must(node.driver().maintain_proofs(maintenance, &checkpoint, 1'000'000 + 60 * minute,
                                               60 * minute, node.settings.blocks));

@@ -74,6 +74,11 @@ TEST_P(MaintenanceTest, RemovesOldBodiesAndKeepsTheirReceipts) {
     TickReport report = must(tick(maintenance, store, &checkpoint));
     EXPECT_EQ(report.alarm, Decision::clock_uncertain);  // the first one of a run
     EXPECT_EQ(must(tick(maintenance, store, nullptr)).alarm, Decision::checkpoint_unavailable);
+    if (store.generation()) {
+      // Published, but not selected yet: the next branch may leave the chain further down.
+      EXPECT_EQ(must(tick(maintenance, store, &checkpoint)).removed_blocks, 0u);
+    }
+    must(admit_finalized_checkpoint(store, checkpoint));
     report = must(tick(maintenance, store, &checkpoint));
     EXPECT_EQ(report.removed_blocks, 4u);
     EXPECT_EQ(report.pruned_through, 4u);

@@ -23,11 +23,12 @@ class LanesTest : public testing::Test {
     return *std::move(connected);
   }
   bool open(std::uint8_t peer, LaneKind kind, bool dialled) {
-    return status.admit_lane_with_role(id(peer), kind, dialled).value().has_value();
+    return status.admit_lane_with_role(id(peer), kind, dialled, {}).value().has_value();
   }
 
   const std::uint8_t PINNED = 1;
-  NetworkStatus status{{id(PINNED)}, 16};
+  NetworkStatus status{
+      {.pinned = {id(PINNED)}, .mesh_limits = service_files::MeshLimits{.inbound = 16}}};
 };
 
 TEST_F(LanesTest, OpenOnceBesideASession) {

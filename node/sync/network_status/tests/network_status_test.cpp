@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "foundation/values/json/json.hpp"
+#include "foundation/values/testing/results.hpp"
+
 namespace korvane::sync {
 namespace {
 
@@ -13,6 +16,8 @@ Id id(std::uint8_t value) {
   return all;
 }
 
+constexpr std::string_view REFUSED = "duplicate or excessive established session";
+
 class NetworkStatusTest : public testing::Test {
  protected:
   std::string_view readiness(std::chrono::nanoseconds later = {}) {
@@ -20,45 +25,141 @@ class NetworkStatusTest : public testing::Test {
   }
 
   const Head HEAD{7, id(7)};
-  NetworkStatus status{{id(1), id(2)}};
+  NetworkStatus status{{.pinned = {id(1), id(2)}}};
 };
 
-TEST_F(NetworkStatusTest, LetsEachPinnedPeerInOnce) {
-  auto first = status.admit(id(1), true);
-  ASSERT_TRUE(first);
-  const std::string refused = "duplicate or excessive established session";
-  EXPECT_EQ(status.admit(id(1), false).error().text, refused);
-  EXPECT_EQ(status.admit(id(3), false).error().text, refused);
-  const auto second = status.admit(id(2), false);
-  ASSERT_TRUE(second);
-  EXPECT_EQ(status.snapshot()->connections, 2);
-  EXPECT_EQ(status.snapshot()->inbound_connections, 1);
-  {
-    const auto ended = *std::move(first);
-  }
-  EXPECT_TRUE(status.admit(id(1), true));
-}
-
 TEST_F(NetworkStatusTest, IsReadyOnceAPeerHasTheSameHeadAndOnlyForAWhile) {
+  const auto complete = [&](std::uint32_t blocks, std::optional<Head> head) {
+    return status.complete_round(id(1), {.blocks = blocks, .checked_head = head});
+  };
   EXPECT_EQ(readiness(), "no_connected_peers");
-  auto peer = status.admit(id(1), true);
+  auto peer = status.admit({.peer = id(1)});
   EXPECT_EQ(readiness(), "no_completed_peer_round");
-  ASSERT_TRUE(status.complete_round(id(1), 8, HEAD));
+  ASSERT_TRUE(complete(8, HEAD));
   EXPECT_EQ(readiness(), "peer_catchup_in_progress");
-  ASSERT_TRUE(status.complete_round(id(1), 3, {}));
+  ASSERT_TRUE(complete(3, {}));
   EXPECT_EQ(readiness(), "peer_round_head_unavailable");
-  ASSERT_TRUE(status.complete_round(id(1), 0, Head{7, id(8)}));
+  ASSERT_TRUE(complete(0, Head{7, id(8)}));
   EXPECT_EQ(readiness(), "peer_round_head_mismatch");
-  ASSERT_TRUE(status.complete_round(id(1), 0, HEAD));
+  ASSERT_TRUE(complete(0, HEAD));
   EXPECT_EQ(readiness(), "ready");
   EXPECT_EQ(readiness(301s), "peer_round_stale");
+  ASSERT_TRUE(status.invalidate_head_evidence());
+  EXPECT_EQ(readiness(), "peer_catchup_in_progress");
+  ASSERT_TRUE(complete(0, HEAD));
 
   {
     const auto ended = *std::move(peer);
   }
   EXPECT_EQ(readiness(), "ready");
   EXPECT_EQ(readiness(301s), "no_connected_peers");
-  EXPECT_EQ(status.complete_round(id(1), 0, HEAD).error().text, "established session disappeared");
+  EXPECT_EQ(refusal(complete(0, HEAD)), "established session disappeared");
+}
+
+TEST_F(NetworkStatusTest, StrangersLeaveThePlacesOfPinnedPeersFree) {
+  std::vector<NetworkStatus::Connected> sessions;
+  for (std::uint8_t i = 10; i < 18; ++i) {
+    sessions.push_back(must(status.admit({.peer = id(i)})));
+  }
+  EXPECT_EQ(refusal(status.admit({.peer = id(18)})), REFUSED);
+  EXPECT_TRUE(status.admit({.peer = id(1)}));
+  sessions.pop_back();
+  EXPECT_TRUE(status.admit({.peer = id(18)}));
+}
+
+TEST_F(NetworkStatusTest, WhoComesAgainEndsHisOldSessionInTheSameDirection) {
+  const Cancellation end;
+  std::optional old = must(status.admit({.peer = id(1), .end = end}));
+  EXPECT_EQ(refusal(status.admit({.peer = id(1), .initiator = true})), REFUSED);
+  EXPECT_FALSE(end.cancelled());
+  EXPECT_EQ(refusal(status.admit({.peer = id(1)})), REFUSED);
+  EXPECT_TRUE(end.cancelled());
+  old.reset();
+  EXPECT_TRUE(status.admit({.peer = id(1)}));
+}
+
+TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
+  NetworkStatus status({.mesh_limits = service_files::MeshLimits{.inbound = 16}});
+  const auto stranger = [](std::uint8_t number, std::uint8_t network, const Cancellation& end) {
+    return NetworkStatus::Newcomer{.peer = id(number),
+                                   .mesh_version = 2,
+                                   .address = system::IpAddress::v4(network, 0, 0, number),
+                                   .end = end};
+  };
+  std::vector<Cancellation> ends(16);
+  std::vector<NetworkStatus::Connected> sessions;
+  // Six of one machine are among the younger half.
+  for (std::uint8_t i = 0; i < 16; ++i) {
+    const std::uint8_t network = i < 10 ? i + 1 : 100;
+    sessions.push_back(must(status.admit(stranger(i + 1, network, ends[i]))));
+  }
+  EXPECT_EQ(refusal(status.admit(stranger(99, 99, {}))), REFUSED);
+  const auto victims = std::ranges::count_if(ends, &Cancellation::cancelled);
+  EXPECT_EQ(victims, 1);
+  EXPECT_EQ(std::ranges::count_if(ends.begin() + 10, ends.end(), &Cancellation::cancelled), 1);
+  // One after the other.
+  EXPECT_EQ(refusal(status.admit(stranger(98, 98, {}))), REFUSED);
+  EXPECT_EQ(std::ranges::count_if(ends, &Cancellation::cancelled), 1);
+}
+
+TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
+  NetworkStatus status({.pinned = {id(1)}, .mesh_limits = service_files::MeshLimits{.inbound = 8}});
+  const Instant origin = std::chrono::steady_clock::now();
+  std::optional session = must(status.admit({.peer = id(1), .initiator = true}));
+  for (int i = 0; i < 9; ++i) {
+    must(status.begin_round(id(1)));
+    status.observe_phase(id(1), {.phase = RoundPhase::blocks,
+                                 .succeeded = true,
+                                 .blocks = {{.accepted = 2, .checked_head = Head{3, id(3)}}}});
+  }
+  must(status.complete_round(id(1), {.blocks = 2, .checked_head = Head{3, id(3)}}));
+  session->enter("checkpoint");
+  session->ended("peer_checkpoint_deadline_elapsed", ExitCause::deadline);
+  const JsonObject running = must(status.observed_readiness_at({})).second.json(origin);
+  const auto member = [](const JsonObject& object, std::string_view key) -> const JsonValue& {
+    return std::ranges::find(object, key, &JsonMember::key)->value;
+  };
+  const JsonArray& rounds = *member(running, "rounds").array();
+  ASSERT_EQ(rounds.size(), 8u);
+  EXPECT_EQ(rounds.front().find("sequence")->u64(), 2);
+  EXPECT_EQ(rounds.back().find("accepted")->u64(), 2);
+  const JsonArray& phases = *rounds.back().find("phases")->array();
+  EXPECT_EQ((*phases[0].array())[2].u64(), 2);
+  EXPECT_EQ((*phases[1].array())[2].u64(), 1);
+  EXPECT_EQ(to_json(phases[2]), "[null,null,0]");
+  EXPECT_EQ(to_json(member(running, "mesh_sessions")),
+            R"({"inbound":0,"omitted_from_sample":0,"outbound":0,"reserved":1})");
+
+  session.reset();
+  const JsonObject ended = must(status.observed_readiness_at({})).second.json(origin);
+  const JsonValue disconnect = member(ended, "last_disconnect");
+  EXPECT_EQ(disconnect.find("code")->text(), "peer_checkpoint_deadline_elapsed");
+  EXPECT_EQ(disconnect.find("close_cause")->text(), "deadline");
+  EXPECT_EQ(disconnect.find("close_direction")->text(), "local");
+  EXPECT_EQ(disconnect.find("phase")->text(), "checkpoint");
+  EXPECT_EQ(disconnect.find("last_round")->find("sequence")->u64(), 9);
+  EXPECT_TRUE(std::ranges::is_sorted(ended, {}, &JsonMember::key));
+}
+
+TEST(ExitCauseTest, FixedWordsStandForWhatHappened) {
+  const IoError reset{IoError::Kind::connection_reset, ""};
+  const struct {
+    std::string_view failure, code;
+    std::optional<IoError> io;
+    std::string_view cause;
+  } cases[] = {
+      {REFUSED, "peer_session_admission_rejected", reset, "local_admission"},
+      {"peer_round_unavailable", "peer_worker_other_failure", reset, "connection_reset"},
+      {"peer_round_unavailable", "peer_worker_other_failure", {}, "unknown"},
+      {"checkpoint control phase deadline elapsed", "peer_checkpoint_deadline_elapsed", reset,
+       "deadline"},
+      {"checkpoint control phase", "peer_worker_other_failure", {}, "unknown"},
+  };
+  for (const auto& [failure, code, io, cause] : cases) {
+    EXPECT_EQ(worker_error_code(failure), code);
+    EXPECT_EQ(text(exit_cause(code, io)), cause) << failure;
+  }
+  EXPECT_EQ(phase_of("peer_round_request_limit"), "block_round");
 }
 
 }  // namespace

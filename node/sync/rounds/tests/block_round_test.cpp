@@ -8,6 +8,7 @@
 #include "node/chain_driver/testing/driven_chain.hpp"
 #include "node/peers/exchanges/header_exchange.hpp"
 #include "node/peers/testing/session_pair.hpp"
+#include "node/sync/rounds/request_server.hpp"
 
 namespace korvane::sync {
 namespace {
@@ -20,8 +21,10 @@ struct Node {
       : chain(pool), authenticator(peers::test_node(number, chain.genesis().peer_binding())) {}
 
   RoundContext context() {
-    return {chain_driver::with_owner(chain.driver), chain_driver::try_owner(chain.driver),
-            chain.bodies};
+    return {.with_owner = chain_driver::with_owner(chain.driver),
+            .try_owner = chain_driver::try_owner(chain.driver),
+            .bodies = chain.bodies,
+            .headers = nullptr};
   }
   peers::PeerChain peer_chain() const {
     peers::PeerChain known;
@@ -40,8 +43,17 @@ class BlockRoundTest : public testing::Test {
  protected:
   BlockRoundTest() {
     peers::Attempt attempt = peers::Meeting{first.authenticator, second.authenticator}.connect();
-    dialled.emplace(Peer::over(*std::move(attempt.client), first.peer_chain()).value());
-    accepted.emplace(Peer::over(*std::move(attempt.server), second.peer_chain()).value());
+    dialled.emplace(Conversation{Peer::over(*std::move(attempt.client), first.peer_chain()).value(),
+                                 first_context,
+                                 {},
+                                 {},
+                                 {}});
+    accepted.emplace(
+        Conversation{Peer::over(*std::move(attempt.server), second.peer_chain()).value(),
+                     second_context,
+                     {},
+                     {},
+                     {}});
   }
 
   struct Round {
@@ -51,11 +63,11 @@ class BlockRoundTest : public testing::Test {
   Round round() {
     RoundResult<RoundSummary> answered;
     std::thread responder([&] {
-      auto request = accepted->receive_request();
+      auto request = accepted->peer.receive_request();
       ASSERT_TRUE(request);
-      answered = respond(*accepted, second.context(), second_ids, *std::move(request));
+      answered = respond(*accepted, *std::move(request));
     });
-    auto initiated = initiate(*dialled, first.context(), first_ids);
+    auto initiated = initiate(*dialled);
     responder.join();
     return {std::move(initiated), std::move(answered)};
   }
@@ -63,8 +75,8 @@ class BlockRoundTest : public testing::Test {
   WorkerPool pool{"test", 2};
   Node first{pool, 1};
   Node second{pool, 2};
-  std::optional<Peer> dialled, accepted;  // as the first and the second node see the other
-  RequestIds first_ids, second_ids;
+  const RoundContext first_context = first.context(), second_context = second.context();
+  std::optional<Conversation> dialled, accepted;  // as the first and the second node see the other
 };
 
 TEST_F(BlockRoundTest, BringsBothNodesToTheLongerChain) {
@@ -77,13 +89,13 @@ TEST_F(BlockRoundTest, BringsBothNodesToTheLongerChain) {
 
   result = round();
   EXPECT_EQ(result.dialled->accepted, 3);
-  EXPECT_EQ(result.dialled->in_sync, second.chain.tip());
+  EXPECT_EQ(result.dialled->checked_head, second.chain.tip());
 
   first.chain.grow(2, {.variant = 1});
   result = round();
   EXPECT_EQ(result.dialled->served, 2);
   EXPECT_EQ(result.accepted->accepted, 2);
-  EXPECT_EQ(result.accepted->in_sync, first.chain.tip());
+  EXPECT_EQ(result.accepted->checked_head, first.chain.tip());
   EXPECT_EQ(first.chain.tip(), second.chain.tip());
 }
 
@@ -100,21 +112,22 @@ TEST_F(BlockRoundTest, LearnsOfTheOtherBranchSoThatTheHeavierWins) {
   second.chain.settle();
   EXPECT_EQ(first.chain.tip(), heavier);
   EXPECT_EQ(second.chain.tip(), heavier);
-  EXPECT_EQ(round().dialled->in_sync, heavier);
+  EXPECT_EQ(round().dialled->checked_head, heavier);
 }
 
 // A peer that promises what it does not have.
 TEST_F(BlockRoundTest, EndsWithAPeerThatContradictsItself) {
   second.chain.grow(1);
   std::thread liar([&] {
-    auto request = accepted->receive_request();
+    Peer& peer = accepted->peer;
+    auto request = peer.receive_request();
     ASSERT_TRUE(request);
-    ASSERT_TRUE(send_tip(*accepted, request->id, {1, Id{}}));
-    request = accepted->receive_request();
+    ASSERT_TRUE(send_tip(peer, request->id, {1, Id{}}));
+    request = peer.receive_request();
     ASSERT_TRUE(request);
-    ASSERT_TRUE(serve(*accepted, second.context().with_owner, *request));
+    ASSERT_TRUE(serve(peer, second_context.with_owner, *request));
   });
-  const auto result = initiate(*dialled, first.context(), first_ids);
+  const auto result = initiate(*dialled);
   liar.join();
   ASSERT_FALSE(result);
   EXPECT_EQ(result.error().kind, RoundError::Kind::protocol);

@@ -30,7 +30,10 @@ struct Holder final : chain_driver::Owner {
       const ledger::Header&, const identity::PeerBinding&, Instant) override {
     return std::nullopt;
   }
-  Result<> accept_received(const ledger::Header&, peers::FetchedBody) override { return {}; }
+  Result<> accept_received(const ledger::Header&, peers::FetchedBody,
+                           const std::function<void()>&) override {
+    return {};
+  }
 
   std::vector<Id> waiting_transactions() const override { return {held.begin(), held.end()}; }
   bool holds_transaction(const Id& id) const override { return held.contains(id); }

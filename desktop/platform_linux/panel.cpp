@@ -1,0 +1,366 @@
+#include "desktop/platform_linux/panel.hpp"
+
+#include <gtk/gtk.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "desktop/platform_linux/panel_style.hpp"
+#include "desktop/platform_linux/protected_text.hpp"
+
+namespace korvane::platform_linux {
+
+using platform::PanelAnswer;
+using platform::PanelContent;
+using platform::PanelEnd;
+using platform::PanelRow;
+using platform::PanelState;
+using platform::PanelTexts;
+using platform::PanelWatch;
+using platform::Tone;
+
+namespace {
+
+constexpr int WIDTH = 360;
+constexpr int MARGIN = 16;
+constexpr int GENERATE = 1;  // a response
+
+void set_style(GtkWidget* widget, const char* style, bool on = true) {
+  GtkStyleContext* const context = gtk_widget_get_style_context(widget);
+  if (on) {
+    gtk_style_context_add_class(context, style);
+  } else {
+    gtk_style_context_remove_class(context, style);
+  }
+}
+
+// Takes the width that there is, and as many lines as it needs then.
+GtkWidget* new_text(const char* text, const char* style = nullptr) {
+  GtkWidget* const label = gtk_label_new(text);
+  gtk_label_set_xalign(GTK_LABEL(label), 0);
+  gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
+  gtk_label_set_max_width_chars(GTK_LABEL(label), 1);
+  gtk_widget_set_hexpand(label, TRUE);
+  if (style != nullptr) set_style(label, style);
+  return label;
+}
+
+GtkWidget* new_secret_text(ByteView text, const char* style) {
+  SecretBytes terminated(text);
+  terminated.resize(text.size() + 1);
+  return new_text(reinterpret_cast<const char*>(terminated.data()), style);
+}
+
+GtkWidget* new_grid(int row_space, int column_space) {
+  GtkWidget* const grid = gtk_grid_new();
+  gtk_grid_set_row_spacing(GTK_GRID(grid), static_cast<unsigned>(row_space));
+  gtk_grid_set_column_spacing(GTK_GRID(grid), static_cast<unsigned>(column_space));
+  return grid;
+}
+
+// Eight rows of three, read from left to right.
+GtkWidget* new_numbered_words(std::string_view words) {
+  GtkWidget* const grid = new_grid(5, 0);
+  gtk_grid_set_column_homogeneous(GTK_GRID(grid), TRUE);
+  int place = 0;
+  while (!words.empty()) {
+    const std::size_t length = std::min(words.find(' '), words.size());
+    GtkWidget* const cell = new_grid(0, 4);
+    const std::string number = (place < 9 ? "0" : "") + std::to_string(place + 1) + ".";
+    GtkWidget* const number_label = new_text(number.c_str(), "quiet");
+    gtk_label_set_max_width_chars(GTK_LABEL(number_label), -1);
+    gtk_label_set_line_wrap(GTK_LABEL(number_label), FALSE);
+    gtk_widget_set_hexpand(number_label, FALSE);
+    gtk_grid_attach(GTK_GRID(cell), number_label, 0, 0, 1, 1);
+    gtk_grid_attach(GTK_GRID(cell), new_secret_text(bytes_of(words.substr(0, length)), "word"), 1,
+                    0, 1, 1);
+    gtk_grid_attach(GTK_GRID(grid), cell, place % 3, place / 3, 1, 1);
+    words.remove_prefix(std::min(length + 1, words.size()));
+    ++place;
+  }
+  return grid;
+}
+
+SecretBytes text_in(GtkWidget* field) {
+  if (GTK_IS_ENTRY(field)) {
+    return SecretBytes(bytes_of(std::string_view(gtk_entry_get_text(GTK_ENTRY(field)))));
+  }
+  GtkTextBuffer* const buffer = gtk_text_view_get_buffer(GTK_TEXT_VIEW(field));
+  GtkTextIter begin, end;
+  gtk_text_buffer_get_bounds(buffer, &begin, &end);
+  char* const text = gtk_text_buffer_get_text(buffer, &begin, &end, FALSE);
+  const std::span letters(reinterpret_cast<std::uint8_t*>(text), std::strlen(text));
+  SecretBytes copy{ByteView(letters)};
+  wipe(letters);
+  g_free(text);
+  return copy;
+}
+
+bool in_front() {
+  GList* const windows = gtk_window_list_toplevels();
+  bool active = false;
+  for (const GList* window = windows; window != nullptr; window = window->next) {
+    active = active || gtk_window_is_active(GTK_WINDOW(window->data));
+  }
+  g_list_free(windows);
+  return active;
+}
+
+// What is on the screen. Belongs to its dialog.
+class Face {
+ public:
+  Face(const PanelContent& content, const PanelWatch& watch, GtkWindow* parent);
+
+  GtkWidget* dialog() const { return dialog_; }
+  PanelTexts texts() const;
+  // Shows what has changed. True if the panel is obsolete.
+  bool refresh();
+  bool has_lost_front();
+  void forget_watch() { watch_ = nullptr; }
+
+ private:
+  void add(GtkWidget* widget, int space_above);
+  void add_fields(const PanelContent& content);
+  void add_buttons(const PanelContent& content);
+  void show(const PanelState& state);
+  void show_rows(const std::vector<PanelRow>& rows);
+  void move_focus(bool back) const;
+
+  static void on_change(Face* face) noexcept { face->refresh(); }
+  static void on_response(GtkDialog* dialog, int response, Face* face) noexcept;
+  static int on_key(GtkWidget*, const GdkEventKey* event, const Face* face) noexcept;
+
+  const PanelWatch* watch_;  // null once the caller has his answer
+  GtkWidget* const dialog_ = gtk_dialog_new();
+  GtkWidget* message_ = nullptr;
+  std::string first_message_;
+  std::vector<GtkWidget*> fields_;
+  GtkWidget* rows_ = nullptr;  // a grid of marks and texts
+  GtkWidget* accept_ = nullptr;
+  std::vector<GtkWidget*> order_;  // in which Tab goes round
+  const bool stays_in_front_;
+  bool was_in_front_ = false;
+  int looks_behind_ = 0;
+};
+
+Face::Face(const PanelContent& content, const PanelWatch& watch, GtkWindow* parent)
+    : watch_(&watch), first_message_(content.message), stays_in_front_(content.stays_in_front) {
+  g_object_set_data_full(G_OBJECT(dialog_), "face", this,
+                         [](void* face) { delete static_cast<Face*>(face); });
+  GtkWindow* const window = GTK_WINDOW(dialog_);
+  gtk_window_set_transient_for(window, parent);
+  gtk_window_set_modal(window, TRUE);
+  gtk_window_set_resizable(window, FALSE);
+  gtk_window_set_title(window, content.title.c_str());
+  gtk_window_set_position(window,
+                          parent == nullptr ? GTK_WIN_POS_CENTER : GTK_WIN_POS_CENTER_ON_PARENT);
+  style_panel(window);
+  GtkWidget* const body = gtk_dialog_get_content_area(GTK_DIALOG(dialog_));
+  gtk_container_set_border_width(GTK_CONTAINER(body), 0);
+  gtk_widget_set_size_request(body, WIDTH, -1);
+
+  add(new_text(content.title.c_str(), "title"), 2);
+  message_ = new_text("", "quiet");
+  gtk_widget_set_no_show_all(message_, TRUE);
+  add(message_, 2);
+  if (!content.words.empty()) {
+    add(content.numbered ? new_numbered_words(content.words.text())
+                         : new_secret_text(content.words, "words"),
+        12);
+  }
+  add_fields(content);
+  add_buttons(content);
+
+  const PanelState state = watch(texts(), false);
+  if (!state.rows.empty()) {
+    rows_ = new_grid(3, 8);
+    for (int i = 0; i < static_cast<int>(state.rows.size()); ++i) {
+      GtkWidget* const mark = gtk_label_new("");
+      gtk_widget_set_valign(mark, GTK_ALIGN_START);
+      gtk_widget_set_size_request(mark, 12, -1);
+      gtk_grid_attach(GTK_GRID(rows_), mark, 0, i, 1, 1);
+      gtk_grid_attach(GTK_GRID(rows_), new_text(""), 1, i, 1, 1);
+    }
+    // One of the texts may need a second line.
+    gtk_widget_set_size_request(rows_, -1, 17 + 20 * static_cast<int>(state.rows.size()));
+    add(rows_, 12);
+  }
+  show(state);
+  gtk_widget_show_all(dialog_);
+  gtk_widget_grab_focus(order_[0]);
+
+  for (GtkWidget* const field : fields_) {
+    void* const text = GTK_IS_ENTRY(field) ? static_cast<void*>(field)
+                                           : gtk_text_view_get_buffer(GTK_TEXT_VIEW(field));
+    g_signal_connect_swapped(text, "changed", G_CALLBACK(on_change), this);
+  }
+  g_signal_connect(dialog_, "response", G_CALLBACK(on_response), this);
+  g_signal_connect(dialog_, "key-press-event", G_CALLBACK(on_key), this);
+}
+
+void Face::add(GtkWidget* widget, int space_above) {
+  gtk_widget_set_margin_top(widget, space_above);
+  gtk_widget_set_margin_start(widget, MARGIN);
+  gtk_widget_set_margin_end(widget, MARGIN);
+  gtk_container_add(GTK_CONTAINER(gtk_dialog_get_content_area(GTK_DIALOG(dialog_))), widget);
+}
+
+void Face::add_fields(const PanelContent& content) {
+  const auto label_for = [](const std::string& text, GtkWidget* field) {
+    GtkWidget* const label = gtk_label_new(text.c_str());
+    gtk_label_set_xalign(GTK_LABEL(label), 0);
+    atk_object_set_name(gtk_widget_get_accessible(field), text.c_str());
+    return label;
+  };
+  if (!content.generate.empty()) {
+    GtkWidget* const generate = gtk_button_new_with_label(content.generate.c_str());
+    gtk_widget_set_halign(generate, GTK_ALIGN_START);
+    const auto press = +[](GtkDialog* dialog) { gtk_dialog_response(dialog, GENERATE); };
+    g_signal_connect_swapped(generate, "clicked", G_CALLBACK(press), dialog_);
+    add(generate, 10);
+    order_.push_back(generate);
+  }
+  for (const std::string& text : content.fields) {
+    GtkWidget* const entry = gtk_entry_new();
+    gtk_entry_set_visibility(GTK_ENTRY(entry), FALSE);
+    gtk_entry_set_input_purpose(GTK_ENTRY(entry), GTK_INPUT_PURPOSE_PASSWORD);
+    gtk_entry_set_activates_default(GTK_ENTRY(entry), TRUE);
+    gtk_widget_set_hexpand(entry, TRUE);
+    fields_.push_back(entry);
+    if (content.fields.size() == 1) {
+      add(label_for(text, entry), 12);
+      add(entry, 4);
+    }
+  }
+  if (content.fields.size() > 1) {
+    GtkWidget* const grid = new_grid(9, 12);
+    for (std::size_t i = 0; i < fields_.size(); ++i) {
+      const int row = static_cast<int>(i);
+      gtk_grid_attach(GTK_GRID(grid), label_for(content.fields[i], fields_[i]), 0, row, 1, 1);
+      gtk_grid_attach(GTK_GRID(grid), fields_[i], 1, row, 1, 1);
+    }
+    add(grid, 12);
+  }
+  if (!content.open_field.empty()) {
+    GtkWidget* const view = new_protected_text();
+    gtk_widget_set_size_request(view, -1, 108);
+    add(label_for(content.open_field, view), 12);
+    add(view, 4);
+    fields_.push_back(view);
+  }
+}
+
+void Face::add_buttons(const PanelContent& content) {
+  GtkDialog* const dialog = GTK_DIALOG(dialog_);
+  GtkWidget* const cancel = gtk_dialog_add_button(dialog, "Cancel", GTK_RESPONSE_CANCEL);
+  accept_ = gtk_dialog_add_button(dialog, content.accept.c_str(), GTK_RESPONSE_ACCEPT);
+  set_style(accept_, "first");
+  gtk_dialog_set_default_response(dialog, GTK_RESPONSE_ACCEPT);
+  GtkWidget* const box = gtk_widget_get_parent(accept_);
+  for (GtkWidget* const button : {cancel, accept_}) {
+    gtk_button_box_set_child_non_homogeneous(GTK_BUTTON_BOX(box), button, TRUE);
+  }
+  gtk_widget_set_margin_end(cancel, 4);  // beside the four of every dialog
+  gtk_container_set_border_width(GTK_CONTAINER(box), 0);
+  gtk_widget_set_margin_top(box, MARGIN);
+  gtk_widget_set_margin_bottom(box, MARGIN);
+  gtk_widget_set_margin_end(box, MARGIN);
+  order_.insert(order_.begin(), {accept_, cancel});
+  order_.insert(order_.begin(), fields_.begin(), fields_.end());
+}
+
+PanelTexts Face::texts() const {
+  PanelTexts texts;
+  for (GtkWidget* const field : fields_) texts.push_back(text_in(field));
+  return texts;
+}
+
+bool Face::refresh() {
+  if (watch_ == nullptr) return true;
+  const PanelState state = (*watch_)(texts(), false);
+  show(state);
+  return state.obsolete;
+}
+
+void Face::show(const PanelState& state) {
+  gtk_widget_set_sensitive(accept_, state.accepts);
+  const std::string& message = state.message.empty() ? first_message_ : state.message;
+  gtk_label_set_text(GTK_LABEL(message_), message.c_str());
+  gtk_widget_set_visible(message_, !message.empty());
+  if (rows_ != nullptr) show_rows(state.rows);
+}
+
+void Face::show_rows(const std::vector<PanelRow>& rows) {
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    const auto label = [&](int column) {
+      return gtk_grid_get_child_at(GTK_GRID(rows_), column, static_cast<int>(i));
+    };
+    gtk_label_set_text(GTK_LABEL(label(0)), rows[i].mark.c_str());
+    gtk_label_set_text(GTK_LABEL(label(1)), rows[i].text.c_str());
+    for (const int column : {0, 1}) {
+      set_style(label(column), "quiet", rows[i].tone == Tone::plain);
+      set_style(label(column), "good", rows[i].tone == Tone::good);
+      set_style(label(column), "bad", rows[i].tone == Tone::bad);
+    }
+  }
+}
+
+// A new window is not in front at once, and under some window managers never. Between two windows
+// of this application there is a moment in which neither is.
+bool Face::has_lost_front() {
+  if (!stays_in_front_) return false;
+  const bool front = in_front();
+  was_in_front_ = was_in_front_ || front;
+  looks_behind_ = front ? 0 : looks_behind_ + 1;
+  return was_in_front_ && looks_behind_ > 1;
+}
+
+void Face::on_response(GtkDialog* dialog, int response, Face* face) noexcept {
+  if (response != GTK_RESPONSE_ACCEPT || face->watch_ == nullptr) return;
+  const PanelState state = (*face->watch_)(face->texts(), true);
+  face->show(state);
+  if (!state.accepts) g_signal_stop_emission_by_name(dialog, "response");
+}
+
+int Face::on_key(GtkWidget*, const GdkEventKey* event, const Face* face) noexcept {
+  const bool back = event->keyval == GDK_KEY_ISO_Left_Tab;
+  if (event->keyval != GDK_KEY_Tab && !back) return FALSE;
+  face->move_focus(back);
+  return TRUE;
+}
+
+void Face::move_focus(bool back) const {
+  std::vector<GtkWidget*> order;
+  std::ranges::copy_if(order_, std::back_inserter(order), gtk_widget_is_sensitive);
+  if (back) std::ranges::reverse(order);
+  const auto now = std::ranges::find(order, gtk_window_get_focus(GTK_WINDOW(dialog_)));
+  gtk_widget_grab_focus(now == order.end() || now + 1 == order.end() ? order.front() : now[1]);
+}
+
+}  // namespace
+
+PanelAnswer Panel::run(PanelContent content, const PanelWatch& watch) {
+  PanelAnswer answer;
+  Face* face = nullptr;
+  Question question;
+  question.in_turn = true;
+  question.obsolete = [&] {
+    answer.end = PanelEnd::cancelled;
+    if (face != nullptr) return face->refresh() || face->has_lost_front();
+    return watch(PanelTexts(content.fields.size() + !content.open_field.empty()), false).obsolete;
+  };
+  question.make = [&](GtkWindow* parent) {
+    face = new Face(content, watch, parent);
+    content.words = {};  // from now on only the screen has them
+    return face->dialog();
+  };
+  question.read = [&](GtkWidget*, int response) {
+    answer.end = response == GENERATE ? PanelEnd::generate : PanelEnd::accepted;
+    if (answer.end == PanelEnd::accepted) answer.texts = face->texts();
+  };
+  question.closed = [&] { face->forget_watch(); };
+  questions_.ask(std::move(question));
+  return answer;
+}
+
+}  // namespace korvane::platform_linux

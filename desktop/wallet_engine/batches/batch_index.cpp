@@ -1,0 +1,134 @@
+#include "desktop/wallet_engine/batches/batch_index.hpp"
+
+#include <algorithm>
+
+#include "foundation/crypto/hashing/blake3.hpp"
+
+namespace korvane::wallet_engine {
+
+using ledger::EncodedDigest;
+
+DuvBatchAttempt DuvBatchAttempt::clone() const {
+  DuvBatchAttempt copy{.packet = Id{},
+                       .statement_id = statement_id,
+                       .anchor_tip = anchor_tip,
+                       .anchor_height = anchor_height,
+                       .attempted_at = attempted_at};
+  if (is_detached()) {
+    copy.packet = std::get<Id>(packet);
+  } else {
+    copy.packet = std::get<SecretBytes>(packet).clone();
+  }
+  return copy;
+}
+
+const DuvBatchReservation* DuvBatchIndex::reservation(const Id& batch) const {
+  const auto found = reservations_.find(batch);
+  return found == reservations_.end() ? nullptr : &found->second;
+}
+
+const DuvPaymentPart* DuvBatchIndex::reserved_part(const DuvBatchPart& part) const {
+  const DuvBatchReservation* const batch = reservation(part.batch);
+  return batch == nullptr || part.number >= batch->parts.size() ? nullptr
+                                                                : &batch->parts[part.number];
+}
+
+const DuvBatchAttempt* DuvBatchIndex::attempt(const DuvBatchPart& part) const {
+  const auto found = attempts_.find(part);
+  return found == attempts_.end() ? nullptr : &found->second;
+}
+
+bool DuvBatchIndex::was_sent(const DuvBatchPart& part) const {
+  return attempts_.contains(part) || retired_.contains(part);
+}
+
+HeldCoins DuvBatchIndex::held_coins(const PartFilter& counts, const HeldCoins& pending) const {
+  HeldCoins held = pending;
+  for (const auto& [id, batch] : reservations_) {
+    for (std::uint32_t number = 0; number < batch.parts.size(); ++number) {
+      if (!counts({id, number})) continue;
+      for (const EncodedDigest& input : batch.parts[number].inputs()) held.insert(input);
+    }
+  }
+  return held;
+}
+
+std::size_t DuvBatchIndex::in_flight_attempts(
+    const std::set<Id>& finally_absent, const std::function<bool(const Id&)>& is_pending) const {
+  return static_cast<std::size_t>(std::ranges::count_if(attempts_, [&](const auto& entry) {
+    const Id& id = entry.second.statement_id;
+    return !finally_absent.contains(id) && is_pending(id);
+  }));
+}
+
+Result<> DuvBatchIndex::check_attempt_packet(const DuvBatchPacket& packet,
+                                             std::uint64_t time) const {
+  const auto is_known = [&](const Attempts& attempts) {
+    return std::ranges::any_of(attempts, [&](const auto& entry) {
+      return entry.second.statement_id == packet.statement_id;
+    });
+  };
+  if (packet.scope != scope_ || packet.revision != revision_ || is_known(attempts_) ||
+      is_known(retired_) || time == 0) {
+    return fail("zer2 payment packet does not match a new attempt at this revision");
+  }
+  const DuvBatchReservation* const batch = reservation(packet.part.batch);
+  if (batch == nullptr) return fail("zer2 packet reservation is missing");
+  const SecretBytes record = KORVANE_TRY(batch->local_record());
+  if (crypto::blake3(record) != packet.reservation_digest) {
+    return fail("zer2 packet reservation changed after proving");
+  }
+  return {};
+}
+
+Result<SecretBytes> DuvBatchIndex::stage(const DuvBatchReservation& reservation,
+                                         const HeldCoins& pending) const {
+  if (reservation.scope != scope_ || reservations_.contains(reservation.id)) {
+    return fail("zer2 batch index already contains this ID or belongs to another wallet");
+  }
+  HeldCoins held = held_coins([](const DuvBatchPart&) { return true; }, pending);
+  for (const DuvPaymentPart& part : reservation.parts) {
+    for (const EncodedDigest& input : part.inputs()) {
+      if (!held.insert(input).second) return fail("zer2 payment inputs are already reserved");
+    }
+  }
+  return encode({.reservation = &reservation});
+}
+
+Result<SecretBytes> DuvBatchIndex::stage_attempt(DuvBatchPacket packet, std::uint64_t time) const {
+  if (attempts_.contains(packet.part)) return fail("zer2 payment packet already has an attempt");
+  KORVANE_TRY(check_attempt_packet(packet, time));
+  const DuvBatchAttempt attempt{std::move(packet.bytes), packet.statement_id, packet.anchor_tip,
+                                packet.anchor_height, time};
+  return encode({.part = packet.part, .attempt = &attempt});
+}
+
+Result<DuvBatchDetachedAttempt> DuvBatchIndex::stage_detached_attempt(DuvBatchPacket packet,
+                                                                      std::uint64_t time) const {
+  if (attempts_.contains(packet.part)) return fail("zer2 payment packet already has an attempt");
+  KORVANE_TRY(check_attempt_packet(packet, time));
+  return stage_detached(std::move(packet), time, false, nullptr);
+}
+
+Result<DuvBatchDetachedAttempt> DuvBatchIndex::stage_detached(
+    DuvBatchPacket packet, std::uint64_t time, bool retires,
+    const DuvBatchReservation* changed) const {
+  const Id digest = crypto::blake3(packet.bytes);
+  const DuvBatchAttempt attempt{digest, packet.statement_id, packet.anchor_tip,
+                                packet.anchor_height, time};
+  SecretBytes next = KORVANE_TRY(encode(
+      {.reservation = changed, .part = packet.part, .attempt = &attempt, .retires = retires}));
+  return DuvBatchDetachedAttempt{std::move(next), std::move(packet.bytes), digest};
+}
+
+Result<SecretBytes> DuvBatchIndex::stage_retry(const DuvBatchPart& part, std::uint64_t time) const {
+  const DuvBatchAttempt* const last = attempt(part);
+  if (last == nullptr) return fail("zer2 payment attempt is missing");
+  const auto next = checked_add<std::uint64_t>(last->attempted_at, 1);
+  if (!next) return fail("zer2 retry must advance the payment attempt time");
+  DuvBatchAttempt again = last->clone();
+  again.attempted_at = std::max(time, *next);
+  return encode({.part = part, .attempt = &again});
+}
+
+}  // namespace korvane::wallet_engine

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "chain/ledger/state/sets/digest_lists.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
+
+namespace korvane::wallet_engine {
+
+// A coin that may be spent.
+struct DuvInput {
+  ledger::EncodedDigest commitment;
+  std::uint64_t value = 0;
+
+  bool operator==(const DuvInput&) const = default;
+};
+
+// One transaction of a payment. It spends one coin or two, and what it does not pay comes back as
+// change: nothing, or at least the smallest output.
+struct DuvPaymentPart {
+  std::uint64_t amount = 0;
+  std::uint64_t fee = 0;
+  ledger::EncodedDigest input;
+  std::optional<ledger::EncodedDigest> second_input;
+
+  bool operator==(const DuvPaymentPart&) const = default;
+  std::vector<ledger::EncodedDigest> inputs() const;
+};
+
+enum class PlanError : std::uint8_t {
+  incomplete_tip,
+  below_minimum,
+  output_below_minimum,
+  insufficient,
+  work_limit,  // there may be a plan with fewer parts than one that is known
+};
+std::string_view text(PlanError error);
+
+template <class T>
+using PlanResult = std::expected<T, PlanError>;
+
+// Which coins pay what. The coins come by falling value, those of equal value by rising commitment:
+// the order decides the result.
+namespace duv_spend {
+
+// What is the same for every part of a plan.
+struct Terms {
+  std::uint64_t fee = 0;
+  std::uint64_t minimum = 0;  // of an output
+};
+
+// In as few parts as can be, and rather without change. Without an amount: as much as can be paid
+// without change.
+PlanResult<std::vector<DuvPaymentPart>> plan(std::span<const DuvInput> coins, const Terms& terms,
+                                             std::optional<U128> amount);
+
+// In exactly so many parts. Nothing if that cannot be.
+PlanResult<std::optional<std::vector<DuvPaymentPart>>> plan_in(std::span<const DuvInput> coins,
+                                                               const Terms& terms, U128 amount,
+                                                               std::size_t parts);
+
+struct Quote {
+  U128 total = 0;                       // of all coins
+  std::uint64_t single_part_limit = 0;  // what one transaction can pay
+  std::uint64_t fee = 0;                // of one transaction
+};
+Quote quote(std::span<const DuvInput> coins, const Terms& terms);
+
+// Whether coins of this value pay the amount, with change or without.
+bool valid_outputs(U128 inputs, std::uint64_t amount, const Terms& terms);
+
+}  // namespace duv_spend
+}  // namespace korvane::wallet_engine

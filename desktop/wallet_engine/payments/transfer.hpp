@@ -1,0 +1,63 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <span>
+
+#include "chain/ledger/blocks/fee_sidecar.hpp"
+#include "chain/proofs/proving/block_verifier.hpp"
+#include "desktop/wallet_engine/notes/coins.hpp"
+
+namespace korvane::wallet_engine {
+
+// What a wallet wants to pay, and with which of its notes: one or two.
+struct TransferRequest {
+  std::array<std::optional<ledger::EncodedDigest>, 2> inputs;
+  proofs::PaymentAddress recipient;
+  proofs::AssetId asset;
+  std::uint64_t amount = 0;
+  bool priority = false;  // pays four times the base fee
+  // Of the recipient's note; random unless given.
+  std::optional<proofs::Digest> recipient_rseed{};
+  // With a time, notes are refused whose delay for privacy has not passed by then.
+  std::optional<std::uint64_t> delayed_until{};
+  // All notes of the chain in the order of the tree, for those who have them. Otherwise the ways to
+  // the root are the wallet's own.
+  std::optional<std::span<const proofs::Digest>> leaves{};
+};
+
+// What only the sender knows of a transaction. It is wiped, and so is what moves leave behind.
+struct PrivateWitness {
+  proofs::AccWitness witness;
+
+  PrivateWitness() = default;
+  PrivateWitness(PrivateWitness&&) = default;
+  PrivateWitness& operator=(PrivateWitness&&) = default;
+  ~PrivateWitness();
+};
+
+// A transaction that the wallet has checked itself and that is not proved yet.
+struct PreparedTransfer {
+  proofs::ProofContext context;
+  PrivateWitness witness;
+  proofs::PublicTransaction shown;
+  ledger::PublicRecord record;
+  ledger::Sidecar fee;
+  proofs::PaymentEncryptionOpening opening;
+
+  // Envelope and sidecar, as they go to a node. The proof takes seconds.
+  static Result<SecretBytes> prove(PreparedTransfer transfer, const proofs::BlockProver& prover);
+};
+
+// At the tip of the state, whose notes the coins must be.
+Result<PreparedTransfer> prepare_transfer(const ChainState& state, const Coins& coins,
+                                          const TransferRequest& request);
+
+// Whether recipient and sender can open what the transaction makes. Money that nobody can open is
+// lost, so nothing leaves the wallet without this.
+Result<> check_before_broadcast(const WalletKeys& keys, const proofs::PublicTransaction& shown,
+                                std::span<const proofs::Note, 3> notes,
+                                const proofs::PaymentAddress& recipient,
+                                const proofs::PaymentEncryptionOpening& opening);
+
+}  // namespace korvane::wallet_engine

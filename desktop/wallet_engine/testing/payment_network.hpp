@@ -1,0 +1,54 @@
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "chain/proofs/testing/marked_proofs.hpp"
+#include "desktop/wallet_engine/payments/duv_payment.hpp"
+#include "desktop/wallet_engine/testing/person.hpp"
+
+namespace korvane::wallet_engine {
+
+// A network as wallets see it: it takes packets and puts them into blocks. It keeps no state of a
+// node and no proofs of blocks, so thousands of blocks take seconds.
+class PaymentNetwork {
+ public:
+  explicit PaymentNetwork(WorkerPool& pool);
+
+  const ledger::Genesis& genesis() const { return network_.genesis; }
+  std::uint64_t height() const { return blocks_.size(); }
+  const ServedBlock& block(std::uint64_t height) const { return blocks_[height - 1].served; }
+  // The transactions of a block that are no padding.
+  const std::vector<Id>& payments(std::uint64_t height) const {
+    return blocks_[height - 1].payments;
+  }
+  PaymentProofs proofs() const { return {prover_, verifier_}; }
+
+  // Refuses what no later block could hold.
+  Result<> submit(ByteView packet);
+
+  // The next block, with all payments that wait. Somebody gets five coins of this value.
+  void add_block(const proofs::PaymentAddress& miner, std::uint64_t coins);
+  void add_blocks(std::size_t count);
+  // The last blocks go, and with them what they held.
+  void orphan(std::size_t blocks);
+
+ private:
+  struct Block {
+    ServedBlock served;
+    std::vector<Id> payments;
+    std::vector<ledger::Nullifier> nullifiers;
+  };
+  bool is_spent(const ledger::PublicRecord& record) const;
+
+  ledger::FixtureNetwork network_;
+  proofs::MarkedProver prover_;
+  proofs::MarkedVerifier verifier_;
+  LightState observer_;
+  std::vector<Block> blocks_;
+  std::vector<ledger::Transaction> waiting_;
+  std::set<ledger::Nullifier> spent_;
+  std::uint32_t random_ = 0;
+};
+
+}  // namespace korvane::wallet_engine

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "chain/ledger/receipts/history_context.hpp"
+#include "foundation/concurrency/limits/budget.hpp"
+#include "node/chain_store/store/store.hpp"
+
+namespace korvane::publication::wallet_history {
+
+// The newest block of a store at one moment. Whoever reads several things asks between them whether
+// it is still that.
+struct Head {
+  std::uint64_t height = 0;
+  Id block_id;
+
+  static Result<Head> capture(const chain_store::Store& store);
+  Result<> check_current(const chain_store::Store& store) const;
+
+  bool operator==(const Head&) const = default;
+};
+
+struct Export {
+  Bytes receipt;
+  ledger::Header header;
+  Budget::Reservation reservation;
+};
+// The receipt of a block: the stored one, or else made of the body where that lies.
+Result<Export> receipts(const chain_store::Store& store, const ledger::HistoryContext& context,
+                        const Head& head, std::uint64_t height, const Budget& budget);
+
+}  // namespace korvane::publication::wallet_history

@@ -1,0 +1,92 @@
+#include "node/sync/mesh_sessions/checkpoint_relay.hpp"
+
+#include <algorithm>
+#include <array>
+
+#include "foundation/crypto/hashing/blake3.hpp"
+#include "node/peers/exchanges/checkpoint_exchange.hpp"
+
+namespace korvane::sync {
+
+using ledger::CheckpointCertificate;
+using ledger::CheckpointProposal;
+using ledger::CheckpointVote;
+using ledger::Incoming;
+
+namespace {
+
+const crypto::HashContext RELAY_KEY("pelmira mesh checkpoint relay v1");
+constexpr std::string_view POISONED = "mesh checkpoint relay lock unavailable";
+constexpr std::chrono::seconds LIFE{600};
+constexpr std::uint64_t ENTRY_BYTES = 256;  // beside the packet
+constexpr std::uint8_t CERTIFICATE = 3, PROPOSAL = 4;
+
+// Votes are told apart by their signer.
+struct Kind {
+  std::uint8_t operator()(const CheckpointProposal&) const { return PROPOSAL; }
+  std::uint8_t operator()(const CheckpointVote& vote) const { return vote.vote.signer_slot; }
+  std::uint8_t operator()(const CheckpointCertificate&) const { return CERTIFICATE; }
+};
+
+struct StatementOf {
+  const ledger::Statement& operator()(const CheckpointCertificate& packet) const {
+    return packet.certificate.statement;
+  }
+  const ledger::Statement& operator()(const auto& packet) const { return packet.statement; }
+};
+
+}  // namespace
+
+const ledger::Statement& statement_of(const Incoming& packet) {
+  return std::visit(StatementOf(), packet.content);
+}
+
+void CheckpointRelay::expire(std::deque<Entry>& entries, Instant now) {
+  std::erase_if(entries, [now](const Entry& entry) { return elapsed(entry.saved, now) >= LIFE; });
+}
+
+Result<> CheckpointRelay::save(const Incoming& packet, const Budget& budget, Instant now) {
+  const ledger::Statement& statement = statement_of(packet);
+  const auto encoded =
+      KORVANE_TRY(or_text(statement.encode(), "mesh checkpoint statement rejected"));
+  const std::array kind{std::visit(Kind(), packet.content)};
+  const Id key = RELAY_KEY.hash({kind, encoded});
+
+  const auto entries = KORVANE_TRY(entries_.lock(POISONED));
+  expire(*entries, now);
+  if (std::ranges::find(*entries, key, &Entry::key) != entries->end()) return {};
+  Bytes bytes = KORVANE_TRY(packet.encode(Incoming::MOST_GOVERNANCE_BYTES));
+  auto book = budget.reserve(bytes.size() + ENTRY_BYTES);
+  if (!book) return {};
+  if (entries->size() >= MOST_PACKETS) entries->pop_front();
+  entries->push_back({std::move(bytes), now, *std::move(book), key, statement.roster_digest});
+  return {};
+}
+
+Result<std::vector<Bytes>> CheckpointRelay::merge(std::vector<Bytes> outgoing,
+                                                  const Id& roster_digest, std::uint64_t& cursor,
+                                                  Instant now) {
+  constexpr std::size_t MOST = peers::checkpoint_exchange::MOST_PACKETS;
+  const auto entries = KORVANE_TRY(entries_.lock(POISONED));
+  expire(*entries, now);
+  std::vector<const Bytes*> candidates;
+  for (const Bytes& packet : outgoing) candidates.push_back(&packet);
+  for (const Entry& entry : *entries) {
+    const bool known = std::ranges::any_of(
+        candidates, [&](const Bytes* candidate) { return *candidate == entry.bytes; });
+    if (entry.roster_digest == roster_digest && !known) candidates.push_back(&entry.bytes);
+  }
+  const std::size_t count = candidates.size();
+  std::size_t first = 0;
+  if (count > MOST) {
+    first = cursor % count;
+    cursor = (first + MOST) % count;
+  }
+  std::vector<Bytes> chosen;
+  for (std::size_t i = 0; i < std::min(count, MOST); ++i) {
+    chosen.push_back(*candidates[(first + i) % count]);
+  }
+  return chosen;
+}
+
+}  // namespace korvane::sync

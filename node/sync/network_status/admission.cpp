@@ -1,0 +1,97 @@
+#include <algorithm>
+
+#include "foundation/system/machine/entropy.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
+#include "node/sync/network_status/inbound_victim.hpp"
+#include "node/sync/network_status/network_status.hpp"
+
+// Who gets a session.
+namespace korvane::sync {
+
+namespace {
+
+constexpr std::string_view POISONED = "connection registry lock poisoned";
+constexpr std::size_t MOST_CONNECTIONS = 8;     // without a mesh
+constexpr std::size_t ROOM_FOR_SEEDS = 2;       // beside pinned peers
+constexpr std::size_t ROOM_FOR_MORE_SEEDS = 6;  // of a node that has them as neighbours
+
+}  // namespace
+
+NetworkStatus::Class NetworkStatus::class_of(const Id& peer, const Connection& connection) const {
+  if (vouched_for(peer, connection)) return Class::reserved;
+  return connection.initiator ? Class::outbound : Class::inbound;
+}
+
+Result<bool> NetworkStatus::has_room(const Records& records, const Newcomer& newcomer) {
+  const auto taken = [&](Class kind) {
+    return static_cast<std::size_t>(std::ranges::count_if(
+        records.connections,
+        [&](const auto& other) { return class_of(other.first, other.second) == kind; }));
+  };
+  const bool reserved = newcomer.seed || pinned(newcomer.peer);
+  if (!settings_.mesh_limits) {
+    // Strangers leave the places of pinned peers free.
+    return (reserved ? taken(Class::reserved) : records.connections.size()) < MOST_CONNECTIONS;
+  }
+  if (reserved) {
+    const std::size_t seeds = settings_.automatic_bootstrap ? ROOM_FOR_MORE_SEEDS : ROOM_FOR_SEEDS;
+    return taken(Class::reserved) < settings_.pinned.size() + seeds;
+  }
+  const Capacity capacity = KORVANE_TRY(mesh_capacity());
+  if (newcomer.initiator) return taken(Class::outbound) < capacity.outbound;
+  const auto block_only = static_cast<std::size_t>(
+      std::ranges::count_if(records.block_only, [](const auto& slot) { return !slot.second; }));
+  return taken(Class::inbound) + block_only < capacity.inbound;
+}
+
+// Ends the session of a stranger for one who comes later. One at a time: it takes a moment.
+void NetworkStatus::make_room(Records& records, const Newcomer& newcomer) const {
+  if (newcomer.initiator || !newcomer.mesh_version || pinned(newcomer.peer)) return;
+  std::vector<InboundSession> sessions;
+  for (const auto& [peer, connection] : records.connections) {
+    if (!connection.inbound || !connection.network_group || vouched_for(peer, connection)) continue;
+    if (connection.end.cancelled()) return;
+    sessions.push_back({connection.ordinal, *connection.network_group,
+                        connection.inbound->last_delivery, connection.inbound->round_time});
+  }
+  FixedBytes<32> key;
+  if (!system::fill_random(key.bytes)) return;
+  const auto victim = inbound_victim(sessions, key);
+  for (const auto& [peer, connection] : records.connections) {
+    if (connection.ordinal == victim) connection.end.cancel();
+  }
+}
+
+Result<NetworkStatus::Connected> NetworkStatus::admit(const Newcomer& newcomer) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  constexpr std::string_view REFUSED = "duplicate or excessive established session";
+  const auto same = records->connections.find(newcomer.peer);
+  if (same != records->connections.end()) {
+    // Whoever has lost his address or his power comes again before his old connection is over.
+    if (same->second.initiator == newcomer.initiator) same->second.end.cancel();
+    return fail(std::string(REFUSED));
+  }
+  if (records->block_only.contains(newcomer.peer)) return fail(std::string(REFUSED));
+  const bool room = KORVANE_TRY(has_room(*records, newcomer));
+  if (!room) {
+    make_room(*records, newcomer);
+    return fail(std::string(REFUSED));
+  }
+
+  Connection& connection = records->connections[newcomer.peer];
+  const auto ordinal = checked_add(records->last_ordinal, 1);
+  connection.unavailable = !ordinal;
+  connection.ordinal = records->last_ordinal = ordinal.value_or(records->last_ordinal);
+  connection.initiator = newcomer.initiator;
+  connection.role = newcomer.role;
+  connection.seed = newcomer.seed;
+  connection.renewal_level = newcomer.mesh_version.value_or(0) >= 2 ? 1 : 0;
+  connection.end = newcomer.end;
+  if (newcomer.address) connection.network_group = mesh::network_group(*newcomer.address);
+  if (newcomer.mesh_version && !newcomer.initiator && !pinned(newcomer.peer)) {
+    connection.inbound.emplace();
+  }
+  return Connected(*this, newcomer.peer);
+}
+
+}  // namespace korvane::sync

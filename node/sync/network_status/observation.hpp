@@ -1,0 +1,81 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "node/sync/network_status/exit_cause.hpp"
+#include "node/sync/network_status/session_record.hpp"
+
+// What the status file tells of the network.
+namespace korvane::sync {
+
+// How a connection, or the attempt to make one, has ended.
+struct WorkerExit {
+  std::string code;
+  std::string_view phase;  // a fixed word
+  std::uint32_t failures = 0;
+  bool outbound = false;
+  std::uint8_t lane = 0;  // what it was for, as the back-off tells it
+  ExitCause cause = ExitCause::unknown;
+  std::optional<Instant> retry_until;
+
+  JsonValue json(Instant origin) const;
+};
+
+// How a session was when it ended.
+struct Disconnect {
+  SessionRecord session;
+  std::optional<std::string> code;
+  std::string_view phase;
+  ExitCause cause = ExitCause::unknown;
+
+  JsonValue json(Instant origin) const;
+};
+
+struct PlannedRenewal {
+  std::uint64_t ordinal = 0;  // of the session
+  Instant at;
+
+  JsonValue json(Instant origin) const;
+};
+
+// Since the start of the node.
+struct NetworkTotals {
+  std::uint64_t invalidations = 0;
+  std::uint64_t disconnections = 0;
+  std::uint64_t planned_renewals = 0;
+  std::uint64_t worker_exits = 0;
+  std::array<std::uint64_t, EXIT_CAUSES> worker_exit_causes{};
+  std::optional<PlannedRenewal> last_planned_renewal;
+  std::optional<WorkerExit> last_worker_exit;
+  std::optional<Disconnect> last_disconnect;
+  std::optional<JsonValue> mesh_discovery;  // as the mesh's upkeep has written it
+};
+
+// Taken at one moment.
+struct NetworkObservation {
+  static constexpr std::size_t MOST_SESSIONS = 8;
+  struct Places {
+    std::size_t inbound = 0;
+    std::size_t outbound = 0;
+    std::size_t reserved = 0;
+  };
+  struct PinnedOnly {
+    std::size_t configured = 0;
+    std::size_t connected = 0;
+    std::string_view reason;
+  };
+
+  Instant observed;
+  std::vector<SessionRecord> sessions;  // a sample
+  std::optional<Places> mesh_sessions;  // all, by whose places they take; of a mesh
+  std::optional<std::size_t> seed_sessions;
+  std::optional<PinnedOnly> pinned_only;
+  NetworkTotals totals;
+
+  // Times are counted from `origin`.
+  JsonObject json(Instant origin) const;
+};
+
+}  // namespace korvane::sync

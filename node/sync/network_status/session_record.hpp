@@ -1,0 +1,75 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "chain/ledger/execution/fetch_timing.hpp"
+#include "foundation/values/json/value.hpp"
+#include "node/peers/messages/control_messages.hpp"
+
+namespace korvane::sync {
+
+using Head = peers::BlockPosition;
+
+// The parts of a round that the status times.
+enum class RoundPhase : std::uint8_t { blocks = 0, checkpoint = 1, transactions = 2 };
+
+struct PhaseSpan {
+  enum class Outcome : std::uint8_t { not_started = 0, running = 1, succeeded = 2, failed = 3 };
+
+  std::optional<Instant> started;
+  std::optional<Instant> finished;
+  Outcome outcome = Outcome::not_started;
+};
+
+struct RoundRecord {
+  std::optional<Head> checked_head;
+  std::array<PhaseSpan, 3> phases;
+  std::uint64_t sequence = 0;  // on its session, from 1 on
+  std::uint32_t accepted = 0;  // blocks that came
+
+  // Times are counted from `origin`.
+  JsonValue json(std::uint64_t connection, Instant origin) const;
+};
+
+// The last rounds of a session.
+class RecentRounds {
+ public:
+  static constexpr std::size_t MOST = 8;
+
+  // False: no number is left for another one.
+  bool begin(Instant now);
+  // Null before the first.
+  RoundRecord* latest();
+  const RoundRecord* latest() const { return const_cast<RecentRounds*>(this)->latest(); }
+  std::uint64_t overwritten() const { return started_ > MOST ? started_ - MOST : 0; }
+  // Adds them, the oldest first.
+  void append_json(JsonArray& rounds, std::uint64_t connection, Instant origin) const;
+
+ private:
+  std::array<RoundRecord, MOST> rounds_;
+  std::uint64_t started_ = 0;
+};
+
+// What the status tells of a session, also after its end.
+struct SessionRecord {
+  std::uint64_t ordinal = 0;             // of all sessions, lanes and connections for blocks alone
+  bool initiator = false;                // this node has dialled
+  bool unavailable = false;              // some of it is missing
+  std::optional<Instant> last_complete;  // round
+  bool caught_up = false;                // the last round moved less than it could
+  std::optional<Head> checkpoint_head;   // of the last round, while no other one runs
+  std::optional<Head> completed_head;
+  RecentRounds rounds;
+  std::optional<ledger::FetchTiming> latest_fetch;
+  std::uint64_t overwritten_fetches = 0;
+
+  JsonValue json(Instant origin) const;
+  JsonValue latest_fetch_json(Instant origin) const;
+};
+
+JsonValue head_json(const std::optional<Head>& head);
+// Nanoseconds since `origin`, or null.
+JsonValue time_json(std::optional<Instant> at, Instant origin);
+
+}  // namespace korvane::sync

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+
+#include "foundation/concurrency/limits/cancellation.hpp"
+#include "foundation/system/sockets/address.hpp"
+#include "node/sync/network_status/exit_cause.hpp"
+
+namespace korvane::sync {
+
+// How a connection is told to end: with the node, or before.
+class ConnectionEnd {
+ public:
+  explicit ConnectionEnd(const Cancellation& node)
+      : flag_(node.child()), retired_(std::make_shared<std::atomic<bool>>(false)) {}
+
+  // Whoever waits for the peer looks at it.
+  const Cancellation& flag() const { return flag_; }
+  bool raised() const { return flag_.cancelled(); }
+  // This node has no more use for the connection.
+  void retire() const {
+    *retired_ = true;
+    flag_.cancel();
+  }
+  bool retired() const { return *retired_; }
+
+ private:
+  Cancellation flag_;
+  std::shared_ptr<std::atomic<bool>> retired_;
+};
+
+// What is known of a connection beside the peer.
+struct Connection {
+  ConnectionEnd end;
+  bool initiator = false;  // this node has dialled
+  bool seed = false;
+  std::optional<system::IpAddress> address;
+  std::shared_ptr<void> newcomer = {};  // a place, until it is decided whether it gets a session
+};
+
+// How it has ended.
+struct ConnectionOutcome {
+  std::string code;  // a fixed word
+  ExitCause cause = ExitCause::unknown;
+  bool useful = false;  // it lasted, or has done what it was for: the next may follow at once
+};
+// On the connection's own thread, once.
+ConnectionOutcome outcome_of(const Result<>& end);
+
+}  // namespace korvane::sync

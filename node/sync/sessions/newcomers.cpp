@@ -1,0 +1,51 @@
+#include "node/sync/sessions/newcomers.hpp"
+
+#include <algorithm>
+
+#include "node/mesh/discovery/network_group.hpp"
+
+namespace korvane::sync {
+
+using system::IpAddress;
+
+namespace {
+
+// Whoever has one IPv6 address has 2^64 of them.
+IpAddress owner_of(const IpAddress& address) {
+  IpAddress owner = mesh::without_mapping(address);
+  if (owner.family == IpAddress::Family::v6) std::fill_n(owner.bytes.begin() + 8, 8, 0);
+  return owner;
+}
+
+}  // namespace
+
+std::shared_ptr<Newcomers::Place> Newcomers::enter(const IpAddress& address) {
+  const IpAddress owner = owner_of(address);
+  const auto places = places_.lock_always();
+  // This machine's own programs are no strangers.
+  std::size_t& same = places->by_address[owner];
+  if (places->taken >= MOST || (same >= MOST_EACH_ADDRESS && !address.is_loopback())) {
+    return nullptr;
+  }
+  auto place = std::make_shared<Place>(*this, owner);
+  ++same;
+  ++places->taken;
+  return place;
+}
+
+bool Newcomers::full() { return places_.lock_always()->taken >= MOST; }
+
+void Newcomers::Place::known() {
+  if (!address_) return;
+  const auto places = all_.places_.lock_always();
+  const auto same = places->by_address.find(*address_);
+  if (--same->second == 0) places->by_address.erase(same);
+  address_.reset();
+}
+
+Newcomers::Place::~Place() {
+  known();
+  --all_.places_.lock_always()->taken;
+}
+
+}  // namespace korvane::sync

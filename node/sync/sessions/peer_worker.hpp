@@ -1,0 +1,67 @@
+#pragma once
+
+#include <functional>
+
+#include "foundation/concurrency/threads/threads.hpp"
+#include "node/mesh/discovery/connector.hpp"
+#include "node/sync/sessions/newcomers.hpp"
+#include "node/sync/sessions/session.hpp"
+
+namespace korvane::sync {
+
+// What a connection is for. The numbers stand in the status file.
+enum class Purpose : std::uint8_t { session = 0, header_lane = 1, body_lane = 2 };
+
+// Whom the node dials, and for what. Each has a back-off of its own.
+struct Target {
+  Id peer;
+  Purpose purpose = Purpose::session;
+
+  auto operator<=>(const Target&) const = default;
+};
+
+// One connection, from the first byte to the last, on a thread of its own.
+class PeerWorker {
+ public:
+  // What happens on it.
+  using Body = std::move_only_function<ConnectionOutcome(const ConnectionEnd& end)>;
+  // `target`: this node has dialled. `book` is held until the thread ends.
+  static Result<PeerWorker> start(const std::optional<Target>& target, const Cancellation& node,
+                                  Budget::Reservation book, Body body);
+
+  const std::optional<Target>& target() const { return target_; }
+  bool finished() const { return thread_.finished(); }
+  void retire() const { end_.retire(); }
+  // Once it has finished.
+  ConnectionOutcome outcome();
+
+ private:
+  PeerWorker(Thread thread, const std::optional<Target>& target, ConnectionEnd end,
+             std::shared_ptr<const ConnectionOutcome> outcome)
+      : thread_(std::move(thread)),
+        target_(target),
+        end_(std::move(end)),
+        outcome_(std::move(outcome)) {}
+
+  Thread thread_;
+  std::optional<Target> target_;
+  ConnectionEnd end_;
+  std::shared_ptr<const ConnectionOutcome> outcome_;
+};
+
+// What workers do. All of it outlives them.
+struct WorkerContext {
+  const mesh::Connector& connector;
+  const SessionContext& session;
+  mesh::AcceptMode accept_mode = mesh::AcceptMode::pinned_only;
+};
+
+// The next two have dialled the peer already, or failed to.
+ConnectionOutcome serve_dialled(peers::ChannelResult<peers::Peer> peer, Connection connection,
+                                Purpose purpose, const WorkerContext& context);
+// `accepted` is when the socket was. `place` goes back as soon as it is known what the peer wants.
+ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const ConnectionEnd& end,
+                                 std::shared_ptr<Newcomers::Place> place,
+                                 const WorkerContext& context);
+
+}  // namespace korvane::sync
