@@ -7,6 +7,7 @@
 #include "chain/proofs/proving/native_prover.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
+#include "foundation/system/machine/entropy.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
@@ -289,6 +290,26 @@ Result<std::vector<Id>> Miner::transactions_of(std::uint64_t height) {
   const auto driver = KORVANE_TRY(driver_->lock(POISONED));
   const auto block = KORVANE_TRY(driver->store().block(height));
   return block.body.statement_ids();
+}
+
+Result<ledger::Header> Miner::empty_header() {
+  ledger::Header header;
+  {
+    const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+    const ledger::State& chain = driver->store().engine().state().chain;
+    header.chain_id = genesis_.rules().network_id;
+    header.height = chain.height() + 1;
+    header.parent_id = chain.tip_id();
+    header.timestamp = chain.timestamp() + genesis_.rules().block_spacing;
+    header.target = chain.next_target();
+  }
+  if (!system::fill_random(header.body_commitment.bytes)) return fail("no random bytes");
+  return ledger::BlockMaker::mine(genesis_.rules(), header);
+}
+
+bool Miner::ready() {
+  const auto ready = network_->status.ready_at(tip());
+  return ready && *ready && headers_->search_gate() == sync::SearchGate::open;
 }
 
 void Miner::lengthen_proofs(std::size_t bytes) {

@@ -65,6 +65,11 @@ class Miner {
     std::shared_ptr<const ledger::Body> body;
   };
   const Made& last_made() const { return made_; }
+  // A sound header of the next block, to which there is no body.
+  Result<ledger::Header> empty_header();
+  // Whether he may look for the next block now, as miners do: some neighbour has the same newest
+  // one, and nobody has a heavier one.
+  bool ready();
 
  private:
   Result<> follow_chain();

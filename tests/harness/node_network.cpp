@@ -104,7 +104,8 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
   return NodeNetwork(std::move(nodes), std::move(miners), std::move(payers));
 }
 
-Result<> NodeNetwork::start() {
+Result<> NodeNetwork::start(bool strangers) {
+  strangers_ = strangers;
   bridges_.clear();
   std::set<system::SocketAddress> addresses;
   while (addresses.size() < nodes_.size() + miners_.size() + payers_.size()) {
@@ -153,6 +154,7 @@ Result<> NodeNetwork::start_node(std::size_t i, std::optional<std::uint64_t> mos
   NodeProcess::Settings settings;
   settings.listen = addresses_[i];
   settings.most_file_kib = most_file_kib;
+  settings.strangers = strangers_;
   const MinerFolder& miner = miners_[half_of(i)];
   settings.neighbours.push_back(
       {miner.folder.fingerprint(), miner.folder.descriptor(), miner.address, true});

@@ -22,8 +22,10 @@ class NodeNetwork {
   Miner& miner(std::size_t half = 0) { return *miners_[half].miner; }
   Miner& payer(std::size_t node) { return *payers_[node].miner; }
 
-  // On new ports.
-  Result<> start();
+  // On new ports. `strangers` may come as peers of a mesh.
+  Result<> start(bool strangers = false);
+  // Where node `i` listens.
+  const system::SocketAddress& address(std::size_t i) const { return addresses_[i]; }
   // One node, on its port. With a limit none of its files may grow beyond that.
   Result<> start_node(std::size_t i, std::optional<std::uint64_t> most_file_kib = {});
   // All, in order. Fails if one does not end as it should.
@@ -56,6 +58,7 @@ class NodeNetwork {
   std::vector<MinerFolder> payers_;               // one for each node, or none
   std::vector<system::SocketAddress> addresses_;  // of the nodes
   std::vector<Bridge> bridges_;
+  bool strangers_ = false;
 };
 
 // A node of a network that lies in this folder, with this genesis. What a killed program has left

@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 #include <signal.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "foundation/system/files/private_file.hpp"
@@ -70,12 +72,12 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
     const std::string& mode = settings.mining->randomx_mode;
     if (!mode.empty()) file.push_back({"randomx_mode", mode});
   }
-  if (settings.mesh) {
+  if (settings.mesh || settings.strangers) {
     file.push_back({"mesh_limits", JsonObject()});
     // Peers that it knows by name come outside the mesh.
     const bool awaited =
         std::ranges::any_of(settings.neighbours, [](const auto& peer) { return !peer.dial; });
-    if (awaited) file.push_back({"mesh_legacy_compatibility", true});
+    if (awaited || settings.strangers) file.push_back({"mesh_legacy_compatibility", true});
   }
   return file;
 }
@@ -222,6 +224,34 @@ Result<JsonValue> NodeProcess::await_status(const std::function<bool(const JsonV
     KORVANE_TRY(deadline.check());
     std::this_thread::sleep_for(50ms);
   }
+}
+
+std::vector<NodeProcess::Event> NodeProcess::events_of(const Id& block_id) const {
+  std::vector<Event> events;
+  for (int segment = 0; segment < 4; ++segment) {
+    std::ifstream file(fmt::format("{}/native-block-events-{}.jsonl", directory_, segment));
+    for (std::string line; std::getline(file, line);) {
+      const auto event = parse_json(bytes_of(line), line.size());
+      if (!event) continue;
+      const JsonValue* const id = event->find("block_id");
+      if (id == nullptr || id->text() != to_hex(block_id)) continue;
+      events.push_back({event->find("event_unix_ms")->u64().value_or(0), *event});
+    }
+  }
+  std::ranges::stable_sort(events, {}, &Event::unix_ms);
+  return events;
+}
+
+std::optional<std::uint64_t> NodeProcess::body_at(const Id& block_id) const {
+  for (const Event& event : events_of(block_id)) {
+    const auto kind = event.content.find("kind")->text();
+    const JsonValue* const outcome = event.content.find("outcome");
+    if (kind == "native-block-durably-accepted" ||
+        (outcome != nullptr && outcome->text() == "authenticated_body_decoded")) {
+      return event.unix_ms;
+    }
+  }
+  return std::nullopt;
 }
 
 Result<> NodeProcess::request_stop() {

@@ -56,6 +56,7 @@ class NodeProcess {
     std::optional<system::SocketAddress> listen;
     std::vector<Neighbour> neighbours;
     bool mesh = false;                           // whom it dials are the seeds of a mesh
+    bool strangers = false;                      // may come as peers of a mesh
     std::optional<std::uint64_t> most_file_kib;  // no file may grow beyond that
     std::vector<std::string> environment;        // NAME=value
     std::string role = "ordinary";
@@ -77,6 +78,15 @@ class NodeProcess {
   // Of the process that runs now.
   Result<JsonValue> await_status(const std::function<bool(const JsonValue&)>& condition,
                                  const Deadline& deadline);
+
+  // What it has noted of a block, in the order in which it happened.
+  struct Event {
+    std::uint64_t unix_ms = 0;
+    JsonValue content;
+  };
+  std::vector<Event> events_of(const Id& block_id) const;
+  // When it had the whole body, in Unix time.
+  std::optional<std::uint64_t> body_at(const Id& block_id) const;
 
   // Asks it to stop as an operator does, without waiting.
   Result<> request_stop();

@@ -7,6 +7,7 @@
 #include "foundation/system/files/disk_space.hpp"
 #include "node/runtime/service/stop_signals.hpp"
 #include "tests/harness/node_network.hpp"
+#include "tools/lab/attacks.hpp"
 #include "tools/lab/lab.hpp"
 #include "tools/lab/miners.hpp"
 #include "tools/lab/payments.hpp"
@@ -21,6 +22,7 @@ using harness::NodeProcess;
 using harness::Proofs;
 
 constexpr std::size_t NODES = 4;
+constexpr std::size_t LATE = 1;  // the one that starts late
 // A block with real proofs takes 10 MB in each of six folders.
 constexpr std::uint64_t LEAST_ROOM = 5'000'000'000;
 
@@ -45,14 +47,19 @@ class Devnet {
       : network_(std::move(network)),
         blocks_(call.number("--blocks", std::numeric_limits<std::uint64_t>::max())),
         kills_(call.number("--kill", 0)),
-        split_(call.number("--split", 0)),
+        late_(call.number("--late", 0)),
+        fork_(call.number("--fork", 0)),
+        stale_(call.number("--stale", 0)),
+        racing_(call.has("--race")),
         full_(call.has("--full")),
         payments_(call.number("--payments", 0)),
         attack_(call.text("--attack", "")),
         pause_(call.has("--blocks") || proofs == Proofs::real ? 0ms : 1s) {}
 
   Result<> run() {
-    KORVANE_TRY(network_.start());
+    KORVANE_TRY(network_.start(is_round_attack(attack_)));
+    if (late_ > 0) KORVANE_TRY(network_.node(LATE).stop());
+    waiting_for_start_ = late_ > 0;
     say("A node says how it is with: pelmira-zer2-node status {}", network_.node(0).directory());
     say("Ctrl-C stops the network; the next call goes on with its chain.\n");
     say("{:>6}  {:<16}  nodes that have it", "height", "block");
@@ -63,7 +70,10 @@ class Devnet {
     const auto in_sync = [this] { return network_.await_sync(Deadline(2min)); };
     step(in_sync);
     show_blocks(true);
-    if (split_ > 0s) step([this] { return split(); });
+    if (fork_ > 0) step([this] { return fork(fork_, fork_ + 1); });
+    if (stale_ > 0) step([this] { return fork(3, stale_); });
+    if (racing_) step([this] { return race(); });
+    if (is_round_attack(attack_)) step([this] { return show_attack(network_, attack_); });
     if (full_) step([this] { return fill_disk(); });
     if (payments_ > 0) step([this] { return show_payments(network_, payments_, attack_); });
     step(in_sync);
@@ -87,6 +97,11 @@ class Devnet {
       const auto block = KORVANE_TRY(network_.miner().mine());
       waiting_.push_back({block.height, to_hex(block.block_id), std::chrono::steady_clock::now()});
       show_blocks(false);
+      if (late_ > 0 && i + 1 == late_) {
+        say("{:>6}  node {} starts now", "", LATE + 1);
+        KORVANE_TRY(network_.start_node(LATE));
+        waiting_for_start_ = false;
+      }
       if (kills_ > 0 && random_() % (blocks_ - i) < kills_) KORVANE_TRY(kill_one());
       const Instant next = std::chrono::steady_clock::now() + pause_;
       while (std::chrono::steady_clock::now() < next && !signals_.received()) {
@@ -105,6 +120,7 @@ class Devnet {
   Result<> kill_one() {
     --kills_;
     const std::size_t i = random_() % NODES;
+    if (i == LATE && waiting_for_start_) return {};
     std::this_thread::sleep_for(std::chrono::milliseconds(random_() % 300));
     network_.node(i).signal(SIGKILL);
     KORVANE_TRY(network_.node(i).wait(Deadline(10s)));
@@ -114,26 +130,67 @@ class Devnet {
 
   // Two halves that cannot talk to each other make chains of their own. Afterwards the longer one
   // wins everywhere.
-  Result<> split() {
-    const std::uint64_t fork = network_.miner().tip().height;
+  Result<> fork(std::uint64_t shorter, std::uint64_t longer) {
+    const std::uint64_t root = network_.miner().tip().height;
     network_.connect_halves(false);
-    say("        the network is cut into two halves behind block {}", fork);
-    const Instant end = std::chrono::steady_clock::now() + split_;
-    for (std::uint64_t i = 0; std::chrono::steady_clock::now() < end && !signals_.received(); ++i) {
+    say("        the network is cut into two halves behind block {}", root);
+    for (std::uint64_t i = 0; i < longer && !signals_.received(); ++i) {
       KORVANE_TRY(network_.miner(1).mine({.transfers = 2, .variant = 2}));
-      if (i % 4 != 0) KORVANE_TRY(network_.miner(0).mine({.transfers = 2, .variant = 1}));
-      std::this_thread::sleep_for(1s);
+      if (i < shorter) KORVANE_TRY(network_.miner(0).mine({.transfers = 2, .variant = 1}));
     }
-    const auto shorter = network_.miner(0).tip(), longer = network_.miner(1).tip();
-    say("        nodes 1 and 2 are at block {} {:.16}", shorter.height, to_hex(shorter.block_id));
-    say("        nodes 3 and 4 are at block {} {:.16}", longer.height, to_hex(longer.block_id));
+    const auto dead = network_.miner(0).tip(), heavier = network_.miner(1).tip();
+    say("        nodes 1 and 2 are at block {} {:.16}", dead.height, to_hex(dead.block_id));
+    say("        nodes 3 and 4 are at block {} {:.16}", heavier.height, to_hex(heavier.block_id));
     network_.connect_halves(true);
     const Instant mended = std::chrono::steady_clock::now();
     KORVANE_TRY(network_.await_sync(Deadline(5min)));
-    if (network_.miner(0).tip() != longer) return fail("the shorter chain has won");
-    say("        all nodes are at block {} {:.16}, {:.1f} s after they met again", longer.height,
-        to_hex(longer.block_id),
+    if (network_.miner(0).tip() != heavier) return fail("the shorter chain has won");
+    say("        all nodes are at block {} {:.16}, {:.1f} s after they met again", heavier.height,
+        to_hex(heavier.block_id),
         std::chrono::duration<double>(std::chrono::steady_clock::now() - mended).count());
+    return {};
+  }
+
+  // Both miners look for the next block whenever they may, and find it at once.
+  Result<> race() {
+    constexpr auto RACE = 60s, LONGEST_PAUSE = 15s;
+    const std::uint64_t start = network_.miner().tip().height;
+    std::atomic<std::uint64_t> made = 0;
+    std::array<Result<>, 2> ends;
+    const Instant end = std::chrono::steady_clock::now() + RACE;
+    {
+      std::array<std::jthread, 2> miners;
+      for (std::size_t half = 0; half < miners.size(); ++half) {
+        miners[half] = std::jthread([&, half] {
+          harness::Miner& miner = network_.miner(half);
+          while (std::chrono::steady_clock::now() < end && ends[half]) {
+            if (miner.ready()) {
+              // Whoever is overtaken while he makes a block has made it for nothing.
+              if (miner.mine({.transfers = 0, .variant = static_cast<std::uint8_t>(half + 1)})) {
+                ++made;
+              }
+            }
+            std::this_thread::sleep_for(10ms);
+          }
+        });
+      }
+      std::uint64_t height = start;
+      Instant grown = std::chrono::steady_clock::now();
+      std::chrono::nanoseconds longest{0};
+      while (std::chrono::steady_clock::now() < end) {
+        const std::uint64_t now = network_.miner().tip().height;
+        if (now > height) {
+          height = now;
+          grown = std::chrono::steady_clock::now();
+        }
+        longest = std::max(longest, elapsed(grown, std::chrono::steady_clock::now()));
+        std::this_thread::sleep_for(20ms);
+      }
+      say("        two miners have made {} blocks, of which {} stand in the chain", made.load(),
+          height - start);
+      say("        the longest pause was {:.1f} s", std::chrono::duration<double>(longest).count());
+      if (longest > LONGEST_PAUSE) return fail("the chain has stood still");
+    }
     return {};
   }
 
@@ -162,7 +219,7 @@ class Devnet {
 
   Result<> check_nodes() {
     for (std::size_t i = 0; i < NODES; ++i) {
-      if (network_.node(i).running()) continue;
+      if (network_.node(i).running() || (i == LATE && waiting_for_start_)) continue;
       const auto end = KORVANE_TRY(network_.node(i).wait(Deadline(10s)));
       return fail(fmt::format("node {} has ended: {}", i + 1, end.errors));
     }
@@ -213,7 +270,9 @@ class Devnet {
   NodeNetwork network_;
   std::uint64_t blocks_;
   std::uint64_t kills_;
-  std::chrono::seconds split_;
+  std::uint64_t late_, fork_, stale_;
+  bool racing_;
+  bool waiting_for_start_ = false;  // of the late node
   bool full_;
   std::size_t payments_;
   std::string attack_;
@@ -225,12 +284,19 @@ class Devnet {
 
 Result<> devnet(const Call& call) {
   const Proofs proofs = call.has("--real-proofs") ? Proofs::real : Proofs::stand_ins;
-  for (const char* option : {"--kill", "--split", "--full", "--payments"}) {
+  for (const char* option :
+       {"--kill", "--late", "--fork", "--stale", "--race", "--full", "--payments", "--attack"}) {
     if (call.has(option) && !call.has("--blocks")) give_up(std::string(option) + " needs --blocks");
   }
-  if (call.has("--attack") && !call.has("--payments")) give_up("--attack needs --payments");
+  if (call.has("--attack") && !is_round_attack(call.text("--attack", "")) &&
+      !call.has("--payments")) {
+    give_up("this attack needs --payments");
+  }
   const std::string directory = network_directory(call, proofs);
-  if (!call.has("--split") && !call.has("--full") && !call.has("--payments")) {
+  const bool made_by_laboratory = std::ranges::any_of(
+      std::array{"--late", "--fork", "--stale", "--race", "--full", "--payments", "--attack"},
+      [&](const char* option) { return call.has(option); });
+  if (!made_by_laboratory) {
     MinersRun run{.directory = directory + "-mined" + call.text("--randomx", ""),
                   .kind = {.miners = call.number("--miners", 2),
                            .randomx_mode = call.text("--randomx", ""),
@@ -257,12 +323,17 @@ const Subcommand DEVNET{
      {"--randomx", "MODE", "they hash with RandomX: light or fast"},
      {"--blocks", "COUNT", "stops after so many blocks and compares what the nodes have stored"},
      {"--kill", "COUNT", "kills nodes so many times meanwhile, at random moments"},
-     {"--split", "SECONDS",
-      "the laboratory makes the blocks, and then cuts the network into two halves for so long"},
+     {"--late", "COUNT",
+      "the laboratory makes the blocks, and node 2 starts only when the others have so many"},
+     {"--fork", "COUNT", "the same, then halves of the network make so many blocks each"},
+     {"--stale", "COUNT", "the same, but one half makes three blocks and the other one so many"},
+     {"--race", "", "the same, and two find blocks at the same time, for a minute"},
      {"--full", "", "the same, and the disk of one node runs full for a while"},
      {"--payments", "COUNT",
       "the same, and each node gets so many payments, which blocks must take"},
-     {"--attack", "NAME", "somebody tries to stop them: twins, copy, free or clash"},
+     {"--attack", "NAME",
+      "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
+      "or reader"},
      {"--directory", "DIR", "where networks lie; your state folder otherwise"}}};
 
 }  // namespace

@@ -1,4 +1,3 @@
-#include <fstream>
 #include <sstream>
 #include <thread>
 
@@ -125,31 +124,10 @@ class Network {
     return {};
   }
 
-  struct Event {
-    std::uint64_t unix_ms = 0;
-    JsonValue content;
-  };
-  // What a node has noted of a block, in the order in which it happened.
-  std::vector<Event> events_of(std::size_t node, const Id& block_id) const {
-    std::vector<Event> events;
-    for (int segment = 0; segment < 4; ++segment) {
-      std::ifstream file(fmt::format("{}/native-block-events-{}.jsonl",
-                                     nodes_[node].process.directory(), segment));
-      for (std::string line; std::getline(file, line);) {
-        const auto event = parse_json(bytes_of(line), line.size());
-        if (!event) continue;
-        const JsonValue* const id = event->find("block_id");
-        if (id == nullptr || id->text() != to_hex(block_id)) continue;
-        events.push_back({event->find("event_unix_ms")->u64().value_or(0), *event});
-      }
-    }
-    std::ranges::stable_sort(events, {}, &Event::unix_ms);
-    return events;
-  }
   // Who has described the block's body to the node.
   Result<std::string> await_source(std::size_t node, const Id& block_id) const {
     for (const Deadline patience(60s);;) {
-      for (const Event& event : events_of(node, block_id)) {
+      for (const auto& event : nodes_[node].process.events_of(block_id)) {
         const JsonValue* const outcome = event.content.find("outcome");
         if (outcome != nullptr && outcome->text() == "metadata_authenticated") {
           return std::string(event.content.find("peer_id")->text().value_or(""));
@@ -159,19 +137,6 @@ class Network {
       std::this_thread::sleep_for(20ms);
     }
   }
-  // When the node had the whole body.
-  std::optional<std::uint64_t> body_at(std::size_t node, const Id& block_id) const {
-    for (const Event& event : events_of(node, block_id)) {
-      const auto kind = event.content.find("kind")->text();
-      const JsonValue* const outcome = event.content.find("outcome");
-      if (kind == "native-block-durably-accepted" ||
-          (outcome != nullptr && outcome->text() == "authenticated_body_decoded")) {
-        return event.unix_ms;
-      }
-    }
-    return std::nullopt;
-  }
-
   NodeProcess& node(std::size_t i) { return nodes_[i].process; }
   Miner& miner() { return *miner_; }
   NetworkRoom& room() { return room_; }
@@ -225,7 +190,7 @@ Result<> run_line(Network& network, std::size_t validators, std::size_t slots,
   say("a body of {:.1f} MB; one plain transfer of it takes {:.2f} s",
       1e-6 * static_cast<double>(made.body_length), seconds);
   for (std::size_t i = 0; i < validators; ++i) {
-    const auto at = network.body_at(i, made.block_id);
+    const auto at = network.node(i).body_at(made.block_id);
     if (!at) return fail(fmt::format("node {} has not noted the block", i + 1));
     const double taken = 1e-3 * static_cast<double>(*at - made.unix_ms);
     say("node {} has it after {:.2f} s, {:.2f} times that", i + 1, taken, taken / seconds);
@@ -243,7 +208,7 @@ Result<> run_star(Network& network, std::size_t peers, std::size_t slots) {
   KORVANE_TRY(network.await_tip());
   say("a body of {:.1f} MB", 1e-6 * static_cast<double>(made.body_length));
   for (std::size_t i = 0; i < peers; ++i) {
-    const auto at = network.body_at(i, made.block_id);
+    const auto at = network.node(i).body_at(made.block_id);
     if (!at) return fail(fmt::format("node {} has not noted the block", i + 1));
     say("node {} has it after {:.2f} s", i + 1, 1e-3 * static_cast<double>(*at - made.unix_ms));
   }
@@ -252,9 +217,9 @@ Result<> run_star(Network& network, std::size_t peers, std::size_t slots) {
 }
 
 // What a node has got of a body, and from whom.
-Result<> show_sources(const Network& network, std::size_t node, const Miner::Made& made) {
+Result<> show_sources(Network& network, std::size_t node, const Miner::Made& made) {
   std::uint64_t received = 0, whole = 0;
-  for (const Network::Event& event : network.events_of(node, made.block_id)) {
+  for (const auto& event : network.node(node).events_of(made.block_id)) {
     const JsonValue* const outcome = event.content.find("outcome");
     const JsonValue* const counters = event.content.find("source_counters");
     if (outcome == nullptr || counters == nullptr || outcome->text() == "metadata_authenticated")
@@ -311,7 +276,7 @@ Result<> run_attack(Network& network, const std::string& attack, std::size_t slo
   const std::string tip = to_hex(made.block_id);
   KORVANE_TRY(network.node(victim).await_status(
       [&](const JsonValue& status) { return status.find("tip")->text() == tip; }, Deadline(2min)));
-  const auto at = network.body_at(victim, made.block_id);
+  const auto at = network.node(victim).body_at(made.block_id);
   say("the node has the block after {:.2f} s", 1e-3 * static_cast<double>(*at - made.unix_ms));
   KORVANE_TRY(show_sources(network, victim, made));
   if (attack == "corrupt") {

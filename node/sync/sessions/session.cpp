@@ -60,6 +60,9 @@ class SessionLoop {
     }
   }
 
+  // Whether it was of use, with a peer outside the mesh.
+  bool served_pinned_peer() const { return completed_ && !talk_.mesh(); }
+
  private:
   Peer& peer() { return talk_.peer; }
   const Id& id() const { return talk_.peer.fingerprint(); }
@@ -111,6 +114,7 @@ class SessionLoop {
     KORVANE_TRY(status_.complete_round(
         id(),
         {.blocks = moved, .checked_head = round.checked_head, .peer_behind = round.peer_behind}));
+    completed_ = true;
     // Whoever still lacks blocks does not wait for the next ones.
     if (connection_.initiator && moved < BLOCKS_EACH_ROUND) pause();
     return {};
@@ -186,6 +190,7 @@ class SessionLoop {
   std::uint64_t probed_session_ = 0;  // on which features were asked for
   std::uint64_t lanes_session_ = 0;   // beside which there can be lanes
   std::uint64_t relay_cursor_ = 0;
+  bool completed_ = false;  // a round
 };
 
 // Which of all reasons counts.
@@ -234,9 +239,12 @@ ConnectionOutcome run_session(Peer peer, Connection connection, const SessionCon
                                          .end = connection.end.flag()});
   connection.newcomer.reset();
   if (!connected) return outcome_of(std::unexpected(connected.error()));
-  const Result<> loop = SessionLoop(std::move(peer), connection, context, *connected).run();
+  SessionLoop session(std::move(peer), connection, context, *connected);
+  const Result<> loop = session.run();
   ConnectionOutcome outcome = outcome_of(session_end(connection, context, loop));
-  outcome.useful = loop || elapsed(start, std::chrono::steady_clock::now()) >= LASTING;
+  // A full node of a mesh lets its peers take turns; pinned ones have places of their own.
+  outcome.useful = loop || elapsed(start, std::chrono::steady_clock::now()) >= LASTING ||
+                   session.served_pinned_peer();
   connected->ended(outcome.code, outcome.cause);
   return outcome;
 }

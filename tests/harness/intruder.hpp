@@ -1,0 +1,55 @@
+#pragma once
+
+#include "chain/ledger/snapshots/genesis.hpp"
+#include "foundation/concurrency/threads/threads.hpp"
+#include "node/mesh/discovery/connector.hpp"
+#include "tests/harness/node_process.hpp"
+
+namespace korvane::harness {
+
+// A stranger in this process who opens sessions with a node, again and again, and misbehaves in
+// their rounds.
+class Intruder {
+ public:
+  enum class Way {
+    work,    // tells of a next block whose target is wrong
+    body,    // sends something else than the body of a block that he has told of
+    reader,  // asks for bodies and hardly reads them
+  };
+
+  // `next` is a sound header of the next block.
+  static Result<std::unique_ptr<Intruder>> start(const ledger::Genesis& genesis,
+                                                 const NodeProcess& victim,
+                                                 const system::SocketAddress& address, Way way,
+                                                 const ledger::Header& next);
+  ~Intruder();
+
+  // How often the node has asked him for the false thing.
+  std::size_t believed() const { return believed_; }
+  // How often he was let in.
+  std::size_t sessions() const { return sessions_; }
+
+ private:
+  Intruder(std::unique_ptr<const mesh::Connector> connector, const identity::ExpectedPeer& victim,
+           const system::SocketAddress& address, Way way, const ledger::Header& next)
+      : connector_(std::move(connector)),
+        victim_(victim),
+        address_(address),
+        way_(way),
+        next_(next) {}
+  void run();
+  peers::Reply<> cheat(peers::Peer& peer);
+  peers::Reply<> answer(peers::Peer& peer, const peers::ReceivedRequest& request);
+  peers::Reply<> read_slowly(peers::Peer& peer);
+
+  const std::unique_ptr<const mesh::Connector> connector_;
+  const identity::ExpectedPeer victim_;
+  const system::SocketAddress address_;
+  const Way way_;
+  const ledger::Header next_;
+  const Cancellation stop_;
+  std::atomic<std::size_t> believed_ = 0, sessions_ = 0;
+  std::optional<Thread> thread_;
+};
+
+}  // namespace korvane::harness
