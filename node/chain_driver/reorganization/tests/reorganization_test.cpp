@@ -121,6 +121,23 @@ TEST_P(Reorganizing, MarksAnInvalidBlockAndStays) {
   EXPECT_EQ(node.tip().id, other->engine.tip_id());
 }
 
+TEST_P(Reorganizing, FindsWhatIsInvalidInEveryWay) {
+  part(3, 1);
+  other->prepare_transfers(1);
+  for (std::size_t i = 3; i < other->blocks.size(); ++i) {
+    ASSERT_EQ(node.offer(other->blocks[i]), "");
+  }
+  // The heaviest block of that branch cannot even be judged by its proofs.
+  const ledger::InvalidBlock bad = ledger::invalid_block(*other, "equal-fees");
+  const auto body = must(ledger::Body::decode(bad.body, bad.header.chain_id, bad.header.height,
+                                              node.genesis().body_policy()));
+  ASSERT_TRUE(must(node.driver().retain_fast_body(bad.header, body)));
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+  EXPECT_EQ(refusal(node.driver().retain_fast_body(bad.header, body)),
+            "incremental archive record conflicts");
+}
+
 TEST_P(Reorganizing, TakesBlocksThatOvertookTheirParents) {
   part(2, 0);
   for (int i = 0; i < 3; ++i) own->add_block();
@@ -203,6 +220,25 @@ TEST_P(Replaying, GoesOnWhereItStoppedAndCatchesUp) {
   EXPECT_EQ(node.state_commitment(), other->blocks.back().header.execution_commitment);
   EXPECT_EQ(node.driver().reorganization_alarm(), std::nullopt);
   EXPECT_LT(files(), with_replay);
+}
+
+TEST_P(Replaying, KeepsWhatItHasExecutedBeforeAnInvalidBlock) {
+  part(3, 1);
+  show(4);
+  MadeBlock bad = must(other->maker.make(other->engine, {.variant = 1}));
+  bad.header.execution_commitment.bytes[0] ^= 1;
+  ASSERT_EQ(node.offer(bad), "");
+  std::set<std::filesystem::path> replays;  // each has a file of its own
+  node.after_tick = [&] {
+    for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+      const std::string name = file.path().filename();
+      if (name.starts_with("chain-generation-") && name.ends_with(".kvdb")) replays.insert(name);
+    }
+  };
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+  EXPECT_EQ(replays.size(), 1u);
+  EXPECT_EQ(node.driver().reorganization_alarm(), std::nullopt);
 }
 
 TEST_P(Replaying, IsGivenUpWithoutATrace) {
