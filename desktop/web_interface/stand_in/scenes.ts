@@ -37,6 +37,12 @@ const openItem = (text: string) =>
     return line;
   });
 
+function refuseAll({ backend }: World) {
+  for (const command of Object.keys(backend.commands)) {
+    backend.faults.set(command, { refuses: `Command ${command} not found` });
+  }
+}
+
 const SAFES: Scene[] = [
   { name: "vault-first-use", visit: () => see("No vault selected") },
   {
@@ -268,14 +274,18 @@ const FRAME: Scene[] = [
   },
   {
     name: "settings-alone",
-    prepare: ({ backend }) => {
-      for (const command of Object.keys(backend.commands)) {
-        backend.faults.set(command, { refuses: `Command ${command} not found` });
-      }
-    },
+    prepare: refuseAll,
     async visit() {
       await press("Settings");
       await see("This app does not install updates.");
+    },
+  },
+  {
+    name: "mining-alone",
+    prepare: refuseAll,
+    async visit() {
+      await press("Mining");
+      await see("Network overview");
     },
   },
   {

@@ -33,23 +33,29 @@ export interface HistorySource {
   partial: boolean; // the oldest block may lack some of its rows
 }
 
-const WITHOUT = { preparedHere: false, fee: null, notIncluded: null, acknowledged: false };
-
 function itemOfRows(outputs: HistoryRow[]): Item {
   const [row] = outputs;
   const mining = row.kind === "mining";
+  const single = outputs.length === 1;
   return {
-    ...WITHOUT,
     id: mining ? `mining-${row.height}` : row.id,
     kind: row.kind,
-    atoms: outputs.reduce((sum, { amount_atoms }) => sum + atoms(amount_atoms), 0n),
+    atoms: single
+      ? atoms(row.amount_atoms)
+      : outputs.reduce((sum, { amount_atoms }) => sum + atoms(amount_atoms), 0n),
     height: row.height,
     time: row.timestamp ?? null,
     covered: outputs.every(({ checkpoint_covered }) => checkpoint_covered),
     outputs,
     transactionId: row.transaction_id ?? null,
+    preparedHere: false,
+    fee: null,
+    notIncluded: null,
+    acknowledged: false,
     batch: null,
-    annotationKey: outputs.reduce((least, { id }) => (id < least ? id : least), row.id),
+    annotationKey: single
+      ? row.id
+      : outputs.reduce((least, { id }) => (id < least ? id : least), row.id),
   };
 }
 
@@ -76,7 +82,6 @@ function itemOfPayment(payment: Payment, { payment_timestamp }: Chain): Item {
 function itemOfBatch(batch: Batch): Item {
   const { id, display, amount_atoms, finalized_atoms } = batch;
   return {
-    ...WITHOUT,
     id,
     kind: "sent",
     atoms: -atoms(amount_atoms),
@@ -87,6 +92,8 @@ function itemOfBatch(batch: Batch): Item {
     outputs: [],
     transactionId: batch.part_count === 1 ? batch.parts[0]?.statement_id ?? null : null,
     fee: atoms(batch.fee_atoms),
+    notIncluded: null,
+    acknowledged: false,
     batch,
     annotationKey: id,
   };
@@ -140,9 +147,10 @@ export function itemsOf(source: HistorySource): Item[] {
     .concat(batches.map(itemOfBatch));
   items.push(...sent.filter(({ height }) => isWhole(height)));
 
-  const place = ({ height }: Item) => height ?? Infinity;
   const later = (a: number, b: number) => (a === b ? 0 : b > a ? 1 : -1);
-  return items.sort((a, b) => later(place(a), place(b)) || later(a.time ?? 0, b.time ?? 0));
+  return items.sort(
+    (a, b) => later(a.height ?? Infinity, b.height ?? Infinity) || later(a.time ?? 0, b.time ?? 0),
+  );
 }
 
 export function matches({ kind }: Item, filter: Filter): boolean {
