@@ -80,6 +80,8 @@ Result<> write_candidate(PublicExport& files, const Store& store, PreparedCheckp
   std::string name = candidate_name(statement.roster_sequence, statement.anchor_height);
   KORVANE_TRY(files.write_once_parts(name, parts, std::move(snapshot.candidate)));
   files.state_files().add(std::move(name), statement.anchor_height);
+  // Not only after publications: there may be none for days, but a candidate each hour.
+  files.state_files().remove_old(*files.directory(), store.engine().height());
   return {};
 }
 
@@ -192,8 +194,8 @@ Result<bool> publish_checkpoint(PublicExport& files, const Store& store,
   KORVANE_TRY(certified.check_current(store));
   KORVANE_TRY(files.replace(CURSOR_FILE, bytes_of(cursor)));
   files.publication() = {artifacts.certificate_digest, height, certified.published_at()};
-  files.state_files().remove_old(*files.directory(), store.engine().height(),
-                                 artifacts.snapshot_name);
+  files.state_files().set_published(artifacts.snapshot_name);
+  files.state_files().remove_old(*files.directory(), store.engine().height());
   return true;
 }
 
