@@ -161,7 +161,11 @@ Result<DiscoveryStep> BranchDiscovery::next(const Chain& chain, const Position& 
   };
   if (mode == DiscoveryMode::mesh && chain.finalized &&
       path->front().height <= chain.finalized->height) {
-    return worthless();
+    const Position first{path->front().height, path->front().id().value()};  // it has a target
+    const bool taken = KORVANE_TRY(canonical(chain.store, first));
+    if (!taken) return worthless();
+    ledger.drop(candidate);  // by now it leaves our chain further up
+    return CheckStep{};
   }
   const auto claim = KORVANE_TRY(chain.branches.claim_of(*path, clock_->unix_seconds()));
   if (claim.state == BranchStore::PathState::invalid) return invented(ledger);
