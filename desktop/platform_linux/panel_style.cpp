@@ -8,7 +8,7 @@ namespace {
 constexpr const char* STYLE = R"(
 .korvane-panel, .korvane-panel * { font-size: 13px; text-shadow: none; -gtk-icon-shadow: none; }
 .korvane-panel { background-color: #191919; color: #f3f3f3; }
-.korvane-panel.csd { border-radius: 10px; }
+.korvane-panel.csd { border-radius: 0 0 10px 10px; }
 .korvane-panel decoration {
   border-radius: 10px; border: none; box-shadow: 0 16px 48px rgba(0, 0, 0, 0.5), 0 0 0 1px #403d3a;
 }
