@@ -1,5 +1,6 @@
 #include "desktop/platform_linux/testing/virtual_display.hpp"
 
+#include <fmt/format.h>
 #include <signal.h>
 #include <xcb/xcb.h>
 #include <xcb/xtest.h>
@@ -16,6 +17,8 @@
 
 namespace korvane::platform_linux {
 namespace {
+
+constexpr std::uint16_t WIDTH = 1280, HEIGHT = 800;
 
 struct Free {
   void operator()(void* reply) const { std::free(reply); }
@@ -52,7 +55,8 @@ std::string title_of(xcb_connection_t* connection, xcb_window_t window) {
 
 VirtualDisplay::VirtualDisplay() {
   system::Command command{"/usr/bin/Xvfb",
-                          {"-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp"},
+                          {"-displayfd", "1", "-screen", "0",
+                           fmt::format("{}x{}x24", WIDTH, HEIGHT), "-nolisten", "tcp"},
                           {"PATH=/usr/bin:/bin"}};
   command.pipe_output = true;
   auto server = system::ChildProcess::start(command);
@@ -68,6 +72,9 @@ VirtualDisplay::VirtualDisplay() {
   server_ = *std::move(server);
   connection_ = xcb_connect(name_.c_str(), nullptr);
   KORVANE_REQUIRE(xcb_connection_has_error(connection_) == 0, "Xvfb does not answer");
+  // In the corner the pointer stands on nothing that would look different because of it.
+  xcb_warp_pointer(connection_, XCB_NONE, root_of(connection_), 0, 0, 0, 0, 0, 0);
+  xcb_flush(connection_);
 }
 
 VirtualDisplay::~VirtualDisplay() {
@@ -157,6 +164,23 @@ void VirtualDisplay::type(Window window, std::u32string_view keys, std::u32strin
   }
   for (const char32_t symbol : held) fake(XCB_KEY_RELEASE, key_at(place_of(symbol)));
   xcb_flush(connection_);
+}
+
+bool VirtualDisplay::shows(std::uint32_t colour) const {
+  const auto picture =
+      own(xcb_get_image_reply(connection_,
+                              xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP,
+                                            root_of(connection_), 0, 0, WIDTH, HEIGHT, ~0U),
+                              nullptr));
+  if (!picture) return false;
+  const std::span bytes(xcb_get_image_data(picture.get()),
+                        static_cast<std::size_t>(xcb_get_image_data_length(picture.get())));
+  // Four bytes for each point: blue, green, red, and one that means nothing.
+  for (std::size_t at = 0; at + 4 <= bytes.size(); at += 4) {
+    const std::uint32_t found = bytes[at] | bytes[at + 1] << 8 | bytes[at + 2] << 16;
+    if (found == colour) return true;
+  }
+  return false;
 }
 
 std::string VirtualDisplay::selection(std::string_view name) const {

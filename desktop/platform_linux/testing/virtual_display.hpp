@@ -33,6 +33,8 @@ class VirtualDisplay {
   // What every program can get: "PRIMARY" is what is selected, "CLIPBOARD" what was copied. Empty
   // if nobody answers.
   std::string selection(std::string_view name) const;
+  // Whether any point of the screen has this colour, 0xrrggbb.
+  bool shows(std::uint32_t colour) const;
   // The screen goes away under its programs.
   void end();
 

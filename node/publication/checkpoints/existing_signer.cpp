@@ -43,15 +43,6 @@ Result<SecretBytes> read_record(const std::string& path) {
 
 }  // namespace
 
-SecretBytes encode_signer_record(const ImmutableContext& context, std::uint8_t slot,
-                                 std::span<const std::uint8_t, 32> seed) {
-  SecretWriter writer(RECORD_BYTES);
-  writer.text(MAGIC).bytes(context.encode()).u8(slot).bytes(seed);
-  const Id check = RECORD_CHECK.hash(writer.view());
-  writer.bytes(check);
-  return std::move(writer).take();
-}
-
 Result<ExistingSigner> ExistingSigner::load(const std::string& record_path, const Store& store) {
   KORVANE_TRY(store.ensure_exportable());
   const SecretBytes record = KORVANE_TRY(read_record(record_path));
@@ -91,7 +82,9 @@ Result<> ExistingSigner::initialize_vote_history(const std::string& record_path,
     // A key that has never been in office has no vote to contradict. Whether it is in office is
     // known only of a chain that is up to date.
     const std::uint64_t now = clock.unix_seconds(), newest = engine.state().chain.timestamp();
-    const bool up_to_date = now <= newest || now - newest <= NEWEST_BLOCK_AGE;
+    // An old chain under a clock that was set back is not.
+    const std::uint64_t distance = now > newest ? now - newest : newest - now;
+    const bool up_to_date = distance <= NEWEST_BLOCK_AGE;
     const auto& keys = roster_of(store).keys;
     const bool in_office = std::ranges::find(keys, signer.key().public_key()) != keys.end();
     if (!up_to_date || in_office) return fail(std::string(REFUSED));

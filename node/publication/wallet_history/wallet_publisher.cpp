@@ -2,6 +2,7 @@
 
 #include "chain/ledger/receipts/receipt_block.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "node/publication/wallet_history/superseded_files.hpp"
 
 namespace korvane::publication::wallet_history {
 
@@ -87,6 +88,8 @@ Result<WalletPublisher> WalletPublisher::open(PublicExport& files, const Store& 
     KORVANE_TRY(publisher.restore(files, *published));
     KORVANE_TRY(publisher.reconcile_prefix(files, store, head));
   }
+  KORVANE_TRY(remove_other_generations(files, publisher.disk_, publisher.context_,
+                                       publisher.known_generations()));
   KORVANE_TRY(publisher.disk_.settle(files));
   return publisher;
 }
@@ -230,6 +233,12 @@ bool WalletPublisher::publication_due(const Head& head, std::uint64_t now) const
   return now - published_->published_at >= (same && !stale_ ? REFRESH : LEAST_SPACING);
 }
 
+std::vector<Entry> WalletPublisher::known_generations() const {
+  std::vector<Entry> known = pins_;
+  known.insert(known.end(), catalog_.entries.begin(), catalog_.entries.end());
+  return known;
+}
+
 // What was superseded before, and what this publication supersedes.
 Result<std::vector<Entry>> WalletPublisher::surviving_pins(const Entry& current,
                                                            std::uint64_t now) const {
@@ -285,7 +294,7 @@ Result<> WalletPublisher::publish(PublicExport& files, const Head& head, std::ui
   const Bytes encoded = KORVANE_TRY(manifest.encode(context_));
   KORVANE_TRY(immutable(files, manifest_name(manifest.height, manifest.tip), encoded));
 
-  if (now > GREATEST_NUMBER - RETENTION) return fail("wallet retention clock overflow");
+  if (now > GREATEST_JSON_NUMBER - RETENTION) return fail("wallet retention clock overflow");
   const Entry current{manifest.height, manifest.tip, crypto::sha256(encoded), 0};
   std::vector<Entry> pins = KORVANE_TRY(surviving_pins(current, now));
   // The generation that wallets know as the head stays in sight until they know the new one.
@@ -305,10 +314,11 @@ Result<> WalletPublisher::publish(PublicExport& files, const Head& head, std::ui
     if (!listed) catalog.entries.push_back(*pin);
   }
   catalog.entries.push_back(current);
-  if (catalog_.sequence >= GREATEST_NUMBER) return fail("wallet catalog sequence exhausted");
+  if (catalog_.sequence >= GREATEST_JSON_NUMBER) return fail("wallet catalog sequence exhausted");
 
   const Bytes index = KORVANE_TRY(RetainedIndex::encode(context_, pins));
   const std::string catalog_json = KORVANE_TRY(catalog.encode(context_));
+  const std::vector<Entry> before = known_generations();
   KORVANE_TRY(replace(files, RETAINED_FILE, index));
   pins_ = std::move(pins);
   KORVANE_TRY(replace(files, CATALOG_FILE, bytes_of(catalog_json)));
@@ -320,6 +330,11 @@ Result<> WalletPublisher::publish(PublicExport& files, const Head& head, std::ui
   KORVANE_TRY(replace(files, HEAD_FILE, bytes_of(published.encode(context_))));
   published_ = published;
   stale_ = false;
+  const std::vector<Entry> kept = known_generations();
+  for (const Entry& old : before) {
+    const bool in_use = std::ranges::any_of(kept, [&](const Entry& e) { return e.same_head(old); });
+    if (!in_use) remove_generation(files, disk_, context_, old);
+  }
   return {};
 }
 
@@ -328,7 +343,7 @@ Result<WalletPublisher::Outcome> WalletPublisher::tick(PublicExport& files, cons
   KORVANE_TRY(files.check_store(store));
   const Head head = KORVANE_TRY(Head::capture(store));
   const std::uint64_t now = clock.unix_seconds();
-  if (now > GREATEST_NUMBER || broken_ || !disk_.consistent()) {
+  if (now > GREATEST_JSON_NUMBER || broken_ || !disk_.consistent()) {
     return fail("wallet publisher unavailable or clock regressed");
   }
   const auto reservation =
