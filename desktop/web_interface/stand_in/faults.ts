@@ -473,6 +473,43 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "its user does not confirm a payment",
+    async run(world) {
+      world.backend.faults.set("wallet_send_batch", { answers: null });
+      await pay();
+      await until("the answer", () => world.backend.count("wallet_send_batch") === 1);
+      await seeGone("Working...");
+      if (shows("saved") || shows("Check last payment")) throw new Error("it says something");
+      const [field] = fieldsOf("Amount (DUV)") as HTMLInputElement[];
+      if (field.value !== "250") throw new Error("the form is empty");
+    },
+  },
+  {
+    name: "the keys that lock the wallet",
+    async run({ backend }) {
+      await openWallet();
+      await see("Today");
+      const keys = { key: "L", ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true };
+      document.body.dispatchEvent(new KeyboardEvent("keydown", keys));
+      await see("Wallet locked");
+      if (backend.count("wallet_lock") !== 1) throw new Error("the application has not locked it");
+    },
+  },
+  {
+    name: "an older view of the chain arrives",
+    async run({ backend, wallets }) {
+      await openWallet();
+      await see("Verified block 184,220");
+      const older = { ...wallets.shownChain, height: 184_000 };
+      backend.send("wallet-synced", { ...wallets.view, chain: older });
+      await pause(50);
+      if (!shows("Verified block 184,220")) throw new Error("it is shown");
+      const newer = { ...wallets.shownChain, height: 184_221 };
+      backend.send("wallet-synced", { ...wallets.view, chain: newer });
+      await see("Verified block 184,221");
+    },
+  },
+  {
     name: "a refused payment leaves no record behind",
     async run(world) {
       world.backend.faults.set("wallet_send_batch", { refuses: { code: "WALLET_FEE" } });

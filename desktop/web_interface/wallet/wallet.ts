@@ -370,8 +370,8 @@ export class Wallet extends Store<State> {
   private readonly onUse = (event: Event) => {
     if (this.state.view === null) return;
     if (event instanceof KeyboardEvent) {
-      const { ctrlKey, metaKey, shiftKey, code } = event;
-      if ((ctrlKey || metaKey) && shiftKey && code === "KeyL") {
+      const { ctrlKey, metaKey, shiftKey, key } = event;
+      if ((ctrlKey || metaKey) && shiftKey && key.toLowerCase() === "l") {
         event.preventDefault();
         return this.lock();
       }
