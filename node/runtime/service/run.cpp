@@ -60,7 +60,8 @@ std::shared_ptr<service_files::Recorder> record_events(Driver& driver, const std
 
 // From here on the node has threads. `identity` and `genesis` outlive them.
 Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis& genesis,
-               std::shared_ptr<const NativeIdentity> identity) {
+               std::shared_ptr<const NativeIdentity> identity,
+               std::shared_ptr<mesh::Preparation> port_mapping) {
   // Whatever ends this ends the threads first.
   struct StopThreads {
     ~StopThreads() { stop.cancel(); }
@@ -78,7 +79,9 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       std::move(identity),
       node.configuration,
       {node.connections, node.budget},
-      sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop)};
+      sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop),
+      node.directory,
+      std::move(port_mapping)};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   const StopThreads stop_threads{node.stop};
@@ -123,6 +126,11 @@ Result<> run_configured(const std::string& directory, const std::string& configu
       KORVANE_TRY(Configuration::load(home, configuration_path, genesis, *identity));
   if (configuration.mining) return fail("this node cannot mine yet");
 
+  auto port_mapping = std::make_shared<mesh::Preparation>(
+      mesh::prepare({configuration.mesh_port_mapping, configuration.mesh_port_mapping_gateway,
+                     configuration.listener}));
+  if (port_mapping->listener) configuration.mesh_limits = port_mapping->listener->limits;
+
   ProofUpkeep proofs = KORVANE_TRY(ProofUpkeep::create(configuration.proof_retention));
 
   WorkerPool pool("zer2-node", system::available_processors());
@@ -161,7 +169,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 std::move(headers),
                 sync::NetworkStatus(network_settings),
                 std::move(proofs)};
-  return serve(node, signals, genesis, identity);
+  return serve(node, signals, genesis, identity, std::move(port_mapping));
 }
 
 }  // namespace korvane::runtime
