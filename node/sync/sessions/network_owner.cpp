@@ -25,6 +25,7 @@ constexpr auto DIRECTORY_EVERY = 60s;     // for each peer
 constexpr std::size_t MOST_WORKERS = 24;  // without a mesh
 constexpr std::size_t MOST_MESH_CONNECTIONS = 512;
 constexpr std::size_t MOST_CANDIDATES = 32;
+constexpr std::size_t MOST_ACCEPTED_AT_ONCE = 128;  // most of them are strangers who are sent away
 
 std::unique_ptr<mesh::Connector> make_connector(const NetworkSetup& setup) {
   peers::PeerChain chain;
@@ -403,8 +404,9 @@ class NetworkOwner {
     if (!listener_ || (mapped_listener_ && !(discovery_ && discovery_->mapping_active()))) {
       return {};
     }
-    // Strangers never take the place of a peer that this node dials.
-    while (workers_.size() + outbound_.size() < most_workers_ && !newcomers_.full()) {
+    for (std::size_t i = 0; i < MOST_ACCEPTED_AT_ONCE; ++i) {
+      // Strangers never take the place of a peer that this node dials.
+      if (workers_.size() + outbound_.size() >= most_workers_ || newcomers_.full()) break;
       auto socket = listener_->try_accept();
       if (!socket) return fail("resident listener accept failed");
       if (!*socket) break;
