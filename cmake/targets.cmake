@@ -123,6 +123,28 @@ function(korvane_embed target name folder)
   target_sources(${target} PRIVATE ${source})
 endfunction()
 
+set(KORVANE_WEBSITE korvane.org CACHE STRING "where users of the application find new versions")
+
+# korvane_embed_interface(TARGET NAME ENTRY...)
+#
+# As korvane_embed, for what esbuild makes of these files of the web interface and of all that they
+# import. A script that begins as shell/start.ts becomes /start.js.
+function(korvane_embed_interface target name)
+  set(folder ${CMAKE_SOURCE_DIR}/desktop/web_interface)
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS ${folder}/*)
+  set(pages ${CMAKE_CURRENT_BINARY_DIR}/${name})
+  set(source ${CMAKE_CURRENT_BINARY_DIR}/embedded_${name}.cpp)
+  add_custom_command(OUTPUT ${source}
+    COMMAND ${CMAKE_COMMAND} -E rm -rf ${pages}
+    COMMAND ${CMAKE_COMMAND} -E env NODE_PATH=/usr/share/nodejs
+      esbuild ${ARGN} --outdir=${pages} --entry-names=[name] --bundle --minify --format=esm
+      --target=es2022 --jsx=automatic --loader:.svg=text --loader:.html=copy --log-level=warning
+      --define:process.env.NODE_ENV="production" --define:KORVANE_WEBSITE="${KORVANE_WEBSITE}"
+    COMMAND korvane-embed ${pages} ${name} ${source}
+    WORKING_DIRECTORY ${folder} DEPENDS korvane-embed ${files} VERBATIM)
+  target_sources(${target} PRIVATE ${source})
+endfunction()
+
 macro(korvane_read_arguments)
   if(arg_UNPARSED_ARGUMENTS)
     message(FATAL_ERROR "${name}: unknown arguments ${arg_UNPARSED_ARGUMENTS}")

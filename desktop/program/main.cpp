@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "desktop/application/commands/owner_commands.hpp"
 #include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
 #include "desktop/application/start/data_directory.hpp"
@@ -10,6 +11,7 @@
 #include "desktop/platform_linux/dialogs.hpp"
 #include "desktop/platform_linux/panel.hpp"
 #include "desktop/platform_linux/system_events.hpp"
+#include "desktop/platform_linux/system_keychain.hpp"
 #include "desktop/platform_linux/window.hpp"
 #include "foundation/system/log/operator_line.hpp"
 
@@ -41,10 +43,15 @@ int run(const std::vector<std::string>& arguments) {
   platform_linux::Dialogs dialogs(questions);
   platform_linux::Panel panel(questions);
   const SystemClock clock;
-  application::PanelPasswords passwords({panel, clock});
-  application::Application korvane(
-      {loop, window, dialogs, events, &passwords},
-      {BUILD, embedded::web_interface, application::data_directory(), health_run});
+  const prompts::Screen screen{panel, clock};
+  const auto data = application::data_directory();
+  application::PanelPasswords passwords(screen);
+  platform_linux::SystemKeychain keychain;
+  application::OwnerState owner({data, dialogs, screen});
+  application::ReleaserState releaser({data, keychain, dialogs, screen});
+  application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
+                                   {BUILD, embedded::web_interface, data, health_run});
+  application::add_owner_commands(korvane.commands(), korvane.steps(), {data, owner, releaser});
   const Result<> ended = korvane.run();
   if (ended) return 0;
   system::operator_line("desktop application failed to start: " + explained(ended.error()));

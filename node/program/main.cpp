@@ -2,5 +2,5 @@
 
 int main(int argc, char** argv) {
   return korvane::runtime::run_command_line({argv + 1, argv + argc},
-                                            korvane::runtime::native_verifier);
+                                            korvane::runtime::native_proofs());
 }

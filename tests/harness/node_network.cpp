@@ -53,6 +53,8 @@ Result<> stop_leftover(const std::string& directory, Proofs proofs) {
   return {};
 }
 
+}  // namespace
+
 Result<NodeProcess> open_node(const system::PrivateDirectory& network, const std::string& path,
                               const std::string& name, ByteView genesis, Proofs proofs) {
   const auto folder = KORVANE_TRY(
@@ -63,7 +65,11 @@ Result<NodeProcess> open_node(const system::PrivateDirectory& network, const std
   return NodeProcess::set_up(path + "/" + name, proofs);
 }
 
-}  // namespace
+Result<> pin_node(const NodeProcess& node, const NodeProcess& peer) {
+  const std::string file = fmt::format("{}/peer-{}.pin", node.directory(), peer.fingerprint());
+  if (&peer == &node || std::filesystem::exists(file)) return {};
+  return node.pin(peer.fingerprint(), peer.descriptor());
+}
 
 Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count, Proofs proofs,
                                       bool with_payers) {
@@ -91,14 +97,9 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
     payers.push_back(std::move(payer));
   }
   for (const NodeProcess& node : nodes) {
-    const auto pin = [&](const NodeProcess& peer) -> Result<> {
-      const std::string file = fmt::format("{}/peer-{}.pin", node.directory(), peer.fingerprint());
-      if (&peer == &node || std::filesystem::exists(file)) return {};
-      return node.pin(peer.fingerprint(), peer.descriptor());
-    };
-    for (const NodeProcess& peer : nodes) KORVANE_TRY(pin(peer));
-    for (const MinerFolder& miner : miners) KORVANE_TRY(pin(miner.folder));
-    for (const MinerFolder& payer : payers) KORVANE_TRY(pin(payer.folder));
+    for (const NodeProcess& peer : nodes) KORVANE_TRY(pin_node(node, peer));
+    for (const MinerFolder& miner : miners) KORVANE_TRY(pin_node(node, miner.folder));
+    for (const MinerFolder& payer : payers) KORVANE_TRY(pin_node(node, payer.folder));
   }
   return NodeNetwork(std::move(nodes), std::move(miners), std::move(payers));
 }

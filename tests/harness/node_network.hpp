@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "foundation/system/files/private_directory.hpp"
 #include "tests/harness/miner.hpp"
 #include "tests/harness/relay.hpp"
 
@@ -59,5 +60,12 @@ class NodeNetwork {
   std::vector<Bridge> bridges_;
   bool strangers_ = false;
 };
+
+// A node of a network that lies in this folder, with this genesis. What a killed program has left
+// running is stopped.
+Result<NodeProcess> open_node(const system::PrivateDirectory& network, const std::string& path,
+                              const std::string& name, ByteView genesis, Proofs proofs);
+// Lets the first trust the second.
+Result<> pin_node(const NodeProcess& node, const NodeProcess& peer);
 
 }  // namespace korvane::harness

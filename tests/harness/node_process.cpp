@@ -10,6 +10,7 @@
 
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/sockets/listener.hpp"
+#include "foundation/values/bytes/writer.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/chain_store/generations/selection.hpp"
 
@@ -61,11 +62,16 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
       {"version", 2u},
       {"engineering", true},
       {"role", settings.role},
-      {"mining", false},
+      {"mining", settings.mining.has_value()},
       {"listen", settings.listen ? JsonValue(settings.listen->text()) : JsonValue()},
       {"checkpoint_key", nullptr},
       {"peers", std::move(peers)},
   };
+  if (settings.mining) {
+    file.push_back({"pow_search_threads", settings.mining->threads});
+    const std::string& mode = settings.mining->randomx_mode;
+    if (!mode.empty()) file.push_back({"randomx_mode", mode});
+  }
   if (settings.mesh || settings.strangers) {
     JsonObject limits;
     if (settings.places) limits.push_back({"inbound", *settings.places});
@@ -154,6 +160,19 @@ Result<> NodeProcess::pin(const std::string& fingerprint, const std::string& des
       write(RECEIPT,
             JsonObject{{"descriptor", descriptor}, {"fingerprint", fingerprint}, {"version", 1u}}));
   KORVANE_TRY(command("peer-pin", {fmt::format("{}/{}", directory_, RECEIPT), fingerprint}));
+  return {};
+}
+
+Result<> NodeProcess::configure_miner(const proofs::PaymentAddress& address,
+                                      const std::string& reward_mode) const {
+  constexpr std::string_view ADDRESS = "payment-address.bin";
+  const auto directory = system::PrivateDirectory::open(directory_);
+  ByteWriter bytes;
+  bytes.bytes(address.owner().to_bytes()).bytes(address.encapsulation_key());
+  if (!directory || !system::replace_file(*directory, ADDRESS, bytes.view())) {
+    return fail("cannot write a payment address in " + directory_);
+  }
+  KORVANE_TRY(command("configure-miner", {reward_mode, fmt::format("{}/{}", directory_, ADDRESS)}));
   return {};
 }
 

@@ -6,17 +6,21 @@
 #include <chrono>
 #include <filesystem>
 #include <iostream>
+#include <iterator>
 #include <map>
+#include <sstream>
 #include <thread>
 
+#include "desktop/application/commands/owner_commands.hpp"
+#include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
-#include "desktop/application/testing/scripted_owner.hpp"
-#include "desktop/application/testing/scripted_passwords.hpp"
 #include "desktop/approval_device/services/local_device.hpp"
 #include "desktop/platform/testing/blank_window.hpp"
 #include "desktop/platform/testing/fake_keychain.hpp"
+#include "desktop/platform/testing/file_keychain.hpp"
 #include "desktop/platform/testing/own_main_loop.hpp"
 #include "desktop/platform/testing/scripted_dialogs.hpp"
+#include "desktop/platform/testing/scripted_panel.hpp"
 #include "desktop/platform/testing/scripted_system_events.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/files/descriptor.hpp"
@@ -29,6 +33,7 @@ namespace {
 
 using platform::Path;
 using platform::ScriptedDialogs;
+using platform::ScriptedPanel;
 
 // The application without its window, with questions that go to `answer`: it gets the title and
 // what else the user would see, and returns a text, a list of texts, or null to cancel.
@@ -38,12 +43,13 @@ class Application {
 
   Application(const Path& data, bool standard_only, AnswerQuestion answer)
       : answer_(std::move(answer)),
-        owner_(data / "owner-control-key",
-               [this](const std::string& question) { return text_answer(question); }),
+        keychain_(data / "keychain"),
+        owner_({data, dialogs_, {panel_, clock_}}),
+        releaser_({data, keychain_, dialogs_, {panel_, clock_}}),
         korvane_({loop_, window_, dialogs_, events_, &passwords_, &owner_},
                  {{.version = "laboratory", .standard_vaults_only = standard_only}, {}, data}) {
     std::filesystem::create_directories(data);
-    korvane_.steps().clear_owner = [this] { owner_.clear(); };
+    add_owner_commands(korvane_.commands(), korvane_.steps(), {data, owner_, releaser_});
     life_.emplace(need(start_thread("application", 0, [this] { need(korvane_.run()); })));
     window_.host();  // it has started
   }
@@ -80,17 +86,42 @@ class Application {
     return places;
   }
 
-  std::optional<std::string> text_answer(const std::string& question) const {
+  // What is typed goes into each field. Recovery words are written down, and typed from there.
+  std::optional<ScriptedPanel::Deed> type(const ScriptedPanel::Sight& sight) {
+    const platform::PanelContent& panel = sight.content;
+    if (panel.numbered) {
+      say("  ! {}: {}", panel.title, panel.words.text());
+      std::istringstream words(std::string(panel.words.text()));
+      written_down_.assign(std::istream_iterator<std::string>(words), {});
+      return ScriptedPanel::Deed{};
+    }
+    ScriptedPanel::Deed deed;
+    if (panel.accept == "Verify words") {
+      for (const std::string& field : panel.fields) {
+        deed.texts.push_back(written_down_.at(std::stoul(field.substr(5)) - 1));
+      }
+      return deed;
+    }
+    std::string question = panel.title;
+    for (const platform::PanelRow& row : sight.state.rows) {
+      if (sight.refused && !row.text.empty() && row.tone != platform::Tone::good)
+        question += ": " + row.text;
+    }
     const JsonValue answer = answer_(question);
     if (answer.is_null()) return std::nullopt;
-    return std::string(answer.text().value_or(""));
+    deed.texts.assign(panel.fields.size(), std::string(answer.text().value_or("")));
+    return deed;
   }
 
   AnswerQuestion answer_;
   ScriptedDialogs dialogs_{[this](const ScriptedDialogs::Asked& asked) { return ask(asked); }};
-  application::ScriptedPasswords passwords_{
-      [this](const std::string& title) { return text_answer(title); }};
-  application::ScriptedOwner owner_;
+  std::vector<std::string> written_down_;
+  ScriptedPanel panel_{[this](const ScriptedPanel::Sight& sight) { return type(sight); }};
+  SystemClock clock_;
+  application::PanelPasswords passwords_{{panel_, clock_}};
+  platform::FileKeychain keychain_;
+  application::OwnerState owner_;
+  application::ReleaserState releaser_;
   platform::OwnMainLoop loop_;
   platform::BlankWindow window_;
   platform::ScriptedSystemEvents events_;
@@ -190,6 +221,12 @@ std::map<Path, std::pair<std::uintmax_t, std::filesystem::file_time_type>> files
   return files;
 }
 
+const std::string PHRASE = [] {
+  std::string words;
+  for (int i = 0; i < 23; ++i) words += "abandon ";
+  return words + "art";
+}();
+
 Result<> cancel_each_question(const Path& data) {
   const Path place = data / "cancelled";
   std::filesystem::remove_all(place);
@@ -198,14 +235,14 @@ Result<> cancel_each_question(const Path& data) {
   make_file(file, 7);
   const std::map<std::string, std::string> answers = {
       {"Choose location for new vault", place},
-      {"Set vault password", "the owner's password"},
-      {"Enter vault password", "the owner's password"},
-      {"Set the decoy password", "the decoy's password"},
+      {"Set vault password", "seven wet stones sing"},
+      {"Enter vault password", "seven wet stones sing"},
+      {"Set the decoy password", "eleven dry leaves fall"},
       {"Open vault folder", place / "standard.korvane"},
       {"Import files into vault", file},
       {"Choose a file for the decoy view", file},
       {"Export unencrypted file: file", place / "out"},
-      {"Enter the owner recovery phrase", "a phrase"},
+      {"Controlled vault owner identity", PHRASE},
       {"Select an enrolled controlled vault", place / "controlled.korvane"},
   };
   platform::FakeKeychain keychain;
@@ -220,6 +257,7 @@ Result<> cancel_each_question(const Path& data) {
   Application application(data, false, [&](const std::string& question) -> JsonValue {
     if (asked++ == cancelled) return {};
     if (question.starts_with("Confirm controlled vault command")) return "OK";
+    if (question.ends_with("[Cancel]")) return "Restore phrase";
     return answers.at(question);
   });
 
@@ -257,6 +295,7 @@ Result<> cancel_each_question(const Path& data) {
       {{"sessionId", session}, {"entryId", text_of_member(list.array()->at(0), "id")}});
   run("safe_open", {{"readOnly", false}});
   run("safe_unlock", {{"id", text_of_member(fixed, "id")}, {"readOnly", true}});
+  run("owner_prepare", {});
   run("safe_create_controlled", {{"name", "controlled"},
                                  {"address", device->address().text()},
                                  {"identifier", to_hex(device->identifier())},
@@ -284,7 +323,7 @@ Result<> quit_meanwhile(const Path& data) {
   make_file(place / "smaller", SIZE / 4);
   Path chosen = source;
   const Application application(data, true, [&](const std::string& question) -> JsonValue {
-    if (question == "Set vault password") return "a password";
+    if (question == "Set vault password") return "seven wet stones sing";
     if (question == "Import files into vault") return chosen.native();
     if (question.starts_with("Export")) return (place / "out").native();
     return place.native();
@@ -358,7 +397,7 @@ files, or null to cancel. "$1.id" stands for the member "id" of the first reply.
 
   safe_create {"name": "Mine"}
   "/tmp"
-  "a good password"
+  "seven wet stones sing"
   safe_import {"sessionId": "$1.sessionId"}
   ["/etc/hostname", "/etc/hosts"]
   safe_list {"sessionId": "$1.sessionId"})"};

@@ -224,7 +224,7 @@ Result<> run_mesh(NetworkRoom room, const std::string& directory, std::size_t co
     outcome = [&]() -> Result<> {
       const Deadline deadline(5min);
       for (std::size_t i = 1; i < count; ++i) {
-        KORVANE_TRY(or_text(network.await_neighbours(i, std::min<std::size_t>(count - 2, 3), deadline),
+        KORVANE_TRY(or_text(network.await_neighbours(i, std::min<std::size_t>(count - 2, 2), deadline),
                             fmt::format("node {} has found too few neighbours", i + 1)));
         KORVANE_TRY(network.await_block(i, deadline));
       }

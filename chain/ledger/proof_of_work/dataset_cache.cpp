@@ -68,12 +68,22 @@ void DatasetCache::prune(const MiningKeys& keys, Instant now) {
 }
 
 std::optional<Error> DatasetCache::build(const Id& key, std::size_t workers, Instant now) {
-  const BuildToken token = std::make_shared<const Id>(key);
+  const BuildToken token = std::make_shared<const Build>(key);
   entries_.push_back({key, Building{token}});
   auto started = spawn_(token, workers);
   if (started) return std::nullopt;
   entries_.back().state = Failed{now};
   return std::move(started).error();
+}
+
+std::optional<std::uint64_t> DatasetCache::missing_items_done(const Id& key) const {
+  std::uint64_t done = 0;
+  for (const Entry& entry : entries_) {
+    if (entry.key != key) continue;
+    if (std::holds_alternative<SharedDataset>(entry.state)) return std::nullopt;
+    if (const auto* building = std::get_if<Building>(&entry.state)) done = building->build->items;
+  }
+  return done;
 }
 
 namespace {
@@ -94,6 +104,11 @@ class Builders {
     return answer.dataset;
   }
 
+  std::optional<std::uint64_t> missing_items_done(const Id& key) {
+    const auto cache = cache_.lock("");
+    return cache ? (*cache)->missing_items_done(key) : 0;
+  }
+
  private:
   // Called by the cache, and so under its lock.
   Result<> spawn(const DatasetCache::BuildToken& token, std::size_t workers) {
@@ -111,10 +126,11 @@ class Builders {
     return {};
   }
 
-  Result<randomx::Dataset> build(const Id& key, std::size_t workers) const {
+  Result<randomx::Dataset> build(const DatasetCache::Build& wanted, std::size_t workers) const {
     try {
-      const auto cache = KORVANE_TRY(randomx::Cache::create(key, randomx::Mode::recommended));
-      return randomx::Dataset::create(cache, workers, stop_);
+      const auto cache =
+          KORVANE_TRY(randomx::Cache::create(wanted.key, randomx::Mode::recommended));
+      return randomx::Dataset::create(cache, workers, stop_, &wanted.items);
     } catch (...) {
       return fail("RandomX dataset builder panicked");
     }
@@ -131,11 +147,19 @@ class Builders {
   std::vector<Thread> threads_;  // guarded by the cache's lock; ends first
 };
 
+Builders& builders() {
+  static Builders builders;
+  return builders;
+}
+
 }  // namespace
 
 Result<SharedDataset> get(const MiningKeys& keys, std::size_t threads) {
-  static Builders builders;
-  return builders.get(keys, threads);
+  return builders().get(keys, threads);
+}
+
+std::optional<std::uint64_t> missing_items_done(const Id& key) {
+  return builders().missing_items_done(key);
 }
 
 }  // namespace korvane::ledger::fast

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <functional>
 #include <memory>
@@ -20,7 +21,13 @@ using SharedDataset = std::shared_ptr<const randomx::Dataset>;
 class DatasetCache {
  public:
   // One build of a key. Compared by identity: the same key may be built twice.
-  using BuildToken = std::shared_ptr<const Id>;
+  struct Build {
+    explicit Build(const Id& of) : key(of) {}
+
+    const Id key;
+    mutable std::atomic<std::uint64_t> items = 0;  // that are done
+  };
+  using BuildToken = std::shared_ptr<const Build>;
   // Starts a build on a thread of its own, which ends with a call of `complete`.
   using Spawn = std::function<Result<>(const BuildToken& build, std::size_t workers)>;
 
@@ -34,6 +41,9 @@ class DatasetCache {
   Answer get(const MiningKeys& keys, std::size_t threads, Instant now);
 
   void complete(const BuildToken& build, Result<randomx::Dataset> result, Instant now);
+
+  // Items of the key's data set that are done; nothing if it is there.
+  std::optional<std::uint64_t> missing_items_done(const Id& key) const;
 
  private:
   struct Building {
@@ -58,5 +68,8 @@ class DatasetCache {
 // The data set for mining on a template, from the cache of this process, or null while it is being
 // built. A failed build is reported to the operator and tried again after 30 seconds.
 Result<SharedDataset> get(const MiningKeys& keys, std::size_t threads);
+
+// How far that cache has come with a key that it has not got yet.
+std::optional<std::uint64_t> missing_items_done(const Id& key);
 
 }  // namespace korvane::ledger::fast

@@ -1,6 +1,7 @@
 #include "chain/ledger/proof_of_work/randomx.hpp"
 
 #include <randomx.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <array>
@@ -17,6 +18,15 @@ namespace {
 constexpr std::size_t ITEMS_AT_ONCE = 1 << 15;
 
 constexpr std::string_view NO_MEMORY = "too little memory";
+
+// Every hash reads all over the data set. With pages of 2 MiB the processor finds them up to three
+// times as fast. Memory that the system cannot give so is as good as before.
+void ask_for_huge_pages(void* memory, std::size_t bytes) {
+  constexpr std::uintptr_t page = 4096;
+  const auto start = (reinterpret_cast<std::uintptr_t>(memory) + page - 1) / page * page;
+  const auto end = (reinterpret_cast<std::uintptr_t>(memory) + bytes) / page * page;
+  std::ignore = madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
+}
 
 }  // namespace
 
@@ -73,7 +83,8 @@ void Cache::Release::operator()(randomx_cache* cache) const { randomx_release_ca
 Result<Vm> Cache::vm() const { return Vm::create(flags_, cache_.get(), nullptr); }
 
 Result<Dataset> Dataset::create(const Cache& cache, std::size_t workers,
-                                const Cancellation& cancellation) {
+                                const Cancellation& cancellation,
+                                std::atomic<std::uint64_t>* done) {
   if (workers < 1 || workers > 256) return fail("RandomX dataset worker count invalid");
   Dataset result;
   result.flags_ = cache.flags_;
@@ -85,6 +96,7 @@ Result<Dataset> Dataset::create(const Cache& cache, std::size_t workers,
   if (randomx_dataset_item_count() != ITEMS) {
     return fail("RandomX dataset length differs from pinned parameters");
   }
+  ask_for_huge_pages(randomx_get_dataset_memory(dataset), ITEMS * RANDOMX_DATASET_ITEM_SIZE);
 
   std::vector<Thread> threads;
   threads.reserve(workers);
@@ -96,6 +108,7 @@ Result<Dataset> Dataset::create(const Cache& cache, std::size_t workers,
         const std::size_t count = std::min(ITEMS_AT_ONCE, end - at);
         randomx_init_dataset(dataset, cache.cache_.get(), at, count);
         at += count;
+        if (done != nullptr) *done += count;
       }
     };
     auto thread = start_thread("randomx-dataset", 0, std::move(fill));

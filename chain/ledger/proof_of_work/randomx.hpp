@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -68,9 +69,10 @@ class Dataset {
   static constexpr std::size_t ITEMS = 34078719;
 
   Dataset() = default;  // holds nothing
-  // Ends soon and fails once it is cancelled.
+  // Ends soon and fails once it is cancelled. `done` counts the items, if somebody wants to know.
   static Result<Dataset> create(const Cache& cache, std::size_t workers,
-                                const Cancellation& cancellation);
+                                const Cancellation& cancellation,
+                                std::atomic<std::uint64_t>* done = nullptr);
 
   Result<Vm> vm() const;
 

@@ -25,9 +25,22 @@ FixtureNetwork FixtureNetwork::for_nodes(const Id& network_id) {
   return FixtureNetwork(FundMembers(network_id, MEMBERS), true, true);
 }
 
-FixtureNetwork::FixtureNetwork(FundMembers members, bool reduced_minimum, bool short_half_life)
+FixtureNetwork FixtureNetwork::for_miners(const Id& network_id, const Work& work) {
+  return FixtureNetwork(FundMembers(network_id, MEMBERS), true, true, work);
+}
+
+FixtureNetwork::FixtureNetwork(FundMembers members, bool reduced_minimum, bool short_half_life,
+                               const std::optional<Work>& work)
     : fund(std::move(members)), genesis([&] {
         Config config = rules(fund);
+        if (work) {
+          config.development_shift = 0;
+          config.engineering_fixture = false;
+          config.genesis_timestamp = work->genesis_timestamp;
+          config.genesis_target = work->target;
+          config.iteration_count = work->randomx ? 0 : work->iterations;
+          config.randomx = work->randomx;
+        }
         config.short_half_life = short_half_life;
         auto governance =
             GovernanceState::create(governors.genesis(config.network_id, fund.destinations()));

@@ -75,6 +75,21 @@ Bytes take_more(const MadeBlock& honest, const MinedChain& chain) {
   return bytes_of(must(Body::encode(std::move(parts), chain.genesis().body_policy())));
 }
 
+// Two transactions with the same commitment to their fee. Each is valid; the settlement was proved
+// with another one for the second.
+Bytes repeat_fee(MinedChain& chain) {
+  const proofs::FeeBlind blind{};
+  const auto idle = [&](std::uint64_t number, const std::optional<proofs::FeeBlind>& chosen) {
+    return must(chain.maker.pay(chain.engine, {}, {}, number, chosen));
+  };
+  BlockMaker::Draft draft;
+  draft.payments.push_back(idle(1, blind));
+  draft.payments.push_back(idle(2, blind));
+  draft.payments.back().fee = idle(3, {}).fee;
+  must(chain.maker.fill(chain.engine, draft, 16, 7));
+  return bytes_of(must(chain.maker.compose(chain.engine, std::move(draft))));
+}
+
 // The first two transactions change places.
 Bytes reorder(const MadeBlock& honest) {
   Bytes body = bytes_of(honest.body);
@@ -149,6 +164,9 @@ InvalidBlock invalid_block(MinedChain& chain, std::string_view attack) {
   } else if (attack == "foreign-anchor") {
     block.body = name_foreign_block(chain);
     block.refusal = "unknown or removed canonical snapshot";
+  } else if (attack == "equal-fees") {
+    block.body = repeat_fee(chain);
+    block.refusal = "duplicate settlement commitment";
   }
   chain.maker.spendable(chain.engine);
   const MadeBlock honest = must(chain.maker.make(chain.engine, {}));

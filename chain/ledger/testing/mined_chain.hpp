@@ -48,10 +48,9 @@ struct InvalidBlock {
   Header header;
   Bytes body;
 };
-// "double-spend", "inflate", "foreign-anchor", "wrong-reward", "reordered". The chain must be ready
-// for a transfer; it may get another valid block first.
-inline constexpr std::string_view ATTACKS[] = {"double-spend", "inflate", "foreign-anchor",
-                                               "wrong-reward", "reordered"};
+// By the names below. The chain must be ready for a transfer; it may get another valid block first.
+inline constexpr std::string_view ATTACKS[] = {"double-spend", "inflate",      "foreign-anchor",
+                                               "equal-fees",   "wrong-reward", "reordered"};
 InvalidBlock invalid_block(MinedChain& chain, std::string_view attack);
 
 // The header for another body. Its commitment to the state stays, so something else must be wrong

@@ -30,12 +30,13 @@ Reply create(const ControlledServices& services, const Arguments& arguments,
 
   const Path folder = *place / (name + ".korvane");
   std::optional<safes::Safe> safe;
-  const auto make = [&](const OwnerIdentity& owner) -> CommandResult<> {
+  const auto make = [&](const OwnerIdentity& owner,
+                        const Cancellation& running) -> CommandResult<> {
     safe = KORVANE_TRY(create_controlled_safe({folder, password->text(), device, allowance}, owner,
-                                              services.clock, cancellation));
+                                              services.clock, running));
     return {};
   };
-  KORVANE_TRY(services.owner.with_identity(make));
+  KORVANE_TRY(services.owner.with_identity(cancellation, make));
   const auto info = KORVANE_TRY(adapter->activate_controlled(folder, name, *std::move(safe)));
   return info.to_json();
 }
@@ -84,9 +85,10 @@ Reply manage(const ControlledServices& services, const Arguments& arguments,
   if (pressed != 0U) return false;
   const bool prepared = KORVANE_TRY(services.owner.prepare());
   if (!prepared) return false;
-  KORVANE_TRY(services.owner.with_identity([&](const OwnerIdentity& owner) {
-    return manage_controlled_safe(*folder, owner, next.request, services.clock, cancellation);
-  }));
+  const auto command = [&](const OwnerIdentity& owner, const Cancellation& running) {
+    return manage_controlled_safe(*folder, owner, next.request, services.clock, running);
+  };
+  KORVANE_TRY(services.owner.with_identity(cancellation, command));
   return true;
 }
 
@@ -96,7 +98,11 @@ void add_controlled_commands(CommandTable& table, const ControlledServices& serv
   const auto open = [&owner = services.owner](
                         const Path& folder, std::string_view password, bool read_only,
                         const Cancellation& cancellation) -> CommandResult<safes::Safe> {
-    const auto owner_key = owner.control_key();
+    auto owner_key = owner.control_key();
+    if (!owner_key) {
+      KORVANE_TRY(owner.prepare());
+      owner_key = owner.control_key();
+    }
     if (!owner_key) return refuse("OWNER_UNAVAILABLE", "The owner identity is unavailable.");
     return open_controlled_safe({folder, password, read_only, *owner_key}, cancellation);
   };

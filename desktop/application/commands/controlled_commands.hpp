@@ -11,16 +11,19 @@ namespace korvane::application {
 // Whose controlled safes this application makes and opens. Locked after the bridge of the safes.
 class Owner {
  public:
-  using Use = std::function<CommandResult<>(const approval_device::OwnerIdentity& identity)>;
+  using Use = std::function<CommandResult<>(const approval_device::OwnerIdentity& identity,
+                                            const Cancellation& cancellation)>;
 
   virtual ~Owner() = default;
 
   // Makes sure that his identity is at hand, and asks the user for it if it is not. False when he
   // declines.
   virtual CommandResult<bool> prepare() = 0;
-  virtual CommandResult<> with_identity(const Use& use) = 0;
-  // Is known without asking anybody, so that no opening needs his phrase. Nothing before he had his
-  // first identity.
+  // Nobody can lock the identity meanwhile; who wants to cancels the use, whose flag is a child of
+  // the caller's.
+  virtual CommandResult<> with_identity(const Cancellation& cancellation, const Use& use) = 0;
+  // Is mostly known without asking anybody, so that no opening needs his phrase. Nothing before he
+  // had his first identity, or if its file was lost: then it takes a preparation.
   virtual std::optional<crypto::MlDsaPublicKey> control_key() = 0;
 };
 

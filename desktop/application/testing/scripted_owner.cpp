@@ -16,9 +16,9 @@ CommandResult<bool> ScriptedOwner::prepare() {
   return true;
 }
 
-CommandResult<> ScriptedOwner::with_identity(const Use& use) {
+CommandResult<> ScriptedOwner::with_identity(const Cancellation& cancellation, const Use& use) {
   const std::lock_guard held(mutex_);
-  if (identity_) return use(*identity_);
+  if (identity_) return use(*identity_, cancellation);
   return std::unexpected(CommandError{"OWNER_UNAVAILABLE", "The owner identity is unavailable."});
 }
 

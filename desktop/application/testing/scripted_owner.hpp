@@ -17,7 +17,7 @@ class ScriptedOwner : public Owner {
       : key_file_(std::move(key_file)), answer_(std::move(answer)) {}
 
   CommandResult<bool> prepare() override;
-  CommandResult<> with_identity(const Use& use) override;
+  CommandResult<> with_identity(const Cancellation& cancellation, const Use& use) override;
   std::optional<crypto::MlDsaPublicKey> control_key() override;
 
   void clear();

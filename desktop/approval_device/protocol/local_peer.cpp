@@ -13,9 +13,6 @@ constexpr auto ANSWER = 30s;
 
 const system::IpAddress LOOPBACK = system::IpAddress::v4(127, 0, 0, 1);
 
-CommandError invalid_peer() {
-  return {"RELEASER_INVALID_PEER", "Enter a releaser identifier and a supported IPv4 address."};
-}
 CommandError wrong_identity(std::string message) {
   return {"RELEASER_IDENTITY", std::move(message)};
 }
@@ -31,6 +28,10 @@ std::string_view trimmed(std::string_view text) {
 
 CommandError releaser_unavailable() {
   return {"RELEASER_UNAVAILABLE", "The local releaser is unavailable."};
+}
+
+CommandError invalid_peer() {
+  return {"RELEASER_INVALID_PEER", "Enter a releaser identifier and a supported IPv4 address."};
 }
 
 CommandResult<Id> parse_identifier(std::string_view text) {

@@ -10,6 +10,8 @@ namespace korvane::approval_device {
 
 // "The local releaser is unavailable."
 CommandError releaser_unavailable();
+// "Enter a releaser identifier and a supported IPv4 address."
+CommandError invalid_peer();
 
 // 64 hexadecimal digits, in either case.
 CommandResult<Id> parse_identifier(std::string_view text);

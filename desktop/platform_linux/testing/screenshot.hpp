@@ -1,10 +1,18 @@
 #pragma once
 
+#include <functional>
 #include <string>
+
+#include "desktop/platform/window.hpp"
 
 namespace korvane::platform_linux {
 
-// Writes what the whole screen shows, as a PNG file. On the window's thread; false if it fails.
+// All on the window's thread.
+
+// Writes what the whole screen shows, as a PNG file; false if it fails.
 bool save_screen(const std::string& file);
+// The same for the page in the application's one window. `done` learns whether it was written.
+void save_page(std::string file, std::move_only_function<void(bool)> done);
+void resize_window(platform::Size size);
 
 }  // namespace korvane::platform_linux

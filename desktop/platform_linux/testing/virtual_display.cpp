@@ -1,5 +1,6 @@
 #include "desktop/platform_linux/testing/virtual_display.hpp"
 
+#include <fmt/format.h>
 #include <signal.h>
 #include <xcb/xcb.h>
 #include <xcb/xtest.h>
@@ -16,6 +17,8 @@
 
 namespace korvane::platform_linux {
 namespace {
+
+constexpr std::uint16_t WIDTH = 1280, HEIGHT = 800;
 
 struct Free {
   void operator()(void* reply) const { std::free(reply); }
@@ -52,7 +55,8 @@ std::string title_of(xcb_connection_t* connection, xcb_window_t window) {
 
 VirtualDisplay::VirtualDisplay() {
   system::Command command{"/usr/bin/Xvfb",
-                          {"-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp"},
+                          {"-displayfd", "1", "-screen", "0",
+                           fmt::format("{}x{}x24", WIDTH, HEIGHT), "-nolisten", "tcp"},
                           {"PATH=/usr/bin:/bin"}};
   command.pipe_output = true;
   auto server = system::ChildProcess::start(command);
@@ -68,6 +72,9 @@ VirtualDisplay::VirtualDisplay() {
   server_ = *std::move(server);
   connection_ = xcb_connect(name_.c_str(), nullptr);
   KORVANE_REQUIRE(xcb_connection_has_error(connection_) == 0, "Xvfb does not answer");
+  // In the corner the pointer stands on nothing that would look different because of it.
+  xcb_warp_pointer(connection_, XCB_NONE, root_of(connection_), 0, 0, 0, 0, 0, 0);
+  xcb_flush(connection_);
 }
 
 VirtualDisplay::~VirtualDisplay() {
@@ -121,7 +128,7 @@ void VirtualDisplay::close(Window window) const {
   xcb_flush(connection_);
 }
 
-void VirtualDisplay::type(Window window, std::u32string_view keys) const {
+void VirtualDisplay::type(Window window, std::u32string_view keys, std::u32string_view held) const {
   xcb_set_input_focus(connection_, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
   const xcb_setup_t* const setup = xcb_get_setup(connection_);
   const int count = setup->max_keycode - setup->min_keycode + 1;
@@ -146,6 +153,7 @@ void VirtualDisplay::type(Window window, std::u32string_view keys) const {
   };
   constexpr std::uint32_t SHIFT = 0xffe1;
   const std::uint8_t shift = key_at(place_of(SHIFT));
+  for (const char32_t symbol : held) fake(XCB_KEY_PRESS, key_at(place_of(symbol)));
   for (const char32_t symbol : keys) {
     const std::size_t place = place_of(symbol);
     const bool shifted = place % mapping->keysyms_per_keycode == 1;
@@ -154,7 +162,52 @@ void VirtualDisplay::type(Window window, std::u32string_view keys) const {
     fake(XCB_KEY_RELEASE, key_at(place));
     if (shifted) fake(XCB_KEY_RELEASE, shift);
   }
+  for (const char32_t symbol : held) fake(XCB_KEY_RELEASE, key_at(place_of(symbol)));
   xcb_flush(connection_);
+}
+
+bool VirtualDisplay::shows(std::uint32_t colour) const {
+  const auto picture =
+      own(xcb_get_image_reply(connection_,
+                              xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP,
+                                            root_of(connection_), 0, 0, WIDTH, HEIGHT, ~0U),
+                              nullptr));
+  if (!picture) return false;
+  const std::span bytes(xcb_get_image_data(picture.get()),
+                        static_cast<std::size_t>(xcb_get_image_data_length(picture.get())));
+  // Four bytes for each point: blue, green, red, and one that means nothing.
+  for (std::size_t at = 0; at + 4 <= bytes.size(); at += 4) {
+    const std::uint32_t found = bytes[at] | bytes[at + 1] << 8 | bytes[at + 2] << 16;
+    if (found == colour) return true;
+  }
+  return false;
+}
+
+std::string VirtualDisplay::selection(std::string_view name) const {
+  const xcb_window_t window = xcb_generate_id(connection_);
+  xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window, root_of(connection_), 0, 0, 1, 1, 0,
+                    XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+  const xcb_atom_t property = atom(connection_, "KORVANE_SELECTION");
+  xcb_convert_selection(connection_, window, atom(connection_, name),
+                        atom(connection_, "UTF8_STRING"), property, XCB_CURRENT_TIME);
+  xcb_flush(connection_);
+  std::string text;
+  for (const Deadline deadline(std::chrono::seconds(10)); deadline.check();) {
+    const auto event = own(xcb_poll_for_event(connection_));
+    if (!event) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    if (!event || (event->response_type & 0x7f) != XCB_SELECTION_NOTIFY) continue;
+    const auto reply = own(xcb_get_property_reply(
+        connection_,
+        xcb_get_property(connection_, 0, window, property, XCB_GET_PROPERTY_TYPE_ANY, 0, 10'000),
+        nullptr));
+    if (reply) {
+      text.assign(static_cast<const char*>(xcb_get_property_value(reply.get())),
+                  static_cast<std::size_t>(xcb_get_property_value_length(reply.get())));
+    }
+    break;
+  }
+  xcb_destroy_window(connection_, window);
+  return text;
 }
 
 }  // namespace korvane::platform_linux

@@ -28,8 +28,13 @@ class VirtualDisplay {
   // As a click on the button that closes it.
   void close(Window window) const;
   // Gives the window the keyboard and types. A character stands for its key; others are those of
-  // X11, such as 0xff0d for Return.
-  void type(Window window, std::u32string_view keys) const;
+  // X11, such as 0xff0d for Return. `held` are pressed all the while, such as 0xffe3 for Control.
+  void type(Window window, std::u32string_view keys, std::u32string_view held = {}) const;
+  // What every program can get: "PRIMARY" is what is selected, "CLIPBOARD" what was copied. Empty
+  // if nobody answers.
+  std::string selection(std::string_view name) const;
+  // Whether any point of the screen has this colour, 0xrrggbb.
+  bool shows(std::uint32_t colour) const;
   // The screen goes away under its programs.
   void end();
 

@@ -253,9 +253,9 @@ Result<std::optional<DuvBatchPart>> next_duv_batch_replacement(
     const VerifiedCheckpoint& checkpoint, const CheckedAbsent& checked_absent) {
   KORVANE_TRY(require_own(state, index, FOREIGN_INDEX));
   if (must_wait(index, sending)) return std::nullopt;
-  const std::optional<VerifiedCheckpoint> given = checkpoint;
+  const DuvFinality finality{checkpoint, checked_absent};
   for (const auto& [part, attempt] : index.attempts()) {
-    if (check_replacement(state, index, part, sending.pending, {given, checked_absent})) {
+    if (check_replacement(state, index, part, sending.pending, finality)) {
       return part;
     }
   }

@@ -83,8 +83,8 @@ Result<std::optional<DuvBatchPart>> next_duv_batch_replacement(const LightState&
                                                                const VerifiedCheckpoint& checkpoint,
                                                                const CheckedAbsent& checked_absent);
 struct DuvFinality {
-  const std::optional<VerifiedCheckpoint>& checkpoint;
-  const CheckedAbsent& checked_absent;
+  std::optional<VerifiedCheckpoint> checkpoint;
+  CheckedAbsent checked_absent;
 };
 Result<DuvBatchReplacement> prove_duv_batch_replacement(
     const LightState& state, const DuvBatchIndex& index, const DuvBatchPart& part,

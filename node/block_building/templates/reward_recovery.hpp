@@ -19,6 +19,14 @@ SecretBytes reward_recovery(const Id& network_id, std::uint64_t height, proofs::
                             const proofs::PaymentAddress& address,
                             std::span<const OwnReward> rewards);
 
+// Of which block they are. Nothing if they are none.
+struct RewardedBlock {
+  Id network_id;
+  std::uint64_t height = 0;
+  proofs::RewardMode mode = proofs::RewardMode::voyager;
+};
+std::optional<RewardedBlock> rewarded_block(ByteView recovery);
+
 // Whether they open the rewards of this block.
 Result<> validate_reward_material(const Id& network_id, std::uint64_t height,
                                   proofs::RewardMode mode,

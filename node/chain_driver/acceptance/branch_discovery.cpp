@@ -154,13 +154,18 @@ Result<DiscoveryStep> BranchDiscovery::next(const Chain& chain, const Position& 
   if (!path) return step_after(path.error());
 
   const U512& own_work = chain.store.engine().state().chain.head().tip.work;
+  // It stays so: our own chain only gets more work. Nobody is asked for all of it again.
   const auto worthless = [&]() -> DiscoveryStep {
-    ledger.drop(candidate);
+    ledger.finish(candidate);
     return NoStep{};
   };
   if (mode == DiscoveryMode::mesh && chain.finalized &&
       path->front().height <= chain.finalized->height) {
-    return worthless();
+    const Position first{path->front().height, path->front().id().value()};  // it has a target
+    const bool taken = KORVANE_TRY(canonical(chain.store, first));
+    if (!taken) return worthless();
+    ledger.drop(candidate);  // by now it leaves our chain further up
+    return CheckStep{};
   }
   const auto claim = KORVANE_TRY(chain.branches.claim_of(*path, clock_->unix_seconds()));
   if (claim.state == BranchStore::PathState::invalid) return invented(ledger);

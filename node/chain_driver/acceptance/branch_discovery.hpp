@@ -27,7 +27,7 @@ struct BodyStep {  // ask for the body
 };
 struct CheckStep {};   // ask again: more was found than is checked in one go
 struct NoStep {};      // nothing for now
-struct Discovered {};  // all of it is here, or it is our own chain
+struct Discovered {};  // there is nothing more to learn of it
 using DiscoveryStep = std::variant<HeaderStep, BodyStep, CheckStep, NoStep, Discovered>;
 
 // Whose branch it is.

@@ -125,6 +125,7 @@ class Driver final : public Owner {
 
   // Padding of the template that is being made. Who gives that up, or begins another, discards it.
   block_building::PaddingPool& padding() { return padding_; }
+  const block_building::PaddingPool& padding() const { return padding_; }
   BlockPreparationResult<BlockTemplate> prepare_block(TemplateRequest request);
   // The same while there is not enough padding yet: what is missing is proved with the settlement.
   BlockPreparationResult<BlockTemplate> prepare_overlapping_template(TemplateRequest request);

@@ -64,13 +64,13 @@ Result<> Driver::qualify_forward_header(const Header& header, const Id& block_id
       header.timestamp <= chain.median_of() || header.target != chain.next_target()) {
     return fail(std::string(REJECTED));
   }
-  // A proof of work takes 50 ms: it is only made for headers that nobody has checked.
-  if (hub_ && hub_->qualified(block_id)) return {};
   if (reorganization_) {
     const auto entry = KORVANE_TRY(reorganization_->branches.entry(block_id));
     if (entry && entry->status == Status::invalid) return fail("body header is durably invalid");
     if (entry) return {};
   }
+  // A proof of work takes 50 ms: it is only made for headers that nobody has checked.
+  if (hub_ && hub_->qualified(block_id)) return {};
   const auto epoch_key = [&] {
     return ledger::epoch_from_state(engine.genesis().genesis_id(), header.height,
                                     ledger::RecentBlocks(chain));

@@ -144,20 +144,23 @@ Result<std::optional<Id>> Driver::search_branches(const BranchSearch& search) {
 // others.
 Result<> Driver::take_from_branches() {
   Reorganization& state = *reorganization_;
-  const Id block_id = state.next_blocks.front();
-  const auto body =
-      KORVANE_TRY(state.branches.body(block_id, store_.engine().genesis().body_policy()));
+  auto blocks = std::exchange(state.next_blocks, {});  // whatever fails, they are looked for again
+  const Id block_id = blocks.front();
+  const auto body = state.branches.body(block_id, store_.engine().genesis().body_policy());
+  if (!body) {
+    state.defer(block_id, clock_->monotonic());
+    return std::unexpected(body.error());
+  }
   const auto entry = KORVANE_TRY(state.branches.entry(block_id));
-  if (!body || !entry || entry->header.parent_id != store_.engine().tip_id()) {
-    state.next_blocks.clear();  // the chain has gone another way
-    return {};
+  if (!*body || !entry || entry->header.parent_id != store_.engine().tip_id()) {
+    return {};  // the chain has gone another way
   }
-  const Accepted accepted = accept(entry->header, *body, {}, nullptr);
+  const Accepted accepted = accept(entry->header, **body, {}, nullptr);
   if (accepted) {
-    state.next_blocks.pop_front();
+    blocks.pop_front();
+    state.next_blocks = std::move(blocks);
     return {};
   }
-  state.next_blocks.clear();
   if (!breaks_rules(accepted.error())) {
     state.defer(block_id, clock_->monotonic());
     return std::unexpected(accepted.error().as_error());

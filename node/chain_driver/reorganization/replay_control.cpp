@@ -85,6 +85,17 @@ Result<> Driver::watch_replay(const Barrier& barrier) {
   auto [replay, end] = std::move(*state.job).take();
   state.job.reset();
   const Id first_block = replay->inputs().path.attached.front();
+  const bool cut = !end && end.error().invalid;
+  if (cut) {
+    const auto marked = state.branches.mark_invalid(*end.error().invalid);
+    // What was executed before it is good, and may win by itself. On an old chain another replay
+    // would take hours, in which somebody finds the next invalid block.
+    if (!marked || !replay->keep_executed()) {
+      state.discard(std::move(replay));
+      return marked;
+    }
+    end = {};
+  }
   if (end) {
     const auto installed = install(*replay, barrier);
     if (installed && !*installed && replay->inputs().base == selected) {
@@ -100,12 +111,9 @@ Result<> Driver::watch_replay(const Barrier& barrier) {
       state.alarm.reset();
       return {};
     }
+    if (cut && installed) return {};
     state.defer(first_block, now);
     return installed ? Result<>() : std::unexpected(installed.error());
-  }
-  if (end.error().invalid) {
-    state.discard(std::move(replay));
-    return state.branches.mark_invalid(*end.error().invalid);
   }
   if (end.error().deferred) {
     if (state.parked) state.discard(std::move(state.parked->replay));

@@ -21,11 +21,9 @@ std::uint64_t state_growth(const ledger::Body& body) {
 
 }  // namespace
 
+// A statement that cannot even be formed is the block's fault too: the rest of it is known.
 bool breaks_rules(const proofs::Failure& failure) {
-  using Failure = proofs::Failure;
-  const bool unformed =
-      failure.category == Failure::Class::not_checked && failure.detail == Failure::Detail::context;
-  return !failure.withheld && failure.category != Failure::Class::not_judged && !unformed;
+  return !failure.withheld && failure.category != proofs::Failure::Class::not_judged;
 }
 
 ShadowReplay::~ShadowReplay() {
@@ -72,10 +70,13 @@ ShadowReplay::End ShadowReplay::copy_prefix() {
     }
     const std::uint64_t snapshot = KORVANE_TRY(prefix.snapshot_bytes());
     KORVANE_TRY(check_disk(snapshot));
+    progress_ = Instant::max();  // a large state takes many minutes, and waits for nobody
     state_memory_.push_back(KORVANE_TRY(prefix.start_replay(*store_, inputs_.settings.states)));
     return {};
   };
-  KORVANE_TRY(step(copied()));
+  const auto done = copied();
+  progress_ = std::chrono::steady_clock::now();
+  KORVANE_TRY(step(done));
   prefix_copied_ = true;
   return {};
 }
@@ -143,6 +144,11 @@ ShadowReplay::End ShadowReplay::run() {
 void ShadowReplay::extend(chain_store::branches::ShadowBranch branch, std::span<const Id> further) {
   inputs_.branch = std::move(branch);
   inputs_.path.attached.insert(inputs_.path.attached.end(), further.begin(), further.end());
+}
+
+bool ShadowReplay::keep_executed() {
+  inputs_.path.attached.resize(replayed_);
+  return replayed_ > 0;
 }
 
 Result<> ShadowReplay::select(Store& store, const std::function<Result<>()>& before) {

@@ -56,6 +56,8 @@ class ShadowReplay {
   const chain_store::Store& store() const { return *store_; }
   // The branch has grown: there is more to execute.
   void extend(chain_store::branches::ShadowBranch branch, std::span<const Id> further);
+  // The branch ends with the last block that was executed. False: there is none.
+  bool keep_executed();
   // Puts the new store in the place of the old one.
   Result<> select(chain_store::Store& store, const std::function<Result<>()>& before);
   Result<> check_disk(std::uint64_t bytes) const;

@@ -88,7 +88,7 @@ class DiscoveryLedger {
   DiscoveryResult<> finish_request(const DiscoveryRequest& request, std::uint64_t now);
   DiscoveryResult<> charge_body(std::uint64_t bytes);
 
-  // Everything of this branch is here.
+  // There is nothing more to learn of this branch.
   void finish(const Id& candidate);
   bool finished(const Id& candidate) const;
   // It leads nowhere.

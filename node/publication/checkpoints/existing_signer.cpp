@@ -43,15 +43,6 @@ Result<SecretBytes> read_record(const std::string& path) {
 
 }  // namespace
 
-SecretBytes encode_signer_record(const ImmutableContext& context, std::uint8_t slot,
-                                 std::span<const std::uint8_t, 32> seed) {
-  SecretWriter writer(RECORD_BYTES);
-  writer.text(MAGIC).bytes(context.encode()).u8(slot).bytes(seed);
-  const Id check = RECORD_CHECK.hash(writer.view());
-  writer.bytes(check);
-  return std::move(writer).take();
-}
-
 Result<ExistingSigner> ExistingSigner::load(const std::string& record_path, const Store& store) {
   KORVANE_TRY(store.ensure_exportable());
   const SecretBytes record = KORVANE_TRY(read_record(record_path));

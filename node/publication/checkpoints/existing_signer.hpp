@@ -47,8 +47,4 @@ class ExistingSigner {
   std::optional<vote_history::History> history_;
 };
 
-// What the file of a signer holds. The node only reads such files.
-SecretBytes encode_signer_record(const ImmutableContext& context, std::uint8_t slot,
-                                 std::span<const std::uint8_t, 32> seed);
-
 }  // namespace korvane::publication

@@ -144,12 +144,13 @@ Result<PreparedCheckpoint> PreparedCheckpoint::from_proposal(
 }
 
 Result<PreparedCheckpoint> PreparedCheckpoint::from_validated_archive(const Store& store,
-                                                                      ValidatedArchive archive,
-                                                                      CheckpointProposal proposal) {
+                                                                      ValidatedArchive archive) {
   KORVANE_TRY(archive.check_current(store));
+  KORVANE_REQUIRE(archive.proposal, "the archive was made to check files");
+  CheckpointProposal& proposal = *archive.proposal;
   const Id anchor = KORVANE_TRY(or_text(archive.identity.anchor.id(), "invalid checkpoint anchor"));
   if (archive.identity.anchor.height != proposal.statement.anchor_height ||
-      anchor != proposal.statement.anchor_block_id || archive.proposal != proposal) {
+      anchor != proposal.statement.anchor_block_id) {
     return fail("checkpoint preparation differs from independently validated archive");
   }
   ProposalContext context = KORVANE_TRY(proposal_context(store, proposal));
@@ -229,7 +230,7 @@ Result<CertifiedCheckpoint> PreparedCheckpoint::certify(const Store& store,
   const ledger::Certificate certificate{statement(), votes};
   KORVANE_TRY(or_text(certificate.check_signatures(roster_),
                       "checkpoint requires two distinct authorized signatures"));
-  if (published_at >= CertifiedCheckpoint::TIME_BOUND) {
+  if (published_at > GREATEST_JSON_NUMBER) {
     return fail("checkpoint publication time exceeds projection bounds");
   }
   return CertifiedCheckpoint(std::move(*this), certificate, published_at);

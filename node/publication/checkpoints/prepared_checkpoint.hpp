@@ -37,10 +37,9 @@ class PreparedCheckpoint {
                                                   ledger::CheckpointProposal proposal,
                                                   const PublicExport& files,
                                                   const proofs::BlockVerifier& verifier);
-  // The same with a state that was made on another thread, for this very proposal.
+  // The same for a proposal whose state was made on another thread.
   static Result<PreparedCheckpoint> from_validated_archive(const chain_store::Store& store,
-                                                           ValidatedArchive archive,
-                                                           ledger::CheckpointProposal proposal);
+                                                           ValidatedArchive archive);
 
   // From saved files. `restore_prefix` does not ask whether the roster is still in office.
   static Result<PreparedCheckpoint> restore(chain_store::Store& store, CandidateParts saved,
@@ -90,8 +89,6 @@ class PreparedCheckpoint {
 // Two signers have voted for it.
 class CertifiedCheckpoint final : public chain_store::PublishedCheckpoint {
  public:
-  static constexpr std::uint64_t TIME_BOUND = std::uint64_t{1} << 53;  // what JSON readers know
-
   const ledger::Certificate& certificate() const override { return certificate_; }
   std::uint64_t published_at() const override { return published_at_; }
   Result<> check_current(const chain_store::Store& store) const override {

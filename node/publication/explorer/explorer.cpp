@@ -19,7 +19,6 @@ using ledger::Header;
 namespace {
 
 constexpr std::uint64_t BLOCKS_BEHIND_HEAD = 100;
-constexpr std::uint64_t GREATEST_NUMBER = (std::uint64_t{1} << 53) - 1;
 constexpr std::size_t MOST_UNLOCKS = 64;
 
 struct Shape {
@@ -113,7 +112,7 @@ Result<std::string> projection_with_blocks(const Store& store, std::uint64_t uni
   KORVANE_TRY(store.ensure_exportable());
   const ledger::Engine& engine = store.engine();
   const ledger::SnapshotState& state = engine.state();
-  if (engine.height() > ledger::GREATEST_HEIGHT || unix_seconds > GREATEST_NUMBER) {
+  if (engine.height() > ledger::GREATEST_HEIGHT || unix_seconds > GREATEST_JSON_NUMBER) {
     return fail("public projection exceeds engineering bounds");
   }
   const ledger::EconomicTotals& totals = state.economics.totals();

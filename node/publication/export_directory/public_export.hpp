@@ -9,6 +9,9 @@
 
 namespace korvane::publication {
 
+// Readers of JSON know integers up to this exactly.
+inline constexpr std::uint64_t GREATEST_JSON_NUMBER = (std::uint64_t{1} << 53) - 1;
+
 // A whole file of the export directory under a temporary name. It goes with this unless it gets its
 // own one.
 struct StagedFile {

@@ -24,7 +24,7 @@ PreparedCheckpoint prepare_bare_checkpoint(const Store& store, const PublicExpor
   archive.roster_digest = engine.state().governance.roster().digest(context.network_id);
   archive.proposal = proposal;
   archive.files = std::move(written);
-  return must(PreparedCheckpoint::from_validated_archive(store, std::move(archive), proposal));
+  return must(PreparedCheckpoint::from_validated_archive(store, std::move(archive)));
 }
 
 CertifiedCheckpoint certify_bare_checkpoint(const Store& store, PreparedCheckpoint prepared,

@@ -57,7 +57,7 @@ Result<Entry> decode_entry(const JsonValue& value) {
   entry.tip = KORVANE_TRY(digest(value, "tip", "wallet catalog tip absent"));
   entry.manifest_digest =
       KORVANE_TRY(digest(value, "manifest_sha256", "wallet catalog digest absent"));
-  const auto expiry = number(value, "expires_unix_seconds", GREATEST_NUMBER);
+  const auto expiry = number(value, "expires_unix_seconds", GREATEST_JSON_NUMBER);
   if (!expiry) return fail("wallet catalog expiry rejected");
   entry.expiry = *expiry;
   return entry;
@@ -104,7 +104,7 @@ Result<Catalog> Catalog::decode(const HistoryContext& context, ByteView json) {
   if (number(value, "version", 1) != 1 || !has_context(value, context, 8)) {
     return fail("wallet catalog context or fields rejected");
   }
-  const auto sequence = number(value, "sequence", GREATEST_NUMBER);
+  const auto sequence = number(value, "sequence", GREATEST_JSON_NUMBER);
   if (!sequence) return fail("wallet catalog sequence rejected");
   const JsonValue* entries = value.find("entries");
   const JsonArray* array = entries == nullptr ? nullptr : entries->array();
@@ -131,7 +131,7 @@ Result<Bytes> RetainedIndex::encode(const HistoryContext& context, std::span<con
   ByteWriter writer(HEAD_BYTES + pins.size() * PIN_BYTES);
   writer.text(RETAINED_MAGIC).bytes(context.binding()).u16(narrow<std::uint16_t>(pins.size()));
   for (const Entry& pin : pins) {
-    if (pin.height > GREATEST_HEIGHT || pin.expiry == 0 || pin.expiry > GREATEST_NUMBER) {
+    if (pin.height > GREATEST_HEIGHT || pin.expiry == 0 || pin.expiry > GREATEST_JSON_NUMBER) {
       return fail("wallet retained pin fields rejected");
     }
     writer.u64(pin.height).bytes(pin.tip).bytes(pin.manifest_digest).u64(pin.expiry);
@@ -157,7 +157,7 @@ Result<std::vector<Entry>> RetainedIndex::decode(const HistoryContext& context, 
     pin.tip = KORVANE_TRY(reader.fixed<32>());
     pin.manifest_digest = KORVANE_TRY(reader.fixed<32>());
     pin.expiry = KORVANE_TRY(reader.u64());
-    if (pin.height > GREATEST_HEIGHT || pin.expiry == 0 || pin.expiry > GREATEST_NUMBER ||
+    if (pin.height > GREATEST_HEIGHT || pin.expiry == 0 || pin.expiry > GREATEST_JSON_NUMBER ||
         std::ranges::any_of(pins, [&](const Entry& other) { return other.same_head(pin); })) {
       return fail("wallet retained pin fields or duplicate rejected");
     }
@@ -185,7 +185,7 @@ Result<PublishedHead> PublishedHead::decode(const HistoryContext& context, ByteV
   if (!height) return fail("wallet current head height absent");
   head.height = *height;
   head.tip = KORVANE_TRY(digest(value, "tip", "wallet current tip absent"));
-  const auto published = number(value, "published_unix_seconds", GREATEST_NUMBER);
+  const auto published = number(value, "published_unix_seconds", GREATEST_JSON_NUMBER);
   if (!published) return fail("wallet current publication time rejected");
   head.published_at = *published;
   return head;

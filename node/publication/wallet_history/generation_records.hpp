@@ -6,6 +6,7 @@
 
 #include "chain/ledger/receipts/wallet_generation.hpp"
 #include "foundation/values/json/value.hpp"
+#include "node/publication/export_directory/public_export.hpp"
 
 // How the files for wallets are called, and the small ones that say which of them are in force.
 namespace korvane::publication::wallet_history {
@@ -17,9 +18,6 @@ inline constexpr std::string_view RETAINED_FILE = "wallet-retained-generations.b
 std::string receipt_name(std::uint64_t height, const Id& block_id);
 std::string chunk_name(const Id& digest);
 std::string manifest_name(std::uint64_t height, const Id& tip);
-
-// JSON readers know integers up to this exactly.
-inline constexpr std::uint64_t GREATEST_NUMBER = (std::uint64_t{1} << 53) - 1;
 
 // What all of these files say of their chain, by rising key.
 JsonObject context_json(const ledger::HistoryContext& context);

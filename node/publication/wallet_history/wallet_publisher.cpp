@@ -285,7 +285,7 @@ Result<> WalletPublisher::publish(PublicExport& files, const Head& head, std::ui
   const Bytes encoded = KORVANE_TRY(manifest.encode(context_));
   KORVANE_TRY(immutable(files, manifest_name(manifest.height, manifest.tip), encoded));
 
-  if (now > GREATEST_NUMBER - RETENTION) return fail("wallet retention clock overflow");
+  if (now > GREATEST_JSON_NUMBER - RETENTION) return fail("wallet retention clock overflow");
   const Entry current{manifest.height, manifest.tip, crypto::sha256(encoded), 0};
   std::vector<Entry> pins = KORVANE_TRY(surviving_pins(current, now));
   // The generation that wallets know as the head stays in sight until they know the new one.
@@ -305,7 +305,7 @@ Result<> WalletPublisher::publish(PublicExport& files, const Head& head, std::ui
     if (!listed) catalog.entries.push_back(*pin);
   }
   catalog.entries.push_back(current);
-  if (catalog_.sequence >= GREATEST_NUMBER) return fail("wallet catalog sequence exhausted");
+  if (catalog_.sequence >= GREATEST_JSON_NUMBER) return fail("wallet catalog sequence exhausted");
 
   const Bytes index = KORVANE_TRY(RetainedIndex::encode(context_, pins));
   const std::string catalog_json = KORVANE_TRY(catalog.encode(context_));
@@ -328,7 +328,7 @@ Result<WalletPublisher::Outcome> WalletPublisher::tick(PublicExport& files, cons
   KORVANE_TRY(files.check_store(store));
   const Head head = KORVANE_TRY(Head::capture(store));
   const std::uint64_t now = clock.unix_seconds();
-  if (now > GREATEST_NUMBER || broken_ || !disk_.consistent()) {
+  if (now > GREATEST_JSON_NUMBER || broken_ || !disk_.consistent()) {
     return fail("wallet publisher unavailable or clock regressed");
   }
   const auto reservation =

@@ -23,7 +23,7 @@ struct Command {
 };
 
 // Everything that the program can do, in the order of the help.
-std::vector<Command> commands(const MakeVerifier& make_verifier);
+std::vector<Command> commands(const ProofSystem& proofs);
 
 // A result as one line of compact JSON with sorted keys.
 std::string json_line(const JsonValue& value);

@@ -79,19 +79,19 @@ void keep_standard_streams() {
   std::signal(SIGPIPE, SIG_IGN);  // a closed pipe is an error like others
 }
 
-Result<> perform(const std::vector<std::string>& words, const MakeVerifier& make_verifier) {
-  const auto printed = KORVANE_TRY(answer(words, commands(make_verifier)));
+Result<> perform(const std::vector<std::string>& words, const ProofSystem& proofs) {
+  const auto printed = KORVANE_TRY(answer(words, commands(proofs)));
   return or_text(system::write_all(STDOUT_FILENO, bytes_of(printed)),
                  "public result encoding failed");
 }
 
 }  // namespace
 
-int run_command_line(const std::vector<std::string>& arguments, const MakeVerifier& make_verifier) {
+int run_command_line(const std::vector<std::string>& arguments, const ProofSystem& proofs) {
   keep_standard_streams();
   std::string failure;
   try {
-    const auto done = perform(arguments, make_verifier);
+    const auto done = perform(arguments, proofs);
     if (done) return 0;
     failure = explained(done.error());
   } catch (const std::exception& fault) {

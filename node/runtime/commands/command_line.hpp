@@ -10,6 +10,6 @@ namespace korvane::runtime {
 // The whole program: finds the command that the arguments name, prints what it answers, and gives
 // the exit status: 0, or 1 after one line on standard error. `arguments` are without the program's
 // name.
-int run_command_line(const std::vector<std::string>& arguments, const MakeVerifier& make_verifier);
+int run_command_line(const std::vector<std::string>& arguments, const ProofSystem& proofs);
 
 }  // namespace korvane::runtime

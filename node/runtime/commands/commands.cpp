@@ -24,7 +24,7 @@ Result<std::string> silent(Result<> result) {
 
 std::string json_line(const JsonValue& value) { return to_json(sort_keys(value)) + "\n"; }
 
-std::vector<Command> commands(const MakeVerifier& make_verifier) {
+std::vector<Command> commands(const ProofSystem& proofs) {
   return {
       {"genesis-id DIRECTORY",
        [](Arguments given) -> Result<std::string> {
@@ -42,8 +42,8 @@ std::vector<Command> commands(const MakeVerifier& make_verifier) {
       {"init-store DIRECTORY --expected-genesis ID",
        [](Arguments given) { return printed(initialize_store(given[0], given[1])); }},
       {"qualify-restart DIRECTORY --expected-genesis ID",
-       [make_verifier](Arguments given) {
-         return printed(qualify_restart(given[0], given[1], make_verifier));
+       [proofs](Arguments given) {
+         return printed(qualify_restart(given[0], given[1], proofs.make_verifier));
        }},
       {"restart-check DIRECTORY --expected-genesis ID",
        [](Arguments given) { return printed(restart_check(given[0], given[1])); }},
@@ -54,8 +54,8 @@ std::vector<Command> commands(const MakeVerifier& make_verifier) {
          return silent(configure_miner(given[0], given[1], given[2], given[3]));
        }},
       {"run DIRECTORY PEER_CONFIG --expected-genesis ID",
-       [make_verifier](Arguments given) {
-         return silent(run_configured(given[0], given[1], given[2], make_verifier));
+       [proofs](Arguments given) {
+         return silent(run_configured(given[0], given[1], given[2], proofs));
        }},
       {"status DIRECTORY",
        [](Arguments given) { return printed(service_files::exported_status(given[0])); }},

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "node/chain_driver/acceptance/driver.hpp"
+#include "node/mining/production/status.hpp"
 #include "node/runtime/service/proof_upkeep.hpp"
 #include "node/service_files/configuration/configuration.hpp"
 #include "node/service_files/events/recorder.hpp"
@@ -34,6 +35,8 @@ struct Resident {
   std::shared_ptr<sync::Hub> headers;               // that were announced
   sync::NetworkStatus network;
   ProofUpkeep proofs;  // of the main loop alone
+  // Of the blocks that this node makes itself, if it does.
+  Guarded<mining::ProductionStatus> production = Guarded<mining::ProductionStatus>();
   // New blocks on their way through the node. It works on what stands above.
   std::unique_ptr<sync::BlockTraffic> blocks = {};
 };

@@ -1,12 +1,15 @@
 #include "node/runtime/service/run.hpp"
 
 #include <filesystem>
+#include <thread>
 
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
+#include "node/mining/production/producer.hpp"
+#include "node/mining/search/memory_rule.hpp"
 #include "node/runtime/service/environment.hpp"
 #include "node/runtime/service/main_loop.hpp"
 #include "node/runtime/service/status_file.hpp"
@@ -58,10 +61,36 @@ std::shared_ptr<service_files::Recorder> record_events(Driver& driver, const std
   return recorder;
 }
 
+// What a node needs that makes blocks itself.
+struct MiningSetup {
+  service_files::MiningPreferences preferences;
+  std::shared_ptr<mining::Staging> staging;
+  std::shared_ptr<const proofs::BlockVerifier> verifier;
+  MakeProver make_prover;
+};
+
+mining::Context mining_context(Resident& node, const MiningSetup& setup) {
+  return {.directory = node.directory,
+          .preferences = setup.preferences,
+          .search_threads = *node.configuration.pow_search_threads,
+          .mode = node.configuration.randomx_mode.value_or(ledger::MiningMode::fast),
+          .driver = node.driver,
+          .hub = *node.headers,
+          .events = *node.events,
+          .status = node.production,
+          .budget = node.budget,
+          .verifier = setup.verifier,
+          .make_prover = setup.make_prover,
+          .peers_ready = [&node](const auto& tip) { return node.network.ready_at(tip); },
+          .stop = node.stop,
+          .sleep = [](std::chrono::milliseconds time) { std::this_thread::sleep_for(time); }};
+}
+
 // From here on the node has threads. `identity` and `genesis` outlive them.
 Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis& genesis,
                std::shared_ptr<const NativeIdentity> identity,
-               std::shared_ptr<mesh::Preparation> port_mapping) {
+               std::shared_ptr<mesh::Preparation> port_mapping,
+               const std::optional<MiningSetup>& mining) {
   // Whatever ends this ends the threads first.
   struct StopThreads {
     ~StopThreads() { stop.cancel(); }
@@ -95,11 +124,23 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
   NodeThread admission = KORVANE_TRY(or_text(NodeThread::start("zer2-body-admission", admit_bodies),
                                              "body admission worker creation failed"));
 
+  std::optional<mining::Context> production;
+  std::optional<NodeThread> producer;
+  if (mining) {
+    production.emplace(mining_context(node, *mining));
+    const auto produce = [&] { return mining::run(*production, *mining->staging); };
+    producer = KORVANE_TRY(or_text(NodeThread::start("zer2-native-producer", produce),
+                                   "resident producer creation failed"));
+  }
+
   std::uint64_t status_sequence = 0;
   Result<> outcome = run_main_loop(node, network, status_sequence);
   node.stop.cancel();
   // The reason why a thread has ended comes before the fact that it has.
   if (Result<> ended = admission.join("body admission worker panicked"); !ended) outcome = ended;
+  if (producer) {
+    if (Result<> ended = producer->join("resident producer panicked"); !ended) outcome = ended;
+  }
   if (Result<> ended = network.join("resident network worker panicked"); !ended) outcome = ended;
   if (Result<> ended = stop_watch.finish(); !ended && outcome) outcome = ended;
   node.events->finish();
@@ -111,7 +152,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
 }  // namespace
 
 Result<> run_configured(const std::string& directory, const std::string& configuration_path,
-                        const std::string& expected_genesis, const MakeVerifier& make_verifier) {
+                        const std::string& expected_genesis, const ProofSystem& proofs) {
   KORVANE_TRY(refuse_build_machines());
   const StopSignals signals;
   allow_many_files();
@@ -124,21 +165,34 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                           "existing versioned identity unavailable; keys are never regenerated")));
   Configuration configuration =
       KORVANE_TRY(Configuration::load(home, configuration_path, genesis, *identity));
-  if (configuration.mining) return fail("this node cannot mine yet");
+  if (configuration.randomx_mode) {
+    KORVANE_TRY(mining::admit_mode(*configuration.randomx_mode));
+  }
+  std::optional<MiningSetup> mining;
+  if (configuration.mining) {
+    auto preferences =
+        KORVANE_TRY(service_files::load_mining_preferences(home, genesis.rules().network_id));
+    mining.emplace(std::move(preferences), nullptr, nullptr, proofs.make_prover);
+  }
 
   auto port_mapping = std::make_shared<mesh::Preparation>(
       mesh::prepare({configuration.mesh_port_mapping, configuration.mesh_port_mapping_gateway,
                      configuration.listener}));
   if (port_mapping->listener) configuration.mesh_limits = port_mapping->listener->limits;
 
-  ProofUpkeep proofs = KORVANE_TRY(ProofUpkeep::create(configuration.proof_retention));
+  ProofUpkeep upkeep = KORVANE_TRY(ProofUpkeep::create(configuration.proof_retention));
 
   WorkerPool pool("zer2-node", system::available_processors());
   auto store = KORVANE_TRY(chain_store::generations::resume_selected(home, genesis, pool));
   const Budget budget(BUDGET);
   const peers::body_ownership::Registry bodies(budget);
-  auto verifier = KORVANE_TRY(make_verifier(genesis.proof_genesis(), pool));
-  Driver driver = KORVANE_TRY(Driver::create(std::move(store), std::move(verifier), bodies));
+  const auto verifier = KORVANE_TRY(proofs.make_verifier(genesis.proof_genesis(), pool));
+  Driver driver = KORVANE_TRY(Driver::create(std::move(store), verifier, bodies));
+  if (mining) {
+    mining->verifier = verifier;
+    mining->staging = std::make_shared<mining::Staging>(budget, std::make_shared<SystemClock>());
+    driver.observe_mining(mining->staging);
+  }
 
   const std::string binary = KORVANE_TRY(service_files::binary_hash());
   const std::uint64_t now = KORVANE_TRY(service_files::unix_ms(SystemClock()));
@@ -168,8 +222,12 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 Guarded<Driver>(std::move(driver)),
                 std::move(headers),
                 sync::NetworkStatus(network_settings),
-                std::move(proofs)};
-  return serve(node, signals, genesis, identity, std::move(port_mapping));
+                std::move(upkeep)};
+  if (mining) {
+    node.production.lock_always()->local_blocks =
+        mining::LocalBlocks::read(home, genesis.rules().network_id);
+  }
+  return serve(node, signals, genesis, identity, std::move(port_mapping), mining);
 }
 
 }  // namespace korvane::runtime

@@ -204,6 +204,11 @@ JsonObject acceptance(const Driver& driver, Instant started) {
   };
 }
 
+JsonValue mining_mode(const service_files::Configuration& configuration) {
+  if (!configuration.randomx_mode) return nullptr;
+  return *configuration.randomx_mode == ledger::MiningMode::fast ? "fast" : "light";
+}
+
 }  // namespace
 
 Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
@@ -224,14 +229,18 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       append(status, KORVANE_TRY(peer_members(node, phase)));
       append(status, header_members(node));
       append(status, reorganization(*driver));
+      const auto production = KORVANE_TRY(node.production.lock("resident status lock poisoned"));
+      append(status,
+             mining::production_members(*production, *driver, std::chrono::steady_clock::now()));
       append(status,
              {{"checkpoint_worker_budget", worker_budget(node)},
-              {"error_code", nullptr},
               {"mining_enabled", node.configuration.mining},
               {"native_accept_observation", acceptance(*driver, node.started)},
               {"native_block_events", node.events->diagnostic()},
               {"peer_round_observation", peer_rounds(node, *driver, *head, observed, peers)},
-              {"phase", text(phase)},
+              {"phase", phase == Phase::networking ? production->phase : text(phase)},
+              {"pow_mode", mining_mode(node.configuration)},
+              {"pow_search_threads", node.configuration.pow_search_threads},
               {"proof_retention", node.proofs.observation()},
               {"sync_progress_clock", nullptr}});
     }

@@ -9,12 +9,20 @@
 
 namespace korvane::runtime {
 
-// Makes what checks the proofs of a network. The laboratory hands in one that takes stand-ins.
+// Makes what checks the proofs of a network.
 using MakeVerifier = std::function<Result<std::shared_ptr<const proofs::BlockVerifier>>(
     const proofs::ProofGenesis& genesis, WorkerPool& pool)>;
+// And what proves its blocks.
+using MakeProver = std::function<Result<std::unique_ptr<proofs::BlockProver>>(
+    const proofs::ProofGenesis& genesis, WorkerPool& pool)>;
+
+// The laboratory hands in stand-ins.
+struct ProofSystem {
+  MakeVerifier make_verifier;
+  MakeProver make_prover;
+};
 
 // The real one: the only one that a program of the product knows.
-Result<std::shared_ptr<const proofs::BlockVerifier>> native_verifier(
-    const proofs::ProofGenesis& genesis, WorkerPool& pool);
+ProofSystem native_proofs();
 
 }  // namespace korvane::runtime

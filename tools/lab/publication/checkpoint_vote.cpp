@@ -1,5 +1,5 @@
-// A signer who is killed at random, on a disk that is full now and then, and is asked for something
-// else after each start.
+// A signer who is killed at random or loses his power, on a disk that is full now and then, and is
+// asked for something else after each start.
 
 #include <sys/mman.h>
 
@@ -82,7 +82,7 @@ class Signer {
   Told* told_ = nullptr;
 };
 
-Result<> kill_often(WorkerPool& pool, const Path& folder, std::uint64_t rounds) {
+Result<> kill_often(WorkerPool& pool, const Path& folder, std::uint64_t kills) {
   Signer signer(pool, folder);
   std::mt19937_64 random(1);
   std::map<std::uint64_t, Bytes> said;  // by height
@@ -104,11 +104,12 @@ Result<> kill_often(WorkerPool& pool, const Path& folder, std::uint64_t rounds) 
     return {};
   };
   KORVANE_TRY(hear());
-  for (std::uint64_t round = 0; round < rounds; ++round) {
+  while (killed < kills) {
     const std::uint64_t blocks = 1 + random() % 4;
     const bool disk_full = random() % 4 == 0;
     const auto end = signer.live(blocks, system::Disturbance{.at = random() % (changes * blocks),
-                                                             .error = disk_full ? ENOSPC : 0});
+                                                             .error = disk_full ? ENOSPC : 0,
+                                                             .power_cut = random() % 2 == 0});
     if (!end.exit_status) ++killed;
     if (disk_full) ++full;
     KORVANE_TRY(hear());
@@ -117,7 +118,7 @@ Result<> kill_often(WorkerPool& pool, const Path& folder, std::uint64_t rounds) 
   say("{} votes for {} heights, {} abstentions, {} failures", votes, said.size(), abstentions,
       failures);
   say("never two statements for one height");
-  if (said.size() < rounds / 50) return fail("he hardly ever votes");
+  if (said.size() < kills / 50) return fail("he hardly ever votes");
   return {};
 }
 

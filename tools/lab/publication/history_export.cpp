@@ -139,7 +139,7 @@ Result<> kill_often(const std::string& folder, std::uint64_t back, std::uint64_t
   if (whole.exit_status != 0) return fail("the node does not even live undisturbed");
   const std::uint64_t changes = whole.changes;
   std::uint64_t killed = 0;
-  for (std::uint64_t i = 1; i <= kills && !signals.received(); ++i) {
+  for (std::uint64_t i = 1; killed < kills && !signals.received(); ++i) {
     const auto end = system::run_disturbed(live(i), system::Disturbance{.at = random() % changes});
     if (!end.exit_status) ++killed;
     if (end.exit_status && *end.exit_status != 0) return fail("the node did not start again");

@@ -39,7 +39,7 @@ class DatasetCacheTest : public ::testing::Test {
       [this](const DatasetCache::BuildToken& build, std::size_t workers) -> Result<> {
         if (!threads_left) return fail("no thread");
         builds.push_back(build);
-        started += static_cast<char>(build->bytes[0]) + std::to_string(workers) + ' ';
+        started += static_cast<char>(build->key.bytes[0]) + std::to_string(workers) + ' ';
         return {};
       }};
 };
@@ -50,9 +50,13 @@ TEST_F(DatasetCacheTest, BuildsTheCurrentKeyAndThenTheUpcomingOne) {
   EXPECT_FALSE(get("ab"));
   EXPECT_FALSE(get("ab"));
   EXPECT_EQ(started, "a4 ");
+  builds[0]->items = 5;
+  EXPECT_EQ(cache.missing_items_done(key('a')), 5);
   end_build(0);
   const auto dataset = get("ab");
   EXPECT_TRUE(dataset);
+  EXPECT_EQ(cache.missing_items_done(key('a')), std::nullopt);
+  EXPECT_EQ(cache.missing_items_done(key('b')), 0);
   EXPECT_EQ(get("ab"), dataset);
   EXPECT_EQ(started, "a4 b1 ");
   end_build(1);

@@ -314,7 +314,7 @@ TEST_F(LightClient, RefusesADamagedCache) {
     return refusal(LightState::open_local(Person::light_state(genesis, number), bytes));
   };
   const auto resealed = [](Bytes bytes) {
-    bytes.resize(bytes.size() - 32);
+    bytes.erase(bytes.end() - 32, bytes.end());
     append(bytes, crypto::blake3(bytes));
     return bytes;
   };

@@ -211,6 +211,11 @@ TEST_F(Staging, ChecksEachStepWithItsOwnWords) {
   }
 
   PaymentAnchor anchor = PaymentAnchor::newest(payer);
+  EXPECT_EQ(refusal(anchor.check_lifetime(anchor.network, anchor.height + 4095)), "");
+  for (const std::uint64_t height : {anchor.height - 1, anchor.height + 4096}) {
+    EXPECT_EQ(refusal(anchor.check_lifetime(anchor.network, height)),
+              "zer2 payment anchor expired or is in the future");
+  }
   const proofs::PaymentAddress to = address_of(1);
   Bytes recipient(1232);
   std::ranges::copy(to.owner().to_bytes(), recipient.begin());

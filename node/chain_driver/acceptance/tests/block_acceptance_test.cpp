@@ -11,7 +11,7 @@ using ledger::MadeBlock;
 
 struct FakeHub final : HeaderHub {
   bool waiting_for_source(const Id&, const Id&) const override { return false; }
-  bool qualified(const Id&) const override { return false; }
+  bool qualified(const Id&) const override { return checked; }
   std::optional<BlockPosition> tip() const override { return known; }
   std::uint64_t canonical_revision() const override { return revision; }
   void clear_progress_context() override {}
@@ -22,6 +22,7 @@ struct FakeHub final : HeaderHub {
     ++revision;
   }
 
+  bool checked = false;
   bool follows = true;
   std::optional<BlockPosition> known;
   std::uint64_t revision = 40;
@@ -120,6 +121,26 @@ TEST_F(BlockAcceptance, PenalisesWhoeverSendsAWrongProof) {
   const MadeBlock& honest = miner->blocks.back();  // it was made for the attack, or before
   EXPECT_EQ(node.tip().id == honest.header.id() ? "" : node.offer(honest), "");
   EXPECT_EQ(driver.observation().timing_json({}).find("recent")->array()->size(), 2u);
+}
+
+TEST_F(BlockAcceptance, NeverWantsAnInvalidBlockAgain) {
+  const auto hub = std::make_shared<FakeHub>();
+  hub->checked = true;  // the header is fine
+  miner->prepare_transfers(1);
+  const ledger::InvalidBlock bad = ledger::invalid_block(*miner, "double-spend");
+  for (const MadeBlock& block : miner->blocks) ASSERT_EQ(node.offer(block), "");
+  Driver& driver = node.driver();
+  driver.observe_headers(hub);
+  const auto authorized = [&] {
+    return driver.authorize_body(bad.header, node.genesis().peer_binding(),
+                                 node.clock->monotonic() + std::chrono::minutes(1));
+  };
+  EXPECT_TRUE(must(authorized()));
+  const ledger::Body body = must(ledger::Body::decode(
+      bad.body, bad.header.chain_id, bad.header.height, node.genesis().body_policy()));
+  EXPECT_TRUE(must(driver.retain_fast_body(bad.header, body)));
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(refusal(authorized()), "body header is durably invalid");
 }
 
 }  // namespace

@@ -252,6 +252,11 @@ TEST_F(BranchDiscoveryTest, LooksForTheNewestTipOfAPeerWhateverElseHeHasShown) {
   SimulatedPeer peer(numbered(1, 1));
   const auto branch = made_.grow_on(fork_, 20, 300);
   peer.knows(branch);
+  peer.target = branch[2].position();
+  for (int round = 0; round < 1000; ++round) {
+    while (step(discovery, peer, DiscoveryMode::mesh)) clock_.advance(1ms);
+  }
+  EXPECT_EQ(peer.requests, 3u);  // it is too light, and was looked at once
   for (const auto& block : branch) {
     EXPECT_TRUE(must(discovery.admits(block.header, peer.id)));  // relayed, one by one
   }

@@ -121,6 +121,23 @@ TEST_P(Reorganizing, MarksAnInvalidBlockAndStays) {
   EXPECT_EQ(node.tip().id, other->engine.tip_id());
 }
 
+TEST_P(Reorganizing, FindsWhatIsInvalidInEveryWay) {
+  part(3, 1);
+  other->prepare_transfers(1);
+  for (std::size_t i = 3; i < other->blocks.size(); ++i) {
+    ASSERT_EQ(node.offer(other->blocks[i]), "");
+  }
+  // The heaviest block of that branch cannot even be judged by its proofs.
+  const ledger::InvalidBlock bad = ledger::invalid_block(*other, "equal-fees");
+  const auto body = must(ledger::Body::decode(bad.body, bad.header.chain_id, bad.header.height,
+                                              node.genesis().body_policy()));
+  ASSERT_TRUE(must(node.driver().retain_fast_body(bad.header, body)));
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+  EXPECT_EQ(refusal(node.driver().retain_fast_body(bad.header, body)),
+            "incremental archive record conflicts");
+}
+
 TEST_P(Reorganizing, TakesBlocksThatOvertookTheirParents) {
   part(2, 0);
   for (int i = 0; i < 3; ++i) own->add_block();
@@ -205,6 +222,25 @@ TEST_P(Replaying, GoesOnWhereItStoppedAndCatchesUp) {
   EXPECT_LT(files(), with_replay);
 }
 
+TEST_P(Replaying, KeepsWhatItHasExecutedBeforeAnInvalidBlock) {
+  part(3, 1);
+  show(4);
+  MadeBlock bad = must(other->maker.make(other->engine, {.variant = 1}));
+  bad.header.execution_commitment.bytes[0] ^= 1;
+  ASSERT_EQ(node.offer(bad), "");
+  std::set<std::filesystem::path> replays;  // each has a file of its own
+  node.after_tick = [&] {
+    for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+      const std::string name = file.path().filename();
+      if (name.starts_with("chain-generation-") && name.ends_with(".kvdb")) replays.insert(name);
+    }
+  };
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+  EXPECT_EQ(replays.size(), 1u);
+  EXPECT_EQ(node.driver().reorganization_alarm(), std::nullopt);
+}
+
 TEST_P(Replaying, IsGivenUpWithoutATrace) {
   part(5, 1);
   const auto held = node.settings.states.reserve(node.settings.states.maximum()).value();
@@ -219,6 +255,26 @@ TEST_P(Replaying, IsGivenUpWithoutATrace) {
   ASSERT_TRUE(node.driver().reorganization_tick(node.barrier));
   node.driver().take_discarded();
   EXPECT_EQ(files(), before);
+}
+
+TEST_P(Replaying, GoesOnWithoutABodyThatTheDiskHasSpoiled) {
+  part(3, 0);
+  const MadeBlock& next = own->add_block();
+  ASSERT_TRUE(must(node.driver().retain_fast_body(next.header, next.body)));
+  node.stop();
+  {
+    auto file = database::Database::open(folder.path("branches.kvdb")).value();
+    auto write = file.write().value();
+    ASSERT_TRUE(write.put(chain_store::branches::BODIES, next.header.id().value(),
+                          Bytes(next.body.bytes().size())));
+    ASSERT_TRUE(write.commit());
+  }
+  ASSERT_TRUE(node.start());
+  EXPECT_NE(node.settle(), "");
+  EXPECT_EQ(node.offer(next), "");
+  show(2);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
 }
 
 }  // namespace

@@ -85,6 +85,8 @@ TEST_P(ImportTest, StartsAtTheCheckpointAndGoesOnWithTheChain) {
   auto maintenance = must(retention::Maintenance::create(retention::Miner{24}));
   const SignedCheckpoint checkpoint(chain_, store_, 36, 61);
   const Budget budget(std::uint64_t{1} << 30);
+  EXPECT_EQ(must(finalized_checkpoint(store)).has_value(), GetParam() == Network::generations);
+  must(admit_finalized_checkpoint(store, checkpoint));
   for (const std::uint64_t now : {100u, 160u}) {
     const auto report = must(maintenance.tick(store, &checkpoint, now, now, budget, {}));
     EXPECT_EQ(report.pruned_through, now == 100 ? 24u : 28u);
@@ -92,8 +94,6 @@ TEST_P(ImportTest, StartsAtTheCheckpointAndGoesOnWithTheChain) {
   if (GetParam() == Network::one_file) return;
 
   // And the next generation begins there too.
-  EXPECT_EQ(must(finalized_checkpoint(store))->statement.anchor_height, 24u);
-  must(admit_finalized_checkpoint(store, checkpoint));
   const Generation next = must(Generation().successor(Id{{7}}));
   auto prefix = must(ShadowPrefix::capture(store));
   Store target = must(other.create_at(next.path(directory)));

@@ -193,7 +193,7 @@ TEST(Checkpoints, AnotherThreadPreparesTheState) {
   EXPECT_TRUE(worker.idle());
   const NativeArchiveIdentity identity = archive->identity;
   PreparedCheckpoint prepared =
-      must(PreparedCheckpoint::from_validated_archive(node.store, *std::move(archive), proposal));
+      must(PreparedCheckpoint::from_validated_archive(node.store, *std::move(archive)));
   must(retain_prepared(files, node.store, prepared));
   const auto read = must(chain_store::retention::capture_checkpoint_restore(node.store, budget));
   const PreparationBounds bounds = PreparationBounds::of(node.store);

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "desktop/application/owner/authorization.hpp"
+#include "desktop/approval_device/services/local_device.hpp"
+#include "desktop/platform/dialogs.hpp"
+#include "desktop/prompts/prompt.hpp"
+#include "foundation/concurrency/threads/guarded.hpp"
+#include "foundation/values/json/value.hpp"
+
+namespace korvane::application {
+
+struct ReleaserStatus {
+  std::optional<std::string> address;  // these two while it runs
+  std::optional<std::string> identifier;
+  bool enrolled = false;
+  std::optional<approval_device::LedgerStatus> ledger;
+
+  JsonValue to_json() const;
+};
+
+// This computer as an approval device: it runs while its user wants it to, and ends whenever
+// everything is locked.
+class ReleaserState {
+ public:
+  struct Services {
+    std::optional<platform::Path> data_directory;
+    platform::Keychain& keychain;
+    platform::Dialogs& dialogs;
+    prompts::Screen screen;
+  };
+  explicit ReleaserState(Services services) : services_(std::move(services)) {}
+
+  CommandResult<ReleaserStatus> status();
+  // A device that guards a safe needs its storage password first; if the user cancels, nothing
+  // changes. A new one waits for its enrolment.
+  CommandResult<ReleaserStatus> set_running(bool enabled);
+  // Asks the user whether this owner may enrol one safe. False if he declines.
+  CommandResult<bool> authorize(const std::string& owner, std::uint64_t allowance);
+
+  // Waits until the device has ended. `closing`: for good.
+  void stop(bool closing);
+
+ private:
+  struct Listening {
+    std::unique_ptr<approval_device::PlatformMarker> markers;
+    std::unique_ptr<PendingAuthorization> authorization;   // of a device that was new
+    std::unique_ptr<approval_device::LocalDevice> device;  // last: it uses the other two
+
+    bool is_running() const { return device && device->is_running(); }
+    ReleaserStatus status() const;
+  };
+  struct State {
+    Listening listening;
+    std::uint64_t generation = 0;  // of starts and stops
+    bool closed = false;
+  };
+  using Lock = Guarded<State>::Lock;
+
+  CommandResult<Lock> lock();
+  // Unless it was stopped or started anew since.
+  CommandResult<Lock> lock_same(std::uint64_t generation);
+  CommandResult<Lock> lock_waiting();  // for an enrolment
+  // Without a password a new device.
+  CommandResult<ReleaserStatus> start(std::uint64_t generation,
+                                      const std::optional<SecretBytes>& password);
+  CommandResult<Listening> listen(const std::optional<SecretBytes>& password) const;
+  std::string slot_directory() const { return *services_.data_directory / "releaser-slot"; }
+
+  const Services services_;
+  std::mutex starting_;  // taken before the state's
+  Guarded<State> state_;
+};
+
+}  // namespace korvane::application

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "desktop/platform/testing/scripted_dialogs.hpp"
+#include "desktop/platform/testing/scripted_panel.hpp"
+
+namespace korvane::application {
+
+// A user who has an owner phrase, or gets one, and types it and other secrets wherever he is asked.
+class OwnerUser {
+ public:
+  std::string phrase;  // empty: he has one made
+  std::string password = "seven wet stones sing";
+  bool remembers = true;           // the words that he has written down
+  std::vector<std::string> asked;  // titles
+  std::function<void()> on_panel;
+
+  platform::ScriptedDialogs dialogs{[this](const platform::ScriptedDialogs::Asked& question) {
+    asked.push_back(question.title);
+    return platform::ScriptedDialogs::Answer(
+        question.buttons[0] == "Create phrase" && !phrase.empty() ? std::size_t{1}
+                                                                  : std::size_t{0});
+  }};
+  platform::ScriptedPanel panel{
+      [this](const platform::ScriptedPanel::Sight& sight) { return type(sight); }};
+
+ private:
+  std::optional<platform::ScriptedPanel::Deed> type(const platform::ScriptedPanel::Sight& sight);
+};
+
+}  // namespace korvane::application

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "desktop/platform/panel.hpp"
+
+namespace korvane::platform {
+
+// Types in place of the user, on the thread that asks.
+class ScriptedPanel : public Panel {
+ public:
+  struct Deed {
+    std::vector<std::string> texts = {};    // one for each field, in place of what it held
+    PanelEnd pressed = PanelEnd::accepted;  // or `generate`
+  };
+  struct Sight {
+    const PanelContent& content;
+    const PanelState& state;
+    bool refused;  // the panel has not let him go on with what he did last
+  };
+  // What he does then; nothing cancels.
+  using User = std::function<std::optional<Deed>(const Sight&)>;
+
+  explicit ScriptedPanel(User user) : user_(std::move(user)) {}
+
+  PanelAnswer run(PanelContent content, const PanelWatch& watch) override;
+
+  std::atomic<bool> available = true;  // false: the application ends
+
+ private:
+  User user_;
+};
+
+}  // namespace korvane::platform

@@ -1,0 +1,107 @@
+import { sentenceOf } from "../texts/errors";
+import type { miningTexts } from "../texts/mining_texts";
+import type { Backend } from "../shell/backend";
+import { Loop } from "../shell/loop";
+import { Store } from "../shell/store";
+
+const PAUSE = 1000;
+
+export type Phase = keyof typeof miningTexts.phase;
+export type RewardMode = "voyager" | "holder";
+
+export interface PortMapping {
+  pinned_only?: boolean;
+  enabled?: boolean;
+  failure_code?: string | null;
+  lease?: unknown;
+  reachable?: boolean;
+}
+
+export interface MeshStatus {
+  checkpoint_stalled?: boolean;
+  upgrade_hint?: string | null;
+  legacy_compatibility?: boolean;
+  port_mapping?: PortMapping | null;
+  inbound_reachable?: boolean | null;
+  policy_sequence?: string | null;
+  neighbor_diversity?: { warning?: string | null; network_groups?: number } | null;
+  listen_port?: number | null;
+  inbound_limit?: number | null;
+  hole_punching?: { enabled: boolean; state: string; failure_code?: string | null } | null;
+  data_served_bytes?: number;
+  upload_used_bytes?: number;
+  upload_budget_bytes?: number;
+}
+
+export interface SyncProgress {
+  phase: string;
+  height?: number | null;
+  target_height?: number | null;
+  percent?: number | null;
+}
+
+export interface MinerStatus {
+  phase: Phase;
+  threads?: number | null;
+  mode?: "fast" | "light" | null;
+  active_reward_mode?: RewardMode | null;
+  reward_mode?: RewardMode | null;
+  reward_mode_confirmed?: boolean;
+  hash_rate_supported?: boolean;
+  hashes_per_second?: number | null;
+  hashes_per_second_1m?: number | null;
+  hashes_per_second_10m?: number | null;
+  dataset?: { initialized_items: number; total_items: number } | null;
+  node_height?: number | null;
+  node_tip?: string | null;
+  peer_count?: number | null;
+  local_blocks?: { voyager: number; holder: number } | null;
+  last_mined_unix_ms?: number | null;
+  last_mined_height?: number | null;
+  sync_progress?: SyncProgress | null;
+  mesh_status?: MeshStatus | null;
+  port_mapping?: PortMapping | null;
+  windows_wsl?: { stopping: boolean } | null;
+}
+
+// The miner's status, asked for as long as the page lives.
+export class Miner extends Store<{ status: MinerStatus | null; error: string }> {
+  private readonly loop: Loop | null = null;
+  private changes = 0;
+
+  constructor(private readonly backend: Backend | null) {
+    super({ status: null, error: "" });
+    if (backend !== null) this.loop = new Loop((loop) => this.ask(loop, backend));
+  }
+
+  end() {
+    this.loop?.end();
+  }
+
+  // Nothing while it cannot be asked for.
+  get current(): MinerStatus | null {
+    return this.state.error === "" ? this.state.status : null;
+  }
+
+  // Runs a command that changes the miner and answers with its new status.
+  async change(command: string, args: object) {
+    ++this.changes;
+    try {
+      this.set({ status: await this.backend!.call<MinerStatus>(command, args), error: "" });
+    } finally {
+      ++this.changes;
+    }
+  }
+
+  private async ask(loop: Loop, backend: Backend): Promise<number> {
+    const { changes } = this;
+    const isCurrent = () => loop.running && changes === this.changes;
+    try {
+      const status = await backend.call<MinerStatus>("miner_status");
+      if (isCurrent()) this.set({ status, error: "" });
+    } catch (rejection) {
+      if (isCurrent()) this.set({ error: sentenceOf(rejection) });
+    }
+    return PAUSE;
+  }
+}

@@ -1,0 +1,111 @@
+import type { Backend } from "../shell/backend";
+import { Loop } from "../shell/loop";
+import type { Operations } from "../shell/operations";
+import { Store } from "../shell/store";
+import { sentenceOf } from "../texts/errors";
+import { texts } from "../texts/catalogue";
+
+const PAUSE = 1500;
+
+export interface DeviceStatus {
+  address?: string | null; // none: it does not run
+  identifier?: string | null;
+  enrolled: boolean;
+  ledger?: {
+    state: "active" | "revoked" | "unavailable";
+    remaining: number;
+    allowance?: number;
+  } | null;
+}
+
+// Nothing while the owner identity stays locked.
+export async function askForOwner(backend: Backend): Promise<string | null> {
+  if (!(await backend.call<boolean>("owner_prepare"))) return null;
+  return backend.call<string>("owner_identifier");
+}
+
+// The approval device on this computer, and what the owner does with those elsewhere.
+export class ApprovalDevice extends Store<{ status: DeviceStatus | null; owner: string | null }> {
+  private loop: Loop | null = null;
+
+  constructor(private readonly backend: Backend | null, private readonly operations: Operations) {
+    super({ status: null, owner: null });
+  }
+
+  forget() {
+    this.set({ status: null, owner: null });
+  }
+
+  load() {
+    return this.operations.run(async () => {
+      this.set({ status: await this.backend!.call<DeviceStatus>("releaser_status") });
+    });
+  }
+
+  // Looks after the running device for as long as somebody looks at it.
+  follow() {
+    this.loop = new Loop((loop) => this.ask(loop));
+  }
+
+  unfollow() {
+    this.loop?.end();
+  }
+
+  setRunning(enabled: boolean) {
+    return this.operations.run(async () => {
+      const status = await this.backend!.call<DeviceStatus>("releaser_set_running", { enabled });
+      this.set({ status });
+    });
+  }
+
+  showOwner() {
+    return this.operations.run(async () => {
+      this.set({ owner: await askForOwner(this.backend!) });
+    });
+  }
+
+  authorize(owner: string, allowance: number) {
+    return this.confirm("releaser_authorize", { owner, allowance }, texts.enrollmentAuthorized);
+  }
+
+  refill(current: number, additional: number) {
+    const request = { current, additional, revokeLabel: null };
+    return this.confirm("safe_manage_controlled", request, texts.refillConfirmed);
+  }
+
+  revoke(revokeLabel: string) {
+    const request = { current: 0, additional: 0, revokeLabel };
+    return this.confirm("safe_manage_controlled", request, texts.revocationConfirmed);
+  }
+
+  verify(address: string, identifier: string) {
+    return this.operations.run(async () => {
+      await this.backend!.call("releaser_verify", { address, identifier });
+      this.operations.tell(texts.releaserVerified);
+    });
+  }
+
+  private confirm(command: string, request: object, notice: string) {
+    return this.operations.run(async () => {
+      if (await this.backend!.call(command, request)) this.operations.tell(notice);
+    });
+  }
+
+  private async ask(loop: Loop): Promise<number> {
+    const { status: before } = this.state;
+    if (this.operations.state.busy || !before?.address) return PAUSE;
+    // An operation that has run meanwhile knows better.
+    const isCurrent = () =>
+      loop.running && before === this.state.status && !this.operations.state.busy;
+    try {
+      const status = await this.backend!.call<DeviceStatus>("releaser_status");
+      if (isCurrent()) this.set({ status });
+    } catch (rejection) {
+      if (isCurrent()) {
+        this.set({ status: null });
+        this.operations.complain(sentenceOf({ code: "RELEASER_UNAVAILABLE" }));
+      }
+    }
+    return PAUSE;
+  }
+}

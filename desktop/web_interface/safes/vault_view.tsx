@@ -1,0 +1,432 @@
+import { Fragment, ReactNode, memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { Icon } from "../icons/icon";
+import { Button, IconButton, MessageLine } from "../shell/controls";
+import { useStore } from "../shell/store";
+import { texts } from "../texts/catalogue";
+import { formats } from "../texts/formats";
+import { arrange, iconOf, typeOf } from "./listing";
+import { SafeDrawing } from "./safe_drawing";
+import { VaultDialog } from "./vault_dialog";
+import type { Entry, KnownVault, Vaults } from "./vaults";
+
+interface Props {
+  vaults: Vaults;
+  ownerFeatures: boolean;
+  onlineRecovery: boolean;
+  onDevice: () => void;
+}
+
+export function VaultView({ vaults, ownerFeatures, onlineRecovery, onDevice }: Props) {
+  const { open, selected, dialog } = useStore(vaults);
+  const { busy } = useStore(vaults.operations);
+  const disabled = busy || vaults.backend === null;
+  return (
+    <div className="with-sidebar">
+      <Sidebar vaults={vaults} disabled={disabled}>
+        {ownerFeatures && (
+          <Button kind="quiet" disabled={busy || dialog !== null} onClick={onDevice}>
+            {texts.releaserTab}
+          </Button>
+        )}
+        {onlineRecovery && (
+          <Button
+            kind="quiet"
+            disabled={busy || dialog !== null}
+            onClick={() => vaults.openBy("safe_recover", {})}
+          >
+            {texts.recoverControlled}
+          </Button>
+        )}
+      </Sidebar>
+      <main id="files" className="content vault" tabIndex={-1}>
+        <Heading vaults={vaults} busy={busy} />
+        {dialog === null && <Notification vaults={vaults} />}
+        {open === null ? (
+          <ClosedVault vaults={vaults} selected={selected} disabled={disabled} />
+        ) : (
+          <Folder vaults={vaults} busy={busy} />
+        )}
+      </main>
+      {dialog !== null && (
+        <VaultDialog
+          key={dialog}
+          kind={dialog}
+          vaults={vaults}
+          ownerFeatures={ownerFeatures}
+          onlineRecovery={onlineRecovery}
+        />
+      )}
+    </div>
+  );
+}
+
+function Sidebar({ vaults, disabled, children }: {
+  vaults: Vaults;
+  disabled: boolean;
+  children: ReactNode;
+}) {
+  const { known, open, selected } = useStore(vaults);
+  return (
+    <nav className="sidebar vaults" aria-label={texts.safeNavigation}>
+      <div className="caption">
+        <h2>{texts.safesUpper}</h2>
+        <IconButton
+          icon="plus"
+          name={texts.createSafe}
+          disabled={disabled}
+          onClick={() => vaults.showDialog("create")}
+        />
+      </div>
+      {known.length === 0 ? (
+        <p className="none">{texts.noSafes}</p>
+      ) : (
+        <ul aria-label={texts.myVaults}>
+          {known.map((vault) => (
+            <VaultRow
+              key={vault.id}
+              vault={vault}
+              isOpen={vault.id === open?.id}
+              isSelected={vault.id === selected?.id}
+              vaults={vaults}
+              disabled={disabled}
+            />
+          ))}
+        </ul>
+      )}
+      <div className="more">
+        <Button kind="quiet" disabled={disabled} onClick={() => vaults.showDialog("open")}>
+          {texts.openExisting}
+        </Button>
+        {children}
+      </div>
+      <p className="kind">
+        {texts.standardSafe}
+        <br />
+        {texts.localFiles}
+      </p>
+    </nav>
+  );
+}
+
+function VaultRow({ vault, isOpen, isSelected, vaults, disabled }: {
+  vault: KnownVault;
+  isOpen: boolean;
+  isSelected: boolean;
+  vaults: Vaults;
+  disabled: boolean;
+}) {
+  const showSettings = () => vaults.showDialog("vault-settings", vault);
+  return (
+    <li
+      className={isSelected ? "selected" : undefined}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        if (!disabled) showSettings();
+      }}
+    >
+      <button
+        type="button"
+        className="vault-name"
+        aria-current={isOpen || undefined}
+        disabled={disabled}
+        title={vault.name}
+        onClick={() => vaults.select(vault)}
+      >
+        <span className="name">{vault.name}</span>
+        <span className={`state${isOpen ? " open" : ""}`}>
+          <Icon name={isOpen ? "lockOpen" : "lock"} />
+          <span>{isOpen ? texts.open : texts.locked}</span>
+        </span>
+      </button>
+      <IconButton
+        icon="ellipsis"
+        name={texts.vaultSettingsFor(vault.name)}
+        disabled={disabled}
+        onClick={showSettings}
+      />
+    </li>
+  );
+}
+
+// The largest size in which the name takes no more than two lines.
+function VaultName({ name }: { name: string }) {
+  const heading = useRef<HTMLHeadingElement>(null);
+  useLayoutEffect(() => {
+    const element = heading.current!;
+    const fit = () => {
+      for (const size of ["large", "medium", "small"]) {
+        element.dataset.size = size;
+        const { lineHeight } = getComputedStyle(element);
+        if (element.scrollHeight <= 2 * parseFloat(lineHeight) + 1) return;
+      }
+    };
+    fit();
+    addEventListener("resize", fit);
+    return () => removeEventListener("resize", fit);
+  }, [name]);
+  return <h1 ref={heading}>{name}</h1>;
+}
+
+function Heading({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
+  const { open, selected } = useStore(vaults);
+  return (
+    <header className={`heading${open ? " open" : ""}`}>
+      <p className="eyebrow">{texts.standardSafeUpper}</p>
+      <div>
+        <VaultName name={open?.name ?? selected?.name ?? texts.yourSafes} />
+        {open && (
+          <p className="state">
+            <Icon name="lockOpen" />
+            <span>{open.readOnly ? texts.readOnly : texts.open}</span>
+          </p>
+        )}
+      </div>
+      {open && (
+        <Button disabled={busy} onClick={() => vaults.lock()}>
+          {texts.lockSafe}
+        </Button>
+      )}
+    </header>
+  );
+}
+
+function Notification({ vaults }: { vaults: Vaults }) {
+  const { operations } = vaults;
+  const { error, notice } = useStore(operations);
+  if (!error && !notice) return null;
+  return (
+    <MessageLine
+      kind={error ? "error" : "notice"}
+      text={error || notice}
+      onDismiss={() => operations.dismiss()}
+    />
+  );
+}
+
+function ClosedVault({ vaults, selected, disabled }: {
+  vaults: Vaults;
+  selected: KnownVault | null;
+  disabled: boolean;
+}) {
+  const { shuts } = useStore(vaults);
+  return (
+    <section className="closed">
+      <SafeDrawing open={selected === null} shuts={shuts} />
+      <p className={selected ? "sentence" : "sentence quiet"}>
+        {selected ? texts.safeLocked : texts.emptySafes}
+      </p>
+      <div className="buttons">
+        <Button
+          kind="primary"
+          disabled={disabled}
+          onClick={() => vaults.showDialog(selected ? "unlock" : "create")}
+        >
+          {selected ? texts.openSafe : texts.createSafe}
+        </Button>
+        {!selected && (
+          <Button disabled={disabled} onClick={() => vaults.showDialog("open")}>
+            {texts.openExisting}
+          </Button>
+        )}
+      </div>
+    </section>
+  );
+}
+
+// --- an open vault
+
+function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
+  const { open, entries, chosen, search } = useStore(vaults);
+  const [descending, setDescending] = useState(false);
+  const shown = useMemo(
+    () => arrange(entries, search, descending),
+    [entries, search, descending],
+  );
+  const readOnly = open!.readOnly;
+  const folders = entries.filter(({ is_dir }) => is_dir).length;
+  return (
+    <>
+      <Toolbar vaults={vaults} busy={busy} />
+      <div className="search-row">
+        <label className="search">
+          <Icon name="search" />
+          <input
+            type="search"
+            aria-label={texts.search}
+            placeholder={texts.search}
+            value={search}
+            onChange={({ target }) => vaults.find(target.value)}
+          />
+        </label>
+        <span>{texts.itemCount(shown.length)}</span>
+        {busy && <span role="status">{texts.working}</span>}
+      </div>
+      <div className="browser">
+        <div className="list">
+          <table aria-label={texts.contents}>
+            <thead>
+              <tr>
+                <th aria-sort={descending ? "descending" : "ascending"}>
+                  <button type="button" onClick={() => setDescending(!descending)}>
+                    {texts.name} {descending ? "↓" : "↑"}
+                  </button>
+                </th>
+                <th>{texts.type}</th>
+                <th className="size">{texts.size}</th>
+              </tr>
+            </thead>
+            <tbody>
+              {shown.map((entry) => (
+                <EntryRow
+                  key={entry.id}
+                  entry={entry}
+                  chosen={entry.id === chosen?.id}
+                  busy={busy}
+                  vaults={vaults}
+                />
+              ))}
+            </tbody>
+          </table>
+          {shown.length === 0 && (
+            <div className="none">
+              <p>{search ? texts.noMatching : texts.empty}</p>
+              {!search && !readOnly && (
+                <Button disabled={busy} onClick={() => vaults.import(false)}>
+                  {texts.importFiles}
+                </Button>
+              )}
+            </div>
+          )}
+        </div>
+        <div className="details-place">
+          {chosen && <Details vaults={vaults} entry={chosen} busy={busy} />}
+        </div>
+      </div>
+      <footer className="summary">
+        <span>{texts.fileCount(entries.length - folders)}</span>
+        <span>{texts.folderCount(folders)}</span>
+        <span className="access">{readOnly ? texts.readOnly : texts.localSafe}</span>
+      </footer>
+    </>
+  );
+}
+
+function Toolbar({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
+  const { open, trail, chosen } = useStore(vaults);
+  const { readOnly, fixed, canManageDecoy } = open!;
+  return (
+    <div className="toolbar">
+      <nav className="trail" aria-label={texts.folderPath}>
+        {trail.map(({ id, name }, position) => (
+          <Fragment key={id}>
+            {position > 0 && <Icon name="chevronRight" />}
+            <button
+              type="button"
+              title={name}
+              disabled={busy || position === trail.length - 1}
+              aria-current={position === trail.length - 1 || undefined}
+              onClick={() => vaults.goBackTo(position)}
+            >
+              {position === 0 && <Icon name="folder" />}
+              <span>{name}</span>
+            </button>
+          </Fragment>
+        ))}
+      </nav>
+      <div className="buttons">
+        {canManageDecoy && (
+          <Button kind="quiet" disabled={busy} onClick={() => vaults.updateDecoy()}>
+            {texts.addDecoyFile}
+          </Button>
+        )}
+        <Button
+          kind="quiet"
+          disabled={busy || readOnly || fixed}
+          onClick={() => vaults.showDialog("folder")}
+        >
+          {texts.newFolder}
+        </Button>
+        <Button
+          kind="quiet"
+          disabled={busy || chosen === null || chosen.is_dir}
+          onClick={() => vaults.showDialog("export")}
+        >
+          {texts.exportSelected}
+        </Button>
+        <Button kind="primary" disabled={busy || readOnly} onClick={() => vaults.import()}>
+          {texts.importFiles}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+interface EntryRowProps {
+  entry: Entry;
+  chosen: boolean;
+  busy: boolean;
+  vaults: Vaults;
+}
+
+const EntryRow = memo(({ entry, chosen, busy, vaults }: EntryRowProps) => {
+  const size = formats.fileSize(entry.size);
+  return (
+    <tr aria-selected={chosen} onClick={() => vaults.choose(entry)}>
+      <td>
+        <button
+          type="button"
+          title={entry.name}
+          onClick={(event) => {
+            event.stopPropagation();
+            if (entry.is_dir && !busy) void vaults.enter(entry);
+            else vaults.choose(entry);
+          }}
+        >
+          <Icon name={iconOf(entry)} />
+          <span>{entry.name}</span>
+        </button>
+      </td>
+      <td className="type">{typeOf(entry)}</td>
+      <td className="size">
+        {entry.is_dir ? (
+          <span className="unit">{texts.noSize}</span>
+        ) : (
+          <>
+            {size.value} <span className="unit">{size.unit}</span>
+          </>
+        )}
+      </td>
+    </tr>
+  );
+});
+
+function Details({ vaults, entry, busy }: { vaults: Vaults; entry: Entry; busy: boolean }) {
+  const { open } = useStore(vaults);
+  return (
+    <aside aria-label={texts.itemDetails}>
+      <h2 className="caption">{texts.details}</h2>
+      <h3>{entry.name}</h3>
+      <dl className="facts ruled">
+        <dt>{texts.kind}</dt>
+        <dd>{entry.is_dir ? texts.folder : texts.file}</dd>
+        {!entry.is_dir && (
+          <>
+            <dt>{texts.size}</dt>
+            <dd>{formats.fileSizeText(entry.size)}</dd>
+          </>
+        )}
+        <dt>{texts.location}</dt>
+        <dd>{vaults.folder.name}</dd>
+        <dt>{texts.access}</dt>
+        <dd>{open!.readOnly ? texts.readOnly : texts.readWrite}</dd>
+      </dl>
+      <Button
+        wide
+        disabled={busy}
+        onClick={() => (entry.is_dir ? vaults.enter(entry) : vaults.showDialog("export"))}
+      >
+        {entry.is_dir ? texts.openFolder : texts.exportFile}
+      </Button>
+    </aside>
+  );
+}

@@ -1,0 +1,217 @@
+import type { Backend } from "../shell/backend";
+import type { Operations } from "../shell/operations";
+import { Store } from "../shell/store";
+import { codeOf } from "../texts/errors";
+import { texts } from "../texts/catalogue";
+
+export interface KnownVault {
+  id: string;
+  name: string;
+  readOnly: boolean;
+}
+
+export interface OpenVault extends KnownVault {
+  sessionId: string;
+  fixed: boolean;
+  canManageDecoy: boolean;
+}
+
+export interface Entry {
+  id: string;
+  name: string;
+  is_dir: boolean;
+  size: number;
+}
+
+export interface Crumb {
+  id: string | null; // null: the root
+  name: string;
+}
+
+export type VaultDialogKind = "create" | "open" | "unlock" | "folder" | "export" | "vault-settings";
+
+interface State {
+  known: KnownVault[]; // the one opened last comes first
+  open: OpenVault | null;
+  selected: KnownVault | null;
+  trail: Crumb[];
+  entries: Entry[];
+  chosen: Entry | null;
+  search: string;
+  dialog: VaultDialogKind | null;
+  target: KnownVault | null; // of the settings
+  shuts: boolean; // the user has just locked one
+}
+
+const SHUTS_FOR = 400;
+const ROOT: Crumb = { id: null, name: texts.allFiles };
+const CLOSED = { open: null, trail: [ROOT], entries: [], chosen: null, search: "" };
+
+// The safes that were opened since the page was loaded. At most one of them is open.
+export class Vaults extends Store<State> {
+  constructor(
+    readonly backend: Backend | null,
+    readonly operations: Operations,
+    private readonly hasOwnerFeatures: () => boolean,
+    private readonly onLock: () => void,
+  ) {
+    super({ ...CLOSED, known: [], selected: null, dialog: null, target: null, shuts: false });
+  }
+
+  get folder(): Crumb {
+    return this.state.trail[this.state.trail.length - 1];
+  }
+
+  // --- the user's wishes
+
+  showDialog(dialog: VaultDialogKind, target: KnownVault | null = null) {
+    this.operations.dismiss();
+    this.set({ dialog, target });
+  }
+
+  closeDialog() {
+    this.operations.dismiss();
+    this.set({ dialog: null });
+  }
+
+  select(vault: KnownVault) {
+    if (vault.id === this.state.open?.id) return;
+    this.set({ selected: vault });
+    this.showDialog("unlock");
+  }
+
+  choose(chosen: Entry) {
+    this.set({ chosen });
+  }
+
+  find(search: string) {
+    this.set({ search });
+  }
+
+  enter({ id, name }: Entry) {
+    return this.operate(() => this.list([...this.state.trail, { id, name }]));
+  }
+
+  goBackTo(crumb: number) {
+    return this.operate(() => this.list(this.state.trail.slice(0, crumb + 1)));
+  }
+
+  import(tell = true) {
+    return this.operate(async () => {
+      try {
+        const count = await this.call<number>("safe_import", { parent: this.folder.id });
+        if (count && tell) this.operations.tell(texts.imported(count));
+      } finally {
+        await this.list();
+      }
+    });
+  }
+
+  updateDecoy() {
+    return this.operate(async () => {
+      if (await this.call("safe_update_decoy")) this.operations.tell(texts.decoyUpdated);
+    });
+  }
+
+  createFolder(name: string) {
+    return this.operate(async () => {
+      await this.call("safe_create_directory", { name: name.trim(), parent: this.folder.id });
+      this.set({ dialog: null });
+      await this.list();
+    });
+  }
+
+  export() {
+    return this.operate(async () => {
+      const written = await this.call("safe_export", { entryId: this.state.chosen!.id });
+      this.set({ dialog: null });
+      if (written) this.operations.tell(texts.exported);
+    });
+  }
+
+  rename({ id }: KnownVault, typed: string) {
+    return this.operate(async () => {
+      const name = typed.trim();
+      await this.backend!.call("safe_rename", { id, name });
+      const renamed = <Vault extends KnownVault | null>(vault: Vault): Vault =>
+        vault?.id === id ? { ...vault, name } : vault;
+      const { known, open, selected } = this.state;
+      this.set({
+        known: known.map(renamed),
+        open: renamed(open),
+        selected: renamed(selected),
+        dialog: null,
+      });
+    });
+  }
+
+  lock() {
+    return this.operate(async () => {
+      if (this.state.open === null) return;
+      await this.lockOpen();
+      this.set({ dialog: null, shuts: true });
+      setTimeout(() => this.set({ shuts: false }), SHUTS_FOR);
+      this.operations.tell(texts.safeLockedNotice);
+    });
+  }
+
+  // Asks for a session of another vault. The user may change his mind: then there is none.
+  openBy(command: string, args: object) {
+    return this.operate(async () => {
+      // With an approval device on this computer, locking would stop it. The new session ends the
+      // old one by itself.
+      if (!this.hasOwnerFeatures()) await this.lockOpen();
+      const session = await this.backend!.call<OpenVault | null>(command, args);
+      this.set({ dialog: null });
+      if (session) await this.begin(session);
+    });
+  }
+
+  // --- steps of them
+
+  private async lockOpen() {
+    const { open } = this.state;
+    if (open === null) return;
+    try {
+      await this.call("safe_lock");
+    } catch (rejection) {
+      if (codeOf(rejection) !== "SAFE_LOCKED") throw rejection;
+    }
+    this.onLock();
+    this.set(CLOSED);
+  }
+
+  private async begin(open: OpenVault) {
+    const { id, name, readOnly } = open;
+    const vault = { id, name, readOnly };
+    const others = this.state.known.filter((known) => known.id !== id);
+    this.set({ ...CLOSED, open, selected: vault, known: [vault, ...others] });
+    await this.list();
+  }
+
+  private async list(trail = this.state.trail) {
+    const parent = trail[trail.length - 1].id;
+    const entries = await this.call<Entry[]>("safe_list", { parent });
+    const search = trail === this.state.trail ? this.state.search : "";
+    this.set({ trail, entries, chosen: null, search });
+  }
+
+  private call<Reply>(command: string, args: object = {}): Promise<Reply> {
+    return this.backend!.call(command, { sessionId: this.state.open!.sessionId, ...args });
+  }
+
+  // What the application has locked meanwhile is not shown as open any longer.
+  private operate(operation: () => Promise<void>) {
+    return this.operations.run(async () => {
+      const { open } = this.state;
+      try {
+        await operation();
+      } catch (rejection) {
+        if (open !== null && open === this.state.open && codeOf(rejection) === "SAFE_LOCKED") {
+          this.set({ ...CLOSED, dialog: null });
+        }
+        throw rejection;
+      }
+    });
+  }
+}

@@ -1,0 +1,40 @@
+// The way from the page to the application.
+
+export interface Backend {
+  // Resolves to the command's reply. Rejects with an object { code, message }, or with a bare text.
+  call<Reply = unknown>(command: string, args?: object): Promise<Reply>;
+  // Calls `heard` with the value of each event of this name. Resolves, once events can arrive, to a
+  // function that ends it.
+  listen<Value = unknown>(event: string, heard: (value: Value) => void): Promise<() => void>;
+}
+
+interface Channel {
+  postMessage(message: [string, string]): Promise<{ value: unknown } | { error: unknown }>;
+}
+
+const channel: Channel | undefined = (window as any).webkit?.messageHandlers?.korvane;
+
+export async function call(command: string, args: object = {}): Promise<any> {
+  const answer = await channel!.postMessage([command, JSON.stringify(args)]);
+  if ("error" in answer) throw answer.error;
+  return answer.value;
+}
+
+export async function listen(event: string, heard: (value: any) => void): Promise<() => void> {
+  const handler = (message: Event) => heard((message as CustomEvent).detail);
+  const ignore = () => removeEventListener(`korvane:${event}`, handler);
+  addEventListener(`korvane:${event}`, handler);
+  try {
+    await call("plugin:event|listen", { event });
+  } catch (rejection) {
+    ignore();
+    throw rejection;
+  }
+  return () => {
+    ignore();
+    call("plugin:event|unlisten", { event }).catch(() => {});
+  };
+}
+
+// Nothing when the page runs in a browser.
+export const application: Backend | null = channel === undefined ? null : { call, listen };

@@ -1,0 +1,38 @@
+import type { Backend } from "./backend";
+import { Store } from "./store";
+
+export interface BuildInformation {
+  version: string;
+  sourceCommit?: string;
+  buildEpoch: number;
+  publicTestnet: boolean;
+  launchEdition: boolean;
+  developmentChain: boolean;
+}
+
+// What this build of the application is, and so what of the interface there is to see.
+export class Build extends Store<{ about: BuildInformation | null; onlineRecovery: boolean }> {
+  constructor(backend: Backend | null) {
+    super({ about: null, onlineRecovery: false });
+    if (backend !== null) void this.ask(backend);
+  }
+
+  get ownerFeatures() {
+    return this.state.about?.publicTestnet === false;
+  }
+
+  get launchEdition() {
+    const { about } = this.state;
+    return about?.publicTestnet === true && about.launchEdition === true;
+  }
+
+  private async ask(backend: Backend) {
+    try {
+      this.set({ about: await backend.call<BuildInformation>("about_build") });
+      if (!this.ownerFeatures) return;
+      this.set({ onlineRecovery: (await backend.call("online_recovery_available")) === true });
+    } catch {
+      // What the build does not say it has is not shown.
+    }
+  }
+}

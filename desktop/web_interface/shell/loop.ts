@@ -1,0 +1,41 @@
+// Does a round again and again. A round gives the pause until the next one in milliseconds, and
+// never rejects. No two of them run at the same time.
+export class Loop {
+  private ended = false;
+  private hurried = false;
+  private endPause = () => {};
+
+  constructor(private readonly round: (loop: Loop) => Promise<number>) {
+    void this.run();
+  }
+
+  get running() {
+    return !this.ended;
+  }
+
+  // The next round begins at once, or as soon as the one that runs has ended.
+  hurry() {
+    this.hurried = true;
+    this.endPause();
+  }
+
+  end() {
+    this.ended = true;
+    this.endPause();
+  }
+
+  private async run() {
+    while (!this.ended) {
+      this.hurried = false;
+      const pause = await this.round(this);
+      if (this.ended || this.hurried) continue;
+      await new Promise<void>((resolve) => {
+        const timer = setTimeout(resolve, pause);
+        this.endPause = () => {
+          clearTimeout(timer);
+          resolve();
+        };
+      });
+    }
+  }
+}

@@ -1,0 +1,212 @@
+import { useEffect, useState } from "react";
+import { createRoot } from "react-dom/client";
+import { Icon, IconName } from "../icons/icon";
+import { Miner } from "../mining/miner";
+import { ApprovalDevice } from "../safes/approval_device";
+import { ApprovalDeviceView } from "../safes/approval_device_view";
+import { VaultView } from "../safes/vault_view";
+import { Vaults } from "../safes/vaults";
+import { texts } from "../texts/catalogue";
+import { formats } from "../texts/formats";
+import { miningTexts } from "../texts/mining_texts";
+import { Theme } from "./appearance";
+import type { Backend } from "./backend";
+import { Build } from "./build";
+import { Button, IconButton } from "./controls";
+import { keepFocus } from "./focus";
+import { Messages } from "./messages";
+import { MessagesView } from "./messages_view";
+import { Operations } from "./operations";
+import { pausesOnBattery, SettingsDialog } from "./settings_dialog";
+import { StatusBar } from "./status_bar";
+import { useStore } from "./store";
+import { Updates } from "./updates";
+import { WalletService } from "./wallet_service";
+
+type Section = "vault" | "releaser" | "wallet" | "mining" | "owner-inbox";
+
+const SKIPS: Record<Section, [id: string, text: string]> = {
+  vault: ["files", texts.skip],
+  releaser: ["releaser", texts.skipReleaser],
+  wallet: ["wallet", texts.skipWallet],
+  mining: ["mining", miningTexts.tab],
+  "owner-inbox": ["owner-inbox", texts.messages.title],
+};
+
+export type Parts = ReturnType<typeof partsOf>;
+
+// What lives as long as the page, whichever section is shown.
+function partsOf(backend: Backend | null) {
+  const build = new Build(backend);
+  const operations = new Operations();
+  const device = new ApprovalDevice(backend, operations);
+  const hasOwner = () => build.ownerFeatures;
+  return {
+    backend,
+    build,
+    operations,
+    device,
+    theme: new Theme(),
+    updates: new Updates(backend),
+    vaults: new Vaults(backend, operations, hasOwner, () => device.forget()),
+    messages: new Messages(backend, hasOwner),
+    miner: new Miner(backend),
+    wallet: new WalletService(backend),
+  };
+}
+
+// Shows the whole interface. Gives what takes it away again.
+export function show(place: HTMLElement, backend: Backend | null): () => void {
+  const parts = partsOf(backend);
+  backend?.call("desktop_update_health_ready").catch(() => {});
+  if (!pausesOnBattery()) {
+    backend?.call("miner_power_protection", { enabled: false }).catch(() => {});
+  }
+  const root = createRoot(place);
+  root.render(<Page parts={parts} />);
+  const letFocusGo = keepFocus(place);
+  return () => {
+    letFocusGo();
+    root.unmount();
+    for (const part of [parts.theme, parts.messages, parts.miner, parts.wallet]) part.end();
+  };
+}
+
+function Page({ parts }: { parts: Parts }) {
+  const { backend, build, operations, vaults, device, messages, miner, wallet, updates } = parts;
+  const { onlineRecovery } = useStore(build);
+  const { busy } = useStore(operations);
+  const { dialog } = useStore(vaults);
+  const [section, setSection] = useState<Section>("vault");
+  const [showsSettings, setShowsSettings] = useState(false);
+  const occupied = busy || dialog !== null;
+  const { ownerFeatures } = build;
+
+  useEffect(() => scrollTo(0, 0), [section]);
+  const [skipTo, skipText] = SKIPS[section];
+  return (
+    <>
+      <a
+        className="skip"
+        href={`#${skipTo}`}
+        onClick={(event) => {
+          event.preventDefault(); // the address stays as it is
+          document.getElementById(skipTo)?.focus();
+        }}
+      >
+        {skipText}
+      </a>
+      {backend === null && <p className="preview">{texts.nativeRequired}</p>}
+      <header className="header">
+        <span className="brand">{texts.appName}</span>
+        <nav aria-label={texts.sectionNavigation}>
+          <Tab
+            icon="safe"
+            name={texts.vaultTab}
+            current={section === "vault" || section === "releaser"}
+            onClick={() => setSection("vault")}
+          />
+        </nav>
+        <div className="tools">
+          {backend !== null && (
+            <MessagesButton
+              messages={messages}
+              disabled={occupied}
+              onClick={() => setSection("owner-inbox")}
+            />
+          )}
+          <IconButton
+            icon="settings"
+            name={texts.settings.title}
+            onClick={() => setShowsSettings(true)}
+          />
+        </div>
+      </header>
+      <UpdateBanner updates={updates} onReview={() => setShowsSettings(true)} />
+      {section === "vault" && (
+        <VaultView
+          vaults={vaults}
+          ownerFeatures={ownerFeatures}
+          onlineRecovery={onlineRecovery}
+          onDevice={() => {
+            setSection("releaser");
+            void device.load();
+          }}
+        />
+      )}
+      {section === "releaser" && <ApprovalDeviceView device={device} operations={operations} />}
+      {section === "owner-inbox" && (
+        <MessagesView
+          messages={messages}
+          ownerFeatures={ownerFeatures}
+          onlineRecovery={onlineRecovery}
+        />
+      )}
+      {backend !== null && (
+        <StatusBar wallet={wallet} miner={miner} inWallet={section === "wallet"} />
+      )}
+      {showsSettings && (
+        <SettingsDialog
+          parts={parts}
+          busy={occupied}
+          onClose={() => setShowsSettings(false)}
+        />
+      )}
+    </>
+  );
+}
+
+function Tab({ icon, name, current, disabled, onClick }: {
+  icon: IconName;
+  name: string;
+  current: boolean;
+  disabled?: boolean;
+  onClick: () => void;
+}) {
+  return (
+    <button
+      type="button"
+      className="tab"
+      aria-current={current ? "page" : undefined}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      <Icon name={icon} />
+      <span data-text={name}>{name}</span>
+    </button>
+  );
+}
+
+function MessagesButton({ messages, disabled, onClick }: {
+  messages: Messages;
+  disabled: boolean;
+  onClick: () => void;
+}) {
+  useStore(messages);
+  const { unread } = messages;
+  const name = unread === 0 ? texts.messages.title : texts.messages.titleUnread(unread);
+  return (
+    <IconButton icon="bell" name={name} disabled={disabled} onClick={onClick}>
+      {unread > 0 && (
+        <span className="badge" aria-hidden>
+          {formats.count(Math.min(unread, 99))}
+          {unread > 99 && "+"}
+        </span>
+      )}
+    </IconButton>
+  );
+}
+
+function UpdateBanner({ updates, onReview }: { updates: Updates; onReview: () => void }) {
+  const { status } = useStore(updates);
+  if (!status?.miningBlocked && status?.state !== "available") return null;
+  return (
+    <div className="banner" role="status">
+      <Icon name="info" />
+      <span>{status.miningBlocked ? texts.updates.mandatory : texts.updates.available}</span>
+      <Button kind="quiet" onClick={onReview}>
+        {texts.updates.review}
+      </Button>
+    </div>
+  );
+}

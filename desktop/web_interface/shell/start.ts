@@ -1,0 +1,4 @@
+import { application } from "./backend";
+import { show } from "./page";
+
+show(document.getElementById("root")!, application);

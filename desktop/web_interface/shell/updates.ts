@@ -1,0 +1,71 @@
+import { texts } from "../texts/catalogue";
+import type { Backend } from "./backend";
+import { Store } from "./store";
+
+export interface Release {
+  releaseId: string;
+  version: string;
+  sizeBytes: number;
+  notes: string;
+}
+
+export interface UpdateStatus {
+  state: "disabled" | "checking" | "current" | "available" | "downloading" | "installing" | "error";
+  miningBlocked: boolean;
+  error?: string | null;
+  release?: Release | null;
+}
+
+interface State {
+  status: UpdateStatus | null;
+  asking: boolean;
+  failure: string | null; // of the last request, a word
+}
+
+const sentences: Record<string, string> = texts.updates.failures;
+const wordOf = (rejection: unknown) =>
+  typeof rejection === "string" && Object.hasOwn(sentences, rejection) ? rejection : "failed";
+
+export class Updates extends Store<State> {
+  private heard = false;
+
+  constructor(private readonly backend: Backend | null) {
+    super({ status: null, asking: false, failure: null });
+    if (backend !== null) void this.begin(backend);
+  }
+
+  get error(): string {
+    const word = this.state.failure ?? this.state.status?.error;
+    return word ? sentences[wordOf(word)] : "";
+  }
+
+  check() {
+    return this.request("desktop_update_check", {}, (status) => this.set({ status }));
+  }
+
+  install({ releaseId }: Release) {
+    return this.request("desktop_update_install", { releaseId }, () => {});
+  }
+
+  private async begin(backend: Backend) {
+    const hear = (status: UpdateStatus) => {
+      this.heard = true;
+      this.set({ status });
+    };
+    await backend.listen("desktop-update-status", hear).catch(() => {});
+    const status = await backend.call<UpdateStatus>("desktop_update_status").catch(() => null);
+    if (!this.heard && status !== null) this.set({ status });
+  }
+
+  private async request(command: string, args: object, done: (status: UpdateStatus) => void) {
+    if (this.state.asking) return;
+    this.set({ asking: true, failure: null });
+    try {
+      done(await this.backend!.call<UpdateStatus>(command, args));
+    } catch (rejection) {
+      this.set({ failure: wordOf(rejection) });
+    } finally {
+      this.set({ asking: false });
+    }
+  }
+}

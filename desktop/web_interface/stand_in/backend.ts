@@ -1,0 +1,51 @@
+import type { Backend } from "../shell/backend";
+
+// Each takes the arguments of one command and gives its reply, or throws its refusal.
+export type Commands = Record<string, (args: any) => unknown>;
+
+export type Fault =
+  | { slow: Promise<unknown> } // answers when this is done
+  | { refuses: unknown }
+  | { answers: unknown } // whatever was asked
+  | "silent";
+
+export function refuse(code: string): never {
+  throw { code, message: "the interface never shows this" };
+}
+
+// Answers in place of the application. It can answer each command late, wrongly or not at all.
+export class StandIn implements Backend {
+  readonly faults = new Map<string, Fault>();
+  readonly calls: { command: string; args: any }[] = [];
+  private readonly listeners = new Map<string, Set<(value: any) => void>>();
+
+  constructor(readonly commands: Commands) {}
+
+  async call<Reply>(command: string, args: object = {}): Promise<Reply> {
+    // As it would come out of the real channel.
+    const sent = JSON.parse(JSON.stringify(args));
+    this.calls.push({ command, args: sent });
+    const fault = this.faults.get(command);
+    if (fault === "silent") return new Promise(() => {});
+    if (fault !== undefined && "refuses" in fault) throw fault.refuses;
+    if (fault !== undefined && "answers" in fault) return fault.answers as Reply;
+    if (fault !== undefined) await fault.slow;
+    if (!Object.hasOwn(this.commands, command)) throw `Command ${command} not found`;
+    return JSON.parse(JSON.stringify((await this.commands[command](sent)) ?? null));
+  }
+
+  async listen<Value>(event: string, heard: (value: Value) => void) {
+    const heards = this.listeners.get(event) ?? new Set();
+    this.listeners.set(event, heards.add(heard));
+    return () => void heards.delete(heard);
+  }
+
+  send(event: string, value: unknown) {
+    this.listeners.get(event)?.forEach((heard) => heard(value));
+  }
+
+  // How often a command was called.
+  count(name: string) {
+    return this.calls.filter(({ command }) => command === name).length;
+  }
+}

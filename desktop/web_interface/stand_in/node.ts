@@ -1,0 +1,82 @@
+import type { MinerStatus } from "../mining/miner";
+import type { BuildInformation } from "../shell/build";
+import type { LocalMessage } from "../shell/messages";
+import type { UpdateStatus } from "../shell/updates";
+import type { Commands } from "./backend";
+
+export const HEIGHT = 184_220;
+
+// The node on this computer, updates, and what else the frame asks for.
+export class Node {
+  about: BuildInformation;
+  update: UpdateStatus = { state: "current", miningBlocked: false };
+  offered: UpdateStatus = { state: "current", miningBlocked: false };
+  messages: LocalMessage[];
+  miner: MinerStatus = { phase: "paused", reward_mode: "voyager", reward_mode_confirmed: true };
+  readonly running: MinerStatus = {
+    phase: "mining",
+    threads: 12,
+    mode: "fast",
+    active_reward_mode: "voyager",
+    reward_mode: "voyager",
+    reward_mode_confirmed: true,
+    hash_rate_supported: true,
+    hashes_per_second: 4812,
+    hashes_per_second_1m: 4796,
+    hashes_per_second_10m: 4803,
+    dataset: { initialized_items: 34_078_719, total_items: 34_078_719 },
+    node_height: HEIGHT,
+    node_tip: "7b".repeat(32),
+    peer_count: 14,
+  };
+  network = {
+    preferences: { accept_inbound: true, inbound_limit: 48, port_mapping: true },
+    fixed_peers_selected: false,
+    restart_required: false,
+  };
+
+  constructor(now: number, all: boolean) {
+    this.about = {
+      version: "0.1.4",
+      buildEpoch: now - 6 * 86_400,
+      publicTestnet: !all,
+      launchEdition: false,
+      developmentChain: all,
+    };
+    const ages = [600, 14_000, 240_000, 1_400_000, 3_600_000];
+    this.messages = ages.map((age, position) => ({
+      id: (position + 10).toString(16).repeat(32),
+      kind: "mining_stopped",
+      receivedAt: now - age,
+      unread: position < 2,
+    }));
+  }
+
+  commands(): Commands {
+    return {
+      about_build: () => this.about,
+      desktop_update_health_ready: () => null,
+      desktop_update_status: () => this.update,
+      desktop_update_check: () => (this.update = this.offered),
+      desktop_update_install: () => {
+        this.update = { ...this.update, state: "downloading" };
+      },
+      local_messages: () => this.messages,
+      acknowledge_local_message: ({ id }) => {
+        this.messages = this.messages.map((message) =>
+          message.id === id ? { ...message, unread: false } : message,
+        );
+      },
+      miner_status: () => this.miner,
+      miner_power_protection: () => null,
+      miner_network_settings: ({ preferences, restart, chooseFixedPeers, clearFixedPeers }) => {
+        if (preferences) this.network = { ...this.network, preferences, restart_required: true };
+        if (restart) this.network = { ...this.network, restart_required: false };
+        if (chooseFixedPeers || clearFixedPeers) {
+          this.network = { ...this.network, fixed_peers_selected: chooseFixedPeers };
+        }
+        return this.network;
+      },
+    };
+  }
+}

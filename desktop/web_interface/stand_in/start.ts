@@ -1,0 +1,22 @@
+// The interface with a stand-in for the application behind it. It runs in the laboratory's window,
+// and in any browser: there "?all" in the address also shows what releases hide.
+
+import { application } from "../shell/backend";
+import { show } from "../shell/page";
+import { walk } from "./walk";
+import { makeWorld } from "./world";
+
+interface Wishes {
+  all: boolean;
+  walks: boolean;
+}
+
+const wishes: Wishes = application
+  ? await application.call("laboratory_wishes")
+  : { all: location.search === "?all", walks: false };
+const place = document.getElementById("root")!;
+if (application !== null && wishes.walks) {
+  await walk(place, application);
+} else {
+  show(place, makeWorld(wishes).backend);
+}

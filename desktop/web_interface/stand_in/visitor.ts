@@ -1,0 +1,80 @@
+// Uses the page as people do: by the names of its controls.
+
+const PATIENCE = 5000;
+const CONTROLS = "button, a[href], input, select, textarea, summary, [tabindex]";
+
+export const pause = (milliseconds: number) =>
+  new Promise<void>((resolve) => setTimeout(resolve, milliseconds));
+
+export function isVisible(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect();
+  return width > 0 && height > 0 && getComputedStyle(element).visibility === "visible";
+}
+
+const plain = (text: string | null | undefined) => (text ?? "").replace(/\s+/g, " ").trim();
+
+// What a screen reader calls it.
+export function nameOf(element: Element): string {
+  const label = element.getAttribute("aria-label");
+  if (label) return plain(label);
+  if (element instanceof HTMLInputElement || element instanceof HTMLSelectElement ||
+      element instanceof HTMLTextAreaElement) {
+    const { labels } = element;
+    const caption = labels?.[0]?.querySelector(".label, span:not(.icon)") ?? labels?.[0];
+    return plain(caption?.firstChild?.textContent ?? caption?.textContent);
+  }
+  const texts: string[] = [];
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) {
+    const { parentElement, textContent } = walker.currentNode;
+    if (!parentElement!.closest("[aria-hidden]")) texts.push(textContent!);
+  }
+  return plain(texts.join(" "));
+}
+
+// What can be used now: with an open dialog, only what is in it.
+export function controls(): HTMLElement[] {
+  const dialogs = document.querySelectorAll("dialog[open]");
+  const place = dialogs[dialogs.length - 1] ?? document;
+  return [...place.querySelectorAll<HTMLElement>(CONTROLS)].filter(isVisible);
+}
+
+export async function until<Found>(what: string, look: () => Found | undefined | null | false) {
+  for (const end = performance.now() + PATIENCE; ; await pause(10)) {
+    const found = look();
+    if (found) return found;
+    if (performance.now() > end) {
+      throw new Error(`waited in vain for ${what}; the page says: ${plain(document.body.innerText)}`);
+    }
+  }
+}
+
+function find(name: string): Promise<HTMLElement> {
+  return until(`the control "${name}"`, () =>
+    controls().find((control) => nameOf(control) === name && !control.matches(":disabled, [aria-disabled]")),
+  );
+}
+
+export async function press(name: string) {
+  (await find(name)).click();
+}
+
+export async function fill(name: string, text: string) {
+  const field = await find(name);
+  const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), "value")!;
+  set!.call(field, text);
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+  field.dispatchEvent(new Event("change", { bubbles: true }));
+}
+
+export function shows(text: string): boolean {
+  return plain(document.getElementById("root")!.innerText).includes(text);
+}
+
+export function see(text: string) {
+  return until(`the text "${text}"`, () => shows(text));
+}
+
+export function seeGone(text: string) {
+  return until(`"${text}" to go`, () => !shows(text));
+}

@@ -1,0 +1,71 @@
+import type { Backend } from "../shell/backend";
+import { show } from "../shell/page";
+import { complaints } from "./checks";
+import { TRIALS } from "./faults";
+import { testFormats } from "./formats_test";
+import { Scene, SCENES } from "./scenes";
+import { pause, until } from "./visitor";
+import { makeWorld, World } from "./world";
+
+const SIZES = [
+  [1000, 680],
+  [360, 500],
+] as const;
+
+// Goes through every scene, looks at it in each form, and tells the laboratory. It takes the
+// pictures and says what was wrong.
+export async function walk(place: HTMLElement, laboratory: Backend) {
+  const errors: string[] = [];
+  addEventListener("error", ({ message }) => errors.push(message));
+  addEventListener("unhandledrejection", ({ reason }) => errors.push(`unhandled: ${reason}`));
+  const logged = console.error;
+  console.error = (...words) => {
+    errors.push(words.join(" "));
+    logged(...words);
+  };
+
+  const still = document.head.appendChild(document.createElement("style"));
+  still.textContent = "* { transition: none !important }";
+  const resize = async ([width, height]: readonly [number, number]) => {
+    await laboratory.call("laboratory_resize", { width, height });
+    await until("the new size", () => innerWidth === width);
+    await pause(20);
+  };
+
+  for (const text of testFormats()) await laboratory.call("laboratory_complaint", { text });
+
+  // Shows the page anew and does something with it.
+  const attempt = async (
+    { name, all = false, prepare }: { name: string; all?: boolean; prepare?: Scene["prepare"] },
+    visit: (world: World, complain: (text: string) => Promise<unknown>) => Promise<unknown>,
+  ) => {
+    const complain = (text: string) =>
+      laboratory.call("laboratory_complaint", { text: `${name}: ${text}` });
+    localStorage.clear();
+    const world = makeWorld({ all });
+    prepare?.(world);
+    const leave = show(place, world.backend);
+    await visit(world, complain).catch((error) => complain(String(error)));
+    leave();
+    for (const text of errors.splice(0)) await complain(text);
+  };
+
+  for (const trial of TRIALS) await attempt(trial, trial.run);
+  for (const scene of SCENES) {
+    await resize(SIZES[0]);
+    await attempt(scene, async (world, complain) => {
+      await scene.visit(world);
+      for (const size of SIZES) {
+        await resize(size);
+        for (const text of complaints()) await complain(`${innerWidth} wide: ${text}`);
+        for (const theme of ["light", "dark"]) {
+          document.documentElement.dataset.theme = theme;
+          const wide = size === SIZES[0] ? "" : "-narrow";
+          const file = `${scene.name}${wide}-${theme}.png`;
+          await laboratory.call("laboratory_picture", { file });
+        }
+      }
+    });
+  }
+  await laboratory.call("laboratory_end");
+}

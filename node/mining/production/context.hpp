@@ -1,0 +1,63 @@
+#pragma once
+
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/mining/production/operations.hpp"
+#include "node/mining/production/status.hpp"
+#include "node/service_files/events/recorder.hpp"
+#include "node/service_files/run/mining_preferences.hpp"
+#include "node/sync/header_hub/hub.hpp"
+
+namespace korvane::mining {
+
+using chain_driver::Driver;
+using peers::BlockPosition;
+
+using MakeProver = std::function<Result<std::unique_ptr<proofs::BlockProver>>(
+    const proofs::ProofGenesis& genesis, WorkerPool& pool)>;
+
+// What production needs of the node. It outlives production.
+struct Context {
+  std::string directory;  // of the node
+  service_files::MiningPreferences preferences;
+  unsigned search_threads = 1;
+  ledger::MiningMode mode = ledger::MiningMode::fast;  // with RandomX
+
+  Guarded<Driver>& driver;
+  sync::Hub& hub;
+  service_files::Recorder& events;
+  Guarded<ProductionStatus>& status;
+  Budget budget;
+  std::shared_ptr<const proofs::BlockVerifier> verifier;
+  MakeProver make_prover;
+  // Whether some peer has this newest block too.
+  std::function<Result<bool>(const BlockPosition&)> peers_ready;
+  // Whether a checkpoint speaks against the chain. The owner lock is held.
+  std::function<Result<bool>(const Driver&)> checkpoint_blocks = [](const Driver&) {
+    return false;
+  };
+  Operations* operations = nullptr;  // may be missing
+  Cancellation stop;                 // of the node
+
+  std::shared_ptr<const Clock> clock = std::make_shared<SystemClock>();
+  // Waits; tests move their clock.
+  std::function<void(std::chrono::milliseconds)> sleep;
+
+  // These fail for good once a holder has failed.
+  Outcome<Guarded<Driver>::Lock> owner() const;
+  Outcome<Guarded<ProductionStatus>::Lock> locked_status() const;
+  Outcome<> set_phase(std::string_view phase) const;
+};
+
+// Whether the node could mine on this chain now, as far as peers and checkpoints go.
+Outcome<bool> chain_ready(const Context& context, const Driver& driver);
+// The same with everything else that speaks against it. Takes the owner lock.
+Outcome<bool> mining_ready(const Context& context);
+
+// Whether an operator's request waits and may be taken now. `busy`: there is one in the template.
+bool operations_requested(const Context& context, bool busy);
+
+// Gives the padding of the template free, so that another one can be made. False, and the template
+// stays, while the next block is on its way.
+Outcome<bool> discard_template_for_refresh(const Context& context);
+
+}  // namespace korvane::mining

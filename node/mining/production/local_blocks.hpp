@@ -1,0 +1,36 @@
+#pragma once
+
+#include "node/chain_driver/acceptance/driver.hpp"
+
+namespace korvane::mining {
+
+// The blocks that this node has ever made, by the reward receipts in its folder, and which of them
+// the chain has.
+class LocalBlocks {
+ public:
+  static LocalBlocks read(const std::string& directory, const Id& network_id);
+
+  void add(const peers::BlockPosition& block, proofs::RewardMode mode);
+
+  // For the status of the node: how many the chain has, and the last one.
+  JsonObject canonical(const chain_driver::Driver& driver);
+
+ private:
+  struct Block {
+    Id id;
+    proofs::RewardMode mode;
+  };
+  std::multimap<std::uint64_t, Block> blocks_;  // by height
+
+  // What was counted, up to this height of the chain as it was then.
+  struct Counted {
+    std::uint64_t generation = 0;
+    std::uint64_t height = 0;
+    std::uint64_t voyager = 0, holder = 0;
+    std::uint64_t last_height = 0;
+    std::uint64_t last_unix_ms = 0;
+  };
+  std::optional<Counted> counted_;
+};
+
+}  // namespace korvane::mining

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <memory>
+
+#include "chain/ledger/blocks/pending_operations.hpp"
+#include "chain/ledger/execution/engine.hpp"
+#include "node/peers/messages/control_messages.hpp"
+
+namespace korvane::mining {
+
+// Where an operator leaves what the next block is to carry.
+class Operations {
+ public:
+  // One request, which a template has taken.
+  class Submission {
+   public:
+    virtual ~Submission() = default;
+
+    virtual ledger::PendingOperations operations() const = 0;
+    // What became of it: one of the two is called. The reason is a short word.
+    virtual void failed(std::string_view reason) = 0;
+    virtual void committed(const ledger::CommittedBlock& block) = 0;
+  };
+
+  virtual ~Operations() = default;
+
+  // Whether a request waits that is worth a new template. Asked several times a second.
+  virtual bool requested() = 0;
+  // For the block behind `parent`. Null: there is none.
+  virtual std::unique_ptr<Submission> take(const peers::BlockPosition& parent) = 0;
+};
+
+// The request in the template that is being made, if there is one. The operator hears of its end
+// once.
+class HeldRequest {
+ public:
+  HeldRequest() = default;
+  explicit HeldRequest(std::unique_ptr<Operations::Submission> submission)
+      : submission_(std::move(submission)) {}
+
+  explicit operator bool() const { return submission_ != nullptr; }
+  const Operations::Submission* operator->() const { return submission_.get(); }
+
+  void give_up(std::string_view reason) {
+    if (submission_) std::exchange(submission_, nullptr)->failed(reason);
+  }
+  void committed(const ledger::CommittedBlock& block) {
+    if (submission_) std::exchange(submission_, nullptr)->committed(block);
+  }
+
+ private:
+  std::unique_ptr<Operations::Submission> submission_;
+};
+
+}  // namespace korvane::mining

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "node/mining/production/background.hpp"
+#include "node/mining/production/context.hpp"
+#include "node/mining/production/proof_workspace.hpp"
+
+namespace korvane::mining {
+
+// What decides how much padding is made before the next template.
+struct RefillStage {
+  const PreparationRetry& retry;
+  std::optional<Id> searched_parent;  // of the last template that was searched
+  bool overlap = false;  // a few proofs that lack can be made together with the next settlement
+
+  // Places of the next template that neither payments nor padding fill.
+  static std::size_t need(const Driver& driver, const PreparationRetry& retry);
+  // What to prove now, three at most.
+  std::size_t demand(const Driver& driver) const;
+};
+
+// Proves padding before a template is prepared. It never makes the miner wait: he looks for the
+// result when he comes by again.
+class PaddingPipeline {
+ public:
+  PaddingPipeline(const Context& context, ProofWorkspace& workspace, const Cancellation& round)
+      : context_(context), workspace_(workspace), round_(round) {}
+
+  Outcome<> maintain(const RefillStage& stage);
+  bool running() const { return task_ && !task_->finished(); }
+
+ private:
+  struct Completed {
+    std::vector<block_building::ReadyPosition> padding;
+    std::uint64_t generation = 0;
+  };
+
+  Outcome<> collect();
+  Outcome<> dispatch_refill(Guarded<Driver>::Lock driver, std::size_t count);
+
+  const Context& context_;
+  ProofWorkspace& workspace_;
+  const Cancellation& round_;
+  std::optional<Background<Outcome<Completed>>> task_;
+};
+
+// Makes padding for the templates after the next one while the miner hashes, where the machine has
+// processors and memory to spare. With it the next template is there at once. It reports nothing.
+class StockRefill {
+ public:
+  StockRefill(const Context& context, ProofWorkspace& workspace, const Cancellation& round)
+      : context_(context), workspace_(workspace), round_(round) {}
+
+  // `generation` and `revision` are those of the searched template.
+  void maintain(std::uint64_t generation, std::uint64_t revision);
+
+ private:
+  struct StockProof {
+    block_building::VerifiedPadding padding;
+    std::uint64_t revision = 0;
+    std::uint64_t gate_epoch = 0;
+    std::uint64_t generation = 0;
+  };
+
+  std::optional<StockProof> make(const block_building::PaddingAnchor& anchor,
+                                 std::uint64_t generation, std::uint64_t revision) const;
+
+  const Context& context_;
+  ProofWorkspace& workspace_;
+  const Cancellation& round_;
+  std::optional<StockProof> held_;
+  std::optional<Instant> next_;
+  std::optional<Background<std::optional<StockProof>>> task_;
+};
+
+}  // namespace korvane::mining

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include "chain/proofs/proving/block_verifier.hpp"
+#include "foundation/concurrency/threads/worker_pool.hpp"
+
+namespace korvane::mining {
+
+// Keeps proving and hashing apart: both want all processors. A proof that waits comes next, however
+// soon the search asks again.
+class ProvingGate {
+ public:
+  // Open until it is destroyed.
+  class Pass {
+   public:
+    Pass(Pass&& other) noexcept
+        : gate_(std::exchange(other.gate_, nullptr)), proof_(other.proof_) {}
+    Pass& operator=(Pass&&) = delete;
+    ~Pass() {
+      if (gate_ != nullptr) gate_->leave(proof_);
+    }
+
+   private:
+    friend class ProvingGate;
+    Pass(ProvingGate& gate, bool proof) : gate_(&gate), proof_(proof) {}
+    ProvingGate* gate_;
+    bool proof_;
+  };
+
+  // Waits until nobody hashes: for a batch, which is short.
+  Pass prove() {
+    std::unique_lock lock(mutex_);
+    ++proofs_;
+    free_.wait(lock, [this] { return searches_ == 0 && !proving_; });
+    proving_ = true;
+    return {*this, true};
+  }
+  // For hashing. Nothing while a proof is made or waits.
+  std::optional<Pass> search() {
+    const std::lock_guard lock(mutex_);
+    if (proofs_ > 0) return std::nullopt;
+    ++searches_;
+    return Pass(*this, false);
+  }
+
+ private:
+  void leave(bool proof) {
+    {
+      const std::lock_guard lock(mutex_);
+      if (proof) {
+        --proofs_;
+        proving_ = false;
+      } else {
+        --searches_;
+      }
+    }
+    free_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable free_;
+  unsigned proofs_ = 0;  // made or waiting
+  unsigned searches_ = 0;
+  bool proving_ = false;
+};
+
+// What a round of production proves with.
+struct ProofWorkspace {
+  ProofWorkspace(std::unique_ptr<proofs::BlockProver> by, WorkerPool& on,
+                 const proofs::ProofGenesis& of)
+      : prover(std::move(by)), pool(on), genesis(of) {}
+
+  const std::unique_ptr<proofs::BlockProver> prover;
+  WorkerPool& pool;
+  const proofs::ProofGenesis genesis;
+  std::mutex proving;  // of whoever proves; taken before the gate
+  ProvingGate gate;
+};
+
+}  // namespace korvane::mining

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "node/mining/production/candidate.hpp"
+#include "node/mining/production/padding_stock.hpp"
+
+namespace korvane::mining {
+
+// Makes blocks: waits until the node may, prepares a template, proves it and searches its nonce,
+// again and again. A round ends when it is told to, or with its first failure. The next one begins
+// afresh.
+class Round {
+ public:
+  Round(const Context& context, Staging& staging, SearchThreads& threads, WorkerPool& proving,
+        Cancellation round);
+  ~Round();
+
+  Outcome<> run();
+
+ private:
+  // A template on its way to its nonce.
+  struct Draft;
+
+  Outcome<> pass();
+  Outcome<bool> await_readiness();
+  Outcome<> note_readiness(const Driver& driver, bool ready);
+  Outcome<bool> refill();
+  bool padding_ready(const Driver& driver) const;
+  Outcome<std::optional<Draft>> prepare();
+  Outcome<bool> defer(const Id& parent, const chain_driver::PrepareBlockError& error);
+  Outcome<bool> prove(Draft& draft);
+  Outcome<bool> prove_here(Draft& draft);
+  Outcome<bool> await_staged(Draft& draft);
+  Outcome<std::optional<Candidate>> prepare_work(Draft& draft);
+  Outcome<std::optional<Candidate>> work_on(Driver& driver, Draft& draft);
+  Outcome<std::optional<block_building::Work>> staged_work(Driver& driver, Draft& draft);
+
+  // In search_template.cpp.
+  Outcome<> search(Candidate& candidate);
+  Outcome<bool> still_best(const Candidate& candidate) const;
+  Outcome<> note_searched(const Candidate& candidate);
+  Outcome<> commit(Candidate& candidate, const Batch& batch);
+
+  const Context& context_;
+  Staging& staging_;
+  const Cancellation round_;
+  const std::size_t slots_;
+  const block_building::RewardRecipient recipient_;
+  NonceSearch search_;
+  WorkerPool& proving_;
+  std::optional<ProofWorkspace> workspace_;
+  std::optional<PaddingPipeline> pipeline_;  // these two end before the workspace
+  std::optional<StockRefill> stock_;
+
+  struct Readiness {
+    Instant since;
+    BlockPosition tip;
+  };
+  std::optional<Readiness> readiness_;
+  PreparationRetry retry_;
+  std::size_t overlap_ = 0;  // proofs that can be made beside the next settlement's
+  // Which template was searched last.
+  struct SearchedParent {
+    Id parent;
+    std::uint64_t generation = 0;
+    std::uint64_t revision = 0;
+
+    bool operator==(const SearchedParent&) const = default;
+  };
+  std::optional<SearchedParent> searched_;
+};
+
+}  // namespace korvane::mining

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "node/mining/production/context.hpp"
+#include "node/mining/production/proof_workspace.hpp"
+
+namespace korvane::mining {
+
+// A proved block, and when that was done.
+struct Proved {
+  block_building::ProvedBlock block;
+  Instant started, ended;
+};
+
+// A template on top of a block from a peer that was prepared while that was being stored. Dropping
+// it ends the work on it.
+class StagedTemplate final : public chain_driver::Staging::Successor {
+ public:
+  ~StagedTemplate() override { cancelled.cancel(); }
+
+  // Nothing yet: still being proved. Nothing inside: it will never be.
+  std::optional<std::optional<Proved>> wait(std::chrono::milliseconds most);
+
+  std::vector<Id> statement_ids;  // by rank
+  std::vector<Id> padding_ids;    // rising
+  Instant started, prepared;
+  BlockPosition parent;
+  Id execution_commitment;  // of the parent
+  std::uint64_t generation = 0;
+  std::uint64_t revision = 0;  // of the canonical chain, with the parent
+  Cancellation cancelled;
+
+ private:
+  friend class Staging;
+  struct Answer {
+    std::mutex mutex;
+    std::condition_variable known;
+    std::optional<std::optional<Proved>> proved;
+  };
+  std::shared_ptr<Answer> answer_ = std::make_shared<Answer>();
+};
+
+// Keeps the miner busy when somebody else finds the block: the next template is prepared while the
+// driver stores that block, and proved beside it.
+class Staging final : public chain_driver::Staging {
+ public:
+  Staging(Budget budget, std::shared_ptr<const Clock> clock)
+      : budget_(std::move(budget)), clock_(std::move(clock)) {}
+
+  // The miner searches on this parent. The workspace stays until `disarm`.
+  struct Arm {
+    Cancellation round;
+    ProofWorkspace* workspace = nullptr;
+    Id tip;
+    std::uint64_t generation = 0;
+    block_building::RewardRecipient recipient;
+  };
+  void arm(Arm arm);
+  // Ends all work.
+  void disarm();
+
+  // What was staged on the newest block, if it still fits.
+  std::unique_ptr<StagedTemplate> take(const BlockPosition& tip, std::uint64_t generation,
+                                       std::uint64_t revision);
+
+  std::unique_ptr<Successor> start_verified(const ledger::Engine& engine,
+                                            const ledger::StagedBlock& block,
+                                            const ledger::Header& header,
+                                            const block_building::Mempool& mempool,
+                                            const block_building::PaddingPool& padding) override;
+  void published(std::unique_ptr<Successor> successor, const ledger::CommittedBlock& block,
+                 std::uint64_t template_generation, std::uint64_t canonical_revision) override;
+
+ private:
+  Budget budget_;
+  std::shared_ptr<const Clock> clock_;
+
+  // Never waited for where the chain's owner would wait too.
+  std::mutex mutex_;
+  std::optional<Arm> arm_;
+  std::optional<Thread> proving_;
+  std::unique_ptr<StagedTemplate> published_;  // goes before the thread, which it ends
+};
+
+}  // namespace korvane::mining

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "foundation/concurrency/threads/guarded.hpp"
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/mining/production/failure.hpp"
+#include "node/mining/production/local_blocks.hpp"
+#include "node/mining/search/accounting.hpp"
+#include "node/mining/search/hashrate.hpp"
+#include "node/mining/search/nonce_search.hpp"
+#include "node/mining/search/watchdog.hpp"
+#include "node/service_files/events/block_event.hpp"
+
+namespace korvane::mining {
+
+// What production tells of itself. Its lock takes no other one.
+struct ProductionStatus {
+  std::string_view phase = "networking";
+  // Why mining does not go on. Hashing again clears it.
+  std::optional<Failure> failure;
+
+  bool wanted = false;  // the node could mine now
+  Watchdog watchdog;
+  std::uint64_t restarts = 0;
+
+  std::optional<chain_driver::PrepareBlockError> deferred;  // the last one
+  std::uint64_t deferrals = 0;
+  std::optional<chain_driver::PrepareBlockError> preparation_failure;  // the last one
+
+  std::uint64_t attempts = 0;
+  std::optional<Instant> progress;  // end of the last batch
+  Hashrate hashrate;
+  std::optional<std::uint64_t> last_rate;
+  std::optional<Id> missing_dataset;  // the RandomX key of a search that waits for it
+  std::uint64_t mined_blocks = 0;
+  LocalBlocks local_blocks;  // of earlier runs too
+  Accounting accounting;
+
+  // A batch with hashes is over.
+  void record(const SearchedTemplate& searched, const Batch& batch, Instant now);
+};
+
+// For the node's status file. The caller holds the owner lock for the first.
+JsonObject production_members(ProductionStatus& status, const chain_driver::Driver& driver,
+                              Instant now);
+// While there is no chain.
+JsonObject production_members_without_chain(const ProductionStatus& status);
+
+}  // namespace korvane::mining

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <deque>
+
+#include "foundation/values/json/value.hpp"
+#include "foundation/values/numbers/wide.hpp"
+#include "node/chain_store/store/store.hpp"
+#include "node/peers/messages/control_messages.hpp"
+
+namespace korvane::mining {
+
+// A template, as those see it who count what was hashed for it.
+struct SearchedTemplate {
+  Id template_id;  // the header's seed: all its nonces have the same
+  Id parent_id;
+  Id target;
+  std::uint64_t height = 0;
+
+  // Nothing for a header without a target.
+  static std::optional<SearchedTemplate> of(const ledger::Header& header);
+};
+
+// What the machine has done in this run, what luck it should have had, and what became of each
+// solution.
+class Accounting {
+ public:
+  void record_batch(const SearchedTemplate& searched, std::uint64_t hashes);
+
+  void found() { ++local_produced_; }
+  void discarded() { ++discarded_; }
+  void unresolved() { ++unresolved_; }
+  // The chain has taken the block. Whether it stays there is looked up later.
+  void committed(const peers::BlockPosition& block);
+
+  // `admitted` are the blocks that the chain has taken in this run.
+  JsonObject status(const chain_store::Store& store, std::uint64_t admitted);
+  // The same without a look at the chain.
+  JsonObject json(std::uint64_t admitted, std::optional<std::uint64_t> canonical) const;
+
+ private:
+  struct Recent {
+    SearchedTemplate searched;
+    std::uint64_t attempts = 0;
+  };
+  struct Cached {
+    Id tip;
+    std::uint64_t finalized = 0;
+    std::uint64_t accepted = 0;
+  };
+  std::optional<std::uint64_t> canonical_accepted(const chain_store::Store& store);
+
+  std::deque<Recent> recent_;  // the last one that was worked on comes last
+  U512 expected_hits_;         // times 2^256
+  std::uint64_t local_produced_ = 0, discarded_ = 0, unresolved_ = 0;
+  std::vector<peers::BlockPosition> produced_;  // that may still leave the chain
+  bool tracking_limit_reached_ = false;
+  std::uint64_t settled_ = 0;  // are in the chain for good
+  std::optional<Cached> cache_;
+};
+
+}  // namespace korvane::mining

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <optional>
+
+#include "foundation/concurrency/limits/cancellation.hpp"
+#include "foundation/concurrency/time/instant.hpp"
+
+namespace korvane::mining {
+
+// Notices that nothing was hashed for five minutes although it should have been, and ends the round
+// of production that hangs, once.
+class Watchdog {
+ public:
+  // The flag of a new round, which ends it. The node's ends it too.
+  Cancellation begin_round(const Cancellation& node);
+  void finish_round() { round_flag_.reset(); }
+  // The round was told to end and has not ended yet.
+  bool round_cancelled() const { return round_flag_ && round_flag_->cancelled(); }
+
+  // About once a second. `progress` is the end of the last batch. True if this is a new stall.
+  bool poll(Instant now, bool searching, std::optional<Instant> progress);
+
+  struct Stall {
+    std::uint64_t age_ms = 0;
+    std::uint64_t episode = 0;
+  };
+  const std::optional<Stall>& stall() const { return stall_; }
+  std::uint64_t episodes() const { return episodes_; }
+
+ private:
+  std::optional<Stall> stall_;
+  std::optional<std::uint64_t> cancelled_episode_;
+  std::optional<Instant> searching_since_, progress_;
+  std::uint64_t episodes_ = 0;
+  std::optional<Cancellation> round_flag_;
+};
+
+}  // namespace korvane::mining

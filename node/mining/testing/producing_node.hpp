@@ -1,0 +1,34 @@
+#pragma once
+
+#include "node/mining/production/producer.hpp"
+#include "node/sync/testing/hub_node.hpp"
+
+namespace korvane::mining {
+
+// A node that makes blocks, without a network: some peer always has its newest block. All proofs
+// are stand-ins, and time passes when somebody waits.
+class ProducingNode {
+ public:
+  explicit ProducingNode(WorkerPool& workers);
+
+  std::uint64_t height() { return node.tip().height; }
+  // Proved padding for so many places of its blocks.
+  void add_padding(std::size_t count);
+
+  WorkerPool& pool;
+  sync::HubNode node{pool};
+  proofs::MarkedProver prover{sync::HubNode::network().genesis.proof_genesis()};
+  Cancellation stop;
+  std::function<void()> while_waiting = [] {};  // about every 100 ms of its time
+
+ private:
+  const system::TemporaryDirectory folder_;
+  service_files::Recorder events_;
+
+ public:
+  Guarded<ProductionStatus> status;
+  Context context;
+  Staging staging{node.budget, node.clock};
+};
+
+}  // namespace korvane::mining

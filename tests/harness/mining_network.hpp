@@ -1,0 +1,47 @@
+#pragma once
+
+#include "chain/ledger/testing/fixture_network.hpp"
+#include "foundation/system/files/private_directory.hpp"
+#include "tests/harness/node_process.hpp"
+
+namespace korvane::harness {
+
+// A development network whose nodes make the blocks themselves: two that pass them on, and miners,
+// who connect to both. It lies in one folder and can be opened again.
+class MiningNetwork {
+ public:
+  struct Kind {
+    std::size_t miners = 2;
+    std::string randomx_mode;  // "light" or "fast"; empty: the hash of development chains
+    Proofs proofs = Proofs::stand_ins;
+  };
+  static Result<MiningNetwork> open(const std::string& directory, const Kind& kind);
+
+  // Those that pass blocks on come first.
+  static constexpr std::size_t RELAYS = 2;
+  std::size_t size() const { return nodes_.size(); }
+  NodeProcess& node(std::size_t i) { return nodes_[i]; }
+  // Whether this node has found the block.
+  bool has_found(std::size_t i, const std::string& block_id) const;
+
+  // From the moment at which a node had this block until it hashed for the next one. Nothing if it
+  // has not done so.
+  std::optional<std::chrono::duration<double>> pause_behind(std::size_t i,
+                                                            const std::string& block_id) const;
+
+  Result<> start();
+  Result<> start_node(std::size_t i);
+  // Waits until all nodes have the same newest block, and gives its height.
+  Result<std::uint64_t> await_sync(const Deadline& deadline);
+  Result<> stop();
+
+ private:
+  MiningNetwork(std::vector<NodeProcess> nodes, Kind kind)
+      : nodes_(std::move(nodes)), kind_(std::move(kind)) {}
+
+  std::vector<NodeProcess> nodes_;
+  Kind kind_;
+  std::vector<system::SocketAddress> addresses_;
+};
+
+}  // namespace korvane::harness

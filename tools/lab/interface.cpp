@@ -1,0 +1,130 @@
+// The web interface with a stand-in for the application behind it.
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <optional>
+#include <set>
+
+#include "desktop/application/commands/arguments.hpp"
+#include "desktop/application/start/assets.hpp"
+#include "desktop/platform_linux/main_loop.hpp"
+#include "desktop/platform_linux/testing/screenshot.hpp"
+#include "desktop/platform_linux/testing/virtual_display.hpp"
+#include "desktop/platform_linux/window.hpp"
+#include "foundation/values/json/json.hpp"
+#include "tools/lab/lab.hpp"
+
+namespace korvane::embedded {
+extern const std::span<const EmbeddedFile> stand_in_interface;
+}
+
+namespace korvane::lab {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr platform::Size WIDE{1000, 680}, LEAST{360, 500};
+
+// A page with all pictures, by the names of their files.
+void write_index(const fs::path& folder, const std::set<std::string>& pictures) {
+  std::ofstream page(folder / "index.html");
+  page << "<!doctype html><title>Korvane</title><style>body{font:13px system-ui;background:#777}"
+          "figure{display:inline-block;margin:12px}</style>\n";
+  for (const std::string& picture : pictures) {
+    page << "<figure><figcaption>" << picture << "</figcaption><img src=\"" << picture
+         << "\"></figure>\n";
+  }
+}
+
+class Interface final : public platform::Life, platform::PageHost {
+ public:
+  // `folder`: for the pictures of a walk through the whole interface; empty: no walk.
+  Interface(platform_linux::MainLoop& loop, bool all, fs::path folder)
+      : loop_(loop), all_(all), folder_(std::move(folder)) {}
+
+  std::size_t complaints() const { return complaints_; }
+  const std::set<std::string>& pictures() const { return pictures_; }
+
+ private:
+  Result<> start() override {
+    return window_.open({"Korvane", WIDE, LEAST, {1, 1}, Bytes(4), {}}, *this);
+  }
+  void ending() override {}
+  void clean_up() override {}
+
+  void page_loads(std::move_only_function<void()> go_on) override { go_on(); }
+  std::optional<platform::PageFile> file(std::string_view path) override {
+    return assets_.serve(path);
+  }
+  void close_requested() override { loop_.quit(); }
+
+  // What the page asks of the laboratory. Its own commands never leave it.
+  void command(platform::CommandCall call) override {
+    const auto arguments = application::Arguments::parse(call.name, call.arguments).value();
+    const auto answer = [&call](const JsonValue& value) {
+      call.reply(to_json(JsonObject{{"value", value}}));
+    };
+    if (call.name == "laboratory_wishes") {
+      return answer(JsonObject{{"all", all_}, {"walks", !folder_.empty()}});
+    }
+    if (call.name == "laboratory_resize") {
+      platform_linux::resize_window({static_cast<int>(*arguments.number("width")),
+                                     static_cast<int>(*arguments.number("height"))});
+    } else if (call.name == "laboratory_picture") {
+      const std::string file = *arguments.text("file");
+      pictures_.insert(file);
+      const auto shared = std::make_shared<platform::CommandCall>(std::move(call));
+      return platform_linux::save_page(folder_ / file, [shared](bool written) {
+        shared->reply(written ? R"({"value":null})"
+                              : R"({"error":"The picture was not written."})");
+      });
+    } else if (call.name == "laboratory_complaint") {
+      ++complaints_;
+      say("{}", *arguments.text("text"));
+    } else if (call.name == "laboratory_end") {
+      loop_.quit();
+    }
+    answer(nullptr);
+  }
+
+  platform_linux::MainLoop& loop_;
+  const bool all_;
+  const fs::path folder_;
+  platform_linux::Window window_{loop_};
+  application::Assets assets_{embedded::stand_in_interface};
+  std::size_t complaints_ = 0;
+  std::set<std::string> pictures_;
+};
+
+Result<> run_interface(const Call& call) {
+  const fs::path folder = call.text("--shot", "");
+  std::optional<platform_linux::VirtualDisplay> display;
+  if (!folder.empty()) {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error) give_up("cannot make the folder " + folder.native());
+    display.emplace();
+    setenv("DISPLAY", display->name().c_str(), 1);  // no other thread runs yet
+    setenv("GDK_BACKEND", "x11", 1);
+  }
+  platform_linux::MainLoop loop(true);
+  Interface interface(loop, call.has("--all"), folder);
+  KORVANE_TRY(loop.live("org.korvane.laboratory", interface));
+  if (folder.empty()) return {};
+  write_index(folder, interface.pictures());
+  say("{} pictures: {}", interface.pictures().size(), (folder / "index.html").native());
+  if (interface.complaints() > 0) return fail("the interface has faults");
+  return {};
+}
+
+const Subcommand INTERFACE{
+    "interface",
+    "Shows the application's interface with a stand-in for all that is behind it",
+    run_interface,
+    {{"--all", "", "also what releases hide"},
+     {"--shot", "DIR", "walks through all of it, takes pictures and looks for faults instead"}}};
+
+}  // namespace
+}  // namespace korvane::lab
