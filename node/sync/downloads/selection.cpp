@@ -209,11 +209,12 @@ std::expected<bool, HeaderRefusal> Hub::prefer_piece_body(const Header& header, 
   const Access candidates = KORVANE_TRY(access());
   const Entry* const entry = candidates->find(block_id);
   const Instant now = clock_->monotonic();
-  // Without the headers between this block and the peer's newest one, no lane would ask for it.
-  if (entry == nullptr || entry->body_ready ||
-      !source_can_serve(*candidates, source, *entry, now)) {
-    return false;
-  }
+  if (entry == nullptr || entry->body_ready) return false;
+  // Without the headers between this block and the peer's newest one, no lane would ask for it. The
+  // block behind the one that the peer has told of last is so new that he tells of it next.
+  const BodyTip* const tip = candidates->sources.find(source);
+  const bool next = tip != nullptr && tip->tip.block_id == header.parent_id;
+  if (!next && !source_can_serve(*candidates, source, *entry, now)) return false;
   return elapsed(entry->arrived, now) < PIECE_PATIENCE ||
          std::ranges::any_of(
              entry->downloads,

@@ -26,8 +26,11 @@ ConnectionOutcome run_lane(Peer& peer, LaneKind kind, std::optional<std::uint64_
   Result<> lane = lane_session(peer, context.lanes, kind, opening, end.flag());
   if (context.stop.cancelled()) return ended("peer_local_shutdown");
   if (end.raised()) lane = {};  // its session is over
-  if (!lane) context.status.note_failed_lane(lane.error().text);
   ConnectionOutcome outcome = outcome_of(lane);
+  // A peer whose side of the session has ended before ours hangs up.
+  if (!lane && outcome.cause != ExitCause::read_eof) {
+    context.status.note_failed_lane(lane.error().text);
+  }
   outcome.useful = lane.has_value();
   return outcome;
 }
