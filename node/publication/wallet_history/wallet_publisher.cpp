@@ -2,6 +2,7 @@
 
 #include "chain/ledger/receipts/receipt_block.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "node/publication/wallet_history/superseded_files.hpp"
 
 namespace korvane::publication::wallet_history {
 
@@ -87,6 +88,8 @@ Result<WalletPublisher> WalletPublisher::open(PublicExport& files, const Store& 
     KORVANE_TRY(publisher.restore(files, *published));
     KORVANE_TRY(publisher.reconcile_prefix(files, store, head));
   }
+  KORVANE_TRY(remove_other_generations(files, publisher.disk_, publisher.context_,
+                                       publisher.known_generations()));
   KORVANE_TRY(publisher.disk_.settle(files));
   return publisher;
 }
@@ -230,6 +233,12 @@ bool WalletPublisher::publication_due(const Head& head, std::uint64_t now) const
   return now - published_->published_at >= (same && !stale_ ? REFRESH : LEAST_SPACING);
 }
 
+std::vector<Entry> WalletPublisher::known_generations() const {
+  std::vector<Entry> known = pins_;
+  known.insert(known.end(), catalog_.entries.begin(), catalog_.entries.end());
+  return known;
+}
+
 // What was superseded before, and what this publication supersedes.
 Result<std::vector<Entry>> WalletPublisher::surviving_pins(const Entry& current,
                                                            std::uint64_t now) const {
@@ -309,6 +318,7 @@ Result<> WalletPublisher::publish(PublicExport& files, const Head& head, std::ui
 
   const Bytes index = KORVANE_TRY(RetainedIndex::encode(context_, pins));
   const std::string catalog_json = KORVANE_TRY(catalog.encode(context_));
+  const std::vector<Entry> before = known_generations();
   KORVANE_TRY(replace(files, RETAINED_FILE, index));
   pins_ = std::move(pins);
   KORVANE_TRY(replace(files, CATALOG_FILE, bytes_of(catalog_json)));
@@ -320,6 +330,11 @@ Result<> WalletPublisher::publish(PublicExport& files, const Head& head, std::ui
   KORVANE_TRY(replace(files, HEAD_FILE, bytes_of(published.encode(context_))));
   published_ = published;
   stale_ = false;
+  const std::vector<Entry> kept = known_generations();
+  for (const Entry& old : before) {
+    const bool in_use = std::ranges::any_of(kept, [&](const Entry& e) { return e.same_head(old); });
+    if (!in_use) remove_generation(files, disk_, context_, old);
+  }
   return {};
 }
 

@@ -55,6 +55,7 @@ class WalletPublisher {
                        const Budget& budget);
   bool publication_due(const Head& head, std::uint64_t now) const;
   Result<> publish(PublicExport& files, const Head& head, std::uint64_t now);
+  std::vector<Entry> known_generations() const;
   Result<std::vector<Entry>> surviving_pins(const Entry& current, std::uint64_t now) const;
   Result<> immutable(PublicExport& files, const std::string& name, ByteView content);
   Result<> replace(PublicExport& files, std::string_view name, ByteView content);

@@ -95,20 +95,58 @@ TEST(Signer, IsSilentWithDamagedJournals) {
   std::filesystem::resize_file(votes, size);
   EXPECT_TRUE(node.open_signer().can_sign(node.store));
 
-  // The crash came between the two journals: until much more is final, nobody knows what was said.
+  // Older than a kill can leave it: until much more is final, nobody knows what was said.
+  node.grow(12);
+  ASSERT_TRUE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
   std::filesystem::resize_file(votes, 56);
-  EXPECT_FALSE(must(node.open_signer().sign(node.store, prepared, RANDOMNESS.bytes)));
+  EXPECT_FALSE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
   finalize(node, candidate(node));
   node.grow(12);
   EXPECT_FALSE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
   node.grow(12);
-  finalize(node, candidate(node));  // 36, which is 24 above the vote
+  finalize(node, candidate(node));  // 48, which is 24 above the vote
   node.grow(12);
   EXPECT_TRUE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
 
   std::filesystem::resize_file(high_water, 56);
   EXPECT_EQ(refusal(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)),
             UNAVAILABLE);
+}
+
+// Killed, or without power, while he wrote a vote: he speaks again, and still says one thing only.
+TEST(Signer, GoesOnAfterAnInterruptedWrite) {
+  PublishingNode node(pool());
+  node.add_signer(0, 2);
+  node.grow(36);
+  const std::string votes = node.signer_path() + ".votes";
+  const std::string high_water = node.signer_path() + ".vote-high-water";
+  const PreparedCheckpoint first = candidate(node);
+  ASSERT_TRUE(must(node.open_signer().sign(node.store, first, RANDOMNESS.bytes)));
+  node.grow(12);
+  const PreparedCheckpoint second = candidate(node);
+  const auto given = must(node.open_signer().sign(node.store, second, RANDOMNESS.bytes));
+  ASSERT_TRUE(given);
+  node.grow(1);
+  const PreparedCheckpoint rival = candidate(node);
+  constexpr std::uint64_t ONE = 56 + 3468, TWO = ONE + 3468;
+
+  // What the second journal lacks stands in the first.
+  for (const auto& [length, garbage] : {std::pair{ONE, false}, {ONE + 1, false}, {ONE, true}}) {
+    std::filesystem::resize_file(votes, length);
+    if (garbage) std::filesystem::resize_file(votes, TWO);  // its length came to the disk first
+    EXPECT_FALSE(must(node.open_signer().sign(node.store, rival, RANDOMNESS.bytes)));
+    EXPECT_EQ(must(node.open_signer().sign(node.store, second, Id().bytes)), given);
+  }
+  // What is not whole in the first was never given.
+  for (const std::uint64_t length : {ONE + 1, TWO}) {
+    std::filesystem::resize_file(votes, ONE);
+    std::filesystem::resize_file(high_water, ONE);
+    std::filesystem::resize_file(high_water, length);
+    EXPECT_TRUE(must(node.open_signer().sign(node.store, rival, RANDOMNESS.bytes)));
+  }
+  // Here it may have been.
+  std::filesystem::resize_file(high_water, TWO - 1);
+  EXPECT_FALSE(node.open_signer().can_sign(node.store));
 }
 
 // A disk that takes only the beginning of what is written.
@@ -162,6 +200,8 @@ TEST(Signer, ReplacedKeysBringTheirHistories) {
   write_signer_file(first.signer_path(), first.chain.genesis(), 0, 5);
   write_signer_file(second.signer_path(), second.chain.genesis(), 1, 6);
   EXPECT_EQ(initialize(first, later), fresh);  // the chain may not be up to date
+  const SettableClock set_back(now.unix_ms() - 3'601'000);
+  EXPECT_EQ(initialize(first, set_back), fresh);
   EXPECT_EQ(initialize(first, now), "");
   EXPECT_EQ(initialize(second, now), "");
   EXPECT_FALSE(first.open_signer().can_sign(first.store));
