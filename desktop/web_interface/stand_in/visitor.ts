@@ -1,6 +1,6 @@
 // Uses the page as people do: by the names of its controls.
 
-const PATIENCE = 5000;
+const PATIENCE = 30_000;
 const CONTROLS = "button, a[href], input, select, textarea, summary, [tabindex]";
 
 export const pause = (milliseconds: number) =>

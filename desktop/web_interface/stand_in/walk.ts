@@ -67,6 +67,7 @@ export async function walk(place: HTMLElement, laboratory: Backend, pictures: bo
         for (const text of complaints()) await complain(`${innerWidth} wide: ${text}`);
         for (const theme of pictures ? ["light", "dark"] : []) {
           document.documentElement.dataset.theme = theme;
+          await pause(30); // images of the theme are read
           const wide = size === SIZES[0] ? "" : "-narrow";
           const file = `${scene.name}${wide}-${theme}.png`;
           await laboratory.call("laboratory_picture", { file });
