@@ -257,9 +257,11 @@ Result<std::optional<Vote>> History::sign(const Signer& signer, const Store& sto
     }
     const std::uint64_t marked = high_water->statement.anchor_height;
     if (vote && vote->statement.anchor_height > marked) return unavailable();
-    // Otherwise a crash came between the two journals, or the chain has long gone on.
-    if (vote != high_water || final_height > marked) return settled(final_height, marked);
+    if (settled(final_height, marked)) return true;
+    if (vote != high_water) return false;  // nobody knows what was said
     if (statement.anchor_height <= marked) return false;
+    // The others may have gone on without him. He goes on too, on the chain that he has voted for:
+    // were he to wait, one of them could fail meanwhile, and nothing would ever be final again.
     const Id id = KORVANE_TRY(canonical_id(store, marked));
     return id == vote->statement.anchor_block_id;
   };

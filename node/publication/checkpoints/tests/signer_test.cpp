@@ -71,6 +71,14 @@ TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
   ASSERT_EQ(next.statement().anchor_height, 24u);
   EXPECT_TRUE(must(signer.sign(node.store, next, RANDOMNESS.bytes)));
   EXPECT_FALSE(must(signer.sign(node.store, first, RANDOMNESS.bytes)));
+
+  // Once the others were faster.
+  node.grow(12);
+  finalize(node, candidate(node));
+  const PreparedCheckpoint missed = candidate(node);
+  EXPECT_FALSE(must(signer.sign(node.store, missed, RANDOMNESS.bytes)));
+  node.grow(12);
+  EXPECT_TRUE(must(signer.sign(node.store, candidate(node), RANDOMNESS.bytes)));
 }
 
 TEST(Signer, IsSilentWithDamagedJournals) {
