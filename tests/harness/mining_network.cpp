@@ -21,7 +21,6 @@ namespace {
 
 constexpr std::string_view GENESIS = "genesis.bin";
 constexpr std::uint64_t ITERATIONS = 1000;
-constexpr std::uint64_t FIRST_SECONDS = 5;  // between blocks, until the difficulty has risen
 
 // Of one thread of this machine.
 std::uint64_t hashes_per_second(const MiningNetwork::Kind& kind) {
@@ -42,7 +41,7 @@ Result<Bytes> genesis_of(const system::PrivateDirectory& directory,
   }
   Id network_id;
   if (!system::fill_random(network_id.bytes)) return fail("the system gives no random bytes");
-  const std::uint64_t hashes = hashes_per_second(kind) * kind.miners * FIRST_SECONDS;
+  const std::uint64_t hashes = hashes_per_second(kind) * kind.miners * kind.seconds;
   const ledger::FixtureNetwork::Work work{
       .genesis_timestamp = SystemClock().unix_seconds(),
       .target = U256::max().divided_by(std::max<std::uint64_t>(hashes, 1)).quotient.to_be(),

@@ -14,6 +14,7 @@ class MiningNetwork {
     std::size_t miners = 2;
     std::string randomx_mode;  // "light" or "fast"; empty: the hash of development chains
     Proofs proofs = Proofs::stand_ins;
+    std::uint64_t seconds = 5;  // between blocks, until the difficulty has risen
   };
   static Result<MiningNetwork> open(const std::string& directory, const Kind& kind);
 

@@ -34,6 +34,7 @@ SafeResult<FixedSafe> FixedSafe::open(const Path& folder, std::string_view passw
   OpenedSlot found = KORVANE_TRY(find_slot(*segments, password));
   if (!read_only && found.wrap.owner) {
     OwnerSafe owner{segments.get(), std::move(found.wrap), found.slot.slot};
+    KORVANE_TRY(owner.restore_copies());
     return FixedSafe(std::move(segments), std::move(owner));
   }
   ReadOnlyView view{std::move(found.chain.entries), std::move(found.wrap.key), found.slot};

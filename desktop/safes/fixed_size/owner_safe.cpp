@@ -135,6 +135,18 @@ SafeResult<std::vector<IndexEntry>> OwnerSafe::entries() const {
   return std::move(view.chain.entries);
 }
 
+SafeResult<> OwnerSafe::restore_copies() const {
+  const auto restore = [&](std::uint8_t place, const SecretArray<32>& key) -> SafeResult<> {
+    auto view = read_view(*media, {wrap.id, media->units(), place}, key);
+    // What does not open cannot be helped, and the other view does not suffer for it.
+    if (!view || view->chain.twice) return {};
+    return forget_previous(*media, *view);
+  };
+  KORVANE_TRY(restore(slot, wrap.key));
+  if (wrap.grant) KORVANE_TRY(restore(other(slot), wrap.grant->key));
+  return {};
+}
+
 SafeResult<> OwnerSafe::put_files(bool decoy, std::span<const NewFile> files,
                                   const Cancellation& cancellation) {
   View own = KORVANE_TRY(read_view(*media, {wrap.id, media->units(), slot}, wrap.key));

@@ -27,6 +27,10 @@ struct OwnerSafe {
 
   SafeResult<std::vector<IndexEntry>> entries() const;
 
+  // A crash or damage may have left a list in one copy only, and the next damaged byte would cost
+  // all that it names. Gives both views their second copy back.
+  SafeResult<> restore_copies() const;
+
   // Stores files at the top, each in place of one that has its name. `decoy` stores them where the
   // decoy's password finds them. At the first one that is refused it ends: those before it stay.
   // Cancelled, it has stored nothing of what it was about to. When the disk fails at the end, the

@@ -139,6 +139,7 @@ SafeResult<RootChain> read_chain(const Media& media, const Slot& slot, KeyView s
   if (!before) return chain;
   chain.previous_units = data_units(before->entries);
   chain.pages.insert(before->opened.pages.begin(), before->opened.pages.end());
+  chain.twice = previous->digest == current->digest && previous->epoch == current->epoch;
   return chain;
 }
 

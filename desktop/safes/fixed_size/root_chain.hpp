@@ -21,6 +21,7 @@ struct RootChain {
   std::vector<IndexEntry> entries;            // the index in the clear
   std::vector<std::uint32_t> previous_units;  // of the index before
   std::set<std::uint32_t> pages;              // of both indexes
+  bool twice = false;                         // whether the other root would give the same
 };
 
 // The seed is the slot's metadata seed. A root or an index that is damaged counts for nothing if

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <set>
 #include <system_error>
 #include <unordered_map>
 
@@ -73,6 +74,7 @@ CommandResult<std::vector<EntryInfo>> FixedPayload::import(const std::vector<Pat
                                                            const Cancellation& cancellation) {
   if (parent || read_only()) return refuse("Choose the root folder.");
   std::vector<std::string> names;
+  std::set<std::string> taken;
   std::vector<NewFile> files;
   const auto store = [&]() -> CommandResult<> {
     if (files.empty()) return {};
@@ -86,6 +88,11 @@ CommandResult<std::vector<EntryInfo>> FixedPayload::import(const std::vector<Pat
     if (!file) {
       KORVANE_TRY(store());
       return std::unexpected(file.error());
+    }
+    if (!taken.insert(file->name).second) {
+      // It would replace the one before it, and both would pass for stored.
+      KORVANE_TRY(store());
+      return refuse(SafeError::invalid_name);
     }
     names.push_back(file->name);
     files.push_back(*std::move(file));

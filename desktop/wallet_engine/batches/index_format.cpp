@@ -17,6 +17,9 @@ using ledger::EncodedDigest;
 
 constexpr std::string_view MAGIC = "PM2DUX0";
 constexpr std::string_view TOO_LONG = "zer2 batch index exceeds its storage bound";
+// What sending adds for a part at most: two attempts, of which one is retired, and that both are
+// finally absent.
+constexpr std::size_t SENT_BYTES = 2 * 153 + 2 * 74;
 
 // An attempt as it was written.
 struct Row {
@@ -132,7 +135,14 @@ Result<SecretBytes> DuvBatchIndex::encode(const Changes& changes) const {
     for (const auto& [part, attempt] : retired) write_detached(writer, part, *attempt);
   }
   SecretBytes file = std::move(writer).take();
-  if (file.size() > MOST_BATCH_BYTES) return fail(std::string(TOO_LONG));
+  // A new batch must leave room for this: what is confirmed and cannot be sent holds its coins for
+  // ever.
+  std::size_t parts = 0;
+  if (changes.reservation != nullptr && reservation(changes.reservation->id) == nullptr) {
+    parts = changes.reservation->parts.size();
+    for (const auto& [id, batch] : reservations_) parts += batch.parts.size();
+  }
+  if (file.size() + parts * SENT_BYTES > MOST_BATCH_BYTES) return fail(std::string(TOO_LONG));
   return file;
 }
 

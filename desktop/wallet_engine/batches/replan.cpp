@@ -16,8 +16,10 @@ class Replanning {
       const DuvBatchPart part{batch.id, number};
       const DuvBatchAttempt* const attempt = index.attempt(part);
       const bool sent = index.was_sent(part);
-      // Its coins can never pay it any more, and neither can what was sent.
-      const bool lost = attempt != nullptr && finally_absent.contains(attempt->statement_id) &&
+      // Its coins can never pay it any more, and neither can what was sent. A packet that stands in
+      // the index itself cannot be replaced, and must keep the part that it was proved for.
+      const bool lost = attempt != nullptr && attempt->is_detached() &&
+                        finally_absent.contains(attempt->statement_id) &&
                         !unspent_value(state, batch.parts[number]);
       open_.push_back(!sent || lost);
       if (sent) kept_places_ = number + 1;
@@ -29,52 +31,76 @@ class Replanning {
 
   Result<std::optional<SecretBytes>> run(const HeldCoins& held) const {
     DuvBatchReservation next = batch_;
-    if (fit_fees(next.parts, held)) {
-      if (next.parts == batch_.parts) return std::nullopt;
-    } else {
-      KORVANE_TRY(plan_anew(next, held));
+    if (!fit_fees(next.parts, held)) {
+      DuvBatchReservation anew = batch_;
+      if (const auto planned = plan_anew(anew, held)) {
+        next = std::move(anew);
+      } else if (next.parts == batch_.parts) {
+        return std::unexpected(planned.error());
+      }  // else the money for some parts is missing, which must not hold up the others
     }
+    if (next.parts == batch_.parts) return std::nullopt;
     KORVANE_TRY(next.validate());
     SecretBytes file = KORVANE_TRY(index_.encode({.reservation = &next}));
     return file;
   }
 
  private:
-  // Whether the open parts can be paid with their own coins, at the fee in force.
+  // Gives the open parts the fee in force, where their own coins can still pay them. Whether all
+  // can.
   bool fit_fees(Parts& parts, const HeldCoins& held) const {
     const std::uint64_t fee = payment_fee(state_, batch_.terms.priority);
+    bool all = true;
     for (std::size_t i = 0; i < parts.size(); ++i) {
       if (!open_[i]) continue;
       const auto inputs = unspent_value(state_, parts[i]);
       const auto fitted = inputs ? with_fee(parts[i], *inputs, fee) : std::nullopt;
-      if (!fitted || !validate_duv_part(state_, *fitted, batch_.terms.priority, held)) return false;
-      parts[i] = *fitted;
+      if (fitted && validate_duv_part(state_, *fitted, batch_.terms.priority, held)) {
+        parts[i] = *fitted;
+      } else {
+        all = false;
+      }
     }
-    return true;
+    return all;
   }
 
   Result<> plan_anew(DuvBatchReservation& next, const HeldCoins& held) const {
-    const bool priority = batch_.terms.priority;
-    U128 amount = 0;
+    const DuvBatchTerms& terms = batch_.terms;
+    DuvBatchQuote kept;
     std::size_t places = 0;  // that need a part, since something was sent for them or behind them
     for (std::size_t i = 0; i < open_.size(); ++i) {
-      if (!open_[i]) continue;
-      amount += batch_.parts[i].amount;
-      if (i < kept_places_) ++places;
+      if (!open_[i]) {
+        kept.amount += batch_.parts[i].amount;
+        kept.fee += batch_.parts[i].fee;
+      } else if (i < kept_places_) {
+        ++places;
+      }
     }
     if (kept_places_ == 0) {
-      amount = batch_.terms.amount;
       next.anchor_tip = state_.tip_snapshot().block_id;
       next.anchor_height = state_.tip_snapshot().height;
     }
-    auto plan = duv_payment_parts(state_, amount, priority, held);
+    // The kept parts may pay some of it already, as their fees have fallen.
+    const U128 amount =
+        std::max<U128>(terms.amount > kept.amount ? terms.amount - kept.amount : 0, MINIMUM_OUTPUT);
+    const U128 money = terms.amount + terms.fee_ceiling - kept.amount - kept.fee;
+    const auto is_affordable = [&](const Parts& parts) {
+      const DuvBatchQuote quote = DuvBatchQuote::of(parts);
+      return quote.amount + quote.fee <= money;
+    };
+
+    auto plan = duv_payment_parts(state_, amount, terms.priority, held);
+    if (!plan || plan->size() < places || !is_affordable(*plan)) {
+      if (auto other = plan_for(amount, money, std::max<std::size_t>(places, 1), held)) {
+        plan = *std::move(other);
+      }
+    }
     if (!plan) return fail(std::string(text(plan.error())));
     if (plan->size() < places) {
-      auto more = duv_spend::plan_in(
-          duv_inputs(state_, held),
-          {.fee = payment_fee(state_, priority), .minimum = MINIMUM_OUTPUT}, amount, places);
-      if (!more || !*more) return fail("zer2 remainder cannot preserve the staged part positions");
-      plan = **std::move(more);
+      return fail("zer2 remainder cannot preserve the staged part positions");
+    }
+    if (kept_places_ != 0 && !is_affordable(*plan)) {
+      return fail("zer2 remainder differs from the confirmed fee ceiling");
     }
     auto part = plan->begin();
     next.parts.resize(kept_places_);
@@ -82,13 +108,22 @@ class Replanning {
       if (open_[i]) next.parts[i] = *part++;
     }
     next.parts.insert(next.parts.end(), part, plan->end());
-
-    const DuvBatchQuote all = next.quote();
-    if (kept_places_ != 0 &&
-        all.amount + all.fee > batch_.terms.amount + batch_.terms.fee_ceiling) {
-      return fail("zer2 remainder differs from the confirmed fee ceiling");
-    }
     return {};
+  }
+
+  // A plan that costs no more than this money. What is too little for change goes to the recipient.
+  std::optional<Parts> plan_for(U128 amount, U128 money, std::size_t least_parts,
+                                const HeldCoins& held) const {
+    const duv_spend::Terms terms{.fee = payment_fee(state_, batch_.terms.priority),
+                                 .minimum = MINIMUM_OUTPUT};
+    const std::vector<DuvInput> coins = duv_inputs(state_, held);
+    for (std::size_t parts = least_parts; amount + U128{terms.fee} * parts <= money; ++parts) {
+      const U128 most = std::min(money - U128{terms.fee} * parts, amount + MINIMUM_OUTPUT - 1);
+      auto plan = duv_spend::plan_in(coins, terms, amount, most, parts);
+      if (!plan) break;  // it would take too long
+      if (*plan) return **std::move(plan);
+    }
+    return std::nullopt;
   }
 
   const LightState& state_;

@@ -76,9 +76,15 @@ PlanResult<std::optional<Parts>> ExactPayment::plan(std::size_t count, U128 amou
   if (surplus < terms_.minimum && needed <= MOST) return without_change(count, needed, surplus);
 
   if (auto parts = with_largest_coins(count, needed, total)) return parts;
+  return plan_between(count, amount, amount);
+}
+
+PlanResult<std::optional<Parts>> ExactPayment::plan_between(std::size_t count, U128 least,
+                                                            U128 most) {
+  if (count > MOST_PARTS) return std::unexpected(PlanError::work_limit);
   used_.assign(coins_.size(), false);
   Parts parts;
-  const auto paid = KORVANE_TRY(search(0, count, amount, amount, parts));
+  const auto paid = KORVANE_TRY(search(0, count, least, most, parts));
   if (!paid) return std::nullopt;
   std::ranges::reverse(parts);
   return parts;

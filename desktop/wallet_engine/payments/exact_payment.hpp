@@ -22,6 +22,8 @@ class ExactPayment {
   // `total` is the value of the largest coins that so many parts can spend. Nothing if there is no
   // such payment.
   PlanResult<std::optional<Parts>> plan(std::size_t count, U128 amount, U128 total);
+  // The same for any amount between these.
+  PlanResult<std::optional<Parts>> plan_between(std::size_t count, U128 least, U128 most);
 
  private:
   static constexpr std::size_t MOST_PARTS = 64;

@@ -59,10 +59,11 @@ struct Terms {
 PlanResult<std::vector<DuvPaymentPart>> plan(std::span<const DuvInput> coins, const Terms& terms,
                                              std::optional<U128> amount);
 
-// In exactly so many parts. Nothing if that cannot be.
+// In exactly so many parts. Nothing if that cannot be. Where coins leave too little for change, the
+// recipient gets it, up to `most` in all.
 PlanResult<std::optional<std::vector<DuvPaymentPart>>> plan_in(std::span<const DuvInput> coins,
                                                                const Terms& terms, U128 amount,
-                                                               std::size_t parts);
+                                                               U128 most, std::size_t parts);
 
 struct Quote {
   U128 total = 0;                       // of all coins

@@ -1,5 +1,9 @@
 #include "node/mining/testing/producing_node.hpp"
 
+#include <fstream>
+
+#include "foundation/values/json/json.hpp"
+
 namespace korvane::mining {
 namespace {
 
@@ -44,6 +48,16 @@ void ProducingNode::add_padding(std::size_t count) {
   for (auto& padding : must(driver->prepare_padding_batch(count))) {
     must(driver->insert_padding(must(std::move(padding).prove(prover))));
   }
+}
+
+std::vector<JsonValue> ProducingNode::events(std::string_view kind) const {
+  std::vector<JsonValue> events;
+  std::ifstream log(folder_.path("native-block-events-0.jsonl"));
+  for (std::string line; std::getline(log, line);) {
+    JsonValue event = must(parse_json(bytes_of(line), line.size()));
+    if (event.find("kind")->text() == kind) events.push_back(std::move(event));
+  }
+  return events;
 }
 
 }  // namespace korvane::mining

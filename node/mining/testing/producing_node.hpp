@@ -14,6 +14,8 @@ class ProducingNode {
   std::uint64_t height() { return node.tip().height; }
   // Proved padding for so many places of its blocks.
   void add_padding(std::size_t count);
+  // Lines of this kind in its log.
+  std::vector<JsonValue> events(std::string_view kind) const;
 
   WorkerPool& pool;
   sync::HubNode node{pool};

@@ -82,7 +82,9 @@ Result<> ExistingSigner::initialize_vote_history(const std::string& record_path,
     // A key that has never been in office has no vote to contradict. Whether it is in office is
     // known only of a chain that is up to date.
     const std::uint64_t now = clock.unix_seconds(), newest = engine.state().chain.timestamp();
-    const bool up_to_date = now <= newest || now - newest <= NEWEST_BLOCK_AGE;
+    // An old chain under a clock that was set back is not.
+    const std::uint64_t distance = now > newest ? now - newest : newest - now;
+    const bool up_to_date = distance <= NEWEST_BLOCK_AGE;
     const auto& keys = roster_of(store).keys;
     const bool in_office = std::ranges::find(keys, signer.key().public_key()) != keys.end();
     if (!up_to_date || in_office) return fail(std::string(REFUSED));

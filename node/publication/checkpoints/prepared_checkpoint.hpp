@@ -91,6 +91,7 @@ class CertifiedCheckpoint final : public chain_store::PublishedCheckpoint {
  public:
   const ledger::Certificate& certificate() const override { return certificate_; }
   std::uint64_t published_at() const override { return published_at_; }
+  void set_published_at(std::uint64_t unix_seconds) { published_at_ = unix_seconds; }
   Result<> check_current(const chain_store::Store& store) const override {
     return prepared_.check_current(store);
   }

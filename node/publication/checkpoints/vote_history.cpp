@@ -105,23 +105,28 @@ Result<Journal> Journal::open(const PrivateDirectory& directory, const std::stri
       KORVANE_TRY(or_unavailable(system::FileLock::try_lock(std::move(copy), /*shared=*/false)));
   Bytes head = KORVANE_TRY(binding(file, signer, magic));
   Journal journal(std::move(file), std::move(lock), std::move(head));
-  KORVANE_TRY(journal.last(directory, signer));
+  KORVANE_TRY(journal.check_file(directory));
   return journal;
 }
 
-Result<std::optional<SavedVote>> Journal::last(const PrivateDirectory& directory,
-                                               const Signer& signer) const {
+Result<> Journal::check_file(const PrivateDirectory& directory) const {
   KORVANE_TRY(or_unavailable(file_.still_same(directory)));
   const system::FileFacts facts = KORVANE_TRY(or_unavailable(system::facts_of(file_.descriptor())));
   if (!consistent_ || !system::keeps_to(facts, system::FileKind::file, system::PRIVATE_FILE) ||
-      facts.size != length_ || length_ < HEAD_BYTES ||
-      (length_ - HEAD_BYTES) % VoteRecord::BYTES != 0) {
+      facts.size != length_ || length_ < HEAD_BYTES) {
     return unavailable();
   }
   Bytes head(HEAD_BYTES);
   if (system::read_at(file_.descriptor(), 0, head) != HEAD_BYTES || head != head_) {
     return unavailable();
   }
+  return {};
+}
+
+Result<std::optional<SavedVote>> Journal::last(const PrivateDirectory& directory,
+                                               const Signer& signer) const {
+  KORVANE_TRY(check_file(directory));
+  if ((length_ - HEAD_BYTES) % VoteRecord::BYTES != 0) return unavailable();
   if (length_ == HEAD_BYTES) return std::nullopt;
   Bytes record(VoteRecord::BYTES);
   if (system::read_at(file_.descriptor(), length_ - record.size(), record) != record.size()) {
@@ -149,20 +154,34 @@ Result<> Journal::persist(ByteView record) {
 
 bool Journal::cut_to(std::uint64_t length) {
   consistent_ = false;
-  return ftruncate(file_.descriptor(), static_cast<off_t>(length)) == 0 &&
-         system::flush(file_.descriptor());
+  if (ftruncate(file_.descriptor(), static_cast<off_t>(length)) != 0) return false;
+  length_ = length;
+  return system::flush(file_.descriptor()).has_value();
+}
+
+Result<> Journal::mend(std::uint64_t length, ByteView record) {
+  if (!cut_to(length)) return unavailable();
+  consistent_ = true;
+  if (record.empty()) return {};
+  return persist(record);
 }
 
 Result<> History::initialize(const Location& location, const Signer& signer) {
   const PrivateDirectory directory =
       KORVANE_TRY(or_unavailable(PrivateDirectory::open(location.directory, DIRECTORY_RULES)));
-  for (const std::string_view suffix : {VOTES, HIGH_WATER}) {
-    const auto there =
-        KORVANE_TRY(or_unavailable(directory.facts(location.name + std::string(suffix))));
-    if (there) return unavailable();
+  const auto votes =
+      KORVANE_TRY(or_unavailable(directory.facts(location.name + std::string(VOTES))));
+  const std::string high_water_name = location.name + std::string(HIGH_WATER);
+  const auto high_water = KORVANE_TRY(or_unavailable(directory.facts(high_water_name)));
+  if (votes) return unavailable();
+  if (high_water) {
+    // Made first, and each vote is in it first: without any, nothing was ever said.
+    if (high_water->kind != system::FileKind::file || high_water->size > Journal::HEAD_BYTES) {
+      return unavailable();
+    }
+    KORVANE_TRY(or_unavailable(directory.remove(high_water_name)));
   }
-  KORVANE_TRY(Journal::initialize(directory, location.name + std::string(HIGH_WATER), signer,
-                                  HIGH_WATER_MAGIC));
+  KORVANE_TRY(Journal::initialize(directory, high_water_name, signer, HIGH_WATER_MAGIC));
   return Journal::initialize(directory, location.name + std::string(VOTES), signer, VOTES_MAGIC);
 }
 
@@ -173,7 +192,35 @@ Result<History> History::open(const Location& location, const Signer& signer) {
       Journal::open(directory, location.name + std::string(HIGH_WATER), signer, HIGH_WATER_MAGIC));
   Journal votes = KORVANE_TRY(
       Journal::open(directory, location.name + std::string(VOTES), signer, VOTES_MAGIC));
-  return History(std::move(directory), std::move(high_water), std::move(votes));
+  History history(std::move(directory), std::move(high_water), std::move(votes));
+  KORVANE_TRY(history.finish_interrupted_write(signer));
+  KORVANE_TRY(history.high_water_.last(history.directory_, signer));
+  KORVANE_TRY(history.votes_.last(history.directory_, signer));
+  return history;
+}
+
+Result<> History::finish_interrupted_write(const Signer& signer) {
+  const auto within_a_record = [](std::uint64_t length, std::uint64_t from) {
+    return length >= from && length - from <= VoteRecord::BYTES;
+  };
+  const std::uint64_t marked_length = high_water_.length(), voted_length = votes_.length();
+  const auto marked = high_water_.last(directory_, signer);
+  const auto voted = votes_.last(directory_, signer);
+  if (marked && *marked) {
+    // Whole in the first journal, so it counts as given.
+    const std::uint64_t before = marked_length - VoteRecord::BYTES;
+    const bool missing = !voted || voted_length == before;
+    if (!missing || !within_a_record(voted_length, before)) return {};
+    const SavedVote& last = **marked;
+    const Bytes record = KORVANE_TRY(or_unavailable(VoteRecord::encode(last.statement, last.vote)));
+    return votes_.mend(before, record);
+  }
+  // The second journal has not seen it, so it never left.
+  if (!marked && voted && within_a_record(marked_length, voted_length) &&
+      marked_length != voted_length) {
+    return high_water_.mend(voted_length, {});
+  }
+  return {};
 }
 
 Result<> History::persist(const Statement& statement, const Vote& vote) {

@@ -9,8 +9,8 @@
 // Every vote that a signer has ever given out, so that he never says two things about one height.
 // There are two files beside his key, and a vote leaves only once it is safe in both: first in that
 // for the high-water mark, ".vote-high-water", then in ".votes". They belong to this key and this
-// place: copies are refused, and nobody ever repairs them. Whoever has lost them is silent, and
-// governance gives his place to another key.
+// place: copies are refused, and nothing is repaired but a write that a kill has interrupted.
+// Whoever has lost them is silent, and governance gives his place to another key.
 namespace korvane::publication::vote_history {
 
 inline constexpr std::string_view UNAVAILABLE = "checkpoint signer custody unavailable; abstaining";
@@ -59,6 +59,8 @@ class Journal {
   // Takes back what was written since it had this length, and closes it. False: nobody knows
   // whether that will last.
   bool cut_to(std::uint64_t length);
+  // Puts this record, or none, in the place of all behind this length.
+  Result<> mend(std::uint64_t length, ByteView record);
   std::uint64_t length() const { return length_; }
 
  private:
@@ -67,6 +69,8 @@ class Journal {
         lock_(std::move(lock)),
         head_(std::move(head)),
         length_(file_.facts().size) {}
+  // Whether it is still this file, of this length.
+  Result<> check_file(const system::PrivateDirectory& directory) const;
 
   system::PrivateFile file_;
   system::FileLock lock_;
@@ -77,7 +81,7 @@ class Journal {
 
 class History {
  public:
-  // Once for a key: neither file may exist.
+  // Once for a key: neither file may exist, unless a kill has interrupted this.
   static Result<> initialize(const Location& location, const Signer& signer);
   static Result<History> open(const Location& location, const Signer& signer);
 
@@ -92,6 +96,7 @@ class History {
         high_water_(std::move(high_water)),
         votes_(std::move(votes)) {}
   Result<> persist(const ledger::Statement& statement, const ledger::Vote& vote);
+  Result<> finish_interrupted_write(const Signer& signer);
 
   system::PrivateDirectory directory_;
   Journal high_water_, votes_;

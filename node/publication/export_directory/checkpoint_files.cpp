@@ -59,6 +59,16 @@ std::string cursor_of(const PublicExport& files, const CertifiedCheckpoint& cert
   });
 }
 
+// When this height was published before, if a record says so. It never changes, so whoever goes on
+// after a kill, or comes back from another branch, takes its time.
+Result<std::optional<std::uint64_t>> recorded_time(const PublicExport& files,
+                                                   std::uint64_t height) {
+  const auto bytes = KORVANE_TRY(files.read_optional(publication_name(height), MOST_CURSOR_BYTES));
+  const auto record = bytes ? parse_json(*bytes, MOST_CURSOR_BYTES) : JsonValue();
+  const JsonValue* time = record ? record->find("published_unix_seconds") : nullptr;
+  return time == nullptr ? std::nullopt : time->u64(GREATEST_JSON_NUMBER);
+}
+
 }  // namespace
 
 Result<> write_candidate(PublicExport& files, const Store& store, PreparedCheckpoint& prepared) {
@@ -70,6 +80,8 @@ Result<> write_candidate(PublicExport& files, const Store& store, PreparedCheckp
   std::string name = candidate_name(statement.roster_sequence, statement.anchor_height);
   KORVANE_TRY(files.write_once_parts(name, parts, std::move(snapshot.candidate)));
   files.state_files().add(std::move(name), statement.anchor_height);
+  // Not only after publications: there may be none for days, but a candidate each hour.
+  files.state_files().remove_old(*files.directory(), store.engine().height());
   return {};
 }
 
@@ -175,13 +187,15 @@ Result<bool> publish_checkpoint(PublicExport& files, const Store& store,
   files.state_files().add(artifacts.snapshot_name, height);
   KORVANE_TRY(files.write_once(artifacts.witness_name, artifacts.witness));
   KORVANE_TRY(files.write_once(artifacts.certificate_name, artifacts.certificate));
+  const auto before = KORVANE_TRY(recorded_time(files, height));
+  if (before) certified.set_published_at(*before);
   const std::string cursor = cursor_of(files, certified, artifacts);
   KORVANE_TRY(files.write_once(publication_name(height), bytes_of(cursor)));
   KORVANE_TRY(certified.check_current(store));
   KORVANE_TRY(files.replace(CURSOR_FILE, bytes_of(cursor)));
   files.publication() = {artifacts.certificate_digest, height, certified.published_at()};
-  files.state_files().remove_old(*files.directory(), store.engine().height(),
-                                 artifacts.snapshot_name);
+  files.state_files().set_published(artifacts.snapshot_name);
+  files.state_files().remove_old(*files.directory(), store.engine().height());
   return true;
 }
 

@@ -44,6 +44,10 @@ std::optional<std::uint64_t> candidate_height(std::string_view name) {
   return u64_from_decimal(height);
 }
 
+bool is_checkpoint_state(std::string_view name) {
+  return candidate_height(name) || name.ends_with(SNAPSHOT_SUFFIX);
+}
+
 bool is_checkpoint_material(std::string_view name) {
   return name == CURSOR_FILE || name.starts_with(CANDIDATE) || name.starts_with(VOTE) ||
          name.starts_with(PUBLICATION_PREFIX) || name.ends_with(SNAPSHOT_SUFFIX) ||

@@ -73,6 +73,7 @@ Result<StateFiles> StateFiles::clean_up(const PrivateDirectory& directory) {
   for (const std::string& name : records) {
     const auto record = read_record(directory, name);
     if (!record) return files;  // then nobody knows whose the others are
+    if (name == CURSOR_FILE) files.set_published(record->name);
     if (snapshots.erase(record->name) == 1) files.add(record->name, record->height);
   }
   for (const std::string& name : snapshots) static_cast<void>(directory.remove(name));
@@ -83,11 +84,10 @@ void StateFiles::add(std::string name, std::uint64_t anchor_height) {
   anchors_.insert_or_assign(std::move(name), anchor_height);
 }
 
-void StateFiles::remove_old(const PrivateDirectory& directory, std::uint64_t tip_height,
-                            std::string_view kept) {
+void StateFiles::remove_old(const PrivateDirectory& directory, std::uint64_t tip_height) {
   std::erase_if(anchors_, [&](const auto& file) {
     const auto& [name, height] = file;
-    if (name == kept || tip_height <= height + KEPT_HEIGHTS) return false;
+    if (name == published_ || tip_height <= height + KEPT_HEIGHTS) return false;
     const auto removed = directory.remove(name);
     return removed || removed.error().missing();  // else next time
   });

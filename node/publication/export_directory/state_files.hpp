@@ -9,8 +9,8 @@
 namespace korvane::publication {
 
 // The files of the export directory that hold a whole state: candidates and snapshots of
-// checkpoints. They go when their anchor lies more than 120 blocks below the tip. Everything else
-// is small and stays.
+// checkpoints. They go when their anchor lies more than 120 blocks below the tip, but for the
+// snapshot that is published. Everything else is small and stays.
 class StateFiles {
  public:
   StateFiles() = default;
@@ -18,10 +18,11 @@ class StateFiles {
   static Result<StateFiles> clean_up(const system::PrivateDirectory& directory);
 
   void add(std::string name, std::uint64_t anchor_height);
-  void remove_old(const system::PrivateDirectory& directory, std::uint64_t tip_height,
-                  std::string_view kept);
+  void set_published(std::string snapshot_name) { published_ = std::move(snapshot_name); }
+  void remove_old(const system::PrivateDirectory& directory, std::uint64_t tip_height);
 
  private:
+  std::string published_;
   std::map<std::string, std::uint64_t> anchors_;  // their heights by file name
 };
 

@@ -2,6 +2,7 @@
 
 #include "chain/ledger/limits.hpp"
 #include "foundation/values/json/json.hpp"
+#include "node/publication/export_directory/file_names.hpp"
 
 namespace korvane::publication::wallet_history {
 namespace {
@@ -25,7 +26,9 @@ Result<ArtifactBudget> ArtifactBudget::open(const PublicExport& files,
   ArtifactBudget budget(to_hex(context.binding()), limit, unit);
   const std::uint64_t counted = KORVANE_TRY(budget.count(files));
   const std::uint64_t journaled = KORVANE_TRY(budget.read_journal(files));
-  budget.reserved_ = std::max(counted, journaled);
+  // A kill leaves the journal ahead by so much. What is more has been removed since, and would
+  // otherwise add up.
+  budget.reserved_ = std::max(counted, std::min(journaled, saturating_add(counted, AHEAD)));
   if (budget.reserved_ > limit) return fail("wallet artifact budget exhausted");
   return budget;
 }
@@ -46,6 +49,7 @@ Result<std::uint64_t> ArtifactBudget::count(const PublicExport& files) const {
         if ((*facts)->kind != system::FileKind::file || (*facts)->links != 1) {
           return refuse("wallet inventory requires unshared regular files");
         }
+        if (is_checkpoint_state(name)) return {};
         const auto sum = checked_add(bytes, (*facts)->allocated + unit_);
         if (!sum) return refuse("wallet inventory size overflow");
         bytes = *sum;
@@ -76,8 +80,8 @@ Result<std::uint64_t> ArtifactBudget::read_journal(const PublicExport& files) co
 Result<> ArtifactBudget::persist_reservation(PublicExport& files, std::uint64_t bytes) {
   const std::string journal =
       to_json(JsonObject{{"binding", binding_}, {"reserved_bytes", bytes}, {"version", 1U}});
+  written_ = 0;
   const auto written = files.replace(JOURNAL_FILE, bytes_of(journal));
-  consistent_ = consistent_ && written;
   if (!written) {
     return fail("wallet reservation journal unavailable; reopen publisher", written.error().cause);
   }
@@ -85,14 +89,23 @@ Result<> ArtifactBudget::persist_reservation(PublicExport& files, std::uint64_t 
   return {};
 }
 
+std::uint64_t ArtifactBudget::cost(std::uint64_t length) const {
+  return (length / unit_ + (length % unit_ != 0) + 1) * unit_;
+}
+
 Result<> ArtifactBudget::charge(PublicExport& files, std::uint64_t length) {
-  const std::uint64_t charge = (length / unit_ + (length % unit_ != 0) + 1) * unit_;
-  const auto sum = checked_add(reserved_, charge);
+  const auto sum = checked_add(reserved_, cost(length));
   if (!sum) return fail("wallet artifact charge overflow");
   if (*sum > limit_) return fail("wallet artifact budget exhausted");
+  if (*sum > written_) {
+    KORVANE_TRY(persist_reservation(files, std::min(limit_, *sum + AHEAD)));
+  }
   reserved_ = *sum;
-  if (reserved_ <= written_) return {};
-  return persist_reservation(files, std::min(limit_, reserved_ + AHEAD));
+  return {};
+}
+
+void ArtifactBudget::release(std::uint64_t length) {
+  reserved_ -= std::min(reserved_, cost(length));
 }
 
 Result<> ArtifactBudget::settle(PublicExport& files) {

@@ -69,10 +69,10 @@ std::string receipt_name(std::uint64_t height, const Id& block_id) {
   return fmt::format("wallet-{}-{}.bin", height, to_hex(block_id));
 }
 std::string chunk_name(const Id& digest) {
-  return fmt::format("wallet-chunk-{}.bin", to_hex(digest));
+  return fmt::format("{}{}.bin", CHUNK_PREFIX, to_hex(digest));
 }
 std::string manifest_name(std::uint64_t height, const Id& tip) {
-  return fmt::format("wallet-generation-{}-{}.bin", height, to_hex(tip));
+  return fmt::format("{}{}-{}.bin", MANIFEST_PREFIX, height, to_hex(tip));
 }
 
 JsonObject context_json(const HistoryContext& context) {

@@ -15,6 +15,8 @@ inline constexpr std::string_view GENESIS_FILE = "wallet-genesis.bin";
 inline constexpr std::string_view HEAD_FILE = "wallet-head.json";
 inline constexpr std::string_view CATALOG_FILE = "wallet-generations.json";
 inline constexpr std::string_view RETAINED_FILE = "wallet-retained-generations.bin";
+inline constexpr std::string_view CHUNK_PREFIX = "wallet-chunk-";
+inline constexpr std::string_view MANIFEST_PREFIX = "wallet-generation-";
 std::string receipt_name(std::uint64_t height, const Id& block_id);
 std::string chunk_name(const Id& digest);
 std::string manifest_name(std::uint64_t height, const Id& tip);

@@ -136,7 +136,9 @@ Result<> spoil(WorkerPool& pool, const Path& folder, const std::string& how) {
     std::filesystem::copy_file(votes, votes + ".copy");
     std::filesystem::rename(votes + ".copy", votes);
   } else if (how == "cut") {
-    std::filesystem::resize_file(votes, std::filesystem::file_size(votes) - 1);
+    // The journal that is written first. What the other lacks would be taken from it.
+    const std::string high_water = node.signer_path() + ".vote-high-water";
+    std::filesystem::resize_file(high_water, std::filesystem::file_size(high_water) - 1);
   } else if (how == "other-key") {
     std::filesystem::remove(node.signer_path());
     write_signer_file(node.signer_path(), node.chain.genesis(), 0, 5);

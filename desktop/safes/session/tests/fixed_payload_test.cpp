@@ -61,6 +61,11 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   ASSERT_TRUE(adapter.export_(id, entry.id, out));
   std::ifstream exported(out);
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(exported), {}), "content");
+  fs::create_directory(folder.path("other"));
+  std::ofstream(folder.path("other/mine")) << "another file";
+  EXPECT_EQ(refusal(adapter.import(id, {mine, folder.path("other/mine")}, {})),
+            failed + "The name or destination is not supported.");
+  EXPECT_EQ(adapter.list(id, {}).value().size(), 2U);
   ASSERT_TRUE(adapter.update_decoy(id, mine));
   ASSERT_TRUE(adapter.lock(id));
 

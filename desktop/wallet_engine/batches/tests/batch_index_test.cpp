@@ -4,6 +4,7 @@
 
 #include "desktop/wallet_engine/batches/duv_batch.hpp"
 #include "desktop/wallet_engine/testing/payment_network.hpp"
+#include "foundation/values/bytes/endian.hpp"
 #include "foundation/values/testing/results.hpp"
 
 namespace korvane::wallet_engine {
@@ -105,6 +106,22 @@ TEST_F(BatchIndex, KeepsWhatHappenedInTheLowestVersion) {
   const U128 inputs = unspent_value(payer, part).value();
   EXPECT_EQ(must(duv_batch_pending_change(payer, sent, absent)), inputs - part.amount - part.fee);
   EXPECT_EQ(must(inspect_duv_batch_original(payer, sent, {BATCH, 0})).inputs, inputs);
+}
+
+// What is confirmed must find room for everything that comes after.
+TEST_F(BatchIndex, TakesNoBatchThatItCouldNotSeeThrough) {
+  const DuvBatchIndex empty = must(DuvBatchIndex::open(payer, std::nullopt));
+  DuvBatchReservation batch{
+      .id = BATCH, .scope = empty.scope(), .terms = terms, .anchor_height = 1, .parts = {}};
+  batch.parts.resize(140'000);
+  for (std::uint32_t i = 0; i < batch.parts.size(); ++i) {
+    batch.parts[i].amount = 1;
+    store_le(batch.parts[i].input.data(), i);
+  }
+  EXPECT_LT(must(batch.local_record()).size(), MOST_BATCH_BYTES / 4);
+  EXPECT_EQ(refusal(empty.stage(batch, {})), "zer2 batch index exceeds its storage bound");
+  batch.parts.resize(130'000);
+  EXPECT_EQ(refusal(empty.stage(batch, {})), "");
 }
 
 TEST_F(BatchIndex, RefusesFilesThatContradictThemselves) {

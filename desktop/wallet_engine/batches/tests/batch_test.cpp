@@ -106,14 +106,15 @@ class Worker {
     load();
     return *index_;
   }
-  bool is_done() {
+  // Parts that are in no block.
+  std::size_t unpaid() {
     load();
-    const DuvBatchReservation* const batch = index_->reservation(BATCH);
-    return batch != nullptr && std::ranges::all_of(batch->parts, [&](const DuvPaymentPart& part) {
-             return std::ranges::all_of(part.inputs(), [&](const ledger::EncodedDigest& input) {
-               return state_.wallet().find(input)->spent;
-             });
-           });
+    const std::size_t parts = index_->reservation(BATCH)->parts.size();
+    std::size_t paid = 0;
+    for (const auto& [part, attempt] : index_->attempts()) {
+      if (found_.contains(attempt.statement_id)) ++paid;
+    }
+    return parts - paid;
   }
 
  private:
@@ -237,7 +238,7 @@ struct World {
     EXPECT_EQ(received, planned);
     EXPECT_GE(sum, terms.amount);
     EXPECT_LE(sum, terms.amount + terms.fee_ceiling);
-    EXPECT_TRUE(worker.is_done());
+    EXPECT_EQ(worker.unpaid(), 0u);
     EXPECT_EQ(must(duv_batch_pending_change(worker.state(), worker.index(),
                                             [](const Id&) { return false; })),
               0u);
@@ -255,7 +256,7 @@ void finish(World& world, const DuvBatchTerms& terms) {
   for (std::size_t round = 0; round < 60; ++round) {
     Worker worker(world.machine, world.service);
     worker.send(terms);
-    if (worker.is_done()) return;
+    if (worker.unpaid() == 0) return;
     world.network.add_blocks(1);
   }
 }
@@ -282,7 +283,7 @@ TEST(Batches, EachPartIsPaidOnceHoweverOftenTheWalletIsKilled) {
 }
 
 // The first transactions never arrive. While the wallet sleeps they expire, and the fee changes.
-// Besides, a second machine with the same words has spent a coin that one of them holds.
+// Besides, a second machine with the same words has spent the coins that one of them holds.
 TEST(Batches, WhatWasLostIsPaidAfterALongSleep) {
   World world;
   const DuvBatchTerms terms = world.terms();
@@ -293,17 +294,22 @@ TEST(Batches, WhatWasLostIsPaidAfterALongSleep) {
     EXPECT_EQ(worker.index().attempts().size(), 4u);
     const DuvBatchReservation& batch = *worker.index().reservation(BATCH);
 
-    const ledger::EncodedDigest coin = batch.parts[1].input;
-    const std::uint64_t fee = payment_fee(worker.state(), false);
-    const std::uint64_t value = worker.state().wallet().find(coin)->note.value;
-    auto elsewhere = must(stage_duv_payment(worker.state(), {value - fee, fee, coin, std::nullopt},
-                                            world.people_address(2), false));
+    DuvPaymentPart part = batch.parts[1];
+    part.amount = static_cast<std::uint64_t>(*unspent_value(worker.state(), part)) - part.fee;
+    auto elsewhere = must(stage_duv_payment(worker.state(), part, world.people_address(2), false));
     must(world.network.submit(
         must(prove_duv_payment(worker.state(), std::move(elsewhere), world.network.proofs()))));
   }
-  world.network.add_block(world.people_address(0), World::COIN);
   world.network.add_blocks(5000);
   world.service.loses_all = false;
+  // Until there is money in place of what was spent, everything else is paid.
+  finish(world, terms);
+  {
+    Worker worker(world.machine, world.service);
+    EXPECT_EQ(worker.index().attempts().size(), World::PARTS);
+    EXPECT_EQ(worker.unpaid(), 1u);
+  }
+  world.network.add_block(world.people_address(0), World::COIN);
   finish(world, terms);
   world.check_end(terms);
 

@@ -103,6 +103,18 @@ TEST(PaymentPlan, KeepsAllRulesAndFindsTheFewestParts) {
       ++searched;
       ASSERT_FALSE(possible(coins, TERMS, fewer, *amount, *amount)) << i << ": " << fewer;
     }
+
+    // In a given number of parts, with some room for the amount.
+    const std::size_t count = 1 + below(3);
+    const U128 most = *amount + below(TERMS.minimum);
+    const auto given = plan_in(coins, TERMS, *amount, most, count);
+    ASSERT_TRUE(given);
+    ASSERT_EQ(given->has_value(), possible(coins, TERMS, count, *amount, most)) << i;
+    if (!*given) continue;
+    U128 paid = 0;
+    for (const DuvPaymentPart& part : **given) paid += part.amount;
+    ASSERT_TRUE((*given)->size() == count && *amount <= paid && paid <= most) << i;
+    ASSERT_EQ(fault_of(**given, coins, TERMS, paid), "") << i;
   }
   EXPECT_GT(planned, 5000u);
   EXPECT_GT(searched, 1000u);

@@ -139,51 +139,53 @@ TEST_F(RoundTest, TellsTheOperatorWhatBecameOfHisRequest) {
   EXPECT_EQ(request.answers, (std::vector<std::string>{"block 1", "proving_rejected"}));
 }
 
-// Somebody else has found the block on which this miner searched.
-TEST_F(ProducerTest, TheNextTemplateIsReadyWhenAPeersBlockIsStored) {
-  sync::HubNode& node = producer.node;
-  node.driver.lock_always()->observe_mining(
-      std::shared_ptr<Staging>(std::shared_ptr<void>(), &producer.staging));
-  producer.add_padding(16);
-  ProofWorkspace workspace(std::make_unique<proofs::MarkedProver>(producer.prover), pool,
-                           sync::HubNode::network().genesis.proof_genesis());
-  const block_building::RewardRecipient recipient{producer.context.preferences.address,
-                                                  producer.context.preferences.mode};
-  const auto arm = [&] {
-    producer.staging.arm({producer.stop, &workspace, node.tip().block_id, 0, recipient});
-  };
-  arm();
-  ledger::MinedChain peer(pool, sync::HubNode::network());
-  const auto take = [&](const ledger::MadeBlock& block) {
-    const ByteView bytes = block.body.bytes();
-    auto frame = ledger::FrameIdentity::after_authenticated_decode(sync::test_peer(1), block.header,
-                                                                   bytes, bytes.size());
-    must(node.driver.lock_always()->accept_observed_with_receipts(block.header, block.body,
-                                                                  frame.value()));
-    return producer.staging.take(node.tip(), 0, node.hub->canonical_revision());
-  };
-  auto staged = take(peer.add_block());
-  ASSERT_TRUE(staged);
-  EXPECT_EQ(staged->padding_ids.size(), 16u);
-  std::optional<std::optional<Proved>> proved;
-  while (!proved) proved = staged->wait(20ms);
-  ASSERT_TRUE(*proved);
-  {
-    const auto driver = node.driver.lock_always();
-    EXPECT_TRUE(driver->padding().reserve_preview(driver->store().engine().state().chain,
-                                                  staged->padding_ids));
-    auto work = driver->prepare_staged_work(std::move((*proved)->block));
-    ASSERT_TRUE(work);
-    SettlementVerification check(*std::move(work->settlement), producer.context.verifier);
-    EXPECT_FALSE(check.confirmed());
-    while (!check.confirmed()) {
-      ASSERT_TRUE(check.try_start());
-      ASSERT_NE(check.state(), SettlementVerification::State::failed);
-    }
+// Somebody else finds the block on which this miner searches.
+class StagingTest : public RoundTest {
+ protected:
+  StagingTest() {
+    producer.node.driver.lock_always()->observe_mining(
+        std::shared_ptr<Staging>(std::shared_ptr<void>(), &producer.staging));
+    producer.add_padding(16);
+    producer.staging.arm({producer.stop,
+                          &workspace,
+                          producer.node.tip().block_id,
+                          0,
+                          {producer.context.preferences.address, proofs::RewardMode::voyager}});
   }
-  // Without a new search there is no further one: the arm is that of the old parent.
-  EXPECT_FALSE(take(peer.add_block()));
-  producer.staging.disarm();
+  ~StagingTest() override { producer.staging.disarm(); }
+
+  void take_block_from_peer() {
+    const ledger::MadeBlock& block = peer.add_block();
+    const ByteView bytes = block.body.bytes();
+    const auto frame = ledger::FrameIdentity::after_authenticated_decode(
+        sync::test_peer(1), block.header, bytes, bytes.size());
+    must(producer.node.driver.lock_always()->accept_observed_with_receipts(block.header, block.body,
+                                                                           frame.value()));
+  }
+  std::unique_ptr<StagedTemplate> take() {
+    return producer.staging.take(producer.node.tip(), 0, producer.node.hub->canonical_revision());
+  }
+
+  ProofWorkspace workspace{std::make_unique<proofs::MarkedProver>(producer.prover), pool,
+                           sync::HubNode::network().genesis.proof_genesis()};
+  ledger::MinedChain peer{pool, sync::HubNode::network()};
+};
+
+TEST_F(StagingTest, TheNextTemplateIsMadeWhileThatBlockIsStored) {
+  take_block_from_peer();
+  producer.node.clock->advance(1s);
+  produce(2);
+  // It was begun before anybody knew that this node could mine on the block.
+  const auto ready = producer.events("native-template-ready");
+  ASSERT_FALSE(ready.empty());
+  const JsonValue* timing = ready[0].find("template_timing_us");
+  EXPECT_TRUE(timing->find("peer_ready_to_assembly_us")->is_null());
+}
+
+TEST_F(StagingTest, FitsOneChainOnly) {
+  take_block_from_peer();
+  take_block_from_peer();  // the miner has not searched on the first one
+  EXPECT_FALSE(take());
 }
 
 TEST(ProvingGate, AProofComesBeforeTheNextBatch) {

@@ -72,6 +72,14 @@ TEST(Checkpoints, TwoSignersMakeABlockFinal) {
   EXPECT_TRUE(files.pruning_paused(1000));
   EXPECT_TRUE(must(publish_checkpoint(files, first.store, certified)));
   EXPECT_FALSE(must(publish_checkpoint(files, first.store, certified)));
+  {
+    // Killed before the cursor was written, and certified again later.
+    must(files.remove_cursor());
+    files.publication().reset();
+    certified.set_published_at(2000);
+    EXPECT_TRUE(must(publish_checkpoint(files, first.store, certified)));
+    EXPECT_EQ(certified.published_at(), 1000u);
+  }
   EXPECT_FALSE(files.publication_due(47));
   EXPECT_TRUE(files.publication_due(48));
   EXPECT_FALSE(files.pruning_paused(1000 + 64800));

@@ -1,12 +1,11 @@
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <csignal>
 #include <filesystem>
 
 #include "foundation/concurrency/testing/settable_clock.hpp"
 #include "node/chain_store/store/finality.hpp"
+#include "node/publication/testing/full_disk.hpp"
 #include "node/publication/testing/publishing_node.hpp"
 
 namespace korvane::publication {
@@ -43,7 +42,13 @@ TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
   node.add_signer(0, 2);
   EXPECT_EQ(refusal(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(),
                                                             node.store, SettableClock())),
-            UNAVAILABLE);  // it has one
+            UNAVAILABLE);                        // it has one
+  for (const auto length : {0U, 56U}) {  // killed while that was made
+    std::filesystem::resize_file(node.signer_path() + ".vote-high-water", length);
+    std::filesystem::remove(node.signer_path() + ".votes");
+    must(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(), node.store,
+                                                 SettableClock()));
+  }
   node.grow(36);
   const PreparedCheckpoint first = candidate(node);
   std::optional<Vote> vote;
@@ -95,14 +100,16 @@ TEST(Signer, IsSilentWithDamagedJournals) {
   std::filesystem::resize_file(votes, size);
   EXPECT_TRUE(node.open_signer().can_sign(node.store));
 
-  // The crash came between the two journals: until much more is final, nobody knows what was said.
+  // Older than a kill can leave it: until much more is final, nobody knows what was said.
+  node.grow(12);
+  ASSERT_TRUE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
   std::filesystem::resize_file(votes, 56);
-  EXPECT_FALSE(must(node.open_signer().sign(node.store, prepared, RANDOMNESS.bytes)));
+  EXPECT_FALSE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
   finalize(node, candidate(node));
   node.grow(12);
   EXPECT_FALSE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
   node.grow(12);
-  finalize(node, candidate(node));  // 36, which is 24 above the vote
+  finalize(node, candidate(node));  // 48, which is 24 above the vote
   node.grow(12);
   EXPECT_TRUE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
 
@@ -111,20 +118,41 @@ TEST(Signer, IsSilentWithDamagedJournals) {
             UNAVAILABLE);
 }
 
-// A disk that takes only the beginning of what is written.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t most_bytes_of_a_file) {
-    std::signal(SIGXFSZ, SIG_IGN);
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit limit{most_bytes_of_a_file, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+// Killed, or without power, while he wrote a vote: he speaks again, and still says one thing only.
+TEST(Signer, GoesOnAfterAnInterruptedWrite) {
+  PublishingNode node(pool());
+  node.add_signer(0, 2);
+  node.grow(36);
+  const std::string votes = node.signer_path() + ".votes";
+  const std::string high_water = node.signer_path() + ".vote-high-water";
+  const PreparedCheckpoint first = candidate(node);
+  ASSERT_TRUE(must(node.open_signer().sign(node.store, first, RANDOMNESS.bytes)));
+  node.grow(12);
+  const PreparedCheckpoint second = candidate(node);
+  const auto given = must(node.open_signer().sign(node.store, second, RANDOMNESS.bytes));
+  ASSERT_TRUE(given);
+  node.grow(1);
+  const PreparedCheckpoint rival = candidate(node);
+  constexpr std::uint64_t ONE = 56 + 3468, TWO = ONE + 3468;
 
- private:
-  rlimit before_{};
-};
+  // What the second journal lacks stands in the first.
+  for (const auto& [length, garbage] : {std::pair{ONE, false}, {ONE + 1, false}, {ONE, true}}) {
+    std::filesystem::resize_file(votes, length);
+    if (garbage) std::filesystem::resize_file(votes, TWO);  // its length came to the disk first
+    EXPECT_FALSE(must(node.open_signer().sign(node.store, rival, RANDOMNESS.bytes)));
+    EXPECT_EQ(must(node.open_signer().sign(node.store, second, Id().bytes)), given);
+  }
+  // What is not whole in the first was never given.
+  for (const std::uint64_t length : {ONE + 1, TWO}) {
+    std::filesystem::resize_file(votes, ONE);
+    std::filesystem::resize_file(high_water, ONE);
+    std::filesystem::resize_file(high_water, length);
+    EXPECT_TRUE(must(node.open_signer().sign(node.store, rival, RANDOMNESS.bytes)));
+  }
+  // Here it may have been.
+  std::filesystem::resize_file(high_water, TWO - 1);
+  EXPECT_FALSE(node.open_signer().can_sign(node.store));
+}
 
 TEST(Signer, IsSilentForOneRunAfterAFullDisk) {
   PublishingNode node(pool());
@@ -162,6 +190,8 @@ TEST(Signer, ReplacedKeysBringTheirHistories) {
   write_signer_file(first.signer_path(), first.chain.genesis(), 0, 5);
   write_signer_file(second.signer_path(), second.chain.genesis(), 1, 6);
   EXPECT_EQ(initialize(first, later), fresh);  // the chain may not be up to date
+  const SettableClock set_back(now.unix_ms() - 3'601'000);
+  EXPECT_EQ(initialize(first, set_back), fresh);
   EXPECT_EQ(initialize(first, now), "");
   EXPECT_EQ(initialize(second, now), "");
   EXPECT_FALSE(first.open_signer().can_sign(first.store));

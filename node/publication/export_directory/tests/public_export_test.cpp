@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "foundation/values/json/json.hpp"
 #include "node/chain_store/store/finality.hpp"
 #include "node/chain_store/testing/bare_chain.hpp"
 #include "node/publication/export_directory/file_names.hpp"
@@ -106,16 +107,24 @@ TEST(PublicExport, FirstOfARunCleansUp) {
   EXPECT_FALSE(names.contains("0123.tmp"));
   EXPECT_FALSE(names.contains(unfinished));
   EXPECT_TRUE(names.contains(old) && names.contains(current));
-  files.state_files().remove_old(*files.directory(), 132, current);
+  files.state_files().set_published(current);
+  files.state_files().remove_old(*files.directory(), 132);
   EXPECT_TRUE(names_in(node.export_path()).contains(old));
-  files.state_files().remove_old(*files.directory(), 133, current);
+  files.state_files().remove_old(*files.directory(), 133);
   names = names_in(node.export_path());
   EXPECT_FALSE(names.contains(old) || names.contains(candidate_name(0, 12)));
   EXPECT_TRUE(names.contains(current) && names.contains(publication_name(12)));
 }
 
+std::string published_snapshot(const PublicExport& files) {
+  const Bytes cursor = must(files.read(CURSOR_FILE, MOST_CURSOR_BYTES));
+  return must(
+      artifact_name(must(parse_json(cursor, cursor.size())), "snapshot_file", SNAPSHOT_SUFFIX));
+}
+
 TEST(PublicExport, DoesNotGrowWithTheHours) {
-  constexpr std::uint64_t CHECKPOINTS = 100, SNAPSHOT_BYTES = 100'000;
+  // Then the other signers are away.
+  constexpr std::uint64_t CHECKPOINTS = 100, CANDIDATES = 115, SNAPSHOT_BYTES = 100'000;
   const system::TemporaryDirectory folder;
   system::PrivateDirectory::create(folder.path("zer2-public")).value();
   ledger::GrowingChain chain;
@@ -124,7 +133,7 @@ TEST(PublicExport, DoesNotGrowWithTheHours) {
   };
   std::optional<PublicExport> files;
   grow(24);
-  for (std::uint64_t i = 0; i < CHECKPOINTS; ++i) {
+  for (std::uint64_t i = 0; i < CANDIDATES; ++i) {
     grow(12);
     const system::TemporaryDirectory node;
     const chain_store::Store store =
@@ -138,6 +147,7 @@ TEST(PublicExport, DoesNotGrowWithTheHours) {
     PreparedCheckpoint prepared =
         prepare_bare_checkpoint(store, *files, Bytes(SNAPSHOT_BYTES, static_cast<std::uint8_t>(i)));
     must(retain_prepared(*files, store, prepared));
+    if (i >= CHECKPOINTS) continue;
     CertifiedCheckpoint certified =
         certify_bare_checkpoint(store, std::move(prepared), 1000 - i);  // clocks are set back
     ASSERT_TRUE(must(publish_checkpoint(*files, store, certified)));
@@ -149,7 +159,8 @@ TEST(PublicExport, DoesNotGrowWithTheHours) {
     (entry.file_size() < SNAPSHOT_BYTES ? small : states) += 1;
   }
   EXPECT_EQ(records, CHECKPOINTS);
-  EXPECT_LE(states, 2u * 9);
+  EXPECT_LE(states, 9u + 1);
+  EXPECT_TRUE(files->directory()->facts(published_snapshot(*files)).value());
   EXPECT_LE(small, 3 * CHECKPOINTS + 2);
 }
 

@@ -11,6 +11,7 @@
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/chain_store/retention/permanent_receipts.hpp"
+#include "node/publication/testing/full_disk.hpp"
 #include "node/publication/testing/publishing_node.hpp"
 
 namespace korvane::publication::wallet_history {
@@ -193,6 +194,68 @@ TEST_F(WalletPublisherTest, HeadsComeNotTooQuickly) {
     EXPECT_EQ(tick(publisher).published_now, published);
     clock_.advance(std::chrono::seconds(1));
   }
+}
+
+// Whoever reads a generation has a quarter of an hour. Afterwards only what all share remains.
+TEST_F(WalletPublisherTest, OldGenerationsGo) {
+  const auto count = [&](std::string_view prefix) {
+    return std::ranges::count_if(
+        std::filesystem::directory_iterator(node_.export_path()),
+        [&](const auto& entry) { return entry.path().filename().string().starts_with(prefix); });
+  };
+  node_.grow(126);
+  std::optional<WalletPublisher> publisher = open();
+  for (int i = 0; i < 10; ++i) {
+    tick(*publisher);
+    node_.grow(1);
+    clock_.advance(std::chrono::seconds(100));
+  }
+  EXPECT_EQ(count(MANIFEST_PREFIX), 10);
+  EXPECT_EQ(count(CHUNK_PREFIX), 10);  // one of them full
+  tick(*publisher);                    // the first is 900 seconds old since its successor came
+  clock_.advance(std::chrono::seconds(100));
+  EXPECT_EQ(count(MANIFEST_PREFIX), 10);
+  // After another branch as well.
+  change_branch(1, 2, 1);
+  tick(*publisher);
+  clock_.advance(std::chrono::seconds(1000));
+  node_.grow(1);
+  tick(*publisher);
+  EXPECT_EQ(count(MANIFEST_PREFIX), 2);
+  EXPECT_EQ(count(CHUNK_PREFIX), 3);
+  follow();
+
+  // Killed between the index and the removal, or before there was an index.
+  publisher.reset();
+  const std::string left = manifest_name(5, Id{{5}}), chunk = chunk_name(Id{{5}});
+  must(files_.write_once(left, Bytes(5)));
+  must(files_.write_once(chunk, Bytes(5)));
+  publisher = open();
+  EXPECT_FALSE(must(files_.read_optional(left, 5)) || must(files_.read_optional(chunk, 5)));
+  EXPECT_EQ(count(MANIFEST_PREFIX), 2);
+  EXPECT_EQ(count(CHUNK_PREFIX), 3);
+  follow();
+}
+
+TEST_F(WalletPublisherTest, GoesOnOnceTheDiskHasRoomAgain) {
+  const auto reserved = [&] {
+    const Bytes journal = must(files_.read("wallet-export-budget.json", 2048));
+    return *must(parse_json(journal, journal.size())).find("reserved_bytes")->u64();
+  };
+  WalletPublisher publisher = open();
+  tick(publisher);
+  const std::uint64_t before = reserved();
+  node_.grow(1);
+  clock_.advance(std::chrono::seconds(10));
+  // Room for nothing, and for small files only.
+  for (const auto room : {0U, 600U}) {
+    const FullDisk disk(room);
+    for (int i = 0; i < 100; ++i)
+      EXPECT_FALSE(publisher.tick(files_, node_.store, clock_, budget_));
+  }
+  EXPECT_TRUE(tick(publisher).current);
+  EXPECT_LT(reserved() - before, 100'000u);
+  follow();
 }
 
 TEST_F(WalletPublisherTest, ReceiptsOutliveTheirBodies) {
