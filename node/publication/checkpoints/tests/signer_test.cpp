@@ -42,7 +42,7 @@ TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
   node.add_signer(0, 2);
   EXPECT_EQ(refusal(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(),
                                                             node.store, SettableClock())),
-            UNAVAILABLE);                        // it has one
+            UNAVAILABLE);                // it has one
   for (const auto length : {0U, 56U}) {  // killed while that was made
     std::filesystem::resize_file(node.signer_path() + ".vote-high-water", length);
     std::filesystem::remove(node.signer_path() + ".votes");
