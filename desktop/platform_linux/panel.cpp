@@ -162,6 +162,8 @@ Face::Face(const PanelContent& content, const PanelWatch& watch, GtkWindow* pare
   add(new_text(content.title.c_str(), "title"), 2);
   message_ = new_text("", "quiet");
   gtk_widget_set_no_show_all(message_, TRUE);
+  gtk_label_set_yalign(GTK_LABEL(message_), 0);
+  gtk_widget_set_size_request(message_, -1, 34);  // two lines, whatever it says later
   add(message_, 2);
   if (!content.words.empty()) {
     add(content.numbered ? new_numbered_words(content.words.text())
@@ -243,9 +245,13 @@ void Face::add_fields(const PanelContent& content) {
   }
   if (!content.open_field.empty()) {
     GtkWidget* const view = new_protected_text();
-    gtk_widget_set_size_request(view, -1, 108);
+    GtkWidget* const place = gtk_scrolled_window_new(nullptr, nullptr);
+    gtk_scrolled_window_set_policy(GTK_SCROLLED_WINDOW(place), GTK_POLICY_NEVER,
+                                   GTK_POLICY_AUTOMATIC);
+    gtk_widget_set_size_request(place, -1, 108);
+    gtk_container_add(GTK_CONTAINER(place), view);
     add(label_for(content.open_field, view), 12);
-    add(view, 4);
+    add(place, 4);
     fields_.push_back(view);
   }
 }

@@ -8,7 +8,7 @@ namespace {
 constexpr const char* STYLE = R"(
 .korvane-panel, .korvane-panel * { font-size: 13px; text-shadow: none; -gtk-icon-shadow: none; }
 .korvane-panel { background-color: #191919; color: #f3f3f3; }
-.korvane-panel.csd { border-radius: 10px; }
+.korvane-panel.csd { border-radius: 0 0 10px 10px; }
 .korvane-panel decoration {
   border-radius: 10px; border: none; box-shadow: 0 16px 48px rgba(0, 0, 0, 0.5), 0 0 0 1px #403d3a;
 }
@@ -33,6 +33,8 @@ constexpr const char* STYLE = R"(
   background-color: #252525; background-image: none; color: #f3f3f3; caret-color: #f3f3f3;
   border: 1px solid #858585; border-radius: 4px; box-shadow: none; outline: none; transition: none;
 }
+.korvane-panel textview { border: none; box-shadow: inset 0 0 0 1px #858585; }
+.korvane-panel textview:focus { box-shadow: inset 0 0 0 2px #ff9c91; }
 .korvane-panel textview text { background: none; color: #f3f3f3; caret-color: #f3f3f3; }
 .korvane-panel entry { min-height: 24px; padding: 0 8px; }
 .korvane-panel button { min-height: 30px; padding: 0 8px; min-width: 54px; }
@@ -42,8 +44,7 @@ constexpr const char* STYLE = R"(
 .korvane-panel button.first:hover { background-color: #ba3a31; }
 .korvane-panel button.first:disabled { background-color: #252525; border-color: #858585; }
 .korvane-panel button:disabled label { color: #858585; font-weight: normal; }
-.korvane-panel button:focus, .korvane-panel button.first:focus, .korvane-panel entry:focus,
-.korvane-panel textview:focus {
+.korvane-panel button:focus, .korvane-panel button.first:focus, .korvane-panel entry:focus {
   border-color: #ff9c91; box-shadow: inset 0 0 0 1px #ff9c91;
 }
 .korvane-panel selection { background-color: #a33028; color: #ffffff; }

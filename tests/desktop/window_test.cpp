@@ -207,6 +207,20 @@ TEST_F(Desktop, TakesChosenFilesWithoutAWordToOthers) {
   EXPECT_EQ(recent.find("Taken"), recent.npos);
 }
 
+TEST_F(Desktop, TakesPasswordsThatNoPageSees) {
+  Program program = start({"passwords"});
+  const auto first = display.await("Set vault password");
+  ASSERT_TRUE(first);
+  display.type(*first, U"seven wet stones sing\xff09seven wet stones sing\xff0d");
+  EXPECT_EQ(program.until("page: ").back(), "page: first first");
+  EXPECT_TRUE(await([&] {
+    const auto second = display.find("Set vault password");
+    return second && second != first;
+  }));
+  display.type(*display.find("Set vault password"), U"\xff1b");  // Escape
+  EXPECT_EQ(program.until("page: ").back(), "page: second null");
+}
+
 TEST_F(Desktop, LocksEverythingWheneverItsPageIsLoaded) {
   Program program = start({"safe"});
   program.until("page: created");

@@ -19,23 +19,24 @@ Result<std::unique_ptr<Intruder>> Intruder::start(const ledger::Genesis& genesis
                                                   const system::SocketAddress& address, Way way,
                                                   const ledger::Header& next) {
   const auto binding = genesis.peer_binding();
-  std::array<std::uint8_t, 32> first, second;
-  if (!system::fill_random(first) || !system::fill_random(second)) return fail("no random bytes");
   const auto peer = KORVANE_TRY(victim.expected_peer(binding));
   peers::PeerChain chain;
   chain.binding = binding;
   chain.chain_id = genesis.rules().network_id;
   chain.proof_profile = proofs::protocol_profile_fingerprint();
   chain.bodies = peers::BodyCodec::for_blocks(genesis.body_policy());
-  auto connector =
-      mesh::Connector::create({.chain = std::move(chain),
-                               .identity = std::make_shared<const identity::NativeIdentity>(
-                                   identity::NativeIdentity::from_seeds(binding, first, second)),
-                               .pinned_peers = {peer},
-                               .budgets = Budget(std::uint64_t{1} << 30),
-                               .pinned_routes = {}});
-  if (!connector) return fail("the stranger cannot connect");
-  std::unique_ptr<Intruder> intruder(new Intruder(std::move(connector), peer, address, way, next));
+  const Connectors connectors = [=]() -> std::unique_ptr<const mesh::Connector> {
+    std::array<std::uint8_t, 32> first{}, second{};
+    if (!system::fill_random(first) || !system::fill_random(second)) return nullptr;
+    return mesh::Connector::create(
+        {.chain = chain,
+         .identity = std::make_shared<const identity::NativeIdentity>(
+             identity::NativeIdentity::from_seeds(binding, first, second)),
+         .pinned_peers = {peer},
+         .budgets = Budget(std::uint64_t{1} << 30),
+         .pinned_routes = {}});
+  };
+  std::unique_ptr<Intruder> intruder(new Intruder(connectors, peer, address, way, next));
   intruder->thread_ =
       KORVANE_TRY(start_thread("intruder", 0, [&intruder = *intruder] { intruder.run(); }));
   return intruder;
@@ -44,9 +45,14 @@ Result<std::unique_ptr<Intruder>> Intruder::start(const ledger::Genesis& genesis
 Intruder::~Intruder() { stop_.cancel(); }
 
 void Intruder::run() {
-  while (!stop_.cancelled()) {
-    auto peer = connector_->connect_seed(address_, victim_, stop_);
-    if (peer && peers::probe_lanes(*peer, 1)) {
+  auto connector = connectors_();
+  while (!stop_.cancelled() && connector) {
+    auto peer = connector->connect_seed(address_, victim_, stop_);
+    if (peer && way_ == Way::silent) {
+      ++sessions_;
+      std::ignore = peer->receive_before(Deadline(300s, stop_));
+      connector = connectors_();
+    } else if (peer && peers::probe_lanes(*peer, 1)) {
       ++sessions_;
       std::ignore = way_ == Way::reader ? read_slowly(*peer) : cheat(*peer);
     }

@@ -15,6 +15,7 @@ class Intruder {
     work,    // tells of a next block whose target is wrong
     body,    // sends something else than the body of a block that he has told of
     reader,  // asks for bodies and hardly reads them
+    silent,  // says nothing, and comes as somebody else each time
   };
 
   // `next` is a sound header of the next block.
@@ -30,9 +31,10 @@ class Intruder {
   std::size_t sessions() const { return sessions_; }
 
  private:
-  Intruder(std::unique_ptr<const mesh::Connector> connector, const identity::ExpectedPeer& victim,
+  using Connectors = std::function<std::unique_ptr<const mesh::Connector>()>;
+  Intruder(Connectors connectors, const identity::ExpectedPeer& victim,
            const system::SocketAddress& address, Way way, const ledger::Header& next)
-      : connector_(std::move(connector)),
+      : connectors_(std::move(connectors)),
         victim_(victim),
         address_(address),
         way_(way),
@@ -42,7 +44,7 @@ class Intruder {
   peers::Reply<> answer(peers::Peer& peer, const peers::ReceivedRequest& request);
   peers::Reply<> read_slowly(peers::Peer& peer);
 
-  const std::unique_ptr<const mesh::Connector> connector_;
+  const Connectors connectors_;  // each with another identity
   const identity::ExpectedPeer victim_;
   const system::SocketAddress address_;
   const Way way_;

@@ -15,6 +15,7 @@
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/sync/lanes/block_traffic.hpp"
 #include "node/sync/sessions/network_owner.hpp"
+#include "tests/harness/no_chain.hpp"
 
 namespace korvane::harness {
 
@@ -30,21 +31,7 @@ constexpr std::string_view POISONED = "the laboratory's miner has failed";
 }  // namespace
 
 // Offers payments whatever the chain says of them.
-struct Miner::Handout final : chain_driver::Owner {
-  Result<peers::BlockPosition> tip() override { return peers::BlockPosition(); }
-  Result<std::optional<ledger::Header>> header(std::uint64_t) override { return std::nullopt; }
-  Result<std::optional<chain_driver::StoredBody>> body(std::uint64_t) override {
-    return std::nullopt;
-  }
-  Result<std::optional<peers::body_ownership::Authorization>> authorize_body(
-      const ledger::Header&, const identity::PeerBinding&, Instant) override {
-    return std::nullopt;
-  }
-  Result<> accept_received(const ledger::Header&, peers::FetchedBody,
-                           const std::function<void()>&) override {
-    return {};
-  }
-
+struct Miner::Handout final : NoChain {
   std::vector<Id> waiting_transactions() const override {
     std::vector<Id> ids;
     for (const auto& [id, packet] : packets) ids.push_back(id);

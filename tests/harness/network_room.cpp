@@ -91,6 +91,41 @@ std::string NetworkRoom::network_of(std::size_t host) const {
   return host == 0 ? "/proc/self/ns/net" : fmt::format("/proc/{}/ns/net", hosts_[host - 1].id());
 }
 
+std::string NetworkRoom::there(std::size_t host) const {
+  return host == 0 ? "" : fmt::format("nsenter --net={} ", network_of(host));
+}
+
+// One switch to which every machine has a wire. Whoever is asked for an address answers himself.
+Result<> NetworkRoom::join_internet(std::size_t host, const system::IpAddress& address) {
+  if (!std::exchange(internet_, true)) {
+    KORVANE_TRY(run("ip link add name inet type bridge"));
+    KORVANE_TRY(run("ip link set inet up"));
+  }
+  std::string name = "inet";
+  if (host != 0) {
+    name = fmt::format("w{}", host);
+    KORVANE_TRY(run("ip link add name i{} type veth peer name {}", host, name));
+    KORVANE_TRY(run("ip link set i{} master inet", host));
+    KORVANE_TRY(run("ip link set i{} up", host));
+    KORVANE_TRY(run("ip link set {} netns {}", name, hosts_[host - 1].id()));
+  }
+  KORVANE_TRY(run("{}ip link set {} up", there(host), name));
+  KORVANE_TRY(run("{}ip addr add {}/32 dev {}", there(host), address.text(), name));
+  return run("{}ip route add default dev {} src {}", there(host), name, address.text());
+}
+
+Result<> NetworkRoom::change_address(std::size_t host, const system::IpAddress& old,
+                                     const system::IpAddress& address) {
+  const std::string name = fmt::format("w{}", host);
+  KORVANE_TRY(run("{}ip addr add {}/32 dev {}", there(host), address.text(), name));
+  KORVANE_TRY(run("{}ip route replace default dev {} src {}", there(host), name, address.text()));
+  return run("{}ip addr del {}/32 dev {}", there(host), old.text(), name);
+}
+
+Result<> NetworkRoom::plug_in(std::size_t host, bool whether) {
+  return run("ip link set i{} {}", host, whether ? "up" : "down");
+}
+
 std::vector<std::string> NetworkRoom::command_prefix(std::size_t host) const {
   return {program("nsenter"), "--net=" + network_of(host)};
 }

@@ -23,6 +23,14 @@ class NetworkRoom {
   };
   Result<Wire> connect(std::size_t from, std::size_t to, std::uint64_t megabits_per_second);
 
+  // Gives a machine a public address, at which all others that have one reach it.
+  Result<> join_internet(std::size_t host, const system::IpAddress& address);
+  // The same machine moves to another address.
+  Result<> change_address(std::size_t host, const system::IpAddress& old,
+                          const system::IpAddress& address);
+  // Cuts it off from the internet, or lets it back.
+  Result<> plug_in(std::size_t host, bool whether);
+
   // Begins the command line of a program that shall run on this machine.
   std::vector<std::string> command_prefix(std::size_t host) const;
   // How long it takes to send so many bytes over a new wire, without any protocol.
@@ -31,9 +39,11 @@ class NetworkRoom {
 
  private:
   std::string network_of(std::size_t host) const;
+  std::string there(std::size_t host) const;  // begins a command on that machine
 
   std::vector<system::ChildProcess> hosts_;  // that do nothing, each in a network of its own
   std::size_t wires_ = 0;
+  bool internet_ = false;  // there is one
 };
 
 }  // namespace korvane::harness

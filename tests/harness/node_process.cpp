@@ -73,7 +73,10 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
     if (!mode.empty()) file.push_back({"randomx_mode", mode});
   }
   if (settings.mesh || settings.strangers) {
-    file.push_back({"mesh_limits", JsonObject()});
+    JsonObject limits;
+    if (settings.places) limits.push_back({"inbound", *settings.places});
+    file.push_back({"mesh_limits", std::move(limits)});
+    if (settings.advertise) file.push_back({"mesh_advertise", settings.advertise->text()});
     // Peers that it knows by name come outside the mesh.
     const bool awaited =
         std::ranges::any_of(settings.neighbours, [](const auto& peer) { return !peer.dial; });

@@ -10,10 +10,12 @@
 #include <iostream>
 #include <thread>
 
+#include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
 #include "desktop/application/start/data_directory.hpp"
 #include "desktop/application/testing/scripted_passwords.hpp"
 #include "desktop/platform_linux/dialogs.hpp"
+#include "desktop/platform_linux/panel.hpp"
 #include "desktop/platform_linux/system_events.hpp"
 #include "desktop/platform_linux/window.hpp"
 #include "foundation/system/log/operator_line.hpp"
@@ -133,12 +135,17 @@ int run(const std::vector<std::string>& arguments) {
   platform_linux::Dialogs real_dialogs(questions);
   const auto data = application::data_directory();
   Dialogs dialogs(real_dialogs, data.value());
-  application::ScriptedPasswords passwords([](const std::string&) { return "a password"; });
+  platform_linux::Panel panel(questions);
+  const SystemClock clock;
+  application::PanelPasswords typed({panel, clock});
+  application::ScriptedPasswords scripted([](const std::string&) { return "a password"; });
+  application::VaultPasswords* passwords = &scripted;
+  if (!arguments.empty() && arguments[0] == "passwords") passwords = &typed;
 
   // Of two files with one path the first is served.
   std::vector<EmbeddedFile> files(embedded::test_pages.begin(), embedded::test_pages.end());
   files.insert(files.end(), embedded::web_interface.begin(), embedded::web_interface.end());
-  application::Application korvane({loop, window, dialogs, events, &passwords},
+  application::Application korvane({loop, window, dialogs, events, passwords},
                                    {{.version = "test"}, files, data, false});
   add_commands(korvane, dialogs, arguments);
   add_steps(korvane.steps());

@@ -10,6 +10,7 @@
 #include "tests/harness/miner.hpp"
 #include "tests/harness/network_room.hpp"
 #include "tools/lab/lab.hpp"
+#include "tools/lab/mesh_network.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -291,9 +292,19 @@ Result<> run_attack(Network& network, const std::string& attack, std::size_t slo
 Result<> network(const Call& call) {
   auto room = NetworkRoom::enter();
   if (!room) give_up(room.error().text);
+  const std::string directory = call.text("--directory", "network");
+  if (call.has("--nodes")) {
+    return run_mesh(*std::move(room), directory, call.number("--nodes", 12));
+  }
+  if (call.has("--crowd")) {
+    return run_crowd(*std::move(room), directory, call.number("--crowd", 64));
+  }
+  if (call.has("--strangers")) {
+    return run_strangers(*std::move(room), directory, call.number("--strangers", 400));
+  }
+  if (call.has("--policy")) return run_policy(*std::move(room), directory);
   const std::uint64_t megabits = call.number("--rate", 100);
   const std::size_t slots = call.number("--slots", 16);
-  const std::string directory = call.text("--directory", "network");
   Network nodes(*std::move(room), directory, megabits);
   if (call.has("--line")) return run_line(nodes, call.number("--line", 5) - 1, slots, megabits);
   if (call.has("--star")) return run_star(nodes, call.number("--star", 8), slots);
@@ -305,7 +316,11 @@ const Subcommand NETWORK{
     "network",
     "Runs nodes of a development network, each on a machine and behind wires of its own",
     network,
-    {{"--line", "COUNT", "a block maker and validators in a row; times a block on its way"},
+    {{"--nodes", "COUNT", "nodes that know one of them and find the others; then some have trouble"},
+     {"--crowd", "COUNT", "so many more nodes than the only one they know has places"},
+     {"--strangers", "COUNT", "so many connections from one machine, each as somebody else"},
+     {"--policy", "", "the signers change the limits for all nodes"},
+     {"--line", "COUNT", "a block maker and validators in a row; times a block on its way"},
      {"--star", "COUNT", "peers that fetch the same block from its maker at once"},
      {"--attack", "WAY", "one of three sources does this: corrupt, stall, offer, die"},
      {"--slots", "COUNT",

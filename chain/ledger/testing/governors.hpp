@@ -32,6 +32,11 @@ class Governors {
     return vote(statement, slot, slot + 2u);
   }
   Vote vote(const Statement& statement, std::uint8_t slot, std::size_t number) const;
+  // With the key of this number.
+  crypto::MlDsaSignature sign_bytes(std::string_view context, ByteView bytes,
+                                    std::size_t number) const {
+    return keys_[number].sign(context, bytes, Id{}.bytes);
+  }
 
  private:
   std::vector<crypto::MlDsaKey> keys_;

@@ -19,16 +19,17 @@ PendingAuthorization::~PendingAuthorization() {
   thread_.reset();
 }
 
-void PendingAuthorization::grant(Authorization authorization) {
+bool PendingAuthorization::grant(Authorization authorization) {
   const std::lock_guard held(mutex_);
   if (!thread_) {
     auto thread = start_thread("authorization", 0, [this] { wipe_in_time(); });
-    if (!thread) return;  // nobody would wipe it in time
+    if (!thread) return false;
     thread_ = *std::move(thread);
   }
   authorization_ = std::move(authorization);
   expires_at_ = clock_.monotonic() + VALID;
   changed_.notify_one();
+  return true;
 }
 
 std::optional<SecretBytes> PendingAuthorization::take(const crypto::MlDsaPublicKey& owner_key,

@@ -26,8 +26,8 @@ class PendingAuthorization {
   explicit PendingAuthorization(const Clock& clock) : clock_(clock) {}
   ~PendingAuthorization();
 
-  // In place of an earlier one.
-  void grant(Authorization authorization);
+  // In place of an earlier one. False, and nothing is allowed, if nobody could wipe it in time.
+  bool grant(Authorization authorization);
   // The password, if this is what was allowed. Another request leaves the authorization in force.
   std::optional<SecretBytes> take(const crypto::MlDsaPublicKey& owner_key, std::uint64_t allowance,
                                   bool recovery);

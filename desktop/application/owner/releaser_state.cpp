@@ -151,7 +151,9 @@ CommandResult<bool> ReleaserState::authorize(const std::string& owner, std::uint
   if (!password) return false;
   const auto state = KORVANE_TRY(lock_waiting());
   if (state->generation != generation) return std::unexpected(releaser_unavailable());
-  state->listening.authorization->grant({*std::move(password), identifier, allowance});
+  if (!state->listening.authorization->grant({*std::move(password), identifier, allowance})) {
+    return std::unexpected(releaser_unavailable());
+  }
   return true;
 }
 

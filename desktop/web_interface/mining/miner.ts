@@ -8,6 +8,7 @@ const PAUSE = 1000;
 
 export type Phase = keyof typeof miningTexts.phase;
 export type RewardMode = "voyager" | "holder";
+export type RandomxMode = "fast" | "light";
 
 export interface PortMapping {
   pinned_only?: boolean;
@@ -43,7 +44,7 @@ export interface SyncProgress {
 export interface MinerStatus {
   phase: Phase;
   threads?: number | null;
-  mode?: "fast" | "light" | null;
+  mode?: RandomxMode | null;
   active_reward_mode?: RewardMode | null;
   reward_mode?: RewardMode | null;
   reward_mode_confirmed?: boolean;
@@ -64,13 +65,23 @@ export interface MinerStatus {
   windows_wsl?: { stopping: boolean } | null;
 }
 
+const POINT = 10; // seconds for one point of the line
+const POINTS = 60;
+
+interface State {
+  status: MinerStatus | null;
+  error: string;
+  rates: number[]; // hashes per second in the last ten minutes, one for ten seconds
+}
+
 // The miner's status, asked for as long as the page lives.
-export class Miner extends Store<{ status: MinerStatus | null; error: string }> {
+export class Miner extends Store<State> {
   private readonly loop: Loop | null = null;
   private changes = 0;
+  private lastPoint = -Infinity;
 
   constructor(private readonly backend: Backend | null) {
-    super({ status: null, error: "" });
+    super({ status: null, error: "", rates: [] });
     if (backend !== null) this.loop = new Loop((loop) => this.ask(loop, backend));
   }
 
@@ -93,12 +104,24 @@ export class Miner extends Store<{ status: MinerStatus | null; error: string }> 
     }
   }
 
+  private ratesWith({ phase, hashes_per_second: rate }: MinerStatus): number[] {
+    if (phase !== "mining" || rate == null) {
+      this.lastPoint = -Infinity;
+      return this.state.rates.length === 0 ? this.state.rates : [];
+    }
+    const now = performance.now() / 1000;
+    const { rates } = this.state;
+    if (now - this.lastPoint < POINT) return rates;
+    this.lastPoint = now;
+    return [...rates, rate].slice(-POINTS);
+  }
+
   private async ask(loop: Loop, backend: Backend): Promise<number> {
     const { changes } = this;
     const isCurrent = () => loop.running && changes === this.changes;
     try {
       const status = await backend.call<MinerStatus>("miner_status");
-      if (isCurrent()) this.set({ status, error: "" });
+      if (isCurrent()) this.set({ status, error: "", rates: this.ratesWith(status) });
     } catch (rejection) {
       if (isCurrent()) this.set({ error: sentenceOf(rejection) });
     }

@@ -75,6 +75,15 @@ export function Field({ label, note, children }: {
   );
 }
 
+// A long address or identifier that is only read. Its lines are shown whole.
+export function AddressText({ name, text, rows }: { name?: string; text: string; rows: number }) {
+  return (
+    <div className="address">
+      <textarea className="identifier" aria-label={name} readOnly rows={rows} value={text} />
+    </div>
+  );
+}
+
 interface CheckboxProps {
   label: string;
   note?: string;

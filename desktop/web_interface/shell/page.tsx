@@ -20,6 +20,7 @@ import { Operations } from "./operations";
 import { pausesOnBattery, SettingsDialog } from "./settings_dialog";
 import { StatusBar } from "./status_bar";
 import { useStore } from "./store";
+import { WalletSections } from "../wallet/wallet_sections";
 import { Updates } from "./updates";
 import { WalletService } from "./wallet_service";
 
@@ -83,6 +84,10 @@ function Page({ parts }: { parts: Parts }) {
   const { ownerFeatures } = build;
 
   useEffect(() => scrollTo(0, 0), [section]);
+  const leaveVaults = async (next: Section) => {
+    await vaults.lock();
+    if (vaults.state.open === null) setSection(next);
+  };
   const [skipTo, skipText] = SKIPS[section];
   return (
     <>
@@ -106,7 +111,24 @@ function Page({ parts }: { parts: Parts }) {
             current={section === "vault" || section === "releaser"}
             onClick={() => setSection("vault")}
           />
+          <Tab
+            icon="wallet"
+            name={texts.walletTab}
+            current={section === "wallet"}
+            disabled={occupied}
+            onClick={() => leaveVaults("wallet")}
+          />
+          {backend !== null && (
+            <Tab
+              icon="pickaxe"
+              name={miningTexts.tab}
+              current={section === "mining"}
+              disabled={occupied}
+              onClick={() => leaveVaults("mining")}
+            />
+          )}
         </nav>
+        {backend !== null && section === "wallet" && <ServiceIndicator wallet={wallet} />}
         <div className="tools">
           {backend !== null && (
             <MessagesButton
@@ -135,6 +157,9 @@ function Page({ parts }: { parts: Parts }) {
         />
       )}
       {section === "releaser" && <ApprovalDeviceView device={device} operations={operations} />}
+      {(section === "wallet" || section === "mining") && (
+        <WalletSections parts={parts} section={section} onSection={setSection} />
+      )}
       {section === "owner-inbox" && (
         <MessagesView
           messages={messages}
@@ -149,6 +174,10 @@ function Page({ parts }: { parts: Parts }) {
         <SettingsDialog
           parts={parts}
           busy={occupied}
+          onMining={() => {
+            setShowsSettings(false);
+            void leaveVaults("mining");
+          }}
           onClose={() => setShowsSettings(false)}
         />
       )}
@@ -194,6 +223,16 @@ function MessagesButton({ messages, disabled, onClick }: {
         </span>
       )}
     </IconButton>
+  );
+}
+
+function ServiceIndicator({ wallet }: { wallet: WalletService }) {
+  useStore(wallet);
+  return (
+    <p className={`service ${wallet.service}`} role="status">
+      <span className="dot" aria-hidden />
+      {wallet.text}
+    </p>
   );
 }
 

@@ -23,7 +23,7 @@ export const pausesOnBattery = () => remembered(BATTERY_KEY) !== "off";
 interface Props {
   parts: Parts;
   busy: boolean;
-  onMining?: () => void;
+  onMining: () => void;
   onClose: () => void;
 }
 
@@ -79,7 +79,7 @@ function MiningSettings({ backend, miner, busy, onMining }: {
   backend: Backend;
   miner: Miner;
   busy: boolean;
-  onMining?: () => void;
+  onMining: () => void;
 }) {
   const { status } = useStore(miner).error ? { status: null } : miner.state;
   const [pauses, setPauses] = useState(pausesOnBattery);
@@ -94,11 +94,9 @@ function MiningSettings({ backend, miner, busy, onMining }: {
   };
   return (
     <>
-      {onMining && (
-        <Button disabled={busy} onClick={onMining}>
-          {settings.openMining}
-        </Button>
-      )}
+      <Button disabled={busy} onClick={onMining}>
+        {settings.openMining}
+      </Button>
       {status?.phase === "mining" && !!status.threads && (
         <p>{settings.miningThreads(status.threads)}</p>
       )}

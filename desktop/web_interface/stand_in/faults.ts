@@ -2,6 +2,7 @@
 
 import { openAll, openVault } from "./scenes";
 import { fill, pause, press, see, seeGone, shows, until } from "./visitor";
+import { fullAddress } from "./wallet";
 import type { World } from "./world";
 
 export interface Trial {
@@ -177,6 +178,141 @@ const REFUSALS: Refusal[] = [
   },
 ];
 
+const openWallet = () => press("Wallet").then(() => press("Unlock wallet"));
+
+async function pay() {
+  await openWallet();
+  await press("Send");
+  await fill("Recipient address", fullAddress(21));
+  await fill("Amount (DUV)", "250");
+  await press("Review payment");
+}
+
+async function startMining() {
+  await openWallet();
+  await press("Mining");
+  await press("Start mining");
+  await press("Voyager");
+  await press("Start mining");
+}
+
+const WALLET_REFUSALS: Refusal[] = [
+  {
+    command: "wallet_status",
+    reach: () => press("Wallet"),
+    sentence: "Wallet is unavailable. Try reopening the app.",
+  },
+  {
+    command: "wallet_access",
+    reach: openWallet,
+    code: "WALLET_UNLOCK_PASSWORD",
+    sentence: "The wallet could not be unlocked with that password.",
+  },
+  {
+    command: "wallet_refresh",
+    async reach() {
+      await openWallet();
+      await press("Refresh");
+    },
+    code: "WALLET_NETWORK",
+    sentence: "Network verification failed. Refresh and try again.",
+  },
+  {
+    command: "wallet_set_idle",
+    async reach() {
+      await openWallet();
+      await fill("Auto-lock after inactivity", "10");
+    },
+  },
+  {
+    command: "wallet_history_page",
+    reach: openWallet,
+    sentence: "Wallet history could not be read. Retrying automatically.",
+  },
+  {
+    command: "wallet_send_batch",
+    reach: pay,
+    code: "WALLET_ADMISSION_PENDING",
+    sentence: "This payment is saved. Korvane is checking its reservation.",
+  },
+  {
+    command: "wallet_send_batch",
+    reach: pay,
+    code: "WALLET_FUNDS",
+    sentence: "There are not enough spendable funds for this payment and fee.",
+  },
+  {
+    command: "wallet_lookup_short_address",
+    async reach() {
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", "pe1pqqqq");
+      await press("Verify short address");
+    },
+    code: "WALLET_SHORT_ADDRESS_MISSING",
+    sentence: "This short address was not found in the verified directory.",
+  },
+  {
+    command: "wallet_publish_short_address",
+    async reach() {
+      await openWallet();
+      await press("I understand that publishing makes my full receiving address public.");
+      await press("Publish to directory");
+    },
+    code: "DIRECTORY_WORK_EXHAUSTED",
+    sentence: "Registration work did not finish. Try again.",
+  },
+  {
+    command: "wallet_address_book",
+    async reach() {
+      await openWallet();
+      await press("Open address book");
+    },
+    code: "WALLET_JOURNAL",
+    sentence: "The private payment journal is unavailable.",
+    all: true,
+  },
+  {
+    command: "wallet_backup",
+    async reach() {
+      await openWallet();
+      await press("Export encrypted backup");
+    },
+    all: true,
+  },
+  {
+    command: "wallet_view_phrase",
+    async reach() {
+      await openWallet();
+      await press("View recovery phrase");
+    },
+    all: true,
+  },
+  {
+    command: "wallet_consolidation_fee",
+    async reach() {
+      await openWallet();
+      await press("Consolidate balance");
+      await press("Review consolidation");
+    },
+    code: "WALLET_CONSOLIDATION_FEE_UNAVAILABLE",
+    sentence: "The shared consolidation settings could not be verified.",
+    all: true,
+  },
+  {
+    command: "wallet_probe_endpoint",
+    async reach() {
+      await press("Wallet");
+      await press("Advanced");
+      await press("Test endpoint");
+    },
+    code: "WALLET_ENDPOINT_PROBE",
+    sentence: "The configured node is unreachable or returned an invalid wallet response.",
+  },
+  { command: "miner_set", reach: startMining },
+  { command: "miner_status", reach: () => press("Mining") },
+];
+
 const refused = ({ command, reach, code = "X", sentence = GENERIC, all }: Refusal): Trial => ({
   name: `${command} is refused`,
   all,
@@ -237,4 +373,96 @@ const OVERTAKEN: Trial[] = [
   },
 ];
 
-export const TRIALS = [...REFUSALS.map(refused), ...OVERTAKEN];
+const WALLET_OVERTAKEN: Trial[] = [
+  {
+    name: "the wallet is locked while it is refreshed",
+    async run(world) {
+      await openWallet();
+      await see("Today");
+      const goOn = slow(world, "wallet_refresh");
+      await press("Refresh");
+      await press("Lock wallet");
+      await see("Wallet locked");
+      goOn();
+      await pause(100);
+      if (shows("Balance")) throw new Error("a locked wallet is shown");
+    },
+  },
+  {
+    name: "its user leaves while the wallet opens",
+    async run(world) {
+      const goOn = slow(world, "wallet_access");
+      await openWallet();
+      await see("Working...");
+      await press("Vault");
+      await see("No vault selected");
+      if (world.backend.count("wallet_lock") === 0) throw new Error("the wallet stays open");
+      goOn();
+      await pause(100);
+      await press("Wallet");
+      await see("Wallet locked");
+    },
+  },
+  {
+    name: "the session ends while a payment is on its way",
+    async run(world) {
+      await openWallet();
+      await see("Today");
+      const goOn = slow(world, "wallet_send_batch");
+      await press("Send");
+      await fill("Recipient address", fullAddress(21));
+      await fill("Amount (DUV)", "250");
+      await press("Review payment");
+      await see("Working...");
+      world.wallets.open = false;
+      await see("Wallet locked");
+      goOn();
+      await pause(100);
+      if (shows("saved")) throw new Error("a locked wallet says something");
+      // Whether it was paid must be found out before anything else is.
+      await press("Unlock wallet");
+      await press("Check last payment");
+      await see("Payment of 250 DUV saved.");
+      await seeGone("Check last payment");
+    },
+  },
+  {
+    name: "a refused payment leaves no record behind",
+    async run(world) {
+      world.backend.faults.set("wallet_send_batch", { refuses: { code: "WALLET_FEE" } });
+      await pay();
+      await see("The fee changed.");
+      if (shows("Check last payment")) throw new Error("a record is left");
+    },
+  },
+  {
+    name: "an old status of the miner arrives after it was started",
+    async run(world) {
+      await openWallet();
+      await press("Mining");
+      await see("Paused");
+      const asked = world.backend.count("miner_status");
+      let goOn = () => {};
+      const waits = new Promise<void>((resolve) => (goOn = resolve));
+      const { paused } = world.node;
+      const { commands } = world.backend;
+      const usual = commands.miner_status;
+      commands.miner_status = () => waits.then(() => paused);
+      await until("the next question", () => world.backend.count("miner_status") > asked);
+      await press("Start mining");
+      await press("Voyager");
+      await press("Start mining");
+      await see("Stop mining");
+      commands.miner_status = usual;
+      goOn();
+      await pause(50);
+      if (!shows("Stop mining")) throw new Error("an old status is shown");
+    },
+  },
+];
+
+export const TRIALS = [
+  ...[...REFUSALS, ...WALLET_REFUSALS].map(refused),
+  ...OVERTAKEN,
+  ...WALLET_OVERTAKEN,
+];

@@ -8,14 +8,10 @@ const LIMIT = 2n ** 64n - 1n;
 const file = (name: string) => ({ id: name, name, is_dir: false, size: 0 });
 const folder = (name: string) => ({ ...file(name), is_dir: true });
 
-// Whatever is not as it should be: what it is, and what it should have been.
-export function testFormats(): string[] {
-  const wrong: string[] = [];
-  const expect = (what: string, actual: unknown, expected: unknown) => {
-    const [is, should] = [actual, expected].map(String);
-    if (is !== should) wrong.push(`${what} is "${is}", not "${should}"`);
-  };
+// Takes what something is and what it should be. Both are compared as texts.
+export type Expect = (what: string, actual: unknown, expected: unknown) => void;
 
+export function testFormats(expect: Expect) {
   const english = formatsOf("en-US");
   const german = formatsOf("de-DE");
   const arabic = formatsOf("ar-EG");
@@ -97,5 +93,4 @@ export function testFormats(): string[] {
   ] as const) {
     expect(JSON.stringify(rejection), sentenceOf(rejection), sentence);
   }
-  return wrong;
 }

@@ -1,3 +1,4 @@
+import type { Device } from "../mining/memory";
 import type { MinerStatus } from "../mining/miner";
 import type { BuildInformation } from "../shell/build";
 import type { LocalMessage } from "../shell/messages";
@@ -12,7 +13,24 @@ export class Node {
   update: UpdateStatus = { state: "current", miningBlocked: false };
   offered: UpdateStatus = { state: "current", miningBlocked: false };
   messages: LocalMessage[];
-  miner: MinerStatus = { phase: "paused", reward_mode: "voyager", reward_mode_confirmed: true };
+  readonly paused: MinerStatus = { phase: "paused", threads: 12 };
+  miner = this.paused;
+  device: Device = {
+    platform: "linux",
+    model: "AMD Ryzen 9 7900",
+    physical_cores: 12,
+    logical_cores: 24,
+    available_bytes: 26.2 * 2 ** 30,
+    total_bytes: 31.1 * 2 ** 30,
+    mining_budget_bytes: 24.9 * 2 ** 30,
+    mining_budget_percent: 95,
+    light_supported: true,
+    recommended_threads: 12,
+    recommended_light_threads: 12,
+    maximum_threads: 24,
+    portable: false,
+    power: "no_battery",
+  };
   readonly running: MinerStatus = {
     phase: "mining",
     threads: 12,
@@ -68,6 +86,17 @@ export class Node {
         );
       },
       miner_status: () => this.miner,
+      miner_device: () => this.device,
+      miner_set: ({ threads, useRecommendedThreads, rewardMode }) => {
+        const starts = useRecommendedThreads === true || threads !== null;
+        const mode = rewardMode ?? this.miner.reward_mode;
+        const chosen = { reward_mode: mode, reward_mode_confirmed: true };
+        return (this.miner = starts
+          ? { ...this.running, ...chosen, active_reward_mode: mode, threads: threads ?? 12 }
+          : { ...this.paused, ...chosen });
+      },
+      miner_reward_mode: ({ rewardMode }) =>
+        (this.miner = { ...this.miner, reward_mode: rewardMode, reward_mode_confirmed: true }),
       miner_power_protection: () => null,
       miner_network_settings: ({ preferences, restart, chooseFixedPeers, clearFixedPeers }) => {
         if (preferences) this.network = { ...this.network, preferences, restart_required: true };

@@ -1,10 +1,13 @@
-import { fill, pause, press, see, seeGone } from "./visitor";
+import { showMarks } from "./marks_page";
+import { fieldsOf, fill, fillField, nameOf, pause, press, see, seeGone, until } from "./visitor";
+import { fullAddress } from "./wallet";
 import type { World } from "./world";
 
 export interface Scene {
   name: string;
   all?: boolean; // shows what releases hide
   prepare?: (world: World) => unknown;
+  show?: (place: HTMLElement) => () => void; // in place of the interface
   visit: (world: World) => Promise<unknown>;
 }
 
@@ -23,6 +26,21 @@ export async function openAll(world: World) {
   const { safes } = world.safes;
   for (const { name } of [...safes].reverse()) await openVault(name, world);
   await see("14 files");
+}
+
+// A line of the history, by what it says.
+const openItem = (text: string) =>
+  until(`the entry "${text}"`, () => {
+    const lines = [...document.querySelectorAll<HTMLElement>(".item summary")];
+    const line = lines.find((line) => nameOf(line).includes(text));
+    line?.click();
+    return line;
+  });
+
+function refuseAll({ backend }: World) {
+  for (const command of Object.keys(backend.commands)) {
+    backend.faults.set(command, { refuses: `Command ${command} not found` });
+  }
 }
 
 const SAFES: Scene[] = [
@@ -256,14 +274,18 @@ const FRAME: Scene[] = [
   },
   {
     name: "settings-alone",
-    prepare: ({ backend }) => {
-      for (const command of Object.keys(backend.commands)) {
-        backend.faults.set(command, { refuses: `Command ${command} not found` });
-      }
-    },
+    prepare: refuseAll,
     async visit() {
       await press("Settings");
       await see("This app does not install updates.");
+    },
+  },
+  {
+    name: "mining-alone",
+    prepare: refuseAll,
+    async visit() {
+      await press("Mining");
+      await see("Network overview");
     },
   },
   {
@@ -295,4 +317,237 @@ const FRAME: Scene[] = [
   },
 ];
 
-export const SCENES = [...SAFES, ...OTHER_SAFES, ...FRAME];
+const openWallet = () => press("Wallet").then(() => press("Unlock wallet"));
+
+const WALLET: Scene[] = [
+  {
+    name: "wallet-first-use",
+    prepare: ({ wallets }) => (wallets.exists = false),
+    async visit() {
+      await press("Wallet");
+      await see("Restore from backup");
+    },
+  },
+  {
+    name: "wallet-locked",
+    async visit() {
+      await press("Wallet");
+      await see("Wallet locked");
+    },
+  },
+  {
+    name: "wallet-restore",
+    async visit() {
+      await press("Wallet");
+      await press("Restore wallet");
+      await see("Account number for recovery");
+    },
+  },
+  {
+    name: "wallet-unavailable",
+    prepare: ({ backend }) => backend.faults.set("wallet_status", { refuses: "no" }),
+    async visit() {
+      await press("Wallet");
+      await see("Retry");
+    },
+  },
+  {
+    name: "wallet-open",
+    async visit() {
+      await openWallet();
+      await see("Today");
+    },
+  },
+  {
+    name: "wallet-send",
+    async visit() {
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", fullAddress(21));
+      await fill("Amount (DUV)", "250");
+    },
+  },
+  {
+    name: "wallet-send-short",
+    async visit() {
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", "pe1pqqqq");
+      await press("Verify short address");
+      await see("I checked this fingerprint with the recipient.");
+      await fill("Amount (DUV)", "1.000000001");
+    },
+  },
+  {
+    name: "payment-saved",
+    async visit() {
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", fullAddress(21));
+      await fill("Amount (DUV)", "250");
+      await press("Review payment");
+      await see("Payment of 250 DUV saved.");
+    },
+  },
+  {
+    name: "payment-confirming",
+    async visit() {
+      await openWallet();
+      await see("Today");
+      await openItem("Sent -250 DUV");
+    },
+  },
+  {
+    name: "payment-in-parts",
+    prepare: ({ wallets }) => wallets.payInParts(),
+    async visit() {
+      await openWallet();
+      await see("Today");
+      await openItem("Sent -5,000 DUV");
+    },
+  },
+  {
+    name: "wallet-reward",
+    async visit() {
+      await openWallet();
+      await see("Today");
+      await openItem("Mining reward +78.0961 DUV");
+    },
+  },
+  {
+    name: "wallet-first-scan",
+    prepare: ({ backend, wallets }) => {
+      wallets.view = { ...wallets.view, chain: null };
+      backend.faults.set("wallet_refresh", "silent");
+    },
+    async visit({ backend }) {
+      await openWallet();
+      await see("Checking balance in the background.");
+      backend.send("wallet-scan-progress", [61_204, 184_220, null, false]);
+      await see("61,204");
+    },
+  },
+  {
+    name: "wallet-old-balance",
+    prepare: ({ backend, wallets }) => {
+      wallets.view = { ...wallets.view, local_view: true };
+      backend.faults.set("wallet_refresh", "silent");
+    },
+    async visit({ backend }) {
+      await openWallet();
+      await see("Last verified balance");
+      backend.send("wallet-scan-progress", [1204, 2880, null, false]);
+      await see("1,204");
+    },
+  },
+  {
+    name: "wallet-paused",
+    prepare: ({ wallets }) => wallets.change({ finality_paused: true }),
+    async visit() {
+      await openWallet();
+      await see("Reconnect before sending.");
+    },
+  },
+  {
+    name: "wallet-large",
+    prepare: ({ wallets }) =>
+      wallets.change({ available_atoms: String(2n ** 128n - 1n), locked_atoms: "0", maturing_atoms: "0" }),
+    async visit() {
+      await openWallet();
+      await see("Today");
+    },
+  },
+  {
+    name: "wallet-qr-code",
+    async visit() {
+      await openWallet();
+      await press("Full address QR code");
+    },
+  },
+  {
+    name: "wallet-book",
+    all: true,
+    async visit() {
+      await openWallet();
+      await press("Open address book");
+      await press("Set up address book on this device");
+      await press("Add contact");
+      await fill("Contact name", "Anna");
+      const [, field] = fieldsOf("Recipient address");
+      await fillField(field ?? fieldsOf("Recipient address")[0], fullAddress(21));
+      await press("Save contact");
+      await see("Use for payment");
+      await fill("Requested amount (DUV, optional)", "1.5");
+      await fill("Request label (local)", "Rent");
+      await press("Create request");
+      await press("Rent · 1.5 DUV");
+      document.querySelector(".contacts")!.scrollIntoView();
+    },
+  },
+];
+
+const running = ({ node }: World) => (node.miner = node.running);
+
+const MINING: Scene[] = [
+  {
+    name: "mining-running",
+    prepare: running,
+    async visit() {
+      await press("Mining");
+      await see("Stop mining");
+    },
+  },
+  {
+    name: "mining-paused",
+    async visit() {
+      await openWallet();
+      await press("Mining");
+      await see("Start mining");
+    },
+  },
+  {
+    name: "mining-choose",
+    async visit() {
+      await openWallet();
+      await press("Mining");
+      await press("Start mining");
+      await press("Holder");
+    },
+  },
+  {
+    name: "mining-failed",
+    prepare: ({ node }) => (node.miner = { phase: "failed" }),
+    async visit() {
+      await press("Mining");
+      await see("The miner stopped unexpectedly.");
+    },
+  },
+  {
+    name: "mining-catching-up",
+    prepare: ({ node }) =>
+      (node.miner = {
+        ...node.running,
+        phase: "preparing",
+        hashes_per_second: null,
+        node_height: 181_300,
+        sync_progress: { phase: "resident_body", height: 181_300, target_height: 184_220 },
+      }),
+    async visit() {
+      await press("Mining");
+      await see("Catching up · 2,920 blocks behind");
+    },
+  },
+  {
+    name: "mining-network",
+    prepare: running,
+    async visit() {
+      await press("Mining");
+      await press("Advanced details");
+      document.querySelector('[aria-label="Detected device"]')!.scrollIntoView();
+    },
+  },
+];
+
+const MARKS: Scene = { name: "marks", show: showMarks, visit: () => see("Final") };
+
+export const SCENES = [MARKS, ...SAFES, ...OTHER_SAFES, ...FRAME, ...WALLET, ...MINING];

@@ -8,7 +8,12 @@ export const pause = (milliseconds: number) =>
 
 export function isVisible(element: Element): boolean {
   const { width, height } = element.getBoundingClientRect();
-  return width > 0 && height > 0 && getComputedStyle(element).visibility === "visible";
+  return (
+    width > 0 &&
+    height > 0 &&
+    getComputedStyle(element).visibility === "visible" &&
+    (element as any).checkVisibility() // false in what is folded up
+  );
 }
 
 const plain = (text: string | null | undefined) => (text ?? "").replace(/\s+/g, " ").trim();
@@ -23,13 +28,14 @@ export function nameOf(element: Element): string {
     const caption = labels?.[0]?.querySelector(".label, span:not(.icon)") ?? labels?.[0];
     return plain(caption?.firstChild?.textContent ?? caption?.textContent);
   }
-  const texts: string[] = [];
-  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) {
-    const { parentElement, textContent } = walker.currentNode;
-    if (!parentElement!.closest("[aria-hidden]")) texts.push(textContent!);
+  let text = (element as HTMLElement).innerText;
+  for (const hidden of element.querySelectorAll<HTMLElement>("[aria-hidden]")) {
+    if (hidden.innerText) text = text.replace(hidden.innerText, "");
   }
-  return plain(texts.join(" "));
+  for (const inner of element.querySelectorAll<HTMLElement>("[aria-label]")) {
+    text = text.replace(inner.innerText, inner.getAttribute("aria-label")!);
+  }
+  return plain(text);
 }
 
 // What can be used now: with an open dialog, only what is in it.
@@ -59,8 +65,14 @@ export async function press(name: string) {
   (await find(name)).click();
 }
 
+export const fieldsOf = (name: string) =>
+  controls().filter((control) => control.matches("input, textarea") && nameOf(control) === name);
+
 export async function fill(name: string, text: string) {
-  const field = await find(name);
+  fillField(await find(name), text);
+}
+
+export function fillField(field: HTMLElement, text: string) {
   const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), "value")!;
   set!.call(field, text);
   field.dispatchEvent(new Event("input", { bubbles: true }));

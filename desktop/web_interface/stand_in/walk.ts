@@ -3,6 +3,7 @@ import { show } from "../shell/page";
 import { complaints } from "./checks";
 import { TRIALS } from "./faults";
 import { testFormats } from "./formats_test";
+import { testFunctions } from "./views_test";
 import { Scene, SCENES } from "./scenes";
 import { pause, until } from "./visitor";
 import { makeWorld, World } from "./world";
@@ -32,11 +33,17 @@ export async function walk(place: HTMLElement, laboratory: Backend) {
     await pause(20);
   };
 
-  for (const text of testFormats()) await laboratory.call("laboratory_complaint", { text });
+  const expect = (what: string, actual: unknown, expected: unknown) => {
+    const [is, should] = [actual, expected].map(String);
+    if (is === should) return;
+    void laboratory.call("laboratory_complaint", { text: `${what} is "${is}", not "${should}"` });
+  };
+  testFormats(expect);
+  testFunctions(expect);
 
   // Shows the page anew and does something with it.
   const attempt = async (
-    { name, all = false, prepare }: { name: string; all?: boolean; prepare?: Scene["prepare"] },
+    { name, all = false, prepare, show: showOther }: Omit<Scene, "visit">,
     visit: (world: World, complain: (text: string) => Promise<unknown>) => Promise<unknown>,
   ) => {
     const complain = (text: string) =>
@@ -44,7 +51,7 @@ export async function walk(place: HTMLElement, laboratory: Backend) {
     localStorage.clear();
     const world = makeWorld({ all });
     prepare?.(world);
-    const leave = show(place, world.backend);
+    const leave = showOther ? showOther(place) : show(place, world.backend);
     await visit(world, complain).catch((error) => complain(String(error)));
     leave();
     for (const text of errors.splice(0)) await complain(text);

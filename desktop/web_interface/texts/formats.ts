@@ -106,3 +106,18 @@ export function formatsOf(language?: string) {
 }
 
 export const formats = formatsOf();
+
+// The history is written in English everywhere.
+const inEnglish = (options: Intl.DateTimeFormatOptions) => {
+  const format = new Intl.DateTimeFormat("en-US", options);
+  return (seconds: number) => format.format(seconds * 1000);
+};
+const LONG_DATE = { year: "numeric", month: "long", day: "numeric" } as const;
+export const englishTime = inEnglish({ hour: "numeric", minute: "2-digit" });
+export const englishDate = inEnglish(LONG_DATE);
+export const englishDateTime = inEnglish({
+  ...LONG_DATE,
+  hour: "numeric",
+  minute: "2-digit",
+  second: "2-digit",
+});

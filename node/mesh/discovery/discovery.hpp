@@ -21,6 +21,7 @@ struct DiscoverySettings {
   std::vector<service_files::Destination> seeds;   // known from the start
   std::optional<system::SocketAddress> advertise;  // where others reach this node
   bool port_mapping = false;                       // only for the status
+  bool hole_punching = false;                      // addresses are probed so that routers open
 };
 
 // What the home router has opened for this node.

@@ -1,5 +1,6 @@
 #include "node/mesh/discovery/discovery_state.hpp"
 #include "node/mesh/discovery/introductions.hpp"
+#include "node/mesh/discovery/optional_probes.hpp"
 
 namespace korvane::mesh {
 
@@ -59,7 +60,11 @@ Result<> Discovery::probe_endpoint(const SignedEndpoint& endpoint, const Connect
   Peer peer =
       KORVANE_TRY(or_text(connector.connect_mesh(endpoint, address, Route::probe, cancelled),
                           "mesh probe authentication unavailable"));
-  KORVANE_TRY(or_text(probe(peer), "mesh probe response rejected"));
+  if (settings_.hole_punching) {
+    KORVANE_TRY(or_text(punch(peer), "mesh hole-punch probe rejected"));
+  } else {
+    KORVANE_TRY(or_text(probe(peer), "mesh probe response rejected"));
+  }
   const auto state = KORVANE_TRY(state_->lock());
   state->changed |= state->addresses.confirmed(endpoint);
   return {};

@@ -60,6 +60,7 @@ inline constexpr std::uint64_t OPEN_HEADER_LANE = ~std::uint64_t{1};
 inline constexpr std::uint64_t OPEN_BODY_LANE = ~std::uint64_t{2};
 inline constexpr std::uint64_t PROBE_PROPAGATION = ~std::uint64_t{3};
 inline constexpr std::uint64_t PROBE_FEATURES = ~std::uint64_t{4};
+inline constexpr std::uint64_t OPEN_DIRECTORY = ~std::uint64_t{5};
 
 enum class LaneKind : std::uint8_t { headers = 1, bodies = 2 };
 

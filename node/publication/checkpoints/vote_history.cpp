@@ -169,13 +169,19 @@ Result<> Journal::mend(std::uint64_t length, ByteView record) {
 Result<> History::initialize(const Location& location, const Signer& signer) {
   const PrivateDirectory directory =
       KORVANE_TRY(or_unavailable(PrivateDirectory::open(location.directory, DIRECTORY_RULES)));
-  for (const std::string_view suffix : {VOTES, HIGH_WATER}) {
-    const auto there =
-        KORVANE_TRY(or_unavailable(directory.facts(location.name + std::string(suffix))));
-    if (there) return unavailable();
+  const auto votes =
+      KORVANE_TRY(or_unavailable(directory.facts(location.name + std::string(VOTES))));
+  const std::string high_water_name = location.name + std::string(HIGH_WATER);
+  const auto high_water = KORVANE_TRY(or_unavailable(directory.facts(high_water_name)));
+  if (votes) return unavailable();
+  if (high_water) {
+    // Made first, and each vote is in it first: without any, nothing was ever said.
+    if (high_water->kind != system::FileKind::file || high_water->size > Journal::HEAD_BYTES) {
+      return unavailable();
+    }
+    KORVANE_TRY(or_unavailable(directory.remove(high_water_name)));
   }
-  KORVANE_TRY(Journal::initialize(directory, location.name + std::string(HIGH_WATER), signer,
-                                  HIGH_WATER_MAGIC));
+  KORVANE_TRY(Journal::initialize(directory, high_water_name, signer, HIGH_WATER_MAGIC));
   return Journal::initialize(directory, location.name + std::string(VOTES), signer, VOTES_MAGIC);
 }
 

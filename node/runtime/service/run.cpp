@@ -89,6 +89,7 @@ mining::Context mining_context(Resident& node, const MiningSetup& setup) {
 // From here on the node has threads. `identity` and `genesis` outlive them.
 Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis& genesis,
                std::shared_ptr<const NativeIdentity> identity,
+               std::shared_ptr<mesh::Preparation> port_mapping,
                const std::optional<MiningSetup>& mining) {
   // Whatever ends this ends the threads first.
   struct StopThreads {
@@ -107,7 +108,9 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       std::move(identity),
       node.configuration,
       {node.connections, node.budget},
-      sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop)};
+      sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop),
+      node.directory,
+      std::move(port_mapping)};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   const StopThreads stop_threads{node.stop};
@@ -172,6 +175,11 @@ Result<> run_configured(const std::string& directory, const std::string& configu
     mining.emplace(std::move(preferences), nullptr, nullptr, proofs.make_prover);
   }
 
+  auto port_mapping = std::make_shared<mesh::Preparation>(
+      mesh::prepare({configuration.mesh_port_mapping, configuration.mesh_port_mapping_gateway,
+                     configuration.listener}));
+  if (port_mapping->listener) configuration.mesh_limits = port_mapping->listener->limits;
+
   ProofUpkeep upkeep = KORVANE_TRY(ProofUpkeep::create(configuration.proof_retention));
 
   WorkerPool pool("zer2-node", system::available_processors());
@@ -219,7 +227,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
     node.production.lock_always()->local_blocks =
         mining::LocalBlocks::read(home, genesis.rules().network_id);
   }
-  return serve(node, signals, genesis, identity, mining);
+  return serve(node, signals, genesis, identity, std::move(port_mapping), mining);
 }
 
 }  // namespace korvane::runtime

@@ -104,6 +104,37 @@ JsonObject peer_rounds(Resident& node, const Driver& driver, const Driver::Head&
   return observation;
 }
 
+// The mesh in short, for the desktop program. Nothing without one.
+std::optional<JsonObject> mesh_summary(Resident& node, const sync::NetworkObservation& network) {
+  const auto& mesh = network.totals.mesh_discovery;
+  if (!mesh || !network.mesh_sessions) return std::nullopt;
+  const auto member = [&](std::string_view key) {
+    const JsonValue* const value = mesh->find(key);
+    return value == nullptr ? JsonValue() : *value;
+  };
+  const auto& [inbound, outbound, reserved] = *network.mesh_sessions;
+  const auto uploads = node.network.uploads().snapshot(std::chrono::steady_clock::now());
+  return JsonObject{
+      {"checkpoint_stalled", false},
+      {"data_served_bytes", uploads.served[0] + uploads.served[1] + uploads.served[2]},
+      {"inbound_limit", member("inbound_limit")},
+      {"inbound_reachable", member("reachable")},
+      {"listen_port", member("listen_port")},
+      {"neighbor_diversity", member("neighbor_diversity")},
+      {"neighbors", inbound + outbound + reserved},
+      {"peer_scoring_enabled", member("peer_scoring")},
+      {"policy_sequence", member("policy_sequence")},
+      {"port_mapping", JsonObject{{"enabled", member("port_mapping_enabled")},
+                                  {"external_port", member("port_mapping_external_port")},
+                                  {"failure_code", member("port_mapping_failure_code")},
+                                  {"lease", member("port_mapping_lease")},
+                                  {"protocol", member("port_mapping_protocol")},
+                                  {"reachable", member("port_mapping_reachable")}}},
+      {"upgrade_hint", member("policy_upgrade_hint")},
+      {"upload_budget_bytes", uploads.limit},
+      {"upload_used_bytes", uploads.used}};
+}
+
 // Blocks that were announced, and their bodies.
 JsonObject header_members(Resident& node) {
   const sync::Hub::Status headers = node.headers->status();
@@ -188,10 +219,15 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
     const auto head = driver->head();
     if (!head) {
       append(status, without_chain(phase));
+      const auto production = KORVANE_TRY(node.production.lock("resident status lock poisoned"));
+      append(status, mining::production_members_without_chain(*production));
     } else {
       append(status, chain_members(*head));
       const auto [peers, observed] = KORVANE_TRY(node.network.observed_readiness_at(head->tip));
       append(status, readiness(node, *driver, peers));
+      if (auto mesh = mesh_summary(node, observed)) {
+        status.push_back({"mesh_status", *std::move(mesh)});
+      }
       append(status, KORVANE_TRY(peer_members(node, phase)));
       append(status, header_members(node));
       append(status, reorganization(*driver));

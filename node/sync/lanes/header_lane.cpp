@@ -92,13 +92,13 @@ class HeaderLane {
     std::vector<ledger::Header> headers = batch.headers;
     for (const auto& announcement : batch.announcements) headers.push_back(announcement.header);
     if (lane_.mesh()) {
-      constexpr mesh::policy::Limits LIMITS;
+      const auto limits = KORVANE_TRY(node_.status.policy_limits());
       const Instant now = std::chrono::steady_clock::now();
-      const auto verdict = rate_.count(headers.size(), LIMITS.message_rate, now);
+      const auto verdict = rate_.count(headers.size(), limits.message_rate, now);
       if (verdict.first) {
         node_.status.guard().rate_violation(
-            lane_.peer_id(), now, LIMITS.penalty_threshold,
-            std::chrono::minutes(LIMITS.rate_violation_ban_minutes));
+            lane_.peer_id(), now, limits.penalty_threshold,
+            std::chrono::minutes(limits.rate_violation_ban_minutes));
       }
       if (verdict.excessive) return {};
     }

@@ -46,7 +46,10 @@ Result<bool> Lane::goes_on() const {
   if (end.cancelled() || !peer.session().ready_for_cycle()) return false;
   const auto now_parent = KORVANE_TRY(node.status.lane_parent(peer_id()));
   if (!now_parent || now_parent->session != parent.session) return false;
-  return !mesh() || node.status.guard().admits_peer(peer_id(), std::chrono::steady_clock::now());
+  const bool permitted = KORVANE_TRY(node.status.permits_mesh_protocol(peer.settings.mesh_version));
+  return permitted &&
+         (!mesh() ||
+          node.status.guard().admits_peer(peer_id(), std::chrono::steady_clock::now()));
 }
 
 void Lane::pause() const {

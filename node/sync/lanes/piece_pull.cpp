@@ -9,16 +9,15 @@ using peers::Code;
 
 namespace {
 
-constexpr mesh::policy::Limits LIMITS;
-constexpr std::uint64_t MINIMUM_RATE = std::uint64_t{LIMITS.slow_source_kbit} * 125;
-
-peers::SourceProbe probe_for(Lane& lane, const Batch& batch, Instant now) {
+Result<peers::SourceProbe> probe_for(Lane& lane, const Batch& batch, Instant now) {
+  const auto limits = KORVANE_TRY(lane.node.status.policy_limits());
+  const std::uint64_t minimum_rate = std::uint64_t{limits.slow_source_kbit} * 125;
   peers::SourceProbe probe;
-  probe.pace.stall_after = std::chrono::seconds(LIMITS.stall_seconds);
+  probe.pace.stall_after = std::chrono::seconds(limits.stall_seconds);
   // A slow source is better than none.
-  if (lane.node.status.guard().has_faster_source(batch.alternates, MINIMUM_RATE, now)) {
-    probe.pace.minimum_rate = MINIMUM_RATE;
-    probe.pace.rate_window = std::chrono::seconds(LIMITS.slow_source_seconds);
+  if (lane.node.status.guard().has_faster_source(batch.alternates, minimum_rate, now)) {
+    probe.pace.minimum_rate = minimum_rate;
+    probe.pace.rate_window = std::chrono::seconds(limits.slow_source_seconds);
   }
   return probe;
 }
@@ -40,7 +39,7 @@ Result<bool> pull_batch(Lane& lane, std::uint64_t request) {
   const Instant start = std::chrono::steady_clock::now();
   const Delivered before = KORVANE_TRY(delivered(job, source.peer));
   std::optional<peers::SourceProbe> probe;
-  if (lane.mesh()) probe = probe_for(lane, *batch, start);
+  if (lane.mesh()) probe = KORVANE_TRY(probe_for(lane, *batch, start));
 
   const auto fetched = peers::fetch_propagation_batch(
       lane.peer, request, batch->requests, job.transfer, job.claim,

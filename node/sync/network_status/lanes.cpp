@@ -15,7 +15,6 @@ constexpr std::string_view PEERS_POISONED = "peer status lock poisoned";
 constexpr std::size_t MOST_LANES = 16;              // without a mesh
 constexpr std::size_t MOST_MESH_CONNECTIONS = 512;  // whatever the operator allows
 constexpr std::size_t OUTBOUND_BODY_LANES = 2;      // with mesh peers
-constexpr std::size_t OUTBOUND_BLOCK_ONLY = 2;
 constexpr std::chrono::seconds FRESH{300};
 
 }  // namespace
@@ -38,11 +37,33 @@ Result<std::optional<NetworkStatus::LaneParent>> NetworkStatus::lane_parent(cons
   return LaneParent{found->second.session_value, *found->second.mesh_features};
 }
 
+bool NetworkStatus::lane_fits(const Records& records, const Id& peer, LaneKind kind,
+                              bool dialled) const {
+  const auto found = records.connections.find(peer);
+  if (found == records.connections.end()) return false;
+  if (found->second.renewal_level == 0 && !pinned(peer)) return false;
+  if (kind == LaneKind::bodies && dialled) {
+    const auto outbound = std::ranges::count_if(records.lanes, [&](const auto& lane) {
+      const auto other = records.connections.find(lane.first.first);
+      return lane.first.second == LaneKind::bodies && other != records.connections.end() &&
+             other->second.initiator && other->second.renewal_level != 0;
+    });
+    if (static_cast<std::size_t>(outbound) >= OUTBOUND_BODY_LANES) return false;
+  }
+  const std::size_t most =
+      settings_.mesh_limits
+          ? 2 * (settings_.pinned.size() +
+                 std::max<std::size_t>(MOST_MESH_CONNECTIONS, settings_.mesh_limits->inbound)) +
+                36
+          : MOST_LANES;
+  return records.lanes.size() < most && !records.lanes.contains({peer, kind});
+}
+
 Result<std::vector<Id>> NetworkStatus::without_lane(LaneKind kind) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   std::vector<Id> missing;
   for (const auto& [peer, connection] : records->connections) {
-    if (connection.lane_capable && !records->lanes.contains({peer, kind})) missing.push_back(peer);
+    if (connection.lane_capable && lane_fits(*records, peer, kind, true)) missing.push_back(peer);
   }
   return missing;
 }
@@ -52,24 +73,7 @@ Result<std::optional<std::uint64_t>> NetworkStatus::admit_lane_with_role(const I
                                                                          bool dialled,
                                                                          const Cancellation& end) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
-  const auto found = records->connections.find(peer);
-  if (found == records->connections.end()) return std::nullopt;
-  if (found->second.renewal_level == 0 && !pinned(peer)) return std::nullopt;
-  if (kind == LaneKind::bodies && dialled) {
-    const auto outbound = std::ranges::count_if(records->lanes, [&](const auto& lane) {
-      const auto other = records->connections.find(lane.first.first);
-      return lane.first.second == LaneKind::bodies && other != records->connections.end() &&
-             other->second.initiator && other->second.renewal_level != 0;
-    });
-    if (static_cast<std::size_t>(outbound) >= OUTBOUND_BODY_LANES) return std::nullopt;
-  }
-  const std::size_t most =
-      settings_.mesh_limits
-          ? 2 * (settings_.pinned.size() +
-                 std::max<std::size_t>(MOST_MESH_CONNECTIONS, settings_.mesh_limits->inbound)) +
-                36
-          : MOST_LANES;
-  if (records->lanes.size() >= most || records->lanes.contains({peer, kind})) return std::nullopt;
+  if (!lane_fits(*records, peer, kind, dialled)) return std::nullopt;
   const auto ordinal = checked_add(records->last_ordinal, 1);
   if (!ordinal) return fail("lane connection ordinal exhausted");
   records->last_ordinal = *ordinal;
@@ -165,7 +169,7 @@ Result<NetworkStatus::BlockOnlySlot> NetworkStatus::admit_block_only(const Id& p
       }));
   const Capacity capacity = KORVANE_TRY(mesh_capacity());
   const std::size_t room =
-      outbound ? OUTBOUND_BLOCK_ONLY
+      outbound ? MOST_OUTBOUND_BLOCK_ONLY
                : std::min(saturating_sub(capacity.inbound, inbound_sessions), capacity.inbound / 4);
   const auto taken = static_cast<std::size_t>(std::ranges::count_if(
       records->block_only, [outbound](const auto& slot) { return slot.second == outbound; }));

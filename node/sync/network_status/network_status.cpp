@@ -80,6 +80,35 @@ Result<bool> NetworkStatus::has_session(const Id& peer) {
   return records->connections.contains(peer);
 }
 
+Result<std::set<Id>> NetworkStatus::connected() {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  std::set<Id> peers;
+  for (const auto& [peer, connection] : records->connections) peers.insert(peer);
+  return peers;
+}
+
+Result<std::vector<NetworkStatus::Neighbour>> NetworkStatus::outbound_neighbours() {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  std::map<std::uint64_t, Neighbour> by_age;
+  for (const auto& [peer, connection] : records->connections) {
+    if (class_of(peer, connection) != Class::outbound) continue;
+    by_age[connection.ordinal] = {peer, connection.network_group,
+                                  connection.last_complete.has_value()};
+  }
+  std::vector<Neighbour> neighbours;
+  for (const auto& [ordinal, neighbour] : by_age) neighbours.push_back(neighbour);
+  return neighbours;
+}
+
+Result<NetworkStatus::BlockOnlySlots> NetworkStatus::block_only_slots() {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  BlockOnlySlots slots;
+  for (const auto& [peer, outbound] : records->block_only) {
+    ++(outbound ? slots.outbound : slots.inbound);
+  }
+  return slots;
+}
+
 bool NetworkStatus::has_service_peer() {
   const auto records = records_.lock(POISONED);
   return records && std::ranges::any_of((*records)->connections, [](const auto& other) {

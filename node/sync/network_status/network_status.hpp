@@ -14,6 +14,7 @@
 #include "node/mesh/policy/schedule.hpp"
 #include "node/peers/bodies/uploads.hpp"
 #include "node/service_files/configuration/limits_and_roles.hpp"
+#include "node/sync/mesh_sessions/renewal_candidate.hpp"
 #include "node/sync/network_status/observation.hpp"
 #include "node/sync/network_status/peer_readiness.hpp"
 
@@ -103,6 +104,20 @@ class NetworkStatus {
   // may be dead, or that of another stranger.
   Result<Connected> admit(const Newcomer& newcomer);
   Result<bool> has_session(const Id& peer);
+  Result<std::set<Id>> connected();
+  // Mesh peers that this node has dialled, the oldest session first.
+  struct Neighbour {
+    Id peer;
+    std::optional<mesh::NetworkGroup> group;
+    bool completed = false;  // a round
+  };
+  Result<std::vector<Neighbour>> outbound_neighbours();
+  struct BlockOnlySlots {
+    std::size_t inbound = 0;
+    std::size_t outbound = 0;
+  };
+  Result<BlockOnlySlots> block_only_slots();
+  static constexpr std::size_t MOST_OUTBOUND_BLOCK_ONLY = 2;
   // Whether a node is connected that serves many others.
   bool has_service_peer();
 
@@ -136,6 +151,15 @@ class NetworkStatus {
   // Mesh features are asked for again after 10 minutes at the earliest.
   Result<> defer_mesh_probe(const Id& peer, Instant now);
   Result<bool> mesh_probe_deferred(const Id& peer, Instant now);
+
+  // Renewal: a new connection of the same peer waits here until its session takes it.
+
+  Result<> stage_renewal(RenewalCandidate candidate);
+  // The one with this token. Nothing: there is none.
+  Result<std::optional<RenewalCandidate>> take_renewal(const Id& peer,
+                                                       const std::optional<FixedBytes<32>>& token);
+  // The session goes on over this connection.
+  Result<> install_renewal(const RenewalCandidate& candidate);
 
   Result<> note_exit(WorkerExit exit);
   // A lane has ended, and not in order.
@@ -173,7 +197,7 @@ class NetworkStatus {
     bool operator==(const LaneParent&) const = default;
   };
   Result<std::optional<LaneParent>> lane_parent(const Id& peer);
-  // To whom this node can open a lane of this kind.
+  // To whom this node can open a lane of this kind, and would let it run.
   Result<std::vector<Id>> without_lane(peers::LaneKind kind);
   // The number of the new lane; nothing if there is no room for it. `end` is raised with the end of
   // the peer's session.
@@ -231,6 +255,7 @@ class NetworkStatus {
   // news about checkpoints.
   Result<> invalidate_head_evidence();
   Result<> set_mesh_discovery(JsonValue observation);
+  std::optional<JsonValue> mesh_discovery() { return records_.lock_always()->totals.mesh_discovery; }
 
  private:
   struct Inbound {  // of a mesh peer that came by itself
@@ -248,6 +273,7 @@ class NetworkStatus {
     std::optional<Inbound> inbound;
     std::optional<mesh::NetworkGroup> network_group;
     Cancellation end;
+    std::optional<RenewalCandidate> staged;
   };
   // Whose places a session takes.
   enum class Class : std::uint8_t { inbound, outbound, reserved };
@@ -279,6 +305,7 @@ class NetworkStatus {
     return connection.seed || pinned(peer);
   }
   Result<bool> has_room(const Records& records, const Newcomer& newcomer);
+  bool lane_fits(const Records& records, const Id& peer, peers::LaneKind kind, bool dialled) const;
   void make_room(Records& records, const Newcomer& newcomer) const;
   // The connection of a peer whose body lane belongs to it.
   const Connection* body_parent(const Records& records, const Id& peer) const;

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 
 #include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/system/sockets/address.hpp"
+#include "node/peers/exchanges/peer.hpp"
 #include "node/sync/network_status/exit_cause.hpp"
 
 namespace korvane::sync {
@@ -13,8 +15,9 @@ namespace korvane::sync {
 // How a connection is told to end: with the node, or before.
 class ConnectionEnd {
  public:
-  explicit ConnectionEnd(const Cancellation& node)
-      : flag_(node.child()), retired_(std::make_shared<std::atomic<bool>>(false)) {}
+  explicit ConnectionEnd(const Cancellation& node) : ConnectionEnd(node.child(), {}) {}
+  // Of a connection that has its flag already.
+  static ConnectionEnd of(const Cancellation& flag) { return ConnectionEnd(flag, {}); }
 
   // Whoever waits for the peer looks at it.
   const Cancellation& flag() const { return flag_; }
@@ -27,6 +30,10 @@ class ConnectionEnd {
   bool retired() const { return *retired_; }
 
  private:
+  struct Exactly {};
+  ConnectionEnd(Cancellation flag, Exactly)
+      : flag_(std::move(flag)), retired_(std::make_shared<std::atomic<bool>>(false)) {}
+
   Cancellation flag_;
   std::shared_ptr<std::atomic<bool>> retired_;
 };
@@ -38,6 +45,8 @@ struct Connection {
   bool seed = false;
   std::optional<system::IpAddress> address;
   std::shared_ptr<void> newcomer = {};  // a place, until it is decided whether it gets a session
+  // Opens another one to the same peer. Missing: it cannot be renewed from here.
+  std::function<peers::ChannelResult<peers::Peer>(const Cancellation&)> reconnect = {};
 };
 
 // How it has ended.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "node/mesh/port_mapping/router.hpp"
 #include "node/sync/sessions/session.hpp"
 
 namespace korvane::ledger {
@@ -27,11 +28,13 @@ struct NetworkSetup {
   const service_files::Configuration& configuration;
   peers::SessionBudgets budgets;
   SessionContext session;
+  std::string directory = {};                          // of the node; only a mesh needs it
+  std::shared_ptr<mesh::Preparation> port_mapping = {};  // may be missing
 };
 
 // Decides which connections the node has, and gives each a thread of its own: dials those peers
-// that the operator wants dialled, again and again, and lets the others in. Returns when the node
-// stops, after all connections have ended. If it fails, it stops the node.
+// that the operator wants dialled, finds others if the node takes part in a mesh, and lets some in.
+// Returns when the node stops, after all connections have ended. If it fails, it stops the node.
 Result<> run_network_owner(const NetworkSetup& setup);
 
 }  // namespace korvane::sync

@@ -1,6 +1,11 @@
 #include "node/sync/sessions/peer_worker.hpp"
 
+#include "node/mesh/discovery/introductions.hpp"
+#include "node/mesh/discovery/optional_probes.hpp"
+#include "node/peers/exchanges/header_exchange.hpp"
 #include "node/peers/exchanges/upload_exchange.hpp"
+#include "node/sync/mesh_sessions/block_only.hpp"
+#include "node/sync/mesh_sessions/renewal.hpp"
 
 namespace korvane::sync {
 
@@ -52,25 +57,103 @@ ConnectionOutcome PeerWorker::outcome() {
   return *outcome_;
 }
 
-ConnectionOutcome serve_dialled(peers::ChannelResult<Peer> peer, Connection connection,
-                                Purpose purpose, const WorkerContext& context) {
+peers::ChannelResult<Peer> Reach::connect(const mesh::Connector& connector, mesh::Route route,
+                                          const Cancellation& end) const {
+  if (route == mesh::Route::renewal) return connector.connect_renewal(address, expected, end);
+  if (endpoint) return connector.connect_mesh(*endpoint, address, route, end);
+  if (seed) return connector.connect_seed(address, expected, end);
+  return connector.connect(address, expected.fingerprint(), end);
+}
+
+ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const ConnectionEnd& end,
+                                const WorkerContext& context) {
   const SessionContext& node = context.session;
-  if (!peer) {
-    if (node.stop.cancelled()) return ended("peer_local_shutdown");
-    return ended("peer authentication unavailable");
-  }
-  if (peer->settings.mesh_version && connection.address &&
-      !node.status.guard().verified(peer->fingerprint(), *connection.address,
-                                    std::chrono::steady_clock::now())) {
+  mesh::Guard& guard = node.status.guard();
+  const bool block_only = purpose == Purpose::block_only;
+  if (reach.mesh() && !guard.admits_address(reach.address.ip, std::chrono::steady_clock::now())) {
     return ended("peer_local_admission");
   }
-  peers::bind_mesh_uploads(*peer, node.status.uploads(), connection.end.flag());
-  if (purpose == Purpose::session) {
-    return run_session(*std::move(peer), std::move(connection), node);
+  auto peer = reach.connect(
+      context.connector, block_only ? mesh::Route::block_only : mesh::Route::seed, end.flag());
+  if (!peer) {
+    if (node.stop.cancelled()) return ended("peer_local_shutdown");
+    return ended(block_only ? "block_only_authentication_unavailable"
+                            : "peer authentication unavailable");
   }
-  const auto kind = purpose == Purpose::header_lane ? LaneKind::headers : LaneKind::bodies;
-  return run_lane(*peer, kind, std::nullopt, connection.end, node);
+  if (peer->settings.mesh_version &&
+      !guard.verified(peer->fingerprint(), reach.address.ip, std::chrono::steady_clock::now())) {
+    return ended("peer_local_admission");
+  }
+  peers::bind_mesh_uploads(*peer, node.status.uploads(), end.flag());
+  Connection connection{.end = end,
+                        .initiator = true,
+                        .seed = reach.seed,
+                        .address = reach.address.ip,
+                        .reconnect = [reach, &connector = context.connector](
+                                         const Cancellation& until) {
+                          return reach.connect(connector, mesh::Route::renewal, until);
+                        }};
+  switch (purpose) {
+    case Purpose::session:
+      return run_session(*std::move(peer), std::move(connection), node);
+    case Purpose::block_only:
+      return run_block_only(*std::move(peer), std::move(connection), node);
+    case Purpose::header_lane:
+      return run_lane(*peer, LaneKind::headers, std::nullopt, end, node);
+    case Purpose::body_lane:
+      return run_lane(*peer, LaneKind::bodies, std::nullopt, end, node);
+    case Purpose::directory:
+      if (!node.directory->fetch(*peer, end.flag())) {
+        node.status.invalid_mesh_data(peer->fingerprint());
+      }
+      break;
+  }
+  ConnectionOutcome outcome = outcome_of({});
+  outcome.useful = true;
+  return outcome;
 }
+
+namespace {
+
+// Who has come on another route than that of a session.
+Result<> serve_route(mesh::Route route, Peer peer, const system::IpAddress& address,
+                     const ConnectionEnd& end, const WorkerContext& context) {
+  const SessionContext& node = context.session;
+  switch (route) {
+    case mesh::Route::introduction:
+      if (node.discovery == nullptr) return fail("mesh discovery is unavailable");
+      return node.discovery->introduce(peer, address, context.connector, end.flag());
+    case mesh::Route::probe:
+      return or_text(
+          context.hole_punching ? mesh::respond_probe_or_punch(peer) : mesh::respond_probe(peer),
+          "mesh probe request failed");
+    case mesh::Route::renewal:
+      return stage_renewal(std::move(peer), node.status, end.flag());
+    default:
+      return fail("peer authentication unavailable");
+  }
+}
+
+// The peer wants entries of the directory. He may have a connection for that beside his session.
+Result<> serve_directory(Peer& peer, std::uint64_t request, const ConnectionEnd& end,
+                         const SessionContext& node) {
+  const bool known = KORVANE_TRY(node.status.has_session(peer.fingerprint()));
+  if (node.directory == nullptr || !known) {
+    return or_text(peers::send_header_absent(peer, request, peers::OPEN_DIRECTORY),
+                   "directory capability unavailable");
+  }
+  if (!node.directory->serve(peer, request, end.flag())) {
+    node.status.invalid_mesh_data(peer.fingerprint());
+  }
+  return {};
+}
+
+bool opens_directory(const peers::ReceivedRequest& request) {
+  const auto* const header = std::get_if<peers::HeaderRequest>(&request.content);
+  return header != nullptr && header->height == peers::OPEN_DIRECTORY;
+}
+
+}  // namespace
 
 ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const ConnectionEnd& end,
                                  std::shared_ptr<Newcomers::Place> place,
@@ -82,30 +165,43 @@ ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const 
   mesh::Guard& guard = node.status.guard();
   if (mesh && !guard.admits_address(address->ip, accepted)) return ended("peer_local_admission");
 
-  auto arrived =
-      context.connector.accept_routed(std::move(socket), accepted, context.accept_mode, end.flag());
+  auto arrived = context.connector.accept_routed(std::move(socket), accepted, context.accept_mode,
+                                                 end.flag());
   if (!arrived) return ended("peer authentication unavailable");
-  using enum mesh::Route;
-  if (arrived->route != pinned && arrived->route != seed) {
-    return ended("peer authentication unavailable");
-  }
   Peer& peer = arrived->peer;
-  if (peer.settings.mesh_version &&
+  const bool session = arrived->route == mesh::Route::pinned || arrived->route == mesh::Route::seed;
+  if (!session && arrived->route != mesh::Route::block_only &&
+      arrived->route != mesh::Route::renewal) {
+    return outcome_of(serve_route(arrived->route, std::move(peer), address->ip, end, context));
+  }
+  if (arrived->route != mesh::Route::pinned &&
       !guard.verified(peer.fingerprint(), address->ip, std::chrono::steady_clock::now())) {
     return ended("peer_local_admission");
   }
+  if (arrived->route == mesh::Route::renewal) {
+    return outcome_of(serve_route(arrived->route, std::move(peer), address->ip, end, context));
+  }
   peers::bind_mesh_uploads(peer, node.status.uploads(), end.flag());
+  Connection connection{.end = end, .address = address->ip, .newcomer = place};
+  if (arrived->route == mesh::Route::block_only) {
+    place.reset();
+    return run_block_only(std::move(peer), std::move(connection), node);
+  }
 
   auto first = peer.receive_request(FIRST_REQUEST_TIME);
   if (!first) return ended("initial authenticated request rejected");
   place->known();
+  place.reset();
   if (const auto lane = opened_lane(*first)) {
-    place.reset();
+    connection.newcomer.reset();
     return run_lane(peer, *lane, first->id, end, node);
   }
+  if (opens_directory(*first)) {
+    connection.newcomer.reset();
+    return outcome_of(serve_directory(peer, first->id, end, node));
+  }
   if (!peer.put_back(*std::move(first))) return ended("initial request ownership rejected");
-  return run_session(std::move(peer),
-                     {.end = end, .address = address->ip, .newcomer = std::move(place)}, node);
+  return run_session(std::move(peer), std::move(connection), node);
 }
 
 }  // namespace korvane::sync

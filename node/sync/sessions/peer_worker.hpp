@@ -10,7 +10,13 @@
 namespace korvane::sync {
 
 // What a connection is for. The numbers stand in the status file.
-enum class Purpose : std::uint8_t { session = 0, header_lane = 1, body_lane = 2 };
+enum class Purpose : std::uint8_t {
+  session = 0,
+  header_lane = 1,
+  body_lane = 2,
+  directory = 3,
+  block_only = 4,
+};
 
 // Whom the node dials, and for what. Each has a back-off of its own.
 struct Target {
@@ -54,11 +60,25 @@ struct WorkerContext {
   const mesh::Connector& connector;
   const SessionContext& session;
   mesh::AcceptMode accept_mode = mesh::AcceptMode::pinned_only;
+  bool hole_punching = false;
 };
 
-// The next two have dialled the peer already, or failed to.
-ConnectionOutcome serve_dialled(peers::ChannelResult<peers::Peer> peer, Connection connection,
-                                Purpose purpose, const WorkerContext& context);
+// Where a peer is, and how this node knows him.
+struct Reach {
+  system::SocketAddress address;
+  identity::ExpectedPeer expected;
+  bool seed = false;                                     // of the mesh
+  std::optional<identity::SignedEndpoint> endpoint = {};  // of a peer whom discovery has found
+
+  const Id& peer() const { return expected.fingerprint(); }
+  bool mesh() const { return seed || endpoint; }
+  peers::ChannelResult<peers::Peer> connect(const mesh::Connector& connector, mesh::Route route,
+                                            const Cancellation& end) const;
+};
+
+// Dials a peer and does what the connection is for.
+ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const ConnectionEnd& end,
+                                const WorkerContext& context);
 // `accepted` is when the socket was. `place` goes back as soon as it is known what the peer wants.
 ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const ConnectionEnd& end,
                                  std::shared_ptr<Newcomers::Place> place,

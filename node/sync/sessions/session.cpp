@@ -4,7 +4,10 @@
 
 #include "node/peers/exchanges/feature_exchange.hpp"
 #include "node/peers/exchanges/lane_exchange.hpp"
+#include "node/peers/exchanges/upload_exchange.hpp"
 #include "node/service_files/configuration/configuration.hpp"
+#include "node/sync/mesh_sessions/policy_exchange.hpp"
+#include "node/sync/mesh_sessions/renewal.hpp"
 #include "node/sync/rounds/request_server.hpp"
 #include "node/sync/rounds/transaction_exchange.hpp"
 #include "node/sync/sessions/checkpoint_phase.hpp"
@@ -16,6 +19,8 @@ using peers::Peer;
 
 namespace {
 
+constexpr std::uint64_t POLICY_EVERY = 16;  // rounds
+constexpr auto LAST_ROUND_TIME = 60s;       // of a channel that nothing has replaced
 constexpr std::string_view START_FAILED = "peer_round_start_transport_unavailable";
 
 std::string_view round_code(const RoundError& error) {
@@ -41,14 +46,18 @@ std::string_view round_code(const RoundError& error) {
 
 class SessionLoop {
  public:
-  SessionLoop(Peer peer, const Connection& connection, const SessionContext& context,
+  SessionLoop(Peer peer, Connection connection, const SessionContext& context,
               NetworkStatus::Connected& connected)
-      : connection_(connection),
+      : connection_(std::move(connection)),
         context_(context),
         status_(context.status),
         connected_(connected),
         talk_{.peer = std::move(peer), .node = context.round, .ids = RequestIds()},
-        transactions_(context.round.try_owner) {}
+        transactions_(context.round.try_owner) {
+    if (connection_.reconnect && context.connections && talk_.peer.speaks_features()) {
+      dialer_.emplace(connection_.reconnect, connection_.end.flag(), *context.connections);
+    }
+  }
 
   Result<> run() {
     connected_.enter("lane_probe");
@@ -60,8 +69,9 @@ class SessionLoop {
     }
   }
 
+  const ConnectionEnd& end() const { return connection_.end; }
   // Whether it was of use, with a peer outside the mesh.
-  bool served_pinned_peer() const { return completed_ && !talk_.mesh(); }
+  bool served_pinned_peer() const { return rounds_ > 0 && !talk_.mesh(); }
 
  private:
   Peer& peer() { return talk_.peer; }
@@ -77,8 +87,7 @@ class SessionLoop {
   }
 
   Result<bool> may_go_on() {
-    // A channel lasts for a limited time and amount of data; whoever has dialled connects anew.
-    if (connection_.end.raised() || !peer().session().ready_for_cycle()) return false;
+    if (connection_.end.raised() || worn_out()) return false;
     auto& settings = peer().settings;
     if (!settings.mesh_version) return true;
     const auto limits = KORVANE_TRY(status_.policy_limits());
@@ -89,6 +98,15 @@ class SessionLoop {
     settings.receipt_ceiling = std::chrono::seconds(limits.receipt_ceiling_seconds);
     peer().facts.receipt_wait.reset();
     return true;
+  }
+
+  // A channel lasts for a limited time and amount of data. Mesh sessions go on over another one;
+  // for the rest whoever has dialled connects anew.
+  bool worn_out() {
+    const peers::Session& session = peer().session();
+    if (session.ready_for_cycle()) return false;
+    return !peer().speaks_features() ||
+           session.channel().remaining_at(std::chrono::steady_clock::now()) < LAST_ROUND_TIME;
   }
 
   Result<> run_round() {
@@ -103,6 +121,8 @@ class SessionLoop {
                           {.phase = RoundPhase::checkpoint, .succeeded = checkpoints.has_value()});
     KORVANE_TRY(checkpoints);
 
+    if (talk_.mesh() && rounds_ % POLICY_EVERY == 0) KORVANE_TRY(exchange_policy());
+
     connected_.enter("transactions");
     const auto payments =
         connection_.initiator ? transactions_.initiate(peer()) : transactions_.respond(peer());
@@ -114,9 +134,51 @@ class SessionLoop {
     KORVANE_TRY(status_.complete_round(
         id(),
         {.blocks = moved, .checked_head = round.checked_head, .peer_behind = round.peer_behind}));
-    completed_ = true;
+    ++rounds_;
+    if (peer().speaks_features()) KORVANE_TRY(renew());
     // Whoever still lacks blocks does not wait for the next ones.
     if (connection_.initiator && moved < BLOCKS_EACH_ROUND) pause();
+    return {};
+  }
+
+  Result<> exchange_policy() {
+    constexpr std::string_view WAITED = "policy owner wait elapsed";
+    constexpr auto OWNER_TIME = 60s;
+    connected_.enter("policy");
+    const auto owner = [&] {
+      return owner_before(context_.driver, Deadline(OWNER_TIME, connection_.end.flag()), WAITED);
+    };
+    OfferedPolicy own;
+    {
+      const auto driver = KORVANE_TRY(owner());
+      own = KORVANE_TRY(offered_policy(*driver, status_));
+    }
+    const auto received = KORVANE_TRY(or_text(
+        exchange_policies(peer(), connection_.initiator, own, connection_.end.flag()),
+        "mesh network policy exchange failed"));
+    if (!received) return {};
+    const auto routes = KORVANE_TRY(confirmed_routes(context_));
+    const auto driver = KORVANE_TRY(owner());
+    // Whatever is wrong with it, the peer may not know.
+    std::ignore =
+        accept_network_policy(*driver, status_, received->bytes, received->sequence, routes);
+    return {};
+  }
+
+  Result<> renew() {
+    connected_.enter("renewal");
+    auto renewed = KORVANE_TRY(
+        or_text(exchange_renewal(peer(), dialer_ ? &*dialer_ : nullptr, status_,
+                                 connection_.end.flag()),
+                "mesh renewal control phase failed"));
+    if (!renewed) return {};
+    KORVANE_TRY(status_.install_renewal(*renewed));
+    if (!connection_.initiator) connection_.end = ConnectionEnd::of(renewed->end);
+    Peer& fresh = renewed->peer;
+    peers::bind_mesh_uploads(fresh, status_.uploads(), connection_.end.flag());
+    fresh.facts.lanes = peer().facts.lanes;
+    fresh.facts.exact_blocks = peer().facts.exact_blocks;
+    talk_.peer = std::move(fresh);
     return {};
   }
 
@@ -180,7 +242,7 @@ class SessionLoop {
     for (int i = 0; i < 10 && !connection_.end.raised(); ++i) std::this_thread::sleep_for(100ms);
   }
 
-  const Connection& connection_;
+  Connection connection_;
   const SessionContext& context_;
   NetworkStatus& status_;
   NetworkStatus::Connected& connected_;
@@ -190,14 +252,15 @@ class SessionLoop {
   std::uint64_t probed_session_ = 0;  // on which features were asked for
   std::uint64_t lanes_session_ = 0;   // beside which there can be lanes
   std::uint64_t relay_cursor_ = 0;
-  bool completed_ = false;  // a round
+  std::uint64_t rounds_ = 0;
+  std::optional<RenewalDialer> dialer_;
 };
 
 // Which of all reasons counts.
-Result<> session_end(const Connection& connection, const SessionContext& context, Result<> loop) {
+Result<> session_end(const ConnectionEnd& end, const SessionContext& context, Result<> loop) {
   if (context.stop.cancelled()) return fail("peer_local_shutdown");
-  if (connection.end.retired()) return fail("peer_local_retire");
-  if (connection.end.raised()) return fail("peer_local_admission");
+  if (end.retired()) return fail("peer_local_retire");
+  if (end.raised()) return fail("peer_local_admission");
   return loop;
 }
 
@@ -220,6 +283,11 @@ SessionContext SessionContext::of(const LaneContext& lanes,
           .restricted_checkpoint_peers = node.legacy_checkpoint_peers};
 }
 
+Result<mesh::policy::ConfirmedRoutes> confirmed_routes(const SessionContext& context) {
+  if (context.discovery != nullptr) return context.discovery->recent_seeds();
+  return context.status.reachable_pinned_routes(std::chrono::steady_clock::now());
+}
+
 ConnectionOutcome outcome_of(const Result<>& end) {
   ConnectionOutcome outcome;
   outcome.code = end ? "peer_worker_completed" : worker_error_code(end.error().text);
@@ -230,6 +298,11 @@ ConnectionOutcome outcome_of(const Result<>& end) {
 ConnectionOutcome run_session(Peer peer, Connection connection, const SessionContext& context) {
   constexpr auto LASTING = 60s;
   const Instant start = std::chrono::steady_clock::now();
+  if (peer.settings.mesh_version && !connection.initiator && !context.status.pinned(peer.fingerprint()) &&
+      context.status.settings().enforce_inbound_guard &&
+      !context.status.guard().admits_inbound(peer.fingerprint(), start)) {
+    return outcome_of(fail("mesh peer score below inbound admission threshold"));
+  }
   auto connected = context.status.admit({.peer = peer.fingerprint(),
                                          .initiator = connection.initiator,
                                          .mesh_version = peer.settings.mesh_version,
@@ -239,9 +312,9 @@ ConnectionOutcome run_session(Peer peer, Connection connection, const SessionCon
                                          .end = connection.end.flag()});
   connection.newcomer.reset();
   if (!connected) return outcome_of(std::unexpected(connected.error()));
-  SessionLoop session(std::move(peer), connection, context, *connected);
+  SessionLoop session(std::move(peer), std::move(connection), context, *connected);
   const Result<> loop = session.run();
-  ConnectionOutcome outcome = outcome_of(session_end(connection, context, loop));
+  ConnectionOutcome outcome = outcome_of(session_end(session.end(), context, loop));
   // A full node of a mesh lets its peers take turns; pinned ones have places of their own.
   outcome.useful = loop || elapsed(start, std::chrono::steady_clock::now()) >= LASTING ||
                    session.served_pinned_peer();

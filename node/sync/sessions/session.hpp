@@ -1,7 +1,9 @@
 #pragma once
 
 #include "node/sync/lanes/lane_session.hpp"
+#include "node/mesh/discovery/discovery.hpp"
 #include "node/sync/mesh_sessions/checkpoint_relay.hpp"
+#include "node/sync/mesh_sessions/directory_exchange.hpp"
 #include "node/sync/network_status/network_status.hpp"
 #include "node/sync/rounds/block_round.hpp"
 #include "node/sync/sessions/checkpoint_desk.hpp"
@@ -21,11 +23,19 @@ struct SessionContext {
   CheckpointDesk* checkpoints = nullptr;
   std::set<Id> restricted_checkpoint_peers = {};
   std::shared_ptr<CheckpointRelay> checkpoint_relay = std::make_shared<CheckpointRelay>();
+  DirectoryExchange* directory = nullptr;
+  mesh::Discovery* discovery = nullptr;
+  // What new connections of a session are paid from. None: it ends with its first one.
+  std::optional<Budget> connections = {};
 
   // For a node with a chain.
   static SessionContext of(const LaneContext& lanes, const service_files::Configuration& node,
                            const Cancellation& stop);
 };
+
+// Addresses at which this node has reached its seeds lately, or its pinned peers if it knows no
+// others.
+Result<mesh::policy::ConfirmedRoutes> confirmed_routes(const SessionContext& context);
 
 // Keeps the node in step with an authenticated peer, one round after the other, until one of them
 // ends the connection. The side that has dialled begins each round.

@@ -13,7 +13,8 @@ TEST(PendingAuthorization, ServesTheRightEnrolmentOnceAndInTime) {
   const approval_device::OwnerIdentity owner{SecretArray<32>().view()};
   const approval_device::OwnerIdentity other{SecretArray<32>(FixedBytes<32>{{1}}.bytes).view()};
   const auto allow = [&](const char* password) {
-    pending.grant({SecretBytes(bytes_of(std::string_view(password))), owner.identifier(), 3});
+    EXPECT_TRUE(
+        pending.grant({SecretBytes(bytes_of(std::string_view(password))), owner.identifier(), 3}));
   };
   const auto take = [&](const approval_device::OwnerIdentity& who, std::uint64_t allowance,
                         bool recovery = false) {

@@ -1,12 +1,11 @@
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <csignal>
 #include <filesystem>
 
 #include "foundation/concurrency/testing/settable_clock.hpp"
 #include "node/chain_store/store/finality.hpp"
+#include "node/publication/testing/full_disk.hpp"
 #include "node/publication/testing/publishing_node.hpp"
 
 namespace korvane::publication {
@@ -43,7 +42,13 @@ TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
   node.add_signer(0, 2);
   EXPECT_EQ(refusal(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(),
                                                             node.store, SettableClock())),
-            UNAVAILABLE);  // it has one
+            UNAVAILABLE);                        // it has one
+  for (const auto length : {0U, 56U}) {  // killed while that was made
+    std::filesystem::resize_file(node.signer_path() + ".vote-high-water", length);
+    std::filesystem::remove(node.signer_path() + ".votes");
+    must(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(), node.store,
+                                                 SettableClock()));
+  }
   node.grow(36);
   const PreparedCheckpoint first = candidate(node);
   std::optional<Vote> vote;
@@ -148,21 +153,6 @@ TEST(Signer, GoesOnAfterAnInterruptedWrite) {
   std::filesystem::resize_file(high_water, TWO - 1);
   EXPECT_FALSE(node.open_signer().can_sign(node.store));
 }
-
-// A disk that takes only the beginning of what is written.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t most_bytes_of_a_file) {
-    std::signal(SIGXFSZ, SIG_IGN);
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit limit{most_bytes_of_a_file, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
-
- private:
-  rlimit before_{};
-};
 
 TEST(Signer, IsSilentForOneRunAfterAFullDisk) {
   PublishingNode node(pool());

@@ -1,0 +1,24 @@
+const WIDTH = 600;
+const HEIGHT = 44;
+const EDGE = 6; // for the dot at its end
+const POINTS = 60;
+const LEAST_RANGE = 0.025; // up and down from the mean, so that noise stays calm
+
+// The last ten minutes. It ends at the right and grows from there.
+export function HashLine({ rates, mining }: { rates: number[]; mining: boolean }) {
+  if (!mining) return <div className="hash-line off" aria-hidden />;
+  const mean = rates.reduce((sum, rate) => sum + rate, 0) / Math.max(1, rates.length);
+  const furthest = Math.max(...rates.map((rate) => Math.abs(rate - mean)), mean * LEAST_RANGE, 1);
+  const y = (rate: number) => HEIGHT / 2 - ((rate - mean) / furthest) * (HEIGHT / 2 - EDGE);
+  const x = (index: number) => WIDTH - ((rates.length - 1 - index) / (POINTS - 1)) * WIDTH;
+  const points = rates.map((rate, index) => `${x(index).toFixed(1)},${y(rate).toFixed(1)}`);
+  const last = rates.length === 0 ? HEIGHT / 2 : y(rates[rates.length - 1]);
+  return (
+    <div className="hash-line" aria-hidden>
+      <svg viewBox={`0 0 ${WIDTH} ${HEIGHT}`} preserveAspectRatio="none">
+        <polyline points={points.join(" ")} />
+      </svg>
+      <span className="live" style={{ top: last }} />
+    </div>
+  );
+}

@@ -1,0 +1,69 @@
+import { Fragment, useLayoutEffect, useRef } from "react";
+import { formats } from "../texts/formats";
+import { walletTexts } from "../texts/wallet_texts";
+
+// In a column amounts hang on their decimal separator.
+export function Amount({ atoms, signed = false }: { atoms: bigint; signed?: boolean }) {
+  const { whole, fraction } = formats.duvParts(atoms, signed);
+  return (
+    <span className="amount" role="img" aria-label={walletTexts.inDuv(atoms, signed)}>
+      <span className="whole">
+        <Groups text={whole} />
+      </span>
+      <span className="rest">
+        {fraction}
+        {"\u00a0"}
+        <span className="unit">{walletTexts.unit}</span>
+      </span>
+    </span>
+  );
+}
+
+// Where a long number may be broken: after each group of digits.
+export function Groups({ text }: { text: string }) {
+  const groups = text.match(/^\D*\d+\D*|\d+\D*|\D+/g) ?? [];
+  return (
+    <>
+      {groups.map((group, index) => (
+        <Fragment key={index}>
+          {index > 0 && <wbr />}
+          {group}
+        </Fragment>
+      ))}
+    </>
+  );
+}
+
+interface ReadingProps {
+  whole: string;
+  rest?: string; // less heavy
+  unit?: string;
+  old?: boolean;
+}
+
+// The one large number of a view, in the largest size in which it stays on one line.
+export function Reading({ whole, rest = "", unit, old }: ReadingProps) {
+  const line = useRef<HTMLParagraphElement>(null);
+  useLayoutEffect(() => {
+    const element = line.current!;
+    const fit = () => {
+      for (const size of ["44", "32", "24", "18"]) {
+        element.dataset.size = size;
+        if (element.scrollWidth <= element.clientWidth) return;
+      }
+    };
+    fit();
+    const watcher = new ResizeObserver(fit);
+    watcher.observe(element.parentElement!);
+    return () => watcher.disconnect();
+  }, [whole, rest, unit]);
+  return (
+    <p ref={line} className={`reading${old ? " old" : ""}`}>
+      <span className="whole">
+        <Groups text={whole} />
+      </span>
+      <span className="rest">{rest}</span>
+      {unit && <span className="unit"> {unit}</span>}
+    </p>
+  );
+}

@@ -1,0 +1,193 @@
+import { FormEvent, useEffect, useRef, useState } from "react";
+import type { Backend } from "../shell/backend";
+import { Button, Disclosure, Field, MessageLine } from "../shell/controls";
+import { useStore } from "../shell/store";
+import { sentenceOf } from "../texts/errors";
+import { walletTexts as texts } from "../texts/wallet_texts";
+import type { Access, Wallet } from "./wallet";
+
+const MOST_ACCOUNTS = 4_294_967_295;
+
+const TITLES: Record<Access, string> = {
+  loading: texts.walletWorking,
+  "not-started": texts.walletNotLaunched,
+  unavailable: texts.walletUnavailable,
+  missing: texts.walletNew,
+  locked: texts.walletLocked,
+};
+
+export const isAccount = (text: string) =>
+  /^\d{1,10}$/.test(text) && Number(text) <= MOST_ACCOUNTS;
+
+// Before a wallet is open.
+export function ClosedWallet({ wallet, hidesEndpoint }: {
+  wallet: Wallet;
+  hidesEndpoint: boolean;
+}) {
+  const { access, restores, error } = useStore(wallet);
+  const exists = access === "missing" || access === "locked";
+  const title = restores ? texts.walletRestore : TITLES[access];
+  const long = title.length > 24;
+  return (
+    <section className="closed wallet-closed">
+      <WalletDrawing />
+      <h1 className={`sentence${long ? " long" : ""}`}>{title}</h1>
+      {error && <MessageLine kind="error" text={error} />}
+      {wallet.backend !== null && (
+        <>
+          {exists && (restores ? <RestoreForm wallet={wallet} /> : <Ways wallet={wallet} />)}
+          {access === "unavailable" && (
+            <Button kind="primary" onClick={() => wallet.look()}>
+              {texts.walletRetry}
+            </Button>
+          )}
+          {exists && !hidesEndpoint && <EndpointSettings backend={wallet.backend} />}
+        </>
+      )}
+    </section>
+  );
+}
+
+function WalletDrawing() {
+  return (
+    <svg className="drawing" width="96" height="72" viewBox="0 0 96 72" aria-hidden>
+      <path d="M1 8v57a6 6 0 0 0 6 6h82a6 6 0 0 0 6 -6V21a6 6 0 0 0 -6 -6H8a7 7 0 0 1 0 -14h69a6 6 0 0 1 6 6v8" />
+      <path d="M95 31H76a12 12 0 0 0 0 24h19" />
+      <circle cx="77" cy="43" r="1" />
+    </svg>
+  );
+}
+
+function Ways({ wallet }: { wallet: Wallet }) {
+  const { access, busy, backupRestores } = useStore(wallet);
+  const missing = access === "missing";
+  return (
+    <div className="buttons">
+      <Button
+        kind="primary"
+        disabled={busy}
+        onClick={() => wallet.open(missing ? "create" : "unlock")}
+      >
+        {missing ? texts.walletCreate : texts.walletUnlock}
+      </Button>
+      <Button disabled={busy} onClick={() => wallet.showRestore(true)}>
+        {texts.walletRestore}
+      </Button>
+      {missing && backupRestores && (
+        <Button disabled={busy} onClick={() => wallet.restoreBackup()}>
+          {texts.walletBackup.restore}
+        </Button>
+      )}
+      {busy && <span role="status">{texts.walletWorking}</span>}
+    </div>
+  );
+}
+
+function RestoreForm({ wallet }: { wallet: Wallet }) {
+  const { access, busy } = useStore(wallet);
+  const [account, setAccount] = useState("0");
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current!.focus(), []);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (isAccount(account)) void wallet.open("restore", Number(account));
+  };
+  return (
+    <form className="restore" onSubmit={submit}>
+      {access === "locked" && <p>{texts.walletRecoverExistingHint}</p>}
+      <Field label={texts.walletRestoreAccount} note={texts.walletRestoreAccountHint}>
+        <input
+          ref={field}
+          inputMode="numeric"
+          maxLength={10}
+          value={account}
+          aria-invalid={!isAccount(account) || undefined}
+          onChange={({ target }) => setAccount(target.value)}
+        />
+      </Field>
+      {access === "missing" && <p className="note">{texts.walletRestoreHistoryHint}</p>}
+      <div className="buttons">
+        <Button kind="primary" type="submit" disabled={busy || !isAccount(account)}>
+          Continue
+        </Button>
+        <Button disabled={busy} onClick={() => wallet.showRestore(false)}>
+          {texts.cancel}
+        </Button>
+        {busy && <span role="status">{texts.walletWorking}</span>}
+      </div>
+    </form>
+  );
+}
+
+// An address that only this machine can reach.
+function isLocal(origin: string): boolean {
+  return /^http:\/\/(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/.test(origin);
+}
+
+// Where the wallet asks, if that is a node on this machine. Other services are not chosen here.
+function EndpointSettings({ backend }: { backend: Backend }) {
+  const [saved, setSaved] = useState<string | null>();
+  const [text, setText] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [told, setTold] = useState("");
+  const [error, setError] = useState("");
+
+  const run = async (operation: () => Promise<void>) => {
+    setBusy(true);
+    setTold("");
+    setError("");
+    await operation().catch((rejection) => setError(sentenceOf(rejection)));
+    setBusy(false);
+  };
+  useEffect(() => {
+    let shown = true;
+    backend.call<string | null>("wallet_endpoint").then(
+      (origin) => {
+        if (!shown) return;
+        setSaved(origin);
+        setText(origin ?? "");
+      },
+      () => {}, // then there is nothing to choose
+    );
+    return () => void (shown = false);
+  }, [backend]);
+
+  if (saved === undefined || (saved !== null && !isLocal(saved))) return null;
+  const save = () =>
+    run(async () => {
+      await backend.call("wallet_set_endpoint", { origin: text });
+      setSaved(text);
+    });
+  const test = () =>
+    run(async () => {
+      await backend.call("wallet_probe_endpoint");
+      setTold(texts.walletEndpointResponded);
+    });
+  return (
+    <Disclosure title={texts.walletAdvanced}>
+      <Field label={texts.walletEndpoint}>
+        <input
+          inputMode="url"
+          maxLength={64}
+          placeholder={texts.walletEndpointExample}
+          value={text}
+          disabled={busy}
+          onChange={({ target }) => {
+            setText(target.value);
+            setTold("");
+          }}
+        />
+      </Field>
+      <div className="buttons">
+        <Button disabled={busy || text === (saved ?? "")} onClick={save}>
+          {texts.walletSaveEndpoint}
+        </Button>
+        <Button disabled={busy || !saved || text !== saved} onClick={test}>
+          {texts.walletProbeEndpoint}
+        </Button>
+      </div>
+      {told && <p role="status">{told}</p>}
+      {error && <MessageLine kind="error" text={error} />}
+    </Disclosure>
+  );
+}

@@ -1,0 +1,463 @@
+import type { Backend } from "../shell/backend";
+import { Loop } from "../shell/loop";
+import { remember, remembered } from "../shell/preferences";
+import { Store } from "../shell/store";
+import type { WalletService, WalletSummary } from "../shell/wallet_service";
+import { codeOf, sentenceOf } from "../texts/errors";
+import { atoms, awaitsInclusion, Batch, Chain, OpenWallet, paymentsOf } from "./records";
+
+const IDLE_KEY = "korvane.wallet.idle-minutes";
+const USUAL_MINUTES = 30;
+export const IDLE_MINUTES = [10, USUAL_MINUTES, 60];
+
+const HEARTBEAT = 1000;
+const DIRECTORY_PAUSE = 15_000;
+const ACTIVITY_PAUSE = 500;
+const COPIED_FOR = 30_000;
+const MOST_SUBMITTED = 20;
+
+export type Access = "loading" | "unavailable" | "not-started" | "missing" | "locked";
+export type AccessWord = "unlock" | "create" | "restore";
+
+interface State {
+  access: Access; // "locked" also while a wallet is open
+  view: OpenWallet | null;
+  stale: boolean; // the chain shown is an earlier verified one
+  scan: [done: number, total: number] | null;
+  scansLive: boolean;
+  scanFailed: boolean;
+  inclusions: Map<string, number>; // found by the scan that runs: payment and height
+  submitted: Batch[]; // here and not yet in the chain's list; the newest comes first
+  busy: boolean;
+  error: string;
+  restores: boolean; // the form for recovery words is open
+  backupRestores: boolean;
+  idleMinutes: number;
+}
+
+const CLOSED = {
+  view: null,
+  stale: false,
+  scan: null,
+  scansLive: false,
+  scanFailed: false,
+  inclusions: new Map<string, number>(),
+  submitted: [],
+  busy: false,
+  error: "",
+  restores: false,
+};
+
+type ScanProgress = [done: number, total: number, found: [string, number] | null, live: boolean];
+
+function storedMinutes(): number {
+  const stored = Number(remembered(IDLE_KEY));
+  return IDLE_MINUTES.includes(stored) ? stored : USUAL_MINUTES;
+}
+
+// The wallet as long as its view or the one of mining is shown.
+export class Wallet extends Store<State> {
+  // What was copied last, and until when it is worth comparing with what is pasted.
+  copied: { text: string; until: number } | null = null;
+  // While a payment is on its way, what the user does is no sign that he stays.
+  submitting = false;
+
+  // Each reset begins a new generation. An answer counts in the one that has asked for it.
+  private generation = 0;
+  private accessIn: number | null = null; // the generation in which an access runs
+  private refreshedIn = -1;
+  private hasOpened = false;
+  private ended = false;
+  private reporting = false;
+  private wantsSync = false;
+  private lastActivity = -ACTIVITY_PAUSE;
+  private readonly loops: Loop[] = [];
+  private readonly endings: (() => void)[] = [];
+
+  constructor(readonly backend: Backend | null, private readonly service: WalletService) {
+    super({
+      ...CLOSED,
+      access: backend === null ? "unavailable" : "loading",
+      backupRestores: false,
+      idleMinutes: storedMinutes(),
+    });
+    if (backend === null) return;
+    void this.look();
+    this.hear<ScanProgress>("wallet-scan-progress", (progress) => this.onScan(progress));
+    this.hear("wallet-silent-scan-paused", () => this.onScanPaused());
+    this.hear<OpenWallet>("wallet-synced", (view) => void this.onSynced(view));
+    this.loops.push(
+      new Loop(async () => {
+        await this.report(false);
+        return HEARTBEAT;
+      }),
+      new Loop(async () => {
+        if (this.state.view) await backend.call("wallet_refresh_directory").catch(() => {});
+        return DIRECTORY_PAUSE;
+      }),
+    );
+    addEventListener("pointerdown", this.onUse, true);
+    addEventListener("keydown", this.onUse, true);
+  }
+
+  end() {
+    this.ended = true;
+    ++this.generation;
+    removeEventListener("pointerdown", this.onUse, true);
+    removeEventListener("keydown", this.onUse, true);
+    this.loops.forEach((loop) => loop.end());
+    this.endings.forEach((end) => end());
+    if (this.hasOpened) this.backend!.call("wallet_lock").catch(() => {});
+    this.service.summarise(null);
+  }
+
+  // Gives a question whether an answer still counts.
+  asked(): () => boolean {
+    const { generation } = this;
+    return () => generation === this.generation;
+  }
+
+  get chain(): Chain | null {
+    return this.state.view?.chain ?? null;
+  }
+
+  get accessRuns() {
+    return this.accessIn !== null;
+  }
+
+  // --- finding and opening
+
+  async look() {
+    this.set({ access: "loading" });
+    const isCurrent = this.asked();
+    let access: Access;
+    try {
+      access = (await this.backend!.call<boolean>("wallet_status")) ? "locked" : "missing";
+    } catch (rejection) {
+      const notStarted = codeOf(rejection) === "WALLET_NETWORK_NOT_STARTED";
+      access = notStarted ? "not-started" : "unavailable";
+    }
+    if (!isCurrent()) return;
+    this.set({ access });
+    if (access !== "missing") return;
+    const restores = await this.backend!
+      .call<boolean>("wallet_backup_restore_available")
+      .catch(() => false);
+    if (isCurrent()) this.set({ backupRestores: restores === true });
+  }
+
+  showRestore(restores: boolean) {
+    this.set({ restores, error: "" });
+  }
+
+  open(word: AccessWord, account = 0) {
+    this.hasOpened = true;
+    const operation = word === "restore" && this.state.access === "locked" ? "recover" : word;
+    const request = { operation, ...(account !== 0 && { account }) };
+    return this.ask(false, () => this.backend!.call("wallet_access", request));
+  }
+
+  refresh() {
+    if (this.state.view === null) return;
+    return this.ask(true, () => this.backend!.call("wallet_refresh"));
+  }
+
+  private async ask(refreshes: boolean, call: () => Promise<OpenWallet | null>) {
+    if (this.state.busy) return;
+    const isCurrent = this.asked();
+    this.accessIn = this.generation;
+    this.set({
+      busy: true,
+      error: "",
+      scan: null,
+      inclusions: new Map(),
+      scansLive: false,
+      scanFailed: false,
+    });
+    try {
+      const reply = await call();
+      if (isCurrent() && reply) await this.take(reply, refreshes, isCurrent);
+    } catch (rejection) {
+      if (isCurrent()) this.refuse(rejection, refreshes);
+    }
+    if (!isCurrent()) return;
+    this.accessIn = null;
+    this.set({ busy: false, inclusions: new Map() });
+  }
+
+  private async take(reply: OpenWallet, refreshes: boolean, isCurrent: () => boolean) {
+    const before = this.state.view;
+    if (refreshes && reply.address !== before?.address) return this.lock();
+    const { idleMinutes } = this.state;
+    if (!refreshes && idleMinutes !== USUAL_MINUTES) {
+      const open = await this.backend!.call<boolean>("wallet_set_idle", { minutes: idleMinutes });
+      if (!open || !isCurrent()) return;
+    }
+    const { network_pending: pending, local_view: local = false } = reply;
+    const kept =
+      !reply.chain && !pending && reply.address === before?.address ? before.chain ?? null : null;
+    const chain = reply.chain ?? kept;
+    const view = refreshes ? { ...before!, local_view: local, chain } : { ...reply, chain };
+    this.set({
+      access: "locked",
+      view,
+      stale: kept !== null || (local && !!reply.chain),
+      scanFailed: !local && !reply.chain && !pending,
+      scansLive: local && !pending,
+      ...(reply.chain && { scan: null }),
+      ...(!refreshes && { restores: false }),
+    });
+    if (local && !pending) this.sync();
+  }
+
+  private refuse(rejection: unknown, refreshes: boolean) {
+    if (refreshes && codeOf(rejection) === "WALLET_LOCKED") return this.reset();
+    this.set({
+      error: sentenceOf(rejection),
+      ...(refreshes && { stale: this.chain !== null, scanFailed: true }),
+    });
+  }
+
+  restoreBackup() {
+    this.hasOpened = true;
+    return this.work(async (isCurrent) => {
+      const request = { trial: true, restore: true };
+      const restored = await this.backend!.call("wallet_backup", request);
+      if (restored && isCurrent()) this.set({ access: "locked" });
+    });
+  }
+
+  viewPhrase() {
+    return this.work(() => this.backend!.call("wallet_view_phrase"));
+  }
+
+  // Runs one thing that keeps the wallet busy and whose refusal is told in the error line.
+  async work(operation: (isCurrent: () => boolean) => Promise<unknown>) {
+    if (this.state.busy) return;
+    const isCurrent = this.asked();
+    this.set({ busy: true, error: "" });
+    try {
+      await operation(isCurrent);
+    } catch (rejection) {
+      if (isCurrent()) this.set({ error: sentenceOf(rejection) });
+    }
+    if (isCurrent()) this.set({ busy: false });
+  }
+
+  async setIdleMinutes(minutes: number) {
+    const isCurrent = this.asked();
+    try {
+      const open = await this.backend!.call<boolean>("wallet_set_idle", { minutes });
+      if (!isCurrent()) return;
+      remember(IDLE_KEY, String(minutes));
+      this.set({ idleMinutes: minutes });
+      if (!open) this.reset();
+    } catch (rejection) {
+      if (isCurrent()) this.set({ error: sentenceOf(rejection) });
+    }
+  }
+
+  // --- closing
+
+  lock() {
+    this.reset();
+    this.backend!.call("wallet_lock").catch(() => {});
+  }
+
+  // The session has ended.
+  reset() {
+    ++this.generation;
+    this.accessIn = null;
+    this.copied = null;
+    this.submitting = false;
+    this.set({ ...CLOSED, inclusions: new Map() });
+  }
+
+  // --- what the payment form changes
+
+  say(error: string) {
+    this.set({ error });
+  }
+
+  changeChain(change: (chain: Chain) => Partial<Chain>) {
+    const { view } = this.state;
+    if (!view?.chain) return;
+    this.set({ view: { ...view, chain: { ...view.chain, ...change(view.chain) } } });
+  }
+
+  addSubmitted(batch: Batch) {
+    const others = this.state.submitted.filter(({ id }) => id !== batch.id);
+    this.set({ submitted: [batch, ...others].slice(0, MOST_SUBMITTED) });
+  }
+
+  forgetSubmitted() {
+    this.set({ submitted: [] });
+  }
+
+  noteCopied(text: string) {
+    this.copied = { text, until: performance.now() + COPIED_FOR };
+  }
+
+  // --- events
+
+  private hear<Value>(event: string, heard: (value: Value) => void) {
+    const guarded = (value: Value) => {
+      if (!this.ended) heard(value);
+    };
+    this.backend!.listen(event, guarded).then(
+      (end) => (this.ended ? end() : this.endings.push(end)),
+      () => {},
+    );
+  }
+
+  private onScan([done, total, found, live]: ScanProgress) {
+    const expected = live
+      ? this.state.view !== null && this.accessIn === null
+      : this.accessIn === this.generation;
+    if (!expected) return;
+    const restarts = done < (this.state.scan?.[0] ?? 0);
+    const inclusions = new Map(restarts ? [] : this.state.inclusions);
+    if (found) inclusions.set(...found);
+    this.set({ scansLive: live, scanFailed: false, scan: [done, total], inclusions });
+  }
+
+  private onScanPaused() {
+    if (this.state.view === null || this.accessIn !== null) return;
+    this.set({
+      scansLive: false,
+      inclusions: new Map(),
+      scanFailed: true,
+      stale: this.chain !== null || this.state.stale,
+    });
+  }
+
+  private async onSynced(synced: OpenWallet) {
+    const isExpected = () =>
+      this.accessIn === null && this.state.view?.address === synced.address && !!synced.chain;
+    const isCurrent = this.asked();
+    if (!isExpected()) return;
+    const open = await this.backend!.call("wallet_activity", { active: false }).catch(() => false);
+    if (open !== true || !isCurrent() || !isExpected()) return;
+
+    const view = this.state.view!;
+    const shown = view.chain;
+    const chain = synced.chain!;
+    const known = new Set(paymentsOf(chain).map(({ statement_id }) => statement_id));
+    const lacksPayment =
+      !view.local_view &&
+      shown != null &&
+      paymentsOf(shown).some(({ statement_id }) => !known.has(statement_id));
+    const ended = { scan: null, inclusions: new Map<string, number>(), scansLive: false };
+    if (shown && (shown.height > chain.height || lacksPayment)) return this.set(ended);
+    this.set({
+      ...ended,
+      view: { ...view, chain, local_view: false },
+      stale: false,
+      scanFailed: false,
+    });
+  }
+
+  // --- whether somebody is there
+
+  sync() {
+    this.wantsSync = true;
+    void this.report(false);
+  }
+
+  private readonly onUse = (event: Event) => {
+    if (this.state.view === null) return;
+    if (event instanceof KeyboardEvent) {
+      const { ctrlKey, metaKey, shiftKey, code } = event;
+      if ((ctrlKey || metaKey) && shiftKey && code === "KeyL") {
+        event.preventDefault();
+        return this.lock();
+      }
+    }
+    const target = event.target instanceof Element ? event.target : null;
+    const submits =
+      target?.closest("[data-submits-payment]") ||
+      (event instanceof KeyboardEvent && event.key === "Enter" && target?.closest(".payment"));
+    if (this.submitting || submits) return;
+    const now = performance.now();
+    if (now - this.lastActivity < ACTIVITY_PAUSE) return;
+    this.lastActivity = now;
+    void this.report(true);
+  };
+
+  private async report(active: boolean) {
+    if (this.state.view === null || this.reporting) return;
+    const isCurrent = this.asked();
+    const sync = this.wantsSync;
+    this.wantsSync = false;
+    this.reporting = true;
+    const request = { active, ...(sync && { sync }) };
+    const open = await this.backend!.call("wallet_activity", request).catch(() => false);
+    this.reporting = false;
+    if (isCurrent() && open !== true) this.reset();
+  }
+
+  // --- what follows from each change
+
+  protected set(change: Partial<State>) {
+    super.set(change);
+    if (this.ended) return;
+    this.service.summarise(this.summary());
+    const { view, busy } = this.state;
+    const wantsRefresh = view && !view.network_pending && (!view.chain || view.local_view);
+    if (wantsRefresh && !busy && this.refreshedIn !== this.generation) {
+      this.refreshedIn = this.generation;
+      void this.refresh();
+    }
+  }
+
+  get pendingPayments(): number | undefined {
+    const { chain } = this;
+    if (chain === null || this.state.stale) return undefined;
+    const batches = chain.payment_batches ?? [];
+    const waiting = batches.filter((batch) => batch.included_count < batch.part_count).length;
+    const known = new Set(batches.map(({ id }) => id));
+    return (
+      paymentsOf(chain).filter(awaitsInclusion).length +
+      (chain.pending_payment_batches ?? waiting) +
+      this.state.submitted.filter(({ id }) => !known.has(id)).length
+    );
+  }
+
+  get scans() {
+    return this.state.scansLive || (this.accessIn === this.generation && this.state.busy);
+  }
+
+  private summary(): WalletSummary {
+    const { view, stale, scan, scanFailed, access } = this.state;
+    const { chain, scans } = this;
+    const pending = view?.network_pending ?? access === "not-started";
+    return {
+      service: view === null || pending ? undefined : stale ? null : chain?.service ?? null,
+      networkPending: pending,
+      scan,
+      scanning: scans,
+      scanFailed,
+      locked: view === null && access === "locked",
+      height: chain?.height ?? null,
+      checkpoint: chain?.checkpoint_height ?? null,
+      current:
+        !view?.local_view &&
+        chain !== null &&
+        !stale &&
+        !chain.finality_paused &&
+        scan === null &&
+        !scans &&
+        !scanFailed,
+      finalityPaused: chain?.finality_paused === true,
+      pending: this.pendingPayments,
+    };
+  }
+
+  // In atoms.
+  get spendable(): bigint {
+    const { chain } = this;
+    if (chain === null) return 0n;
+    const left = atoms(chain.available_atoms) - atoms(chain.reserved_atoms);
+    return left > 0n ? left : 0n;
+  }
+}

@@ -1,0 +1,78 @@
+import { useEffect, useState } from "react";
+import { MiningPanelView } from "../mining/mining_view";
+import type { WalletWish } from "../mining/mining_dialog";
+import { Button, MessageLine } from "../shell/controls";
+import type { Parts } from "../shell/page";
+import { useStore } from "../shell/store";
+import { miningTexts } from "../texts/mining_texts";
+import { ScanLine } from "./balance";
+import type { Wallet } from "./wallet";
+import { WalletActions, walletPartsOf, WalletView } from "./wallet_view";
+
+// The wallet stays open while its user goes from the one section to the other.
+export function WalletSections({ parts, section, onSection }: {
+  parts: Parts;
+  section: "wallet" | "mining";
+  onSection: (section: "wallet" | "mining") => void;
+}) {
+  const { backend, wallet: service, miner, build } = parts;
+  const [walletParts] = useState(() => walletPartsOf(backend, service));
+  const { wallet, loader } = walletParts;
+  useEffect(
+    () => () => {
+      wallet.end();
+      loader.end();
+    },
+    [wallet, loader],
+  );
+  const grant = (wish: WalletWish) => {
+    if (wish === "unlock") return void wallet.open("unlock");
+    onSection("wallet");
+    if (wish === "create") void wallet.open("create");
+    else wallet.showRestore(true);
+  };
+  useStore(build);
+  if (section === "wallet") {
+    return <WalletView parts={walletParts} hidesEndpoint={build.launchEdition} />;
+  }
+  return (
+    <main id="mining" className="rows mining" tabIndex={-1}>
+      <MiningTitle wallet={wallet} />
+      <MiningPanelView miner={miner} wallet={wallet} onWish={grant} />
+      <RewardsPrompt parts={parts} wallet={wallet} onUnlock={() => grant("unlock")} />
+    </main>
+  );
+}
+
+function MiningTitle({ wallet }: { wallet: Wallet }) {
+  const { view, error } = useStore(wallet);
+  return (
+    <>
+      <header className={view ? "title" : "title unseen"}>
+        <h1>{miningTexts.tab}</h1>
+        {view && <WalletActions wallet={wallet} />}
+      </header>
+      {error && <MessageLine kind="error" text={error} onDismiss={() => wallet.say("")} />}
+      {view && <ScanLine wallet={wallet} />}
+    </>
+  );
+}
+
+function RewardsPrompt({ parts, wallet, onUnlock }: {
+  parts: Parts;
+  wallet: Wallet;
+  onUnlock: () => void;
+}) {
+  const { view, access, busy } = useStore(wallet);
+  const { status } = useStore(parts.miner);
+  const stopped = status?.phase === "paused" || status?.phase === "failed";
+  if (view !== null || access !== "locked" || stopped) return null;
+  return (
+    <div className="unlock">
+      <p>{miningTexts.unlockRewards}</p>
+      <Button disabled={busy} onClick={onUnlock}>
+        {miningTexts.unlockWallet}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "node/peers/exchanges/peer.hpp"
+
+// What two nodes with hole punching say on a connection of Route::probe, in place of a plain probe.
+// Each message is the payload of an application frame with id 1:
+//   0x70, token of 16 bytes   "I come from here"; answered by 0x71 and the token
+namespace korvane::mesh {
+
+// Both within 5 s.
+peers::Reply<> punch(peers::Peer& peer);
+// Answers a plain probe too.
+peers::Reply<> respond_probe_or_punch(peers::Peer& peer);
+
+}  // namespace korvane::mesh

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/mesh/policy/schedule.hpp"
+#include "node/peers/exchanges/peer.hpp"
+#include "node/sync/network_status/network_status.hpp"
+
+// Two mesh nodes see who has the newer policy of the network; that one sends it. Each message is the
+// payload of an application frame with id 1, numbers little-endian:
+//   0x65, version 1 (u16), sequence (u64)   what a node has; 0: nothing
+//   0x66, the policy
+namespace korvane::sync {
+
+struct OfferedPolicy {
+  std::uint64_t sequence = 0;
+  Bytes bytes;
+};
+struct ReceivedPolicy {
+  std::uint64_t sequence = 0;  // as it was offered
+  Bytes bytes;
+  Budget::Reservation reservation;
+};
+// Nothing: the peer has no newer one.
+peers::Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer, bool initiator,
+                                                              const OfferedPolicy& own,
+                                                              const Cancellation& cancelled);
+
+// What this node offers: the newest policy of those who may sign now. The caller has the owner lock,
+// here and below.
+Result<OfferedPolicy> offered_policy(const chain_driver::Driver& driver, NetworkStatus& status);
+
+// Judges a policy and keeps it. `offered`: the sequence that was promised.
+mesh::policy::Outcome<> accept_network_policy(const chain_driver::Driver& driver,
+                                              NetworkStatus& status, ByteView policy,
+                                              std::optional<std::uint64_t> offered,
+                                              const mesh::policy::ConfirmedRoutes& routes);
+
+}  // namespace korvane::sync

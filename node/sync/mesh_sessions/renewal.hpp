@@ -1,0 +1,58 @@
+#pragma once
+
+#include "foundation/concurrency/threads/threads.hpp"
+#include "node/mesh/discovery/connector.hpp"
+#include "node/sync/mesh_sessions/renewal_candidate.hpp"
+#include "node/sync/network_status/network_status.hpp"
+
+// A connection lasts for a limited time and amount of data; a mesh session goes on. Whoever has
+// dialled opens a second connection and proves by a random token that it is his. In the next round
+// it takes the place of the first.
+//
+// Payloads of application frames with id 0:
+//   new connection   0x68, token        and the same back
+//   session          0x68, 0            nothing to offer; or 0x68, 1, token
+//   its answer       0x68, taken, wanted: whether the other side would like a new connection
+namespace korvane::sync {
+
+// Opens the new connections of one session, on a thread of its own.
+class RenewalDialer {
+ public:
+  using Connect = std::function<peers::ChannelResult<peers::Peer>(const Cancellation&)>;
+  // `end` is the flag of the session. `connections`: the budget.
+  RenewalDialer(Connect connect, const Cancellation& end, const Budget& connections)
+      : connect_(std::move(connect)), end_(end), connections_(connections) {}
+  ~RenewalDialer();
+
+  // Never waits. Opens one if it is wanted and there is none.
+  void maintain(bool wanted);
+  std::optional<RenewalCandidate>& candidate() { return candidate_; }
+
+ private:
+  struct Dial {
+    Cancellation end;
+    std::shared_ptr<std::optional<RenewalCandidate>> result;
+    Thread thread;
+  };
+
+  const Connect connect_;
+  const Cancellation end_;
+  const Budget connections_;
+  std::optional<RenewalCandidate> candidate_;
+  std::optional<Dial> running_;
+  Instant next_attempt_ = std::chrono::steady_clock::now();
+};
+
+// The accepting side of a new connection.
+Result<> stage_renewal(peers::Peer peer, NetworkStatus& status, const Cancellation& end);
+
+// In each round of a session. Gives the connection that takes over. `dialer` is null on the side
+// that has not dialled.
+peers::Reply<std::optional<RenewalCandidate>> exchange_renewal(peers::Peer& peer,
+                                                               RenewalDialer* dialer,
+                                                               NetworkStatus& status,
+                                                               const Cancellation& end);
+// For one who has dialled and never renews. Whether the peer wants to.
+peers::Reply<bool> decline_renewal(peers::Peer& peer, const Cancellation& end);
+
+}  // namespace korvane::sync

@@ -1,0 +1,53 @@
+#include "foundation/values/numbers/arithmetic.hpp"
+#include "node/sync/network_status/network_status.hpp"
+
+// Sessions that go on over a new connection.
+namespace korvane::sync {
+
+namespace {
+
+constexpr std::string_view POISONED = "connection registry lock poisoned";
+
+}  // namespace
+
+Result<> NetworkStatus::stage_renewal(RenewalCandidate candidate) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  const auto found = records->connections.find(candidate.peer.fingerprint());
+  if (found == records->connections.end() || found->second.renewal_level == 0 ||
+      found->second.initiator) {
+    return fail("mesh renewal requires an established inbound session");
+  }
+  auto& staged = found->second.staged;
+  if (staged && staged->live(candidate.created)) return fail("mesh renewal already staged");
+  staged = std::move(candidate);
+  return {};
+}
+
+Result<std::optional<RenewalCandidate>> NetworkStatus::take_renewal(
+    const Id& peer, const std::optional<FixedBytes<32>>& token) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  const auto found = records->connections.find(peer);
+  if (found == records->connections.end()) return fail("established session disappeared");
+  auto& staged = found->second.staged;
+  if (staged && !staged->live(std::chrono::steady_clock::now())) staged.reset();
+  if (!staged || staged->token != token) return std::nullopt;
+  return std::exchange(staged, std::nullopt);
+}
+
+Result<> NetworkStatus::install_renewal(const RenewalCandidate& candidate) {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  const auto found = records->connections.find(candidate.peer.fingerprint());
+  if (found == records->connections.end()) return fail("established session disappeared");
+  Connection& connection = found->second;
+  if (!connection.initiator) {
+    // Whoever ends the session from now on ends this connection.
+    if (connection.end.cancelled()) candidate.end.cancel();
+    connection.end = candidate.end;
+  }
+  NetworkTotals& totals = records->totals;
+  totals.planned_renewals = saturating_add(totals.planned_renewals, 1);
+  totals.last_planned_renewal = {connection.ordinal, std::chrono::steady_clock::now()};
+  return {};
+}
+
+}  // namespace korvane::sync

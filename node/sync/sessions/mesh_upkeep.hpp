@@ -1,0 +1,86 @@
+#pragma once
+
+#include "node/mesh/discovery/connector.hpp"
+#include "node/service_files/configuration/configuration.hpp"
+#include "node/sync/sessions/session.hpp"
+
+namespace korvane::sync {
+
+// Notices that a node may have lost its network: its chain stands still for 20 minutes, or runs far
+// ahead of what is final.
+class Isolation {
+ public:
+  // True once for each time that it happens. `finalized` is the height of the last checkpoint.
+  bool observe(Instant now, const Head& head, std::optional<std::uint64_t> finalized);
+
+  bool active() const { return active_; }
+  std::uint64_t events() const { return events_; }
+
+ private:
+  std::optional<Head> head_;
+  Instant changed_;
+  bool active_ = false;
+  std::uint64_t events_ = 0;
+};
+
+// What a node of a mesh does once a second beside its connections: it keeps to the policy of the
+// network, looks after its addresses, and sees to it that its neighbours sit in several networks.
+class MeshUpkeep {
+ public:
+  // All of it outlives this.
+  struct Node {
+    const std::string& directory;
+    const service_files::Configuration& configuration;
+    const SessionContext& session;
+    mesh::Connector& connector;
+    bool mapped_listener = false;  // one that only the home router leads to
+  };
+  explicit MeshUpkeep(const Node& node) : node_(node), discovery_(node.session.discovery) {}
+
+  Result<> tick(Instant now);
+
+  // A neighbour in whose place another one is wanted. The caller ends his session and says so.
+  std::optional<Id> take_redundant() { return std::exchange(redundant_, std::nullopt); }
+  void ended(const Id& peer) {
+    if (rotating_ == peer) rotating_.reset();
+  }
+  // Whom to dial first, if there is room.
+  const std::optional<identity::SignedEndpoint>& preferred() const { return preferred_; }
+  bool in_new_group(const system::IpAddress& address) const;
+  // In the order of preference.
+  const std::vector<Id>& anchors() const { return anchors_; }
+  JsonObject stopped_observation() const;
+
+ private:
+  Result<> read_inbox(Instant now);
+  Result<> follow_chain(Instant now);
+  Result<> apply_policy();
+  Result<> count_neighbours();
+  Result<> replace_lagging(Instant now);
+  Result<> diversify(Instant now);
+  Result<std::optional<identity::SignedEndpoint>> candidate_in_new_group(Instant now);
+  void rotate(const Id& peer);
+  Result<JsonObject> observation(Instant now);
+  Result<> observe_reachability(JsonObject& members, Instant now);
+
+  const Node node_;
+  mesh::Discovery* const discovery_;  // null: only pinned peers
+  Isolation isolation_;
+
+  Instant next_inbox_;
+  std::optional<std::string_view> inbox_status_;
+  std::optional<Id> judged_inbox_;  // a file that is not read again
+
+  std::vector<NetworkStatus::Neighbour> neighbours_;
+  std::map<mesh::NetworkGroup, std::size_t> groups_;
+  std::vector<Id> anchors_;
+  std::optional<Instant> next_diversity_check_;
+  std::uint64_t diversity_checks_ = 0;
+  std::string_view recovery_ = "idle";
+  std::uint64_t rotations_ = 0;
+  std::optional<Id> redundant_;
+  std::optional<Id> rotating_;  // until his session has ended
+  std::optional<identity::SignedEndpoint> preferred_;
+};
+
+}  // namespace korvane::sync

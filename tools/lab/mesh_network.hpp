@@ -1,0 +1,21 @@
+#pragma once
+
+#include "tests/harness/network_room.hpp"
+#include "tools/lab/lab.hpp"
+
+namespace korvane::lab {
+
+// Nodes with public addresses, each on a machine of its own, that know one bootstrap node and
+// nobody else.
+
+// They find neighbours. Then some are killed, cut off or moved, while blocks arrive.
+Result<> run_mesh(harness::NetworkRoom room, const std::string& directory, std::size_t nodes);
+// More of them than the bootstrap node has places, and none that others can reach.
+Result<> run_crowd(harness::NetworkRoom room, const std::string& directory, std::size_t more);
+// One machine opens so many connections to the bootstrap node, each as somebody else.
+Result<> run_strangers(harness::NetworkRoom room, const std::string& directory,
+                       std::size_t strangers);
+// The signers of checkpoints change the limits for everybody.
+Result<> run_policy(harness::NetworkRoom room, const std::string& directory);
+
+}  // namespace korvane::lab
