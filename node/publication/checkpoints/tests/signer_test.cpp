@@ -42,10 +42,11 @@ TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
   node.add_signer(0, 2);
   EXPECT_EQ(refusal(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(),
                                                             node.store, SettableClock())),
-            UNAVAILABLE);                // it has one
-  for (const auto length : {0U, 56U}) {  // killed while that was made
-    std::filesystem::resize_file(node.signer_path() + ".vote-high-water", length);
-    std::filesystem::remove(node.signer_path() + ".votes");
+            UNAVAILABLE);  // it has one
+  const std::string votes = node.signer_path() + ".votes";
+  for (const bool begun : {false, true}) {  // killed while that was made
+    std::filesystem::resize_file(votes, 20);
+    if (!begun) std::filesystem::remove(votes);
     must(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(), node.store,
                                                  SettableClock()));
   }
@@ -70,6 +71,14 @@ TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
   ASSERT_EQ(next.statement().anchor_height, 24u);
   EXPECT_TRUE(must(signer.sign(node.store, next, RANDOMNESS.bytes)));
   EXPECT_FALSE(must(signer.sign(node.store, first, RANDOMNESS.bytes)));
+
+  // Once the others were faster.
+  node.grow(12);
+  finalize(node, candidate(node));
+  const PreparedCheckpoint missed = candidate(node);
+  EXPECT_FALSE(must(signer.sign(node.store, missed, RANDOMNESS.bytes)));
+  node.grow(12);
+  EXPECT_TRUE(must(signer.sign(node.store, candidate(node), RANDOMNESS.bytes)));
 }
 
 TEST(Signer, IsSilentWithDamagedJournals) {

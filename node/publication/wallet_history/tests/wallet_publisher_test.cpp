@@ -160,7 +160,13 @@ TEST_F(WalletPublisherTest, RefusesWhatItHasNotWritten) {
       node_.export_path() + "/" + receipt_name(2, must(node_.store.block_id(2)));
   std::filesystem::rename(receipt, receipt + ".away");
   EXPECT_EQ(opening(), "wallet restored receipt dependency unavailable");
-  std::filesystem::rename(receipt + ".away", receipt);
+  std::filesystem::remove(node_.export_path() + "/" + std::string(HEAD_FILE));
+  {
+    WalletPublisher anew = open();  // makes what is missing
+    EXPECT_TRUE(tick(anew).current);
+    follow();
+  }
+  std::filesystem::remove(receipt + ".away");
 
   const struct {
     std::string_view file, from, to;
