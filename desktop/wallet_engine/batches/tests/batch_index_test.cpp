@@ -124,6 +124,19 @@ TEST_F(BatchIndex, TakesNoBatchThatItCouldNotSeeThrough) {
   EXPECT_EQ(refusal(empty.stage(batch, {})), "");
 }
 
+// However much the user would pay.
+TEST_F(BatchIndex, ADearPaymentWithoutMoneyIsRefusedAtOnce) {
+  DuvBatchTerms dear = terms;
+  dear.fee_ceiling = U128{1} << 100;
+  const DuvBatchIndex empty = must(DuvBatchIndex::open(payer, std::nullopt));
+  const DuvBatchIndex index =
+      open(must(confirm_duv_batch(payer, empty, BATCH, dear, HeldCoins())).value());
+  HeldCoins all;
+  for (const DuvInput& coin : duv_inputs(payer, {})) all.insert(coin.commitment);
+  EXPECT_EQ(refusal(replan_duv_batch(payer, index, BATCH, all, {})),
+            "insufficient mature unreserved DUV after fees");
+}
+
 TEST_F(BatchIndex, RefusesFilesThatContradictThemselves) {
   const DuvBatchIndex empty = must(DuvBatchIndex::open(payer, std::nullopt));
   const SecretBytes file = must(confirm_duv_batch(payer, empty, BATCH, terms, HeldCoins())).value();
