@@ -19,11 +19,12 @@ constexpr std::u32string_view CONTROL = U"\xffe3";
 class OpenPanel {
  public:
   OpenPanel(const VirtualDisplay& display, const std::string& home, const std::string& kind,
-            std::string_view title) {
+            std::string_view title, const std::vector<std::string>& options = {}) {
     system::Command command{KORVANE_LABORATORY,
                             {"panel", kind, "--events"},
                             {"DISPLAY=" + display.name(), "HOME=" + home, "XDG_RUNTIME_DIR=" + home,
                              "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1", "GSETTINGS_BACKEND=memory"}};
+    command.arguments.insert(command.arguments.end(), options.begin(), options.end());
     command.pipe_input = command.pipe_output = true;
     process_.emplace(system::ChildProcess::start(command).value());
     input_ = process_->take_input();
@@ -118,6 +119,28 @@ TEST_F(Panels, GiveWhatIsTypedToTheirCallerAlone) {
     EXPECT_EQ(panel.line(), result);
     if (!secret.empty()) await_memory(false);
   }
+}
+
+TEST_F(Panels, OpenOneAfterTheOther) {
+  constexpr std::string_view TITLE = "Enter vault password";
+  OpenPanel panel(display, home.path(), "vault", TITLE, {"--twice"});
+  display.type(panel.window(), U"one\xff0d");
+  EXPECT_EQ(panel.line(), "the caller gets 3 bytes");
+  std::optional<VirtualDisplay::Window> next;
+  for (const Deadline deadline(1min); !next || next == panel.window();) {
+    ASSERT_TRUE(deadline.check());
+    next = display.find(TITLE);
+  }
+  display.type(*next, U"three\xff0d");
+  EXPECT_EQ(panel.line(), "the caller gets 5 bytes");
+
+  // The application ends while one is open and the other one has not been seen.
+  OpenPanel ended(display, home.path(), "vault", TITLE, {"--twice"});
+  std::this_thread::sleep_for(300ms);  // both have asked
+  ended.signal(SIGTERM);
+  EXPECT_EQ(
+      (std::set{ended.line(), ended.line()}),
+      (std::set<std::string>{"refused: NATIVE_PASSWORD_UNAVAILABLE", "the caller gets nothing"}));
 }
 
 TEST_F(Panels, LetTheirCallerGoOnWhateverHappens) {

@@ -40,9 +40,9 @@ void write_index(const fs::path& folder, const std::set<std::string>& pictures) 
 
 class Interface final : public platform::Life, platform::PageHost {
  public:
-  // `folder`: for the pictures of a walk through the whole interface; empty: no walk.
-  Interface(platform_linux::MainLoop& loop, bool all, fs::path folder)
-      : loop_(loop), all_(all), folder_(std::move(folder)) {}
+  // `walks`: visits every view by itself. `folder`: for pictures of them; empty: none are taken.
+  Interface(platform_linux::MainLoop& loop, bool all, bool walks, fs::path folder)
+      : loop_(loop), all_(all), walks_(walks), folder_(std::move(folder)) {}
 
   std::size_t complaints() const { return complaints_; }
   const std::set<std::string>& pictures() const { return pictures_; }
@@ -67,7 +67,7 @@ class Interface final : public platform::Life, platform::PageHost {
       call.reply(to_json(JsonObject{{"value", value}}));
     };
     if (call.name == "laboratory_wishes") {
-      return answer(JsonObject{{"all", all_}, {"walks", !folder_.empty()}});
+      return answer(JsonObject{{"all", all_}, {"walks", walks_}, {"pictures", !folder_.empty()}});
     }
     if (call.name == "laboratory_resize") {
       platform_linux::resize_window({static_cast<int>(*arguments.number("width")),
@@ -91,6 +91,7 @@ class Interface final : public platform::Life, platform::PageHost {
 
   platform_linux::MainLoop& loop_;
   const bool all_;
+  const bool walks_;
   const fs::path folder_;
   platform_linux::Window window_{loop_};
   application::Assets assets_{embedded::stand_in_interface};
@@ -100,21 +101,25 @@ class Interface final : public platform::Life, platform::PageHost {
 
 Result<> run_interface(const Call& call) {
   const fs::path folder = call.text("--shot", "");
-  std::optional<platform_linux::VirtualDisplay> display;
+  const bool walks = call.has("--check") || !folder.empty();
   if (!folder.empty()) {
     std::error_code error;
     fs::create_directories(folder, error);
     if (error) give_up("cannot make the folder " + folder.native());
+  }
+  std::optional<platform_linux::VirtualDisplay> display;
+  if (walks) {
     display.emplace();
     setenv("DISPLAY", display->name().c_str(), 1);  // no other thread runs yet
     setenv("GDK_BACKEND", "x11", 1);
   }
   platform_linux::MainLoop loop(true);
-  Interface interface(loop, call.has("--all"), folder);
+  Interface interface(loop, call.has("--all"), walks, folder);
   KORVANE_TRY(loop.live("org.korvane.laboratory", interface));
-  if (folder.empty()) return {};
-  write_index(folder, interface.pictures());
-  say("{} pictures: {}", interface.pictures().size(), (folder / "index.html").native());
+  if (!folder.empty()) {
+    write_index(folder, interface.pictures());
+    say("{} pictures: {}", interface.pictures().size(), (folder / "index.html").native());
+  }
   if (interface.complaints() > 0) return fail("the interface has faults");
   return {};
 }
@@ -124,7 +129,8 @@ const Subcommand INTERFACE{
     "Shows the application's interface with a stand-in for all that is behind it",
     run_interface,
     {{"--all", "", "also what releases hide"},
-     {"--shot", "DIR", "walks through all of it, takes pictures and looks for faults instead"}}};
+     {"--check", "", "walks through all of it and looks for faults instead"},
+     {"--shot", "DIR", "the same, with pictures"}}};
 
 }  // namespace
 }  // namespace korvane::lab

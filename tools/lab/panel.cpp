@@ -122,17 +122,22 @@ Result<> run_panel(const Call& call) {
   platform_linux::Panel panel(questions);
   JumpingClock clock;
   std::atomic<bool> locked = false;
-  std::optional<Typed> typed;
-  PanelLife life(questions, [&] {
-    typed = kind->second.show({panel, clock}, kind->second.title, [&] { return !locked; });
-    if (!*typed) {
-      say("refused: {}", typed->error().code);
-    } else if (**typed) {
-      say("the caller gets {} bytes", (**typed)->size());
+  const auto ask = [&] {
+    const Typed typed =
+        kind->second.show({panel, clock}, kind->second.title, [&] { return !locked; });
+    if (!typed) {
+      say("refused: {}", typed.error().code);
+    } else if (*typed) {
+      say("the caller gets {} bytes", (*typed)->size());
     } else {
       say("the caller gets nothing");
     }
-    typed.reset();
+  };
+  PanelLife life(questions, [&] {
+    std::optional<Thread> second;
+    if (call.has("--twice")) second = need(start_thread("panel", 0, ask));
+    ask();
+    second.reset();
     if (!call.has("--events")) loop.quit();
   });
   std::optional<Thread> events;
@@ -173,6 +178,7 @@ const Subcommand PANEL{"panel",
                         {"--events", "",
                          "goes on until the end of the input, whose line \"lock\" locks the wallet "
                          "and \"late\" lets five minutes pass"},
+                        {"--twice", "", "for two callers, who ask at the same time"},
                         {"--type", "TEXT", "types this before the picture; / is the Tab key"}},
                        "KIND"};
 

@@ -16,6 +16,7 @@ using safes::Safe;
 
 constexpr std::uint64_t ALLOWANCE_MOST = 1000;
 constexpr std::uint64_t ENROLLMENT_SECONDS = 60;
+constexpr int CONNECTIONS_MOST = 5;
 
 CommandError enrollment_failed() {
   return {"CONTROLLED_ENROLLMENT_FAILED", "The controlled safe could not be enrolled."};
@@ -105,7 +106,7 @@ EnrollmentRequest enrollment_of(const Draft& made, const NewControlledSafe& safe
 
 // Enrols the safe and writes down with which device.
 CommandResult<> enroll(Safe& safe, const Draft& made, const NewControlledSafe& wanted,
-                       const OwnerIdentity& owner, Session& session, const Clock& clock) {
+                       const OwnerIdentity& owner, Session session, const Clock& clock) {
   Id request;
   KORVANE_TRY(fill(request.bytes));
   const auto receipt = KORVANE_TRY(enrolled(submit_enrollment(
@@ -127,6 +128,18 @@ CommandResult<> enroll(Safe& safe, const Draft& made, const NewControlledSafe& w
                              .wrapped_key = wrapped.sealed};
   }
   return enrolled(registration.publish(safe, made.key, made.folder_secret, owner));
+}
+
+// Frees a device that may guard the safe although nobody has heard of it: it could take no other
+// one. A device that is still busy with the enrolment lets the first connections wait in vain.
+void withdraw(const OpeningRecord& record, const LocalPeer& device, const OwnerIdentity& owner,
+              const Clock& clock) {
+  const auto connect = [&] {
+    auto session = device.connect({}, {});
+    for (int i = 1; !session && i < CONNECTIONS_MOST; ++i) session = device.connect({}, {});
+    return session;
+  };
+  static_cast<void>(submit_command(connect, owner, record, Revocation{}, clock));
 }
 
 // Removes the folder of a safe that nobody will open. What somebody else has put there stays.
@@ -173,12 +186,8 @@ CommandResult<Safe> create_controlled_safe(const NewControlledSafe& wanted,
   } else if (clock.unix_seconds() == 0) {
     done = std::unexpected(releaser_unavailable());
   } else {
-    done = enroll(*safe, made, wanted, owner, *session, clock);
-    // The device may guard it although no answer has arrived: then it could take no other safe.
-    if (!done) {
-      static_cast<void>(submit_command([&] { return wanted.device.connect({}, {}); }, owner,
-                                       made.record, Revocation{}, clock));
-    }
+    done = enroll(*safe, made, wanted, owner, *std::move(session), clock);
+    if (!done) withdraw(made.record, wanted.device, owner, clock);
   }
   if (done) return *std::move(safe);
   discard(wanted.folder);

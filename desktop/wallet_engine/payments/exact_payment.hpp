@@ -15,6 +15,8 @@ std::optional<Parts> match_payment_groups(std::span<const DuvInput> coins, std::
 // of work.
 class ExactPayment {
  public:
+  static constexpr std::size_t MOST_PARTS = 64;
+
   // The coins must outlive it.
   ExactPayment(std::span<const DuvInput> coins, const Terms& terms)
       : coins_(coins), terms_(terms), used_(coins.size()) {}
@@ -26,7 +28,6 @@ class ExactPayment {
   PlanResult<std::optional<Parts>> plan_between(std::size_t count, U128 least, U128 most);
 
  private:
-  static constexpr std::size_t MOST_PARTS = 64;
   using Chosen = std::vector<DuvInput>;
 
   bool step() { return work_ > 0 && work_-- > 0; }

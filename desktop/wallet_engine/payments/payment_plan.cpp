@@ -267,11 +267,13 @@ PlanResult<Parts> plan(Coins coins, const Terms& terms, std::optional<U128> amou
 
 PlanResult<std::optional<Parts>> plan_in(Coins coins, const Terms& terms, U128 amount, U128 most,
                                          std::size_t parts) {
+  if (parts > ExactPayment::MOST_PARTS) return std::unexpected(PlanError::work_limit);
   const U128 total = sum(coins.first(std::min(2 * parts, coins.size())));
   if (parts == 0 || total < amount + U128{terms.fee} * parts) return std::nullopt;
-  auto exact = ExactPayment(coins, terms).plan(parts, amount, total);
-  if (exact && *exact) return exact;
-  return ExactPayment(coins, terms).plan_between(parts, amount, most);
+  ExactPayment payment(coins, terms);
+  auto exact = payment.plan(parts, amount, total);
+  if (!exact || *exact) return exact;
+  return payment.plan_between(parts, amount, most);
 }
 
 Quote quote(Coins coins, const Terms& terms) {

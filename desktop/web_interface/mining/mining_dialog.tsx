@@ -16,7 +16,11 @@ const TITLES: Record<MiningDialogKind, string> = {
   "switch-holder": texts.confirm,
 };
 
-export function MiningDialog({ panel, kind, onWish }: {
+export function MiningDialog({
+  panel,
+  kind,
+  onWish,
+}: {
   panel: MiningPanel;
   kind: MiningDialogKind;
   onWish: (wish: WalletWish) => void;
@@ -77,8 +81,8 @@ export function MiningDialog({ panel, kind, onWish }: {
           {kind === "missing"
             ? miningTexts.walletRequired
             : kind === "locked"
-            ? miningTexts.walletLocked
-            : reward.holderLock}
+              ? miningTexts.walletLocked
+              : reward.holderLock}
         </p>
       )}
     </Dialog>

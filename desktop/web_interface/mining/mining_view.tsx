@@ -120,7 +120,12 @@ function stateText(status: MinerStatus, panel: MiningPanel, networkHeight: numbe
   return switches && !panel.fault ? texts.reward.switching : texts.phase[status.phase];
 }
 
-function State({ status, panel, networkHeight, onWish }: {
+function State({
+  status,
+  panel,
+  networkHeight,
+  onWish,
+}: {
   status: MinerStatus;
   panel: MiningPanel;
   networkHeight: number | null;
@@ -136,10 +141,10 @@ function State({ status, panel, networkHeight, onWish }: {
     phase === "failed"
       ? texts.unexpectedExit
       : phase === "recovery_required"
-      ? texts.recoveryRequired
-      : phase === "error"
-      ? texts.productionError
-      : "";
+        ? texts.recoveryRequired
+        : phase === "error"
+          ? texts.productionError
+          : "";
   return (
     <Row title={texts.title}>
       <div className="mining-state">
@@ -228,8 +233,8 @@ function Controls({ status, panel }: { status: MinerStatus; panel: MiningPanel }
     status.phase === "not_started"
       ? ""
       : panel.stopped
-      ? panel.threadText
-      : String(status.threads ?? "");
+        ? panel.threadText
+        : String(status.threads ?? "");
   const { basis, canSet } = panel;
   const allows = (mode: "fast" | "light") => basis !== null && !isShort(basis, mode);
   const active = status.active_reward_mode;
@@ -281,8 +286,8 @@ function Rates({ status, rates }: { status: MinerStatus; rates: number[] }) {
     status.hash_rate_supported === false
       ? texts.rateLater
       : rate == null
-      ? texts.notMeasured
-      : texts.hashRate(rate);
+        ? texts.notMeasured
+        : texts.hashRate(rate);
   const rate = status.hash_rate_supported === false ? null : status.hashes_per_second;
   const second = (value: number | null | undefined) => (
     <span className={value == null ? "second unmeasured" : "second"}>{text(value)}</span>
@@ -328,11 +333,7 @@ function RewardModes({ panel }: { panel: MiningPanel }) {
   const { busy } = useStore(panel);
   const { confirmed } = panel;
   const disabled =
-    panel.statusFailed ||
-    panel.phase === "not_started" ||
-    !panel.supported ||
-    busy ||
-    panel.fault;
+    panel.statusFailed || panel.phase === "not_started" || !panel.supported || busy || panel.fault;
   const { reward } = texts;
   return (
     <Row title={reward.title}>
@@ -455,8 +456,7 @@ function DeviceFacts({ panel }: { panel: MiningPanel }) {
         <Value name={words.source}>{words.power[device.power]}</Value>
       </dl>
       <p className="note">
-        {words.recommended(panel.recommended, panel.mostThreads)}{" "}
-        {memoryVerdict(device, panel)}
+        {words.recommended(panel.recommended, panel.mostThreads)} {memoryVerdict(device, panel)}
       </p>
     </Row>
   );
@@ -489,8 +489,8 @@ function Rewards({ status, chain }: { status: MinerStatus; chain: Chain | null }
     time != null && height != null
       ? rewards.minedAt(time / 1000, height)
       : local_blocks
-      ? rewards.noBlockYet
-      : rewards.localBlocksUnavailable;
+        ? rewards.noBlockYet
+        : rewards.localBlocksUnavailable;
   const recent = recentBlocks(rows);
   return (
     <Row title={rewards.title}>
@@ -553,8 +553,8 @@ function Network({ miner, statistics }: { miner: Miner; statistics: NetworkStati
           {peers == null
             ? network.unavailable
             : peers > 0
-            ? network.connected
-            : network.disconnected}
+              ? network.connected
+              : network.disconnected}
         </Value>
       </dl>
       {mesh?.checkpoint_stalled && <MessageLine kind="warning" text={texts.checkpointStalled} />}

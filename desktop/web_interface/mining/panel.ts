@@ -121,7 +121,7 @@ export class MiningPanel extends Store<State> {
 
   get confirmed(): RewardMode | null {
     const { status } = this.miner.state;
-    return status?.reward_mode_confirmed ? status.reward_mode ?? null : null;
+    return status?.reward_mode_confirmed ? (status.reward_mode ?? null) : null;
   }
 
   get canSet(): boolean {

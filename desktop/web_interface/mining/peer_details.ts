@@ -17,10 +17,10 @@ function portMappingText(port: PortMapping | null): string {
   const state = lease
     ? mapping.current
     : code === "lease_expired"
-    ? mapping.expired
-    : code
-    ? mapping.failed
-    : mapping.checking;
+      ? mapping.expired
+      : code
+        ? mapping.failed
+        : mapping.checking;
   const reachable = lease && port?.reachable ? mapping.reachable : mapping.unverified;
   return joined([state, reachable, reasonOf(mapping.reasons, code)]);
 }
@@ -54,12 +54,12 @@ export function peerDetails(status: MinerStatus | null): string[] {
   const inbound = port?.pinned_only
     ? texts.no
     : mesh.inbound_reachable == null
-    ? texts.unknown
-    : mesh.inbound_reachable
-    ? texts.yes
-    : texts.no;
+      ? texts.unknown
+      : mesh.inbound_reachable
+        ? texts.yes
+        : texts.no;
   const { policy_sequence: sequence } = mesh;
-  const policy = sequence === "0" ? texts.defaults : sequence ?? texts.unavailable;
+  const policy = sequence === "0" ? texts.defaults : (sequence ?? texts.unavailable);
   const groups = mesh.neighbor_diversity?.network_groups;
   const lines = [
     texts.inbound(inbound),

@@ -28,7 +28,10 @@ export async function askForOwner(backend: Backend): Promise<string | null> {
 export class ApprovalDevice extends Store<{ status: DeviceStatus | null; owner: string | null }> {
   private loop: Loop | null = null;
 
-  constructor(private readonly backend: Backend | null, private readonly operations: Operations) {
+  constructor(
+    private readonly backend: Backend | null,
+    private readonly operations: Operations,
+  ) {
     super({ status: null, owner: null });
   }
 

@@ -18,7 +18,10 @@ function ledgerText({ enrolled, ledger }: DeviceStatus): string {
 const numberOf = (values: FormData, name: string) => Number(values.get(name));
 const textOf = (values: FormData, name: string) => String(values.get(name)).trim();
 
-export function ApprovalDeviceView({ device, operations }: {
+export function ApprovalDeviceView({
+  device,
+  operations,
+}: {
   device: ApprovalDevice;
   operations: Operations;
 }) {
@@ -123,7 +126,13 @@ function Row({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
-function Request({ submit, busy, note, onSubmit, children }: {
+function Request({
+  submit,
+  busy,
+  note,
+  onSubmit,
+  children,
+}: {
   submit: string;
   busy: boolean;
   note?: string;

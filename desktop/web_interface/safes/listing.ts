@@ -36,7 +36,6 @@ export function arrange(entries: Entry[], search: string, descending: boolean): 
     .filter(({ name }) => name.toLocaleLowerCase().includes(wanted))
     .sort(
       (a, b) =>
-        Number(b.is_dir) - Number(a.is_dir) ||
-        direction * formats.collator.compare(a.name, b.name),
+        Number(b.is_dir) - Number(a.is_dir) || direction * formats.collator.compare(a.name, b.name),
     );
 }

@@ -94,10 +94,10 @@ export function VaultDialog({ kind, vaults, ownerFeatures, onlineRecovery }: Pro
   const working = showsWords
     ? texts.recoveryDialog
     : kind === "open" || kind === "unlock"
-    ? texts.openingSafe
-    : owner !== null
-    ? texts.enrollingSafe
-    : texts.working;
+      ? texts.openingSafe
+      : owner !== null
+        ? texts.enrollingSafe
+        : texts.working;
   const footer = (
     <>
       <span role="status">{busy && working}</span>
@@ -183,7 +183,12 @@ export function VaultDialog({ kind, vaults, ownerFeatures, onlineRecovery }: Pro
   );
 }
 
-function NameField({ label, value, placeholder, pattern }: {
+function NameField({
+  label,
+  value,
+  placeholder,
+  pattern,
+}: {
   label: string;
   value?: string;
   placeholder?: string;
@@ -205,10 +210,7 @@ function NameField({ label, value, placeholder, pattern }: {
   );
 }
 
-function TypeFields({ type, onChange }: {
-  type: VaultType;
-  onChange: (type: VaultType) => void;
-}) {
+function TypeFields({ type, onChange }: { type: VaultType; onChange: (type: VaultType) => void }) {
   const change = ({ currentTarget }: FormEvent<HTMLSelectElement>) =>
     onChange(currentTarget.value as VaultType);
   return (
@@ -265,14 +267,7 @@ export function IdentifierField({ name, label }: { name: string; label: string }
 export function AllowanceField() {
   return (
     <Field label={texts.attemptAllowance}>
-      <input
-        name="allowance"
-        type="number"
-        required
-        min={1}
-        max={MOST_ATTEMPTS}
-        defaultValue={2}
-      />
+      <input name="allowance" type="number" required min={1} max={MOST_ATTEMPTS} defaultValue={2} />
     </Field>
   );
 }

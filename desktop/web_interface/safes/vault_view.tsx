@@ -5,6 +5,7 @@ import { useStore } from "../shell/store";
 import { texts } from "../texts/catalogue";
 import { formats } from "../texts/formats";
 import { arrange, iconOf, typeOf } from "./listing";
+import { ROW_HEIGHT, useRowWindow } from "./row_window";
 import { SafeDrawing } from "./safe_drawing";
 import { VaultDialog } from "./vault_dialog";
 import type { Entry, KnownVault, Vaults } from "./vaults";
@@ -60,7 +61,11 @@ export function VaultView({ vaults, ownerFeatures, onlineRecovery, onDevice }: P
   );
 }
 
-function Sidebar({ vaults, disabled, children }: {
+function Sidebar({
+  vaults,
+  disabled,
+  children,
+}: {
   vaults: Vaults;
   disabled: boolean;
   children: ReactNode;
@@ -108,7 +113,13 @@ function Sidebar({ vaults, disabled, children }: {
   );
 }
 
-function VaultRow({ vault, isOpen, isSelected, vaults, disabled }: {
+function VaultRow({
+  vault,
+  isOpen,
+  isSelected,
+  vaults,
+  disabled,
+}: {
   vault: KnownVault;
   isOpen: boolean;
   isSelected: boolean;
@@ -203,7 +214,11 @@ function Notification({ vaults }: { vaults: Vaults }) {
   );
 }
 
-function ClosedVault({ vaults, selected, disabled }: {
+function ClosedVault({
+  vaults,
+  selected,
+  disabled,
+}: {
   vaults: Vaults;
   selected: KnownVault | null;
   disabled: boolean;
@@ -238,10 +253,8 @@ function ClosedVault({ vaults, selected, disabled }: {
 function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
   const { open, entries, chosen, search } = useStore(vaults);
   const [descending, setDescending] = useState(false);
-  const shown = useMemo(
-    () => arrange(entries, search, descending),
-    [entries, search, descending],
-  );
+  const shown = useMemo(() => arrange(entries, search, descending), [entries, search, descending]);
+  const rows = useRowWindow(shown.length);
   const readOnly = open!.readOnly;
   const folders = entries.filter(({ is_dir }) => is_dir).length;
   return (
@@ -263,7 +276,7 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
       </div>
       <div className="browser">
         <div className="list">
-          <table aria-label={texts.contents}>
+          <table aria-label={texts.contents} aria-rowcount={shown.length + 1}>
             <thead>
               <tr>
                 <th aria-sort={descending ? "descending" : "ascending"}>
@@ -275,8 +288,9 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
                 <th className="size">{texts.size}</th>
               </tr>
             </thead>
-            <tbody>
-              {shown.map((entry) => (
+            <tbody ref={rows.body}>
+              <Gap rows={rows.first} />
+              {shown.slice(rows.first, rows.last).map((entry) => (
                 <EntryRow
                   key={entry.id}
                   entry={entry}
@@ -285,6 +299,7 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
                   vaults={vaults}
                 />
               ))}
+              <Gap rows={shown.length - rows.last} />
             </tbody>
           </table>
           {shown.length === 0 && (
@@ -308,6 +323,16 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
         <span className="access">{readOnly ? texts.readOnly : texts.localSafe}</span>
       </footer>
     </>
+  );
+}
+
+// Keeps the place of rows that are not drawn.
+function Gap({ rows }: { rows: number }) {
+  if (rows === 0) return null;
+  return (
+    <tr aria-hidden>
+      <td colSpan={3} style={{ height: rows * ROW_HEIGHT }} />
+    </tr>
   );
 }
 

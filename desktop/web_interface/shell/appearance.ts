@@ -3,7 +3,7 @@ import { Store } from "./store";
 
 const KEY = "korvane.appearance";
 export const APPEARANCES = ["system", "light", "dark"] as const;
-export type Appearance = typeof APPEARANCES[number];
+export type Appearance = (typeof APPEARANCES)[number];
 
 export class Theme extends Store<{ appearance: Appearance }> {
   private readonly dark = matchMedia("(prefers-color-scheme: dark)");

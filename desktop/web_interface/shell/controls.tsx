@@ -61,7 +61,11 @@ export function IconButton({ icon, name, disabled, onClick, children }: IconButt
 }
 
 // A label above what it names. `note` is read with it.
-export function Field({ label, note, children }: {
+export function Field({
+  label,
+  note,
+  children,
+}: {
   label: string;
   note?: string;
   children: ReactNode;
@@ -130,7 +134,11 @@ const SIGNS = {
 } as const;
 
 // One line that tells how something went.
-export function MessageLine({ kind, text, onDismiss }: {
+export function MessageLine({
+  kind,
+  text,
+  onDismiss,
+}: {
   kind: keyof typeof SIGNS;
   text: string;
   onDismiss?: () => void;

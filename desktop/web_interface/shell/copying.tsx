@@ -22,7 +22,12 @@ export function useCopying({ copied = "", failed = "" }: Words, onCopied?: (text
 }
 
 // A text of which nobody wants to type a single letter.
-export function Copyable({ text, shown = text, name, words }: {
+export function Copyable({
+  text,
+  shown = text,
+  name,
+  words,
+}: {
   text: string;
   shown?: string;
   name: string;

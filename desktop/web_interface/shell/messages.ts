@@ -30,7 +30,10 @@ interface State {
 export class Messages extends Store<State> {
   private readonly loop: Loop | null = null;
 
-  constructor(backend: Backend | null, private readonly hasOwner: () => boolean) {
+  constructor(
+    backend: Backend | null,
+    private readonly hasOwner: () => boolean,
+  ) {
     super({
       loaded: false,
       owner: [],

@@ -16,7 +16,11 @@ const timeOf = ({ receivedAt }: OwnerAlert) =>
 const stateOf = ({ unread }: OwnerAlert) =>
   unread ? texts.ownerAlertUnread : texts.ownerAlertRead;
 
-export function MessagesView({ messages, ownerFeatures, onlineRecovery }: {
+export function MessagesView({
+  messages,
+  ownerFeatures,
+  onlineRecovery,
+}: {
   messages: Messages;
   ownerFeatures: boolean;
   onlineRecovery: boolean;
@@ -38,8 +42,8 @@ export function MessagesView({ messages, ownerFeatures, onlineRecovery }: {
     category === "security" && state.ownerFailed
       ? texts.ownerInboxUnavailable
       : category === "system" && state.systemFailed
-      ? texts.messages.unavailable
-      : "";
+        ? texts.messages.unavailable
+        : "";
 
   const choose = (category: Category) => {
     setChosen(category);
@@ -87,7 +91,10 @@ export function MessagesView({ messages, ownerFeatures, onlineRecovery }: {
   );
 }
 
-function MessageList({ list, onOpen }: {
+function MessageList({
+  list,
+  onOpen,
+}: {
   list: (OwnerAlert | LocalMessage)[];
   onOpen: (id: string) => void;
 }) {
@@ -107,7 +114,11 @@ function MessageList({ list, onOpen }: {
   );
 }
 
-function MessageDetail({ message, messages, onBack }: {
+function MessageDetail({
+  message,
+  messages,
+  onBack,
+}: {
   message: OwnerAlert | LocalMessage;
   messages: Messages;
   onBack: () => void;

@@ -185,7 +185,13 @@ function Page({ parts }: { parts: Parts }) {
   );
 }
 
-function Tab({ icon, name, current, disabled, onClick }: {
+function Tab({
+  icon,
+  name,
+  current,
+  disabled,
+  onClick,
+}: {
   icon: IconName;
   name: string;
   current: boolean;
@@ -206,7 +212,11 @@ function Tab({ icon, name, current, disabled, onClick }: {
   );
 }
 
-function MessagesButton({ messages, disabled, onClick }: {
+function MessagesButton({
+  messages,
+  disabled,
+  onClick,
+}: {
   messages: Messages;
   disabled: boolean;
   onClick: () => void;

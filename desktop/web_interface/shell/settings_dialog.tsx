@@ -31,7 +31,12 @@ export function SettingsDialog({ parts, busy, onMining, onClose }: Props) {
   const { backend, theme, miner, wallet, updates, build } = parts;
   const { appearance } = useStore(theme);
   return (
-    <Dialog title={settings.title} closeName={settings.close} className="settings" onClose={onClose}>
+    <Dialog
+      title={settings.title}
+      closeName={settings.close}
+      className="settings"
+      onClose={onClose}
+    >
       {backend !== null && (
         <>
           <Group title={settings.mining}>
@@ -75,7 +80,12 @@ function Group({ title, children }: { title: string; children: ReactNode }) {
   );
 }
 
-function MiningSettings({ backend, miner, busy, onMining }: {
+function MiningSettings({
+  backend,
+  miner,
+  busy,
+  onMining,
+}: {
   backend: Backend;
   miner: Miner;
   busy: boolean;
@@ -113,8 +123,8 @@ function NetworkFacts({ miner, wallet }: { miner: Miner; wallet: WalletService }
   const confirmation = delayed
     ? settings.confirmationDelayed
     : summary?.current && summary.checkpoint
-    ? settings.confirmedThrough(summary.checkpoint)
-    : settings.unavailable;
+      ? settings.confirmedThrough(summary.checkpoint)
+      : settings.unavailable;
   return (
     <dl className="facts">
       <dt>{settings.connections}</dt>
@@ -204,10 +214,10 @@ function About({ build }: { build: Build }) {
     about === null
       ? updates.unavailable
       : about.publicTestnet
-      ? updates.publicTestnet
-      : about.developmentChain
-      ? updates.isolated
-      : updates.offline;
+        ? updates.publicTestnet
+        : about.developmentChain
+          ? updates.isolated
+          : updates.offline;
   return (
     <Disclosure title={updates.about}>
       <dl className="facts">
@@ -254,7 +264,11 @@ function UpdateSettings({ updates }: { updates: Updates }) {
   );
 }
 
-function ReleaseOffer({ release, disabled, onInstall }: {
+function ReleaseOffer({
+  release,
+  disabled,
+  onInstall,
+}: {
   release: Release;
   disabled: boolean;
   onInstall: () => void;

@@ -12,7 +12,11 @@ function watchWidth(changed: () => void) {
   return () => NARROW.removeEventListener("change", changed);
 }
 
-export function StatusBar({ wallet, miner, inWallet }: {
+export function StatusBar({
+  wallet,
+  miner,
+  inWallet,
+}: {
   wallet: WalletService;
   miner: Miner;
   inWallet: boolean;

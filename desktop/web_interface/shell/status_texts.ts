@@ -6,7 +6,15 @@ import type { MinerStatus } from "../mining/miner";
 import type { ServicePosition, ServiceState, SyncStatus, WalletSummary } from "./wallet_service";
 
 const { count, percent, dateTime } = formats;
-const ACTIVE = ["starting", "preparing", "dataset", "mining", "pausing", "error", "recovery_required"];
+const ACTIVE = [
+  "starting",
+  "preparing",
+  "dataset",
+  "mining",
+  "pausing",
+  "error",
+  "recovery_required",
+];
 const PAUSED = "Finality paused · Reconnect in Wallet";
 
 // One place of the status bar.
@@ -40,19 +48,19 @@ function network(state: Known): StatusItem {
   const height = summary?.height ?? null;
   const checkpoint = known(summary?.checkpoint);
   const takesLocal = isActive(miner) && (service === "unreachable" || height === null);
-  const local = service !== "not-started" && takesLocal ? miner.node_height ?? null : null;
+  const local = service !== "not-started" && takesLocal ? (miner.node_height ?? null) : null;
   const word =
     service === "not-started"
       ? texts.walletNodeStatus["not-started"]
       : paused
-      ? PAUSED
-      : isSynced(state)
-      ? "Synced"
-      : service === "unverified"
-      ? "Wallet view unavailable"
-      : service === "checking" || summary?.scanning
-      ? "Connecting"
-      : "—";
+        ? PAUSED
+        : isSynced(state)
+          ? "Synced"
+          : service === "unverified"
+            ? "Wallet view unavailable"
+            : service === "checking" || summary?.scanning
+              ? "Connecting"
+              : "—";
 
   const blocks = local === null ? `Block ${known(height)}` : `Block ${count(local)} (local node)`;
   const rest = `${blocks} · Checkpoint ${checkpoint}`;
@@ -60,20 +68,20 @@ function network(state: Known): StatusItem {
     service === "not-started"
       ? word
       : service === "unreachable" && !paused
-      ? rest
-      : `${word} · ${rest}`;
+        ? rest
+        : `${word} · ${rest}`;
   const short =
     service === "not-started"
       ? "Not launched"
       : paused
-      ? "Finality paused"
-      : local !== null
-      ? `Local H${count(local)} CP${checkpoint}`
-      : service === "unverified"
-      ? "Unavailable"
-      : service === "unreachable" || isSynced(state)
-      ? `H${known(height)} CP${checkpoint}`
-      : word;
+        ? "Finality paused"
+        : local !== null
+          ? `Local H${count(local)} CP${checkpoint}`
+          : service === "unverified"
+            ? "Unavailable"
+            : service === "unreachable" || isSynced(state)
+              ? `H${known(height)} CP${checkpoint}`
+              : word;
   return { name: "Network", full, short, warning: inWallet && paused };
 }
 
@@ -133,7 +141,8 @@ function node({ miner }: Known): StatusItem | null {
   const stalled = miner.mesh_status?.checkpoint_stalled === true;
   const catchingUp = catchingUpText(miner);
   const phase = catchingUp ?? miningTexts.phase[miner.phase];
-  const rate = miner.hashes_per_second == null ? "—" : miningTexts.hashRate(miner.hashes_per_second);
+  const rate =
+    miner.hashes_per_second == null ? "—" : miningTexts.hashRate(miner.hashes_per_second);
   const peers = `${known(miner.peer_count)} peers`;
   const facts = `${phase} · ${rate} · Block ${known(miner.node_height)} · ${peers}`;
   return {
@@ -142,12 +151,12 @@ function node({ miner }: Known): StatusItem | null {
     short: stalled
       ? "Checkpoint stalled"
       : miner.phase === "mining"
-      ? `Node: ${peers} · ${rate}`
-      : failed
-      ? "Mining stopped"
-      : catchingUp !== null
-      ? miningTexts.catchingUp
-      : phase,
+        ? `Node: ${peers} · ${rate}`
+        : failed
+          ? "Mining stopped"
+          : catchingUp !== null
+            ? miningTexts.catchingUp
+            : phase,
     warning: failed || stalled,
   };
 }

@@ -103,8 +103,8 @@ export class WalletService extends Store<State> {
         code === "WALLET_NETWORK_NOT_STARTED"
           ? "not-started"
           : code === "WALLET_ENDPOINT_PROBE"
-          ? "unreachable"
-          : "unverified";
+            ? "unreachable"
+            : "unverified";
     }
     if (loop.running) {
       this.set({ probe, position: position ?? this.state.position });

@@ -45,6 +45,7 @@ export function complaints(): string[] {
       found.push(`${describe(control)} has no name`);
     }
   }
-  if (document.documentElement.scrollWidth > innerWidth + 1) found.push("the page scrolls sideways");
+  if (document.documentElement.scrollWidth > innerWidth + 1)
+    found.push("the page scrolls sideways");
   return found;
 }

@@ -1,7 +1,7 @@
 // What happens when the application refuses, is slow, or locks while it works.
 
 import { openAll, openVault } from "./scenes";
-import { fill, pause, press, see, seeGone, shows, until } from "./visitor";
+import { fieldsOf, fill, pause, press, see, seeGone, shows, until } from "./visitor";
 import { fullAddress } from "./wallet";
 import type { World } from "./world";
 
@@ -316,8 +316,7 @@ const WALLET_REFUSALS: Refusal[] = [
 const refused = ({ command, reach, code = "X", sentence = GENERIC, all }: Refusal): Trial => ({
   name: `${command} is refused`,
   all,
-  prepare: ({ backend }) =>
-    backend.faults.set(command, { refuses: { code, message: "hidden" } }),
+  prepare: ({ backend }) => backend.faults.set(command, { refuses: { code, message: "hidden" } }),
   async run(world) {
     await reach(world);
     await see(sentence);
@@ -331,6 +330,53 @@ function slow({ backend }: World, command: string): () => void {
   backend.faults.set(command, { slow: new Promise<void>((resolve) => (goOn = resolve)) });
   return goOn;
 }
+
+function paste(field: HTMLElement, text: string) {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", text);
+  field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+}
+
+const INPUTS: Trial[] = [
+  {
+    name: "a folder with ten thousand files",
+    async run(world) {
+      const [safe] = world.safes.safes;
+      const [file] = safe.entries.filter(({ is_dir }) => !is_dir);
+      for (let number = 0; number < 10_000; ++number) {
+        safe.entries.push({ ...file, id: `many-${number}`, name: `Zoo ${number}.jpg` });
+      }
+      await openVault(safe.name, world);
+      const list = document.querySelector(".list")!;
+      if (list.querySelectorAll("tr").length > 500) throw new Error("all rows are drawn");
+      list.scrollTop = list.scrollHeight;
+      await see("Zoo 9999.jpg");
+      await fill("Search this folder", "zoo 1234");
+      await see("1 item");
+      await see("Zoo 1234.jpg");
+    },
+  },
+  {
+    name: "what is pasted as a recipient",
+    async run() {
+      await openWallet();
+      await press("Send");
+      const [field] = fieldsOf("Recipient address") as HTMLInputElement[];
+      for (const [text, complaint] of [
+        ["  ", "The pasted text is not a recipient address."],
+        ["pevf1" + "q".repeat(2054), "The pasted text is not a recipient address."],
+        ["bc1qqqq", "Paste a full pevf1 address or a short pe1p address."],
+        ["pevf1short", "The recipient address is invalid for this network."],
+      ]) {
+        paste(field, text);
+        await see(complaint);
+        if (field.value !== "") throw new Error(`"${text.slice(0, 20)}" was taken`);
+      }
+      paste(field, ` ${fullAddress(21)}\n`);
+      await until("the address", () => field.value === fullAddress(21));
+    },
+  },
+];
 
 const OVERTAKEN: Trial[] = [
   {
@@ -427,6 +473,43 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "its user does not confirm a payment",
+    async run(world) {
+      world.backend.faults.set("wallet_send_batch", { answers: null });
+      await pay();
+      await until("the answer", () => world.backend.count("wallet_send_batch") === 1);
+      await seeGone("Working...");
+      if (shows("saved") || shows("Check last payment")) throw new Error("it says something");
+      const [field] = fieldsOf("Amount (DUV)") as HTMLInputElement[];
+      if (field.value !== "250") throw new Error("the form is empty");
+    },
+  },
+  {
+    name: "the keys that lock the wallet",
+    async run({ backend }) {
+      await openWallet();
+      await see("Today");
+      const keys = { key: "L", ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true };
+      document.body.dispatchEvent(new KeyboardEvent("keydown", keys));
+      await see("Wallet locked");
+      if (backend.count("wallet_lock") !== 1) throw new Error("the application has not locked it");
+    },
+  },
+  {
+    name: "an older view of the chain arrives",
+    async run({ backend, wallets }) {
+      await openWallet();
+      await see("Verified block 184,220");
+      const older = { ...wallets.shownChain, height: 184_000 };
+      backend.send("wallet-synced", { ...wallets.view, chain: older });
+      await pause(50);
+      if (!shows("Verified block 184,220")) throw new Error("it is shown");
+      const newer = { ...wallets.shownChain, height: 184_221 };
+      backend.send("wallet-synced", { ...wallets.view, chain: newer });
+      await see("Verified block 184,221");
+    },
+  },
+  {
     name: "a refused payment leaves no record behind",
     async run(world) {
       world.backend.faults.set("wallet_send_batch", { refuses: { code: "WALLET_FEE" } });
@@ -463,6 +546,7 @@ const WALLET_OVERTAKEN: Trial[] = [
 
 export const TRIALS = [
   ...[...REFUSALS, ...WALLET_REFUSALS].map(refused),
+  ...INPUTS,
   ...OVERTAKEN,
   ...WALLET_OVERTAKEN,
 ];

@@ -24,9 +24,12 @@ export function testFormats(expect: Expect) {
     [50_000_000n, "0.5", "+0.5", "0.5"],
     [0n, "0", "0", "0"],
     [-123_456_700_000_000n, "-1,234,567", "-1,234,567", "-1234567"],
-    [2n ** 128n - 1n, "3,402,823,669,209,384,634,633,746,074,317.68211455",
-     "+3,402,823,669,209,384,634,633,746,074,317.68211455",
-     "3402823669209384634633746074317.68211455"],
+    [
+      2n ** 128n - 1n,
+      "3,402,823,669,209,384,634,633,746,074,317.68211455",
+      "+3,402,823,669,209,384,634,633,746,074,317.68211455",
+      "3402823669209384634633746074317.68211455",
+    ],
   ] as const) {
     expect(`${atoms} atoms`, english.duv(atoms), unsigned);
     expect(`${atoms} atoms, signed`, english.duv(atoms, true), signed);
@@ -60,8 +63,11 @@ export function testFormats(expect: Expect) {
   ] as const) {
     expect(`"${typed}"`, formats.parseDuv(typed, LIMIT), atoms);
   }
-  expect("largest batch", english.parseDuv(plainDuv(2n ** 128n - 1n), 2n ** 128n - 1n),
-    2n ** 128n - 1n);
+  expect(
+    "largest batch",
+    english.parseDuv(plainDuv(2n ** 128n - 1n), 2n ** 128n - 1n),
+    2n ** 128n - 1n,
+  );
   expect("one DUV", english.parseDuv("1", LIMIT), DUV);
 
   for (const [formats, bytes, text] of [

@@ -1,4 +1,5 @@
 import { showMarks } from "./marks_page";
+import { show } from "../shell/page";
 import { fieldsOf, fill, fillField, nameOf, pause, press, see, seeGone, until } from "./visitor";
 import { fullAddress } from "./wallet";
 import type { World } from "./world";
@@ -344,6 +345,15 @@ const WALLET: Scene[] = [
     },
   },
   {
+    name: "wallet-not-started",
+    prepare: ({ backend }) =>
+      backend.faults.set("wallet_status", { refuses: { code: "WALLET_NETWORK_NOT_STARTED" } }),
+    async visit() {
+      await press("Wallet");
+      await see("Network not yet launched");
+    },
+  },
+  {
     name: "wallet-unavailable",
     prepare: ({ backend }) => backend.faults.set("wallet_status", { refuses: "no" }),
     async visit() {
@@ -451,7 +461,11 @@ const WALLET: Scene[] = [
   {
     name: "wallet-large",
     prepare: ({ wallets }) =>
-      wallets.change({ available_atoms: String(2n ** 128n - 1n), locked_atoms: "0", maturing_atoms: "0" }),
+      wallets.change({
+        available_atoms: String(2n ** 128n - 1n),
+        locked_atoms: "0",
+        maturing_atoms: "0",
+      }),
     async visit() {
       await openWallet();
       await see("Today");
@@ -548,6 +562,20 @@ const MINING: Scene[] = [
   },
 ];
 
+const PREVIEW: Scene = {
+  name: "preview",
+  show: (place) => show(place, null),
+  async visit({ backend }) {
+    await press("Settings");
+    await press("Dark");
+    await press("Close settings");
+    await press("Wallet");
+    await see("Wallet is unavailable. Try reopening the app.");
+    await press("Vault");
+    if (backend.calls.length > 0) throw new Error("the preview calls commands");
+  },
+};
+
 const MARKS: Scene = { name: "marks", show: showMarks, visit: () => see("Final") };
 
-export const SCENES = [MARKS, ...SAFES, ...OTHER_SAFES, ...FRAME, ...WALLET, ...MINING];
+export const SCENES = [PREVIEW, MARKS, ...SAFES, ...OTHER_SAFES, ...FRAME, ...WALLET, ...MINING];

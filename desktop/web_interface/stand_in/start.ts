@@ -9,14 +9,15 @@ import { makeWorld } from "./world";
 interface Wishes {
   all: boolean;
   walks: boolean;
+  pictures: boolean; // of what the walk sees
 }
 
 const wishes: Wishes = application
   ? await application.call("laboratory_wishes")
-  : { all: location.search === "?all", walks: false };
+  : { all: location.search === "?all", walks: false, pictures: false };
 const place = document.getElementById("root")!;
 if (application !== null && wishes.walks) {
-  await walk(place, application);
+  await walk(place, application, wishes.pictures);
 } else {
   show(place, makeWorld(wishes).backend);
 }

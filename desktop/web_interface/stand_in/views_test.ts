@@ -4,7 +4,15 @@ import { syncView } from "../mining/sync_progress";
 import { statusItems } from "../shell/status_texts";
 import { isAccount } from "../wallet/closed_wallet";
 import { csvOf } from "../wallet/csv";
-import { badgeOf, daysOf, Item, itemsOf, matches, pagesAround, statusText } from "../wallet/history";
+import {
+  badgeOf,
+  daysOf,
+  Item,
+  itemsOf,
+  matches,
+  pagesAround,
+  statusText,
+} from "../wallet/history";
 import { paymentLink } from "../wallet/address_book_view";
 import type { Batch, Chain, HistoryRow } from "../wallet/records";
 import type { Expect } from "./formats_test";
@@ -36,9 +44,16 @@ function testHistory(expect: Expect, chain: Chain) {
   expect("history", items.map(tell), "x:100:1,mining-9:300:3,y:100:1");
   expect("covered", items[1].covered, false);
   expect("annotation key", items[1].annotationKey, "a");
-  expect("partial history", itemsOf({ ...base, rows, partial: true }).map(tell),
-    "x:100:1,mining-9:300:3");
-  expect("received", items.map((item) => matches(item, "received")), "true,false,true");
+  expect(
+    "partial history",
+    itemsOf({ ...base, rows, partial: true }).map(tell),
+    "x:100:1,mining-9:300:3",
+  );
+  expect(
+    "received",
+    items.map((item) => matches(item, "received")),
+    "true,false,true",
+  );
   expect("days", daysOf(items).length, 1);
 
   const payment = {
@@ -68,19 +83,40 @@ function testHistory(expect: Expect, chain: Chain) {
   });
   const paused = { ...chain, finality_paused: true };
   for (const [item, view, badge, status] of [
-    [at(1, false), chain, "Confirmed: 1 block (not final)", "Pending confirmation · 1 confirmation"],
-    [at(23, true), chain, "Confirmed: 23 blocks (not final)",
-     "Pending confirmation · 23 confirmations"],
+    [
+      at(1, false),
+      chain,
+      "Confirmed: 1 block (not final)",
+      "Pending confirmation · 1 confirmation",
+    ],
+    [
+      at(23, true),
+      chain,
+      "Confirmed: 23 blocks (not final)",
+      "Pending confirmation · 23 confirmations",
+    ],
     [at(24, false), chain, "Confirmed: 24 blocks (not final)", "Confirmed: 24 blocks (not final)"],
     [at(24, true), chain, "Finalized", "Finalized"],
     [at(24, true), paused, "Confirmed: 24 blocks (not final)", "Finality paused"],
     [at(0, false), chain, "Pending", "Pending confirmation · 0 confirmations"],
-    [{ ...at(1, false), height: null, acknowledged: true }, chain, "Submitted",
-     "Submitted. Waiting for block inclusion."],
-    [{ ...at(1, false), height: null }, chain, "Pending",
-     "Submission uncertain; no verified inclusion"],
-    [{ ...at(1, false), height: null, notIncluded: "Expired" }, chain, "Not included · Expired",
-     "Not included · Expired"],
+    [
+      { ...at(1, false), height: null, acknowledged: true },
+      chain,
+      "Submitted",
+      "Submitted. Waiting for block inclusion.",
+    ],
+    [
+      { ...at(1, false), height: null },
+      chain,
+      "Pending",
+      "Submission uncertain; no verified inclusion",
+    ],
+    [
+      { ...at(1, false), height: null, notIncluded: "Expired" },
+      chain,
+      "Not included · Expired",
+      "Not included · Expired",
+    ],
   ] as const) {
     expect("badge", badgeOf(item, view).text, badge);
     expect("status", statusText({ ...item, sent: false }, view, null), status);
@@ -91,11 +127,11 @@ function testTables(expect: Expect) {
   for (const [cell, written] of [
     ["plain", '"plain"'],
     ['say "so"', '"say ""so"""'],
-    ["=1+1", "\"'=1+1\""],
-    ["  -x", "\"'  -x\""],
-    ["＝1", "\"'＝1\""],
-    ["\u200e@x", "\"'\u200e@x\""],
-    ["\tx", "\"'\tx\""],
+    ["=1+1", '"\'=1+1"'],
+    ["  -x", '"\'  -x"'],
+    ["＝1", '"\'＝1"'],
+    ["\u200e@x", '"\'\u200e@x"'],
+    ["\tx", '"\'\tx"'],
     ["a\nb", '"a\nb"'],
     ["", '""'],
   ]) {
@@ -104,8 +140,11 @@ function testTables(expect: Expect) {
   expect("numbers", csvOf(["A", "B"], [["x", { number: "-1.5" }]]), '"A","B"\r\n"x",-1.5\r\n');
   expect("link", paymentLink("pevf1 a", "150000000"), "pelmira:pevf1%20a?amount=1.5");
   expect("link without an amount", paymentLink("pevf1a", null), "pelmira:pevf1a");
-  expect("accounts", ["0", "4294967295", "4294967296", "", "12345678901"].map(isAccount),
-    "true,true,false,false,false");
+  expect(
+    "accounts",
+    ["0", "4294967295", "4294967296", "", "12345678901"].map(isAccount),
+    "true,true,false,false,false",
+  );
 }
 
 function testMining(expect: Expect) {
@@ -120,8 +159,11 @@ function testMining(expect: Expect) {
   };
   expect("network's rate", networkRate(statistics), "1.09 kH/s");
   const sizes = [1023, 1536, 15 * 1024, 2 ** 40, 2 ** 50, -1, null];
-  expect("traffic", sizes.map(trafficText),
-    "1,023 B,1.50 KiB,15.0 KiB,1.00 TiB,1024 TiB,Unavailable,Unavailable");
+  expect(
+    "traffic",
+    sizes.map(trafficText),
+    "1,023 B,1.50 KiB,15.0 KiB,1.00 TiB,1024 TiB,Unavailable,Unavailable",
+  );
 
   const { device } = makeWorld({ all: false }).node;
   const tight = { ...device, platform: "windows" as const, available_bytes: 11.97 * 2 ** 30 };
@@ -171,20 +213,27 @@ function testStatusBar(expect: Expect) {
   const unreachable = { service: "unreachable" as const };
   for (const [change, text] of [
     [{}, "Synced · Block 1,000 · Checkpoint 976 | Wallet synced · Block 1,000 · 1 payment pending"],
-    [{ summary: null },
-     "— · Block — · Checkpoint — | Wallet · — · Payments pending: —"],
+    [{ summary: null }, "— · Block — · Checkpoint — | Wallet · — · Payments pending: —"],
     [{ service: "not-started" }, "Network not yet launched | Wallet · — · 1 payment pending"],
     [unreachable, "Block 1,000 · Checkpoint 976 | Wallet · — · 1 payment pending"],
-    [{ ...unreachable, miner: { phase: "mining", node_height: 1003 } },
-     "Block 1,003 (local node) · Checkpoint 976 | Wallet · — · 1 payment pending"],
-    [{ summary: { ...summary, current: false, finalityPaused: true } },
-     "Finality paused · Reconnect in Wallet · Block 1,000 · Checkpoint 976! | " +
-       "Wallet · — · 1 payment pending"],
-    [{ summary: { ...summary, current: false, scan: [5, 0], scanning: true } },
-     "Connecting · Block 1,000 · Checkpoint 976 | Scanning · 5 / 0 · — · 1 payment pending"],
-    [{ summary: { ...summary, current: false, scan: [5, 10] } },
-     "— · Block 1,000 · Checkpoint 976 | " +
-       "Scan paused · 5 / 10 · 50% · Will retry automatically · 1 payment pending!"],
+    [
+      { ...unreachable, miner: { phase: "mining", node_height: 1003 } },
+      "Block 1,003 (local node) · Checkpoint 976 | Wallet · — · 1 payment pending",
+    ],
+    [
+      { summary: { ...summary, current: false, finalityPaused: true } },
+      "Finality paused · Reconnect in Wallet · Block 1,000 · Checkpoint 976! | " +
+        "Wallet · — · 1 payment pending",
+    ],
+    [
+      { summary: { ...summary, current: false, scan: [5, 0], scanning: true } },
+      "Connecting · Block 1,000 · Checkpoint 976 | Scanning · 5 / 0 · — · 1 payment pending",
+    ],
+    [
+      { summary: { ...summary, current: false, scan: [5, 10] } },
+      "— · Block 1,000 · Checkpoint 976 | " +
+        "Scan paused · 5 / 10 · 50% · Will retry automatically · 1 payment pending!",
+    ],
   ] as const) {
     expect(`status bar for ${JSON.stringify(change)}`, texts(change), text);
   }

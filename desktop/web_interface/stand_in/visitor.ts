@@ -1,6 +1,6 @@
 // Uses the page as people do: by the names of its controls.
 
-const PATIENCE = 5000;
+const PATIENCE = 30_000;
 const CONTROLS = "button, a[href], input, select, textarea, summary, [tabindex]";
 
 export const pause = (milliseconds: number) =>
@@ -22,8 +22,11 @@ const plain = (text: string | null | undefined) => (text ?? "").replace(/\s+/g, 
 export function nameOf(element: Element): string {
   const label = element.getAttribute("aria-label");
   if (label) return plain(label);
-  if (element instanceof HTMLInputElement || element instanceof HTMLSelectElement ||
-      element instanceof HTMLTextAreaElement) {
+  if (
+    element instanceof HTMLInputElement ||
+    element instanceof HTMLSelectElement ||
+    element instanceof HTMLTextAreaElement
+  ) {
     const { labels } = element;
     const caption = labels?.[0]?.querySelector(".label, span:not(.icon)") ?? labels?.[0];
     return plain(caption?.firstChild?.textContent ?? caption?.textContent);
@@ -50,14 +53,18 @@ export async function until<Found>(what: string, look: () => Found | undefined |
     const found = look();
     if (found) return found;
     if (performance.now() > end) {
-      throw new Error(`waited in vain for ${what}; the page says: ${plain(document.body.innerText)}`);
+      throw new Error(
+        `waited in vain for ${what}; the page says: ${plain(document.body.innerText)}`,
+      );
     }
   }
 }
 
 function find(name: string): Promise<HTMLElement> {
   return until(`the control "${name}"`, () =>
-    controls().find((control) => nameOf(control) === name && !control.matches(":disabled, [aria-disabled]")),
+    controls().find(
+      (control) => nameOf(control) === name && !control.matches(":disabled, [aria-disabled]"),
+    ),
   );
 }
 

@@ -14,8 +14,8 @@ const SIZES = [
 ] as const;
 
 // Goes through every scene, looks at it in each form, and tells the laboratory. It takes the
-// pictures and says what was wrong.
-export async function walk(place: HTMLElement, laboratory: Backend) {
+// pictures and says what is wrong.
+export async function walk(place: HTMLElement, laboratory: Backend, pictures: boolean) {
   const errors: string[] = [];
   addEventListener("error", ({ message }) => errors.push(message));
   addEventListener("unhandledrejection", ({ reason }) => errors.push(`unhandled: ${reason}`));
@@ -65,8 +65,9 @@ export async function walk(place: HTMLElement, laboratory: Backend) {
       for (const size of SIZES) {
         await resize(size);
         for (const text of complaints()) await complain(`${innerWidth} wide: ${text}`);
-        for (const theme of ["light", "dark"]) {
+        for (const theme of pictures ? ["light", "dark"] : []) {
           document.documentElement.dataset.theme = theme;
+          await pause(30); // images of the theme are read
           const wide = size === SIZES[0] ? "" : "-narrow";
           const file = `${scene.name}${wide}-${theme}.png`;
           await laboratory.call("laboratory_picture", { file });

@@ -11,7 +11,7 @@ const MINUTE = 60;
 // Always the same for the same seed, and of no meaning.
 function noise(seed: number, length: number, letters: string): string {
   let text = "";
-  for (let state = seed * 7919 + 17; text.length < length; ) {
+  for (let state = seed * 7919 + 17; text.length < length;) {
     state = (state * 48_271) % 2_147_483_647;
     text += letters[state % letters.length];
   }
@@ -54,7 +54,8 @@ function pastOf(now: number): HistoryRow[] {
       height,
       timestamp: now - blocksAgo * MINUTE,
       checkpoint_covered: blocksAgo >= 24,
-      unlock_height: kind === "allocation" ? HEIGHT + 250_000 : height + (kind === "mining" ? 24 : 0),
+      unlock_height:
+        kind === "allocation" ? HEIGHT + 250_000 : height + (kind === "mining" ? 24 : 0),
       spent: false,
       reward_mode: kind === "mining" ? "voyager" : null,
     };
@@ -90,7 +91,10 @@ export class Wallets {
   book: Book = { enabled: false, revision: 1, contacts: {}, requests: {}, annotations: {} };
   private lastBatch: Batch | null = null;
 
-  constructor(private readonly now: number, all: boolean) {
+  constructor(
+    private readonly now: number,
+    all: boolean,
+  ) {
     this.rows = pastOf(now);
     this.batches = [
       batchOf(now, 1, {}),
@@ -103,9 +107,7 @@ export class Wallets {
           attempted_at: now - 300 * MINUTE,
           last_included_height: HEIGHT - 300,
         },
-        parts: [
-          { statement_id: identifier(8), height: HEIGHT - 300, checkpoint_covered: true },
-        ],
+        parts: [{ statement_id: identifier(8), height: HEIGHT - 300, checkpoint_covered: true }],
       }),
     ];
     this.view = {
@@ -242,7 +244,8 @@ export class Wallets {
       wallet_status: () => this.exists,
       wallet_backup_restore_available: () => true,
       wallet_access: () => this.access(),
-      wallet_refresh: () => (this.open ? { ...this.view, local_view: false } : refuse("WALLET_LOCKED")),
+      wallet_refresh: () =>
+        this.open ? { ...this.view, local_view: false } : refuse("WALLET_LOCKED"),
       wallet_lock: () => void (this.open = false),
       wallet_activity: () => this.open,
       wallet_set_idle: ({ minutes }) => {

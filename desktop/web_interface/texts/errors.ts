@@ -82,7 +82,13 @@ export function codeOf(rejection: unknown): string | null {
   return typeof code === "string" ? code : null;
 }
 
+// What the interface itself refuses.
+export class Refusal {
+  constructor(readonly sentence: string) {}
+}
+
 export function sentenceOf(rejection: unknown): string {
+  if (rejection instanceof Refusal) return rejection.sentence;
   const code = codeOf(rejection);
   return code !== null && Object.hasOwn(SENTENCES, code)
     ? SENTENCES[code]

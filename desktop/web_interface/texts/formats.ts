@@ -74,8 +74,7 @@ export function formatsOf(language?: string) {
     text = text.replace(separator, ".");
     const match = /^(0|[1-9]\d{0,30})(?:\.(\d{1,8}))?$/.exec(text);
     if (!match) return null;
-    const atoms =
-      BigInt(match[1]) * ATOMS_PER_DUV + BigInt((match[2] ?? "").padEnd(DECIMALS, "0"));
+    const atoms = BigInt(match[1]) * ATOMS_PER_DUV + BigInt((match[2] ?? "").padEnd(DECIMALS, "0"));
     return atoms > 0n && atoms <= limit ? atoms : null;
   };
 

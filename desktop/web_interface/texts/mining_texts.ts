@@ -15,12 +15,10 @@ export const miningTexts = {
   statusUnavailable: "Mining status unavailable. Showing last known values.",
   checkpointStalled: "Checkpoint progress stalled. Recent payments may still be unfinalized.",
   catchingUp: "Catching up",
-  blocksBehind: (blocks: number) =>
-    `${count(blocks)} ${blocks === 1 ? "block" : "blocks"} behind`,
+  blocksBehind: (blocks: number) => `${count(blocks)} ${blocks === 1 ? "block" : "blocks"} behind`,
   unlockWallet: "Unlock wallet",
   unlockRewards: "Unlock wallet to view mining rewards.",
-  walletLocked:
-    "Unlock your wallet before starting mining or switching the active reward mode.",
+  walletLocked: "Unlock your wallet before starting mining or switching the active reward mode.",
   walletRequired:
     "Create or restore a wallet before mining. Mining rewards are paid to your wallet.",
   noMiner: "Mining is unavailable on the current network.",
@@ -43,8 +41,7 @@ export const miningTexts = {
     error: "Mining stopped with an error",
     failed: "Miner unavailable",
     recovery_required: "Mining stopped: recovery required",
-    power_paused:
-      "Paused on battery. Mining resumes when plugged in if your wallet is unlocked.",
+    power_paused: "Paused on battery. Mining resumes when plugged in if your wallet is unlocked.",
     power_unknown: "Paused because the power source is unknown.",
     not_started: "Network not yet launched",
   },
@@ -193,8 +190,7 @@ export const miningTexts = {
     unavailable: "Unavailable",
     advanced: "Advanced details",
     live: (age: number) => `Live · updated ${count(age)} s ago`,
-    noStatistics:
-      "Network statistics are not available. Local mining totals are shown separately.",
+    noStatistics: "Network statistics are not available. Local mining totals are shown separately.",
     hashRate: "Estimated network hash rate",
     pool: "Holder pool balance",
     interval: `Average block time (${count(24)}h)`,

@@ -113,8 +113,7 @@ export const shellTexts = {
     failures: {
       failed: "Could not complete the update.",
       manifest_invalid: "The update manifest could not be verified.",
-      offer_changed:
-        "The update offer has changed. Review the current offer before installing.",
+      offer_changed: "The update offer has changed. Review the current offer before installing.",
       package_invalid: "The downloaded update did not match the signed manifest.",
       stop_failed: "The mining node did not stop safely. Installation was cancelled.",
       backup_failed: "The wallet and settings backup failed. Installation was cancelled.",

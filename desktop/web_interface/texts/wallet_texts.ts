@@ -27,8 +27,7 @@ export const walletTexts = {
   walletRestoreAccountHint: "Most users should leave this at 0.",
   walletRestoreHistoryHint:
     "Recovery words restore your wallet but do not restore outgoing transaction records saved on this device.",
-  walletRecoverExistingHint:
-    `Use this wallet’s ${count(24)} recovery words to set a new password. A local copy of the previous encrypted wallet is kept.`,
+  walletRecoverExistingHint: `Use this wallet’s ${count(24)} recovery words to set a new password. A local copy of the previous encrypted wallet is kept.`,
 
   walletAdvanced: "Advanced",
   walletEndpoint: "Local node endpoint",
@@ -52,8 +51,7 @@ export const walletTexts = {
   walletCheckingBalance: "Checking balance in the background.",
   walletNoNetwork: "Network not connected",
   walletVerifiedHeight: (height: number) => `Verified block ${count(height)}`,
-  walletCoveredBalance: (atoms: bigint) =>
-    ` · ${duv(atoms)} DUV covered by a verified checkpoint`,
+  walletCoveredBalance: (atoms: bigint) => ` · ${duv(atoms)} DUV covered by a verified checkpoint`,
   walletUnlockSchedule: "Unlock schedule",
   walletLockedUntil: (height: number) => `Locked until H${count(height)}`,
   walletFinalized: "Finalized",
@@ -95,8 +93,7 @@ export const walletTexts = {
     "Pasted text differs from the address you just copied in Korvane. Verify the source and copy the address again.",
   walletInvalidPastedAddress: "The pasted text is not a recipient address.",
   walletPayingContact: (name: string) => `Contact: ${name}`,
-  walletVerifyUnknownRecipient:
-    "Not in your address book. Verify the recipient before sending.",
+  walletVerifyUnknownRecipient: "Not in your address book. Verify the recipient before sending.",
   walletVerifyShortRecipient: "Verify short address",
   walletDirectoryLookingUp: "Verifying the recipient…",
   walletDirectoryFingerprint: "Full address fingerprint",
@@ -134,16 +131,14 @@ export const walletTexts = {
     `Payment of ${duv(atoms)} DUV saved. See Transaction history for progress.`,
   walletBatchNoConfirmation:
     "No confirmation was saved for that payment. You can review a new payment.",
-  walletResolveFirst:
-    "Resolve the short address and confirm its fingerprint before sending.",
+  walletResolveFirst: "Resolve the short address and confirm its fingerprint before sending.",
   walletShortInvalid: "The short address or fingerprint could not be verified.",
 
   walletShortAddress: {
     title: "Short receiving address",
     disclosure:
       "Publishing a short address makes this receiving identifier public. Confirm before publishing.",
-    confirmDisclosure:
-      "I understand that publishing makes my full receiving address public.",
+    confirmDisclosure: "I understand that publishing makes my full receiving address public.",
     fingerprint: (fingerprint: string) => `Full address fingerprint: ${fingerprint}`,
     copy: "Copy short address",
     copied: "Short address copied.",
@@ -160,8 +155,7 @@ export const walletTexts = {
     directoryUnavailable:
       "The address directory is unavailable. Use the full pevf1 address instead.",
     fingerprintMismatch: "The directory fingerprint does not match. Sending is blocked.",
-    submissionUnknown:
-      "Registration could not be verified. Check its status before trying again.",
+    submissionUnknown: "Registration could not be verified. Check its status before trying again.",
     workExhausted: "Registration work did not finish. Try again.",
     publishFailed: "The short address could not be published.",
     notFound: "Short address not found.",
@@ -182,8 +176,7 @@ export const walletTexts = {
   walletHistoryPartial:
     "Showing partial saved history. Complete history will appear after wallet sync finishes.",
   walletHistoryFailed: "Wallet history could not be read. Retrying automatically.",
-  walletHistoryMissing:
-    "Saved wallet history is unavailable. Waiting for the next verified scan.",
+  walletHistoryMissing: "Saved wallet history is unavailable. Waiting for the next verified scan.",
   walletHistoryLoading: "Loading complete wallet history…",
   walletHistoryThrough: (height: number) =>
     ` Showing saved history through block ${count(height)}.`,
@@ -342,8 +335,7 @@ export const walletTexts = {
   },
   walletManualConsolidation: {
     heading: "Consolidate balance",
-    description:
-      "Send the selected wallet balances back to your own wallet. Network fees apply.",
+    description: "Send the selected wallet balances back to your own wallet. Network fees apply.",
     review: "Review consolidation",
     quote: (parts: number, fee: bigint) =>
       `Transactions: ${count(parts)} · Total network fee: ${duv(fee)} DUV`,

@@ -30,7 +30,10 @@ export interface Book {
 
 // Names, requests and notes that only this device knows.
 export class AddressBook extends Store<{ book: Book | null; busy: boolean; error: string }> {
-  constructor(private readonly backend: Backend | null, private readonly wallet: Wallet) {
+  constructor(
+    private readonly backend: Backend | null,
+    private readonly wallet: Wallet,
+  ) {
     super({ book: null, busy: false, error: "" });
     let { view } = wallet.state;
     wallet.watch(() => {

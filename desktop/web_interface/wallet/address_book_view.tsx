@@ -58,7 +58,12 @@ export function AddressBookView({ wallet, form, book }: Props) {
   );
 }
 
-function ReceivingLabel({ address, saved, disabled, onSave }: {
+function ReceivingLabel({
+  address,
+  saved,
+  disabled,
+  onSave,
+}: {
   address: string;
   saved: string;
   disabled: boolean;
@@ -98,7 +103,12 @@ function addressesCsv(book: Book, address: string): string {
   ]);
 }
 
-function Contacts({ entries, form, book, disabled }: {
+function Contacts({
+  entries,
+  form,
+  book,
+  disabled,
+}: {
   entries: Book;
   form: PaymentForm;
   book: AddressBook;
@@ -168,7 +178,12 @@ function Contacts({ entries, form, book, disabled }: {
   );
 }
 
-function ContactForm({ contact, disabled, onSave, onCancel }: {
+function ContactForm({
+  contact,
+  disabled,
+  onSave,
+  onCancel,
+}: {
   contact: Contact | null;
   disabled: boolean;
   onSave: (contact: Contact) => void;
@@ -284,7 +299,12 @@ export function PaymentRequests({ wallet, book }: { wallet: Wallet; book: Addres
   );
 }
 
-function Request({ request, link, disabled, onDelete }: {
+function Request({
+  request,
+  link,
+  disabled,
+  onDelete,
+}: {
   request: PaymentRequest;
   link: string;
   disabled: boolean;

@@ -108,7 +108,12 @@ export function BalanceCard({ wallet }: { wallet: Wallet }) {
   );
 }
 
-function BalancePart({ kind, name, value, old }: {
+function BalancePart({
+  kind,
+  name,
+  value,
+  old,
+}: {
   kind?: Share["kind"];
   name: string;
   value: bigint;
@@ -188,14 +193,14 @@ export function ScanLine({ wallet }: { wallet: Wallet }) {
       ? ""
       : texts.walletScanPausedAt(...scan)
     : scanFailed
-    ? texts.walletScanUnavailable
-    : "";
+      ? texts.walletScanUnavailable
+      : "";
   const context =
     view?.local_view && chain?.synced_at
       ? texts.walletLastVerifiedBalance(chain.height, formats.dateTime(chain.synced_at))
       : stale
-      ? texts.walletPreviousVerifiedView
-      : "";
+        ? texts.walletPreviousVerifiedView
+        : "";
   if (!scan && !failed && !context) return null;
   return (
     <div className="scan-line">

@@ -16,11 +16,13 @@ const TITLES: Record<Access, string> = {
   locked: texts.walletLocked,
 };
 
-export const isAccount = (text: string) =>
-  /^\d{1,10}$/.test(text) && Number(text) <= MOST_ACCOUNTS;
+export const isAccount = (text: string) => /^\d{1,10}$/.test(text) && Number(text) <= MOST_ACCOUNTS;
 
 // Before a wallet is open.
-export function ClosedWallet({ wallet, hidesEndpoint }: {
+export function ClosedWallet({
+  wallet,
+  hidesEndpoint,
+}: {
   wallet: Wallet;
   hidesEndpoint: boolean;
 }) {
@@ -31,6 +33,7 @@ export function ClosedWallet({ wallet, hidesEndpoint }: {
   return (
     <section className="closed wallet-closed">
       <WalletDrawing />
+      {access === "not-started" && <p className="eyebrow above">{texts.walletPublicTestnet}</p>}
       <h1 className={`sentence${long ? " long" : ""}`}>{title}</h1>
       {error && <MessageLine kind="error" text={error} />}
       {wallet.backend !== null && (

@@ -82,13 +82,7 @@ export function Consolidation({ wallet }: { wallet: Wallet }) {
 
   const unavailable = chain?.consolidation_history_unavailable === true;
   const disabled =
-    busy ||
-    walletBusy ||
-    scans ||
-    stale ||
-    chain === null ||
-    chain.finality_paused ||
-    unavailable;
+    busy || walletBusy || scans || stale || chain === null || chain.finality_paused || unavailable;
   return (
     <Disclosure title={texts.heading}>
       <p>{texts.description}</p>
@@ -121,10 +115,10 @@ function Attempts({ chain, result }: { chain: Chain | null; result: Result | nul
   const known = new Map(
     (chain?.consolidation_attempts ?? []).map((attempt) => [attempt.operation_id, attempt]),
   );
-  const own = (result?.attempts ?? []).map(
-    (attempt) => known.get(attempt.operation_id) ?? attempt,
-  );
-  const all = [...new Map([...own, ...known.values()].map((one) => [one.operation_id, one])).values()];
+  const own = (result?.attempts ?? []).map((attempt) => known.get(attempt.operation_id) ?? attempt);
+  const all = [
+    ...new Map([...own, ...known.values()].map((one) => [one.operation_id, one])).values(),
+  ];
   const isConfirmed = (attempt: ConsolidationAttempt) => confirmationsOf(attempt, chain) > 0;
   const submitted = own.filter((one) => one.admission_confirmed || isConfirmed(one));
   const included = own.filter(
@@ -134,9 +128,7 @@ function Attempts({ chain, result }: { chain: Chain | null; result: Result | nul
   );
   return (
     <>
-      {result && (
-        <p>{texts.progress(result.reviewed_parts, submitted.length, included.length)}</p>
-      )}
+      {result && <p>{texts.progress(result.reviewed_parts, submitted.length, included.length)}</p>}
       {result && submitted.length < own.length && own.length < result.reviewed_parts && (
         <p>{texts.wavePaused}</p>
       )}

@@ -7,7 +7,13 @@ import { walletTexts } from "../texts/wallet_texts";
 const texts = walletTexts.walletCsv;
 
 // Shows a table before it leaves the wallet without encryption.
-export function CsvControl({ backend, dataset, ready = true, disabled, write }: {
+export function CsvControl({
+  backend,
+  dataset,
+  ready = true,
+  disabled,
+  write,
+}: {
   backend: Backend;
   dataset: "history" | "addresses";
   ready?: boolean; // all of it is there

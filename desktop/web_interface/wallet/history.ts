@@ -90,7 +90,7 @@ function itemOfBatch(batch: Batch): Item {
     preparedHere: display?.attempted_at != null,
     covered: atoms(finalized_atoms) === atoms(amount_atoms),
     outputs: [],
-    transactionId: batch.part_count === 1 ? batch.parts[0]?.statement_id ?? null : null,
+    transactionId: batch.part_count === 1 ? (batch.parts[0]?.statement_id ?? null) : null,
     fee: atoms(batch.fee_atoms),
     notIncluded: null,
     acknowledged: false,
@@ -253,8 +253,8 @@ function batchBadge({ covered }: Item, batch: Batch, chain: Chain): Badge {
     included > 0
       ? presentation.partialInclusion(included, parts)
       : attempted
-      ? presentation.pending
-      : presentation.queued;
+        ? presentation.pending
+        : presentation.queued;
   return { state: "pending", share: included / parts, text };
 }
 

@@ -24,4 +24,7 @@ function rowOf(item: Item, { chain, annotations }: HistoryContext): Cell[] {
 }
 
 export const historyCsv = (items: Item[], context: HistoryContext) =>
-  csvOf(texts.walletCsv.historyColumns, items.map((item) => rowOf(item, context)));
+  csvOf(
+    texts.walletCsv.historyColumns,
+    items.map((item) => rowOf(item, context)),
+  );

@@ -61,9 +61,9 @@ export class HistoryLoader extends Store<{ loaded: Loaded | null; failed: string
     let pause = FIRST_PAUSE;
     this.loop = new Loop(async (loop) => {
       const request = { tip: chain.tip, snapshot, offset };
-      const page = await this.backend!
-        .call<Page | null>("wallet_history_page", request)
-        .catch(() => null);
+      const page = await this.backend!.call<Page | null>("wallet_history_page", request).catch(
+        () => null,
+      );
       if (!loop.running) return 0;
       if (!isPage(page, offset)) {
         this.set({ failed: snapshot });

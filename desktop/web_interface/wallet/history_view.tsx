@@ -51,8 +51,8 @@ export function History({ wallet, form, loader, book }: Props) {
   const complete = !paged || (loaded !== null && loaded.snapshot === snapshot);
   const partial = paged && snapshot === "" && loaded === null;
   const chain = complete || partial || loaded === null ? current : loaded.chain;
-  const rows = paged && !partial ? loaded?.rows ?? NO_ROWS : current?.history ?? NO_ROWS;
-  const batches = paged ? loaded?.batches ?? NO_BATCHES : NO_BATCHES;
+  const rows = paged && !partial ? (loaded?.rows ?? NO_ROWS) : (current?.history ?? NO_ROWS);
+  const batches = paged ? (loaded?.batches ?? NO_BATCHES) : NO_BATCHES;
   const items = useMemo(
     () => (chain === null ? [] : itemsOf({ rows, batches, chain, submitted, partial })),
     [rows, batches, chain, submitted, partial],
@@ -90,12 +90,12 @@ export function History({ wallet, form, loader, book }: Props) {
   const status = complete
     ? ""
     : partial
-    ? texts.walletHistoryPartial
-    : snapshot === ""
-    ? texts.walletHistoryMissing
-    : failed === snapshot
-    ? texts.walletHistoryFailed
-    : texts.walletHistoryLoading;
+      ? texts.walletHistoryPartial
+      : snapshot === ""
+        ? texts.walletHistoryMissing
+        : failed === snapshot
+          ? texts.walletHistoryFailed
+          : texts.walletHistoryLoading;
   const through = chain ? texts.walletHistoryThrough(chain.height) : "";
   return (
     <>
@@ -151,7 +151,11 @@ export function History({ wallet, form, loader, book }: Props) {
   );
 }
 
-function Days({ days, searches, context }: {
+function Days({
+  days,
+  searches,
+  context,
+}: {
   days: Day[];
   searches: boolean;
   context: HistoryContext;
@@ -180,7 +184,11 @@ function isToday({ time }: Day): boolean {
   return time !== null && new Date(time * 1000).toDateString() === new Date().toDateString();
 }
 
-function DayGroup({ day, searches, context }: {
+function DayGroup({
+  day,
+  searches,
+  context,
+}: {
   day: Day;
   searches: boolean;
   context: HistoryContext;
@@ -223,7 +231,12 @@ function DayGroup({ day, searches, context }: {
   );
 }
 
-function Pages({ label, current, last, onChoose }: {
+function Pages({
+  label,
+  current,
+  last,
+  onChoose,
+}: {
   label: string;
   current: number;
   last: number;

@@ -55,7 +55,11 @@ export function ItemRow({ item, context }: ItemProps) {
   );
 }
 
-function Fact({ name, span, children }: {
+function Fact({
+  name,
+  span,
+  children,
+}: {
   name: string;
   span?: "two" | "all"; // columns
   children: ReactNode;
@@ -105,7 +109,7 @@ function Way({ item, context }: ItemProps) {
   if (batch && batch.parts.length > 0) {
     ways = batch.parts.map(wayOf);
     // With many parts only the one that is furthest behind.
-    const behind = (way: typeof ways[0]) => way.height ?? (way.submitted ? 1e15 : 1e16);
+    const behind = (way: (typeof ways)[0]) => way.height ?? (way.submitted ? 1e15 : 1e16);
     if (batch.part_count > MOST_TRACKS) {
       ways = [ways.reduce((last, way) => (behind(way) > behind(last) ? way : last))];
     }
@@ -198,8 +202,7 @@ function Reward({ item, context }: ItemProps) {
         {item.outputs.map(({ id, amount_atoms, unlock_height }, index) => (
           <li key={id}>
             {texts.walletRewardPart(index + 1)} {texts.inDuv(atoms(amount_atoms))}
-            {unlock_height > context.chain.height &&
-              ` · ${texts.walletLockedUntil(unlock_height)}`}
+            {unlock_height > context.chain.height && ` · ${texts.walletLockedUntil(unlock_height)}`}
           </li>
         ))}
       </ul>
@@ -289,7 +292,10 @@ function BatchDetail({ batch, context }: { batch: Batch; context: HistoryContext
   );
 }
 
-function partText({ height, checkpoint_covered, statement_id }: BatchPart, context: HistoryContext) {
+function partText(
+  { height, checkpoint_covered, statement_id }: BatchPart,
+  context: HistoryContext,
+) {
   const { chain, scan } = context;
   if (height == null) {
     return statement_id ? texts.walletBatchAwaitingVerification : texts.walletBatchQueued;

@@ -1,6 +1,6 @@
 import { remember, remembered } from "../shell/preferences";
 import { Store } from "../shell/store";
-import { codeOf, sentenceOf } from "../texts/errors";
+import { codeOf, Refusal, sentenceOf } from "../texts/errors";
 import { formats } from "../texts/formats";
 import { walletTexts } from "../texts/wallet_texts";
 import { atoms, awaitsInclusion, Batch, Payment, paymentsOf } from "./records";
@@ -416,7 +416,8 @@ export class PaymentForm extends Store<State> {
       this.failVerification(sentenceOf(rejection));
       return true;
     }
-    if (["WALLET_SINGLE_LIMIT", "WALLET_FEE", "WALLET_FUNDS"].includes(code ?? "")) {
+    const limited = ["WALLET_SINGLE_LIMIT", "WALLET_FEE", "WALLET_FUNDS"].includes(code ?? "");
+    if (limited && !this.batches) {
       this.wallet.changeChain(() => ({ max_single_atoms: null }));
       this.wallet.sync();
     }
@@ -500,7 +501,8 @@ export class PaymentForm extends Store<State> {
       record_id: reviewed.record_id,
     };
     await this.transact(async (isCurrent) => {
-      const id = this.createRecord();
+      const scope = this.scope!;
+      const id = this.createRecord(scope);
       const request = {
         id,
         recipient,
@@ -513,13 +515,13 @@ export class PaymentForm extends Store<State> {
         batch = await this.wallet.backend!.call<Batch | null>("wallet_send_batch", { request });
       } catch (rejection) {
         // Also when the wallet was closed meanwhile: the record must tell the truth.
-        if (DEFINITE_REFUSALS.includes(codeOf(rejection) ?? "")) this.removeRecord(id);
+        if (DEFINITE_REFUSALS.includes(codeOf(rejection) ?? "")) removeRecord(scope, id);
         if (isCurrent()) this.readRecord();
         throw rejection;
       }
       if (!isCurrent()) return;
       if (batch !== null && batch.id !== id) return this.failStorage();
-      if (!this.removeRecord(id)) return this.failStorage();
+      if (!removeRecord(scope, id)) return this.failStorage();
       this.set({ pendingId: null });
       if (batch !== null) this.takeBatch(batch, recipient);
     });
@@ -546,7 +548,9 @@ export class PaymentForm extends Store<State> {
     return this.wallet.work(async (isCurrent) => {
       const batch = await this.wallet.backend!.call<Batch | null>("wallet_lookup_batch", { id });
       if (!isCurrent()) return;
-      if ((batch !== null && batch.id !== id) || !this.removeRecord(id)) return this.failStorage();
+      if ((batch !== null && batch.id !== id) || !removeRecord(this.scope!, id)) {
+        return this.failStorage();
+      }
       this.clear();
       const notice =
         batch === null
@@ -590,33 +594,33 @@ export class PaymentForm extends Store<State> {
     this.set({ pendingId });
   }
 
-  private createRecord(): string {
-    const key = RECORD_KEY + this.scope;
+  private createRecord(scope: string): string {
+    const key = RECORD_KEY + scope;
     if (remembered(key) !== null) {
       this.readRecord();
-      throw { code: "PAYMENT_RECORD_EXISTS" };
+      throw new Refusal(walletTexts.walletBatchRecover);
     }
     const id = newIdentifier();
     remember(key, id);
     if (remembered(key) !== id) {
       this.failStorage();
-      throw { code: "PAYMENT_RECORD_LOST" };
+      throw new Refusal(walletTexts.walletBatchStorage);
     }
     this.set({ pendingId: id });
     return id;
   }
 
-  // False unless it still held this payment.
-  private removeRecord(id: string): boolean {
-    const key = RECORD_KEY + this.scope;
-    if (remembered(key) !== id) return false;
-    localStorage.removeItem(key);
-    return remembered(key) === null;
-  }
-
   private failStorage() {
     this.set({ storageFailed: true });
   }
+}
+
+// False unless it still held this payment.
+function removeRecord(scope: string, id: string): boolean {
+  const key = RECORD_KEY + scope;
+  if (remembered(key) !== id) return false;
+  localStorage.removeItem(key);
+  return remembered(key) === null;
 }
 
 function resolutionSentence(rejection: unknown): string {

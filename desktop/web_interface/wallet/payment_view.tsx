@@ -64,7 +64,11 @@ export function LastPayment({ wallet, form }: { wallet: Wallet; form: PaymentFor
   );
 }
 
-export function PaymentFields({ wallet, form, contactOf }: {
+export function PaymentFields({
+  wallet,
+  form,
+  contactOf,
+}: {
   wallet: Wallet;
   form: PaymentForm;
   contactOf: ((address: string) => string | null) | null; // null: there is no address book
@@ -101,13 +105,16 @@ function FieldError({ text }: { text: string }) {
   );
 }
 
-function RecipientField({ form, contactOf }: {
+function RecipientField({
+  form,
+  contactOf,
+}: {
   form: PaymentForm;
   contactOf: ((address: string) => string | null) | null;
 }) {
   const { recipient, recipientError } = useStore(form);
   const full = recipient.trim().toLowerCase().startsWith("pevf1");
-  const contact = full ? contactOf?.(recipient.trim()) ?? null : null;
+  const contact = full ? (contactOf?.(recipient.trim()) ?? null) : null;
   return (
     <div>
       <Field label={texts.walletRecipient}>
@@ -150,9 +157,7 @@ function Verification({ form }: { form: PaymentForm }) {
       {verification?.state === "verifying" ? (
         <p role="status">{texts.walletDirectoryLookingUp}</p>
       ) : (
-        !found && (
-          <Button onClick={() => form.verify()}>{texts.walletVerifyShortRecipient}</Button>
-        )
+        !found && <Button onClick={() => form.verify()}>{texts.walletVerifyShortRecipient}</Button>
       )}
       {verification?.state === "failed" && <FieldError text={verification.error} />}
       {found && (
@@ -160,7 +165,11 @@ function Verification({ form }: { form: PaymentForm }) {
           <p className="label">{texts.walletDirectoryFingerprint}</p>
           <p className="identifier">{found.fingerprint}</p>
           <Disclosure title={texts.walletDirectoryFullAddress}>
-            <AddressText name={texts.walletDirectoryFullAddress} text={found.full_address} rows={3} />
+            <AddressText
+              name={texts.walletDirectoryFullAddress}
+              text={found.full_address}
+              rows={3}
+            />
           </Disclosure>
           <Checkbox
             label={texts.walletConfirmDirectoryFingerprint}
@@ -246,14 +255,11 @@ function Quote({ wallet, form }: { wallet: Wallet; form: PaymentForm }) {
     verified_height != null && texts.walletQuoteVerifiedAt(verified_height),
     parts != null && total_fee_atoms && texts.walletQuoteSplit(parts, atoms(total_fee_atoms)),
     parts != null && submitted_count != null && texts.walletQuoteProgress(submitted_count, parts),
-    quote.pending_change_atoms &&
-      texts.walletQuotePendingChange(atoms(quote.pending_change_atoms)),
+    quote.pending_change_atoms && texts.walletQuotePendingChange(atoms(quote.pending_change_atoms)),
     form.exceedsSingle && texts.walletQuoteNeedsSplit,
   ];
   return (
-    <ul className="note">
-      {lines.map((line, index) => line && <li key={index}>{line}</li>)}
-    </ul>
+    <ul className="note">{lines.map((line, index) => line && <li key={index}>{line}</li>)}</ul>
   );
 }
 

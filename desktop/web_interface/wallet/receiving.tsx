@@ -60,7 +60,13 @@ const SENTENCES: Record<string, string> = {
 };
 
 // Publishing runs as long as its card is shown.
-function usePublication({ backend, view, address, usesDirectory, isCurrent }: {
+function usePublication({
+  backend,
+  view,
+  address,
+  usesDirectory,
+  isCurrent,
+}: {
   backend: Backend;
   view: OpenWallet;
   address: string;
@@ -82,15 +88,15 @@ function usePublication({ backend, view, address, usesDirectory, isCurrent }: {
       const reply = !usesDirectory
         ? await backend.call("wallet_publish_short_address", { shortAddress: address })
         : checks
-        ? await backend.call<Publication>("wallet_check_short_address_publication", {
-            shortAddress: address,
-            recordId,
-          })
-        : await backend.call<Publication>("wallet_publish_short_address", {
-            shortAddress: address,
-            fullAddress: view.address,
-            disclosed,
-          });
+          ? await backend.call<Publication>("wallet_check_short_address_publication", {
+              shortAddress: address,
+              recordId,
+            })
+          : await backend.call<Publication>("wallet_publish_short_address", {
+              shortAddress: address,
+              fullAddress: view.address,
+              disclosed,
+            });
       if (!isCurrent()) return;
       const publication = usesDirectory ? (reply as Publication | null) : null;
       if (publication) setRecordId(publication.record_id);
@@ -108,7 +114,12 @@ function usePublication({ backend, view, address, usesDirectory, isCurrent }: {
   return { published, recordId, busy, told, say, run };
 }
 
-function ShortAddress({ address, view, wallet, usesDirectory }: {
+function ShortAddress({
+  address,
+  view,
+  wallet,
+  usesDirectory,
+}: {
   address: string;
   view: OpenWallet;
   wallet: Wallet;
@@ -179,10 +190,7 @@ function ShortAddress({ address, view, wallet, usesDirectory }: {
         </p>
       )}
       {told.text && !(published && told.text === short.published) && (
-        <p
-          className={told.failed ? "field-error" : "note"}
-          role={told.failed ? "alert" : "status"}
-        >
+        <p className={told.failed ? "field-error" : "note"} role={told.failed ? "alert" : "status"}>
           {told.text}
         </p>
       )}

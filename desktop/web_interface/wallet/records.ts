@@ -31,10 +31,7 @@ export interface Payment {
 }
 
 export type RetryBlock =
-  | "finalized_non_inclusion"
-  | "anchor_expired"
-  | "anchor_unavailable"
-  | "input_unavailable";
+  "finalized_non_inclusion" | "anchor_expired" | "anchor_unavailable" | "input_unavailable";
 
 export interface BatchPart {
   statement_id?: string | null;

@@ -74,7 +74,10 @@ export class Wallet extends Store<State> {
   private readonly loops: Loop[] = [];
   private readonly endings: (() => void)[] = [];
 
-  constructor(readonly backend: Backend | null, private readonly service: WalletService) {
+  constructor(
+    readonly backend: Backend | null,
+    private readonly service: WalletService,
+  ) {
     super({
       ...CLOSED,
       access: backend === null ? "unavailable" : "loading",
@@ -140,9 +143,9 @@ export class Wallet extends Store<State> {
     if (!isCurrent()) return;
     this.set({ access });
     if (access !== "missing") return;
-    const restores = await this.backend!
-      .call<boolean>("wallet_backup_restore_available")
-      .catch(() => false);
+    const restores = await this.backend!.call<boolean>("wallet_backup_restore_available").catch(
+      () => false,
+    );
     if (isCurrent()) this.set({ backupRestores: restores === true });
   }
 
@@ -195,7 +198,7 @@ export class Wallet extends Store<State> {
     }
     const { network_pending: pending, local_view: local = false } = reply;
     const kept =
-      !reply.chain && !pending && reply.address === before?.address ? before.chain ?? null : null;
+      !reply.chain && !pending && reply.address === before?.address ? (before.chain ?? null) : null;
     const chain = reply.chain ?? kept;
     const view = refreshes ? { ...before!, local_view: local, chain } : { ...reply, chain };
     this.set({
@@ -367,8 +370,8 @@ export class Wallet extends Store<State> {
   private readonly onUse = (event: Event) => {
     if (this.state.view === null) return;
     if (event instanceof KeyboardEvent) {
-      const { ctrlKey, metaKey, shiftKey, code } = event;
-      if ((ctrlKey || metaKey) && shiftKey && code === "KeyL") {
+      const { ctrlKey, metaKey, shiftKey, key } = event;
+      if ((ctrlKey || metaKey) && shiftKey && key.toLowerCase() === "l") {
         event.preventDefault();
         return this.lock();
       }
@@ -432,7 +435,7 @@ export class Wallet extends Store<State> {
     const { chain, scans } = this;
     const pending = view?.network_pending ?? access === "not-started";
     return {
-      service: view === null || pending ? undefined : stale ? null : chain?.service ?? null,
+      service: view === null || pending ? undefined : stale ? null : (chain?.service ?? null),
       networkPending: pending,
       scan,
       scanning: scans,

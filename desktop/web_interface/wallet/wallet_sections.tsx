@@ -10,7 +10,11 @@ import type { Wallet } from "./wallet";
 import { WalletActions, walletPartsOf, WalletView } from "./wallet_view";
 
 // The wallet stays open while its user goes from the one section to the other.
-export function WalletSections({ parts, section, onSection }: {
+export function WalletSections({
+  parts,
+  section,
+  onSection,
+}: {
   parts: Parts;
   section: "wallet" | "mining";
   onSection: (section: "wallet" | "mining") => void;
@@ -58,7 +62,11 @@ function MiningTitle({ wallet }: { wallet: Wallet }) {
   );
 }
 
-function RewardsPrompt({ parts, wallet, onUnlock }: {
+function RewardsPrompt({
+  parts,
+  wallet,
+  onUnlock,
+}: {
   parts: Parts;
   wallet: Wallet;
   onUnlock: () => void;

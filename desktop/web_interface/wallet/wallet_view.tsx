@@ -30,7 +30,10 @@ export function walletPartsOf(backend: Backend | null, service: WalletService) {
   };
 }
 
-export function WalletView({ parts, hidesEndpoint }: {
+export function WalletView({
+  parts,
+  hidesEndpoint,
+}: {
   parts: WalletParts;
   hidesEndpoint: boolean;
 }) {

@@ -11,6 +11,7 @@
 #include <csignal>
 #include <exception>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <string>
 #include <vector>
@@ -71,6 +72,12 @@ class Unflushed {
 
   // A call that is about to begin.
   void expect(const Registers& call) {
+    replaced_.reset();
+    if (call.orig_rax == SYS_renameat || call.orig_rax == SYS_renameat2) {
+      std::ifstream file(path_of(call.rdx) / text_at(call.r10), std::ios::binary);
+      if (file)
+        replaced_.emplace(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+    }
     if (call.orig_rax != SYS_write && call.orig_rax != SYS_pwrite64) return;
     if (call.rdi <= STDERR_FILENO) return;  // what it prints may go to a file that others write too
     const Path path = path_of(call.rdi);
@@ -83,10 +90,10 @@ class Unflushed {
   void note(const Registers& call, std::uint64_t result) {
     switch (call.orig_rax) {
       case SYS_openat:
-        if (creates(call.rdx) && (call.rdx & O_EXCL) != 0) names_.push_back({path_of(result), {}});
+        if (creates(call.rdx) && (call.rdx & O_EXCL) != 0) add_name(path_of(result));
         break;
       case SYS_mkdir:
-        names_.push_back({path_of(CURRENT_FOLDER) / text_at(call.rdi), {}});
+        add_name(path_of(CURRENT_FOLDER) / text_at(call.rdi));
         break;
       case SYS_renameat:
       case SYS_renameat2:
@@ -118,6 +125,10 @@ class Unflushed {
         std::filesystem::remove_all(name->now, gone);
       } else {
         std::filesystem::rename(name->now, name->before, gone);
+        if (!name->replaced) continue;
+        std::ofstream(name->now, std::ios::binary) << *name->replaced;
+        const auto mode = std::filesystem::status(name->before, gone).permissions();
+        std::filesystem::permissions(name->now, mode, gone);
       }
     }
   }
@@ -125,7 +136,8 @@ class Unflushed {
  private:
   struct Name {
     Path now;
-    Path before;  // empty: there was none
+    Path before;                          // empty: there was none
+    std::optional<std::string> replaced;  // what was in the file that had this name
   };
 
   Path path_of(std::uint64_t descriptor) const {
@@ -143,8 +155,10 @@ class Unflushed {
     return text;
   }
 
+  void add_name(Path path) { names_.push_back({std::move(path), {}, {}}); }
   void rename(const Path& from, const Path& to) {
-    names_.push_back({to, from});
+    names_.push_back({to, from, std::move(replaced_)});
+    flushed_sizes_.erase(to);
     if (auto written = flushed_sizes_.extract(from)) {
       written.key() = to;
       flushed_sizes_.insert(std::move(written));
@@ -160,6 +174,7 @@ class Unflushed {
   }
 
   pid_t process_;
+  std::optional<std::string> replaced_;  // by the call that has begun
   std::vector<Name> names_;
   std::map<Path, std::uintmax_t> flushed_sizes_;  // of files that were written
 };

@@ -194,12 +194,12 @@ Outcome<std::optional<Round::Draft>> Round::prepare() {
     error = std::move(made).error();
   }
   const bool deferred = KORVANE_TRY(defer(draft.parent.block_id, *error));
+  // What an operator wants of a block may be impossible. It ends nothing but his request.
+  const bool his_fault = draft.request && error->producer;
   draft.request.give_up(deferred ? "preparation_deferred_padding" : error->code());
-  if (deferred) {
-    context_.sleep(100ms);
-    return std::nullopt;
-  }
-  return std::unexpected(Failure{Kind::preparation, *error});
+  if (!deferred && !his_fault) return std::unexpected(Failure{Kind::preparation, *error});
+  context_.sleep(100ms);
+  return std::nullopt;
 }
 
 // Whether the template can be tried again soon.

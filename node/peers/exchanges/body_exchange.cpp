@@ -140,13 +140,16 @@ Reply<FetchedBody> fetch_body(Peer& peer, std::uint64_t id, const ledger::Header
 Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, ByteView body) {
   const Deadline deadline(LONGEST_BODY_TIME);
   const auto block_id = header.id();
-  if (header.chain_id != peer.chain().chain_id || !block_id ||
-      !header.verify_body(body, peer.chain().maximum_body_bytes)) {
+  if (header.chain_id != peer.chain().chain_id || !block_id) {
     return std::unexpected(Code::rejected);
   }
   auto upload =
       KORVANE_TRY(admit_upload(peer, id, header.height, Busy::BODY, body.size(), deadline));
   if (!upload) return {};
+  // Only now: strangers who ask for more than they get must not make this node hash all of it.
+  if (!header.verify_body(body, peer.chain().maximum_body_bytes)) {
+    return std::unexpected(Code::rejected);
+  }
 
   const Instant start = std::chrono::steady_clock::now();
   KORVANE_TRY(

@@ -169,14 +169,20 @@ Result<> Journal::mend(std::uint64_t length, ByteView record) {
 Result<> History::initialize(const Location& location, const Signer& signer) {
   const PrivateDirectory directory =
       KORVANE_TRY(or_unavailable(PrivateDirectory::open(location.directory, DIRECTORY_RULES)));
-  for (const std::string_view suffix : {VOTES, HIGH_WATER}) {
-    const auto there =
-        KORVANE_TRY(or_unavailable(directory.facts(location.name + std::string(suffix))));
-    if (there) return unavailable();
-  }
-  KORVANE_TRY(Journal::initialize(directory, location.name + std::string(HIGH_WATER), signer,
-                                  HIGH_WATER_MAGIC));
-  return Journal::initialize(directory, location.name + std::string(VOTES), signer, VOTES_MAGIC);
+  const std::string high_water = location.name + std::string(HIGH_WATER);
+  const std::string votes = location.name + std::string(VOTES);
+  // What a kill has left of an earlier attempt: the second file was not finished, and without a
+  // vote in the first nothing was ever said.
+  const auto remove_unfinished = [&](const std::string& name, std::uint64_t most) -> Result<> {
+    const auto there = KORVANE_TRY(or_unavailable(directory.facts(name)));
+    if (!there) return {};
+    if (there->kind != system::FileKind::file || there->size > most) return unavailable();
+    return or_unavailable(directory.remove(name));
+  };
+  KORVANE_TRY(remove_unfinished(votes, Journal::HEAD_BYTES - 1));
+  KORVANE_TRY(remove_unfinished(high_water, Journal::HEAD_BYTES));
+  KORVANE_TRY(Journal::initialize(directory, high_water, signer, HIGH_WATER_MAGIC));
+  return Journal::initialize(directory, votes, signer, VOTES_MAGIC);
 }
 
 Result<History> History::open(const Location& location, const Signer& signer) {
@@ -251,9 +257,11 @@ Result<std::optional<Vote>> History::sign(const Signer& signer, const Store& sto
     }
     const std::uint64_t marked = high_water->statement.anchor_height;
     if (vote && vote->statement.anchor_height > marked) return unavailable();
-    // Otherwise a crash came between the two journals, or the chain has long gone on.
-    if (vote != high_water || final_height > marked) return settled(final_height, marked);
+    if (settled(final_height, marked)) return true;
+    if (vote != high_water) return false;  // nobody knows what was said
     if (statement.anchor_height <= marked) return false;
+    // The others may have gone on without him. He goes on too, on the chain that he has voted for:
+    // were he to wait, one of them could fail meanwhile, and nothing would ever be final again.
     const Id id = KORVANE_TRY(canonical_id(store, marked));
     return id == vote->statement.anchor_block_id;
   };

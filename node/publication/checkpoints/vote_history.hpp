@@ -81,7 +81,7 @@ class Journal {
 
 class History {
  public:
-  // Once for a key: neither file may exist.
+  // Once for a key: neither file may exist, unless a kill has interrupted this.
   static Result<> initialize(const Location& location, const Signer& signer);
   static Result<History> open(const Location& location, const Signer& signer);
 

@@ -80,8 +80,8 @@ Result<std::uint64_t> ArtifactBudget::read_journal(const PublicExport& files) co
 Result<> ArtifactBudget::persist_reservation(PublicExport& files, std::uint64_t bytes) {
   const std::string journal =
       to_json(JsonObject{{"binding", binding_}, {"reserved_bytes", bytes}, {"version", 1U}});
+  written_ = 0;
   const auto written = files.replace(JOURNAL_FILE, bytes_of(journal));
-  consistent_ = consistent_ && written;
   if (!written) {
     return fail("wallet reservation journal unavailable; reopen publisher", written.error().cause);
   }
@@ -97,9 +97,11 @@ Result<> ArtifactBudget::charge(PublicExport& files, std::uint64_t length) {
   const auto sum = checked_add(reserved_, cost(length));
   if (!sum) return fail("wallet artifact charge overflow");
   if (*sum > limit_) return fail("wallet artifact budget exhausted");
+  if (*sum > written_) {
+    KORVANE_TRY(persist_reservation(files, std::min(limit_, *sum + AHEAD)));
+  }
   reserved_ = *sum;
-  if (reserved_ <= written_) return {};
-  return persist_reservation(files, std::min(limit_, reserved_ + AHEAD));
+  return {};
 }
 
 void ArtifactBudget::release(std::uint64_t length) {

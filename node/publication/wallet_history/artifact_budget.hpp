@@ -24,8 +24,6 @@ class ArtifactBudget {
   Result<> settle(PublicExport& files);
 
   std::uint64_t reserved() const { return reserved_; }
-  // After a failure nobody knows what stands there.
-  bool consistent() const { return consistent_; }
 
  private:
   ArtifactBudget(std::string binding, std::uint64_t limit, std::uint64_t unit)
@@ -38,8 +36,7 @@ class ArtifactBudget {
   std::string binding_;  // in hex
   std::uint64_t limit_, unit_;
   std::uint64_t reserved_ = 0;
-  std::uint64_t written_ = 0;  // what the journal says
-  bool consistent_ = true;
+  std::uint64_t written_ = 0;  // what the journal says; 0 if nobody knows
 };
 
 }  // namespace korvane::publication::wallet_history

@@ -191,13 +191,12 @@ Result<> WalletPublisher::immutable(PublicExport& files, const std::string& name
     return {};
   }
   KORVANE_TRY(disk_.charge(files, content.size()));
-  return files.write_once(name, content);
-}
-
-Result<> WalletPublisher::replace(PublicExport& files, std::string_view name, ByteView content) {
-  auto replaced = files.replace(name, content);
-  if (!replaced) broken_ = true;
-  return replaced;
+  auto written = files.write_once(name, content);
+  if (!written) {
+    const auto left = files.directory()->facts(name);
+    if (left && !*left) disk_.release(content.size());
+  }
+  return written;
 }
 
 Result<> WalletPublisher::export_next(PublicExport& files, const Store& store, const Head& head,
@@ -316,18 +315,19 @@ Result<> WalletPublisher::publish(PublicExport& files, const Head& head, std::ui
   catalog.entries.push_back(current);
   if (catalog_.sequence >= GREATEST_JSON_NUMBER) return fail("wallet catalog sequence exhausted");
 
+  // Where one of the three fails, the next tick writes all of them anew, from what is known here.
   const Bytes index = KORVANE_TRY(RetainedIndex::encode(context_, pins));
   const std::string catalog_json = KORVANE_TRY(catalog.encode(context_));
   const std::vector<Entry> before = known_generations();
-  KORVANE_TRY(replace(files, RETAINED_FILE, index));
+  KORVANE_TRY(files.replace(RETAINED_FILE, index));
   pins_ = std::move(pins);
-  KORVANE_TRY(replace(files, CATALOG_FILE, bytes_of(catalog_json)));
+  KORVANE_TRY(files.replace(CATALOG_FILE, bytes_of(catalog_json)));
   catalog_ = std::move(catalog);
   if (head != Head{prefix_.height, prefix_.tip}) {
     return fail("wallet source head changed before publication");
   }
   const PublishedHead published{head.height, head.block_id, now};
-  KORVANE_TRY(replace(files, HEAD_FILE, bytes_of(published.encode(context_))));
+  KORVANE_TRY(files.replace(HEAD_FILE, bytes_of(published.encode(context_))));
   published_ = published;
   stale_ = false;
   const std::vector<Entry> kept = known_generations();
@@ -343,7 +343,7 @@ Result<WalletPublisher::Outcome> WalletPublisher::tick(PublicExport& files, cons
   KORVANE_TRY(files.check_store(store));
   const Head head = KORVANE_TRY(Head::capture(store));
   const std::uint64_t now = clock.unix_seconds();
-  if (now > GREATEST_JSON_NUMBER || broken_ || !disk_.consistent()) {
+  if (now > GREATEST_JSON_NUMBER) {
     return fail("wallet publisher unavailable or clock regressed");
   }
   const auto reservation =
@@ -366,8 +366,9 @@ Result<WalletPublisher::Outcome> WalletPublisher::tick(PublicExport& files, cons
     return {};
   };
   const auto worked = work();
-  KORVANE_TRY(disk_.settle(files));
+  const auto settled = disk_.settle(files);
   KORVANE_TRY(worked);
+  KORVANE_TRY(settled);
   if (published_) outcome.published = published_->height;
   outcome.exported = prefix_.height;
   outcome.accepted = head.height;

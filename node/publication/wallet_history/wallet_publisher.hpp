@@ -58,7 +58,6 @@ class WalletPublisher {
   std::vector<Entry> known_generations() const;
   Result<std::vector<Entry>> surviving_pins(const Entry& current, std::uint64_t now) const;
   Result<> immutable(PublicExport& files, const std::string& name, ByteView content);
-  Result<> replace(PublicExport& files, std::string_view name, ByteView content);
 
   ledger::HistoryContext context_;
   system::LockFile lease_;
@@ -70,7 +69,6 @@ class WalletPublisher {
   std::vector<Entry> pins_;
   bool genesis_written_ = false;
   bool stale_ = true;
-  bool broken_ = false;  // a file that changes may be out of step; opening it again mends that
 };
 
 }  // namespace korvane::publication::wallet_history

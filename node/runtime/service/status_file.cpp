@@ -219,6 +219,8 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
     const auto head = driver->head();
     if (!head) {
       append(status, without_chain(phase));
+      const auto production = KORVANE_TRY(node.production.lock("resident status lock poisoned"));
+      append(status, mining::production_members_without_chain(*production));
     } else {
       append(status, chain_members(*head));
       const auto [peers, observed] = KORVANE_TRY(node.network.observed_readiness_at(head->tip));

@@ -50,6 +50,13 @@ void Download::decoded() {
   progress_->decoded();
 }
 
+BodyRead::~BodyRead() { hub_->ended(source_, block_id_, *progress_); }
+
+void BodyRead::decoded() {
+  progress_->decoded();
+  hub_->bodies().note_reliable(source_);
+}
+
 bool BodyRead::received(std::uint64_t received, std::uint64_t total) {
   const Instant now = hub_->clock_->monotonic();
   if (hub_->failed() || !deadline_.check_at(now) || !progress_->received_at(received, total, now)) {

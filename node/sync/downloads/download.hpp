@@ -70,21 +70,27 @@ class Download {
 // A body that a round fetches by itself; see Hub::observe_body.
 class BodyRead {
  public:
+  ~BodyRead();
+  BodyRead(const BodyRead&) = delete;
+
   bool received(std::uint64_t received, std::uint64_t total);
+  void decoded();
   // Set once the body is here by another way, or too slow. See until_body_read_complete.
   const Cancellation& over() const { return over_; }
 
  private:
   friend class Hub;
-  BodyRead(std::shared_ptr<Hub> hub, const Id& block_id, std::uint64_t sequence,
+  BodyRead(std::shared_ptr<Hub> hub, const Id& source, const Id& block_id, std::uint64_t sequence,
            const Deadline& deadline, std::shared_ptr<DownloadProgress> progress)
       : hub_(std::move(hub)),
+        source_(source),
         block_id_(block_id),
         sequence_(sequence),
         deadline_(deadline),
         progress_(std::move(progress)) {}
 
   const std::shared_ptr<Hub> hub_;
+  const Id source_;
   const Id block_id_;
   const std::uint64_t sequence_;
   const Deadline deadline_;

@@ -37,6 +37,12 @@ bool DownloadProgress::stalled_at(Instant now) const {
   return elapsed(reference(), now) >= WINDOW;
 }
 
+bool DownloadProgress::in_vain(Instant now) const {
+  constexpr std::chrono::seconds MOMENT{2};
+  const std::lock_guard lock(mutex_);
+  return phase_ != DECODED && elapsed(started_, now) >= MOMENT;
+}
+
 JsonObject DownloadProgress::diagnostic(Instant now) const {
   const std::lock_guard lock(mutex_);
   return {

@@ -25,6 +25,8 @@ class DownloadProgress {
   bool received_at(std::uint64_t received, std::uint64_t total, Instant now);
   void decoded();
   bool stalled_at(Instant now) const;
+  // Others have waited, and no body has come of it.
+  bool in_vain(Instant now) const;
   JsonObject diagnostic(Instant now) const;
 
  private:

@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::uint64_t MOST_DOWNLOADS = 4;
 constexpr std::chrono::seconds PIECE_PATIENCE{10};  // before a body is fetched whole
+constexpr std::chrono::seconds RELIABLE_FIRST{5};   // for those who have brought bodies before
 
 // Of the candidates, in the order of their arrival.
 using Marks = std::set<const Entry*>;
@@ -105,6 +106,25 @@ std::vector<Entry*> choices(Candidates& candidates, const Id& source, const std:
   return choices;
 }
 
+// Whoever takes a body and brings nothing keeps it from everybody. So a source of which nothing is
+// known waits a moment if somebody is free who has brought bodies before.
+bool left_to_others(const Candidates& candidates, const peers::body_ownership::Registry& bodies,
+                    const Id& source, Entry& wanted, Instant now) {
+  const std::vector<Id> reliable = bodies.reliable_sources();
+  if (std::ranges::count(reliable, source) > 0) return false;
+  const auto busy = [&](const Id& other) {
+    return std::ranges::any_of(candidates.entries,
+                               [&](const auto& entry) { return entry->downloads.contains(other); });
+  };
+  if (std::ranges::none_of(reliable, [&](const Id& other) {
+        return source_can_serve(candidates, other, wanted, now) && !busy(other);
+      })) {
+    return false;
+  }
+  if (!wanted.left_since) wanted.left_since = now;
+  return elapsed(*wanted.left_since, now) < RELIABLE_FIRST;
+}
+
 }  // namespace
 
 Result<> Hub::observe_body_lane_tip(const Id& source, const BodyTip& tip) {
@@ -158,6 +178,7 @@ Result<std::unique_ptr<Download>> Hub::select(const Id& source, bool pieces,
       std::max(candidates->canonical.tip.work, ledger::block_work(rules_.genesis_target));
   for (Entry* const entry :
        choices(*candidates, source, offered, offered.has_value(), least_work, now)) {
+    if (left_to_others(*candidates, bodies_, source, *entry, now)) continue;
     if (!entry->body_pin) {
       auto pin = bodies_.authorize(body_scope_, {binding_, entry->height(), entry->id()}, now,
                                    entry->arrived + Candidates::EPISODE);
@@ -199,21 +220,20 @@ Result<std::unique_ptr<Download>> Hub::select(const Id& source, bool pieces,
 std::expected<bool, HeaderRefusal> Hub::prefer_piece_body(const Header& header, const Id& source) {
   {
     const Access candidates = KORVANE_TRY(access());
-    const BodyTip* const tip = candidates->sources.find(source);
-    if (header.parent_id != candidates->canonical.tip.id || tip == nullptr || !tip->pieces) {
-      return false;
-    }
+    if (header.parent_id != candidates->canonical.tip.id) return false;
   }
   KORVANE_TRY(offer_inner(header, source));
   const Id block_id = KORVANE_TRY(or_text(header.id(), "header identity rejected"));
   const Access candidates = KORVANE_TRY(access());
-  const Entry* const entry = candidates->find(block_id);
+  Entry* const entry = candidates->find(block_id);
   const Instant now = clock_->monotonic();
   if (entry == nullptr || entry->body_ready) return false;
+  if (left_to_others(*candidates, bodies_, source, *entry, now)) return true;
   // Without the headers between this block and the peer's newest one, no lane would ask for it. The
   // block behind the one that the peer has told of last is so new that he tells of it next.
   const BodyTip* const tip = candidates->sources.find(source);
-  const bool next = tip != nullptr && tip->tip.block_id == header.parent_id;
+  if (tip == nullptr || !tip->pieces) return false;
+  const bool next = tip->tip.block_id == header.parent_id;
   if (!next && !source_can_serve(*candidates, source, *entry, now)) return false;
   return elapsed(entry->arrived, now) < PIECE_PATIENCE ||
          std::ranges::any_of(
@@ -256,8 +276,8 @@ std::unique_ptr<BodyRead> Hub::observe_body(const Header& header, const Id& sour
   if (!progress || progress->attempt() != *ordinal) {
     progress = std::make_shared<DownloadProgress>(*ordinal, now);
   }
-  std::unique_ptr<BodyRead> read(
-      new BodyRead(shared_from_this(), *block_id, entry->sequence, claim.deadline(), progress));
+  std::unique_ptr<BodyRead> read(new BodyRead(shared_from_this(), source, *block_id,
+                                              entry->sequence, claim.deadline(), progress));
   entry->reads.insert_or_assign(source, OrdinaryRead{read->over(), progress, claim.deadline()});
   return read;
 }
@@ -271,7 +291,21 @@ void Hub::note_body_progress(const Id& block_id, std::uint64_t sequence) {
   update_search_gate(**candidates, clock_->monotonic());
 }
 
+// Whether the source has let others wait for nothing.
+void Hub::ended(const Id& source, const Id& block_id, const DownloadProgress& progress) {
+  const Instant now = clock_->monotonic();
+  if (!progress.in_vain(now)) return;
+  const auto candidates = access();
+  if (!candidates) return;
+  Entry* const entry = (*candidates)->find(block_id);
+  // It may have come from somebody else first.
+  if ((*candidates)->contexts.contains(block_id) || (entry != nullptr && entry->body_ready)) return;
+  bodies_.note_unreliable(source);
+  if (entry != nullptr) entry->left_since.reset();
+}
+
 void Hub::ended(const Download& download) {
+  ended(download.source_, download.block_id_, *download.progress_);
   if (const auto candidates = access()) {
     Entry* const entry = (*candidates)->find(download.block_id_);
     if (entry != nullptr && entry->sequence == download.sequence_) {

@@ -256,6 +256,7 @@ void Transfers::finish(Job& job) {
   }
   report(job, "authenticated_body_decoded");
   job.download->decoded();
+  credit(job);
   decoded_.submit({std::move(job.download), std::move(job.claim),
                    peers::FetchedBody{std::move(body->body), std::move(body->frame),
                                       std::move(body->reservation)},
@@ -279,6 +280,20 @@ std::uint64_t body_bytes(const peers::propagation::Transfer::Source& source, std
 }
 
 }  // namespace
+
+// Whoever has sent a good part of the body, not who has only described it.
+void Transfers::credit(const Job& job) {
+  constexpr std::uint64_t GOOD_PART = 8;
+  std::vector<Id> senders;
+  {
+    const auto transfer = job.transfer->lock_always();
+    const std::uint64_t pieces = ledger::piece_count(transfer->length());
+    for (const auto& [peer, source] : transfer->sources()) {
+      if (GOOD_PART * source.pieces >= pieces) senders.push_back(peer);
+    }
+  }
+  for (const Id& peer : senders) hub_.bodies().note_reliable(peer);
+}
 
 void Transfers::report(const Job& job, std::string_view outcome) const {
   std::map<Id, peers::propagation::Transfer::Source> sources;

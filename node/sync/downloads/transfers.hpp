@@ -138,6 +138,7 @@ class Transfers {
                                         const Hub::LaneCandidates& candidates);
   std::unique_ptr<ledger::Pipeline> capture(const Download& download);
   void finish(Job& job);
+  void credit(const Job& job);
   void report(const Job& job, std::string_view outcome) const;
 
   Guarded<chain_driver::Driver>& driver_;

@@ -183,6 +183,16 @@ void Candidates::drop_oldest() {
   drop_if([oldest = entries.front().get()](const Entry& entry) { return &entry == oldest; }, true);
 }
 
+bool Candidates::make_room() {
+  if (entries.size() < MOST_ENTRIES) return true;
+  const auto passed = std::ranges::find_if(entries, [this](const auto& entry) {
+    return entry->body_ready && entry->work() < canonical.tip.work && entry->downloads.empty();
+  });
+  if (passed == entries.end()) return false;
+  drop_if([oldest = passed->get()](const Entry& entry) { return &entry == oldest; }, true);
+  return true;
+}
+
 void Candidates::clear() {
   drop_if([](const Entry&) { return true; }, true);
 }

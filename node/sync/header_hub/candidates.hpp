@@ -54,6 +54,7 @@ struct Entry {
   std::uint64_t sequence = 0;
   Instant arrived;
   std::optional<Instant> hold_until;  // stays at least so long after a source has stalled
+  std::optional<Instant> left_since;  // to somebody who has brought bodies before
   std::vector<Id> sources;
   Cancellation cancelled;
 
@@ -96,6 +97,9 @@ class Candidates {
   void prune_incompatible();
   void drop_with_descendants(const Id& block_id);
   void drop_oldest();
+  // For one more entry. What our own chain has left behind goes first; who catches up fast has much
+  // of it. False: everything is still of use.
+  bool make_room();
   void clear();
   // Nobody holds the entry's body for others any more.
   void release_body(Entry& entry) { removed.push_back(std::move(entry.local_body)); }
@@ -108,7 +112,7 @@ class Candidates {
   GateMemory gate_memory;
   std::set<Id> being_checked;  // headers whose proof of work is made just now
 
-  Instant window_start;  // in which so many new headers came
+  Instant window_start;  // in which the work of so many headers was checked
   std::uint64_t window_count = 0;
   std::uint64_t last_sequence = 0;
   std::uint64_t source_demotions = 0;

@@ -11,8 +11,8 @@ using ledger::SelectionError;
 
 namespace {
 
-constexpr std::uint64_t CACHE_BYTES = 649'216;  // of full candidates without their bodies
-constexpr std::uint64_t NEW_EACH_SECOND = 32;   // headers
+constexpr std::uint64_t CACHE_BYTES = 649'216;     // of full candidates without their bodies
+constexpr std::uint64_t CHECKED_EACH_SECOND = 32;  // headers
 constexpr std::string_view POISONED = "header cache lock poisoned";
 constexpr std::string_view FAILED = "header_context_update_failed";
 
@@ -113,10 +113,10 @@ std::expected<bool, HeaderRefusal> Hub::offer(const Header& header, const Id& so
   if (context_failed_) return fail(std::string(FAILED));
   if (candidates->context_of(header.parent_id) == nullptr ||
       !candidates->descends_from_finalized(header.height - 1, header.parent_id) ||
-      candidates->entries.size() >= Candidates::MOST_ENTRIES) {
+      candidates->find(*id) != nullptr || candidates->contexts.contains(*id) ||
+      !candidates->make_room()) {
     return false;
   }
-  if (candidates->find(*id) != nullptr) return false;  // our own chain has it now
   const Instant now = clock_->monotonic();
   const Context context =
       KORVANE_TRY(or_text(parent->with(rules_, header), "header work overflow"));
@@ -136,17 +136,7 @@ std::expected<std::optional<Context>, HeaderRefusal> Hub::parent_of(Candidates& 
     }
     return std::nullopt;
   }
-  const Instant now = clock_->monotonic();
-  if (elapsed(candidates.window_start, now) >= std::chrono::seconds(1)) {
-    candidates.window_start = now;
-    candidates.window_count = 0;
-  }
-  if (candidates.window_count >= NEW_EACH_SECOND ||
-      candidates.entries.size() >= Candidates::MOST_ENTRIES) {
-    return std::nullopt;
-  }
-  ++candidates.window_count;
-
+  if (candidates.contexts.contains(block_id)) return std::nullopt;  // our own chain has it
   const Context* const parent = candidates.context_of(header.parent_id);
   if (parent == nullptr ||
       !candidates.descends_from_finalized(parent->tip.height, parent->tip.id)) {
@@ -161,6 +151,17 @@ std::expected<std::optional<Context>, HeaderRefusal> Hub::parent_of(Candidates& 
   if (const auto fits = parent->tip.check_next(rules_, header); !fits) {
     return std::unexpected(refusal(fits.error()));
   }
+  // Only what costs a proof of work counts: whoever sends anything else in masses must not take the
+  // turn of others.
+  const Instant now = clock_->monotonic();
+  if (elapsed(candidates.window_start, now) >= std::chrono::seconds(1)) {
+    candidates.window_start = now;
+    candidates.window_count = 0;
+  }
+  if (candidates.window_count >= CHECKED_EACH_SECOND || !candidates.make_room()) {
+    return std::nullopt;
+  }
+  ++candidates.window_count;
   return *parent;
 }
 
@@ -196,7 +197,7 @@ Result<std::vector<Header>> Hub::path(const Header& header) {
 
 bool Hub::qualified(const Id& block_id) const {
   const auto candidates = access_unless_failed();
-  return candidates && (*candidates)->find(block_id) != nullptr;
+  return candidates && (*candidates)->context_of(block_id) != nullptr;
 }
 
 Hub::Status Hub::status() {

@@ -209,6 +209,7 @@ class Hub final : public chain_driver::HeaderHub, public std::enable_shared_from
                                            const std::optional<Id>& offered);
   void note_body_progress(const Id& block_id, std::uint64_t sequence);
   void ended(const Download& download);
+  void ended(const Id& source, const Id& block_id, const DownloadProgress& progress);
 
   const ledger::HeaderRules rules_;
   const identity::PeerBinding binding_;

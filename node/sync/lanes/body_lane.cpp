@@ -115,6 +115,7 @@ class BodyLane {
       return leave_alone(download->block_id(), body.error(), BROKEN, BROKEN);
     }
     download->decoded();
+    node_.hub.bodies().note_reliable(lane_.peer_id());
     node_.decoded.submit(
         {std::move(download), std::move(claim), *std::move(body), std::move(path), {}});
     return {};
@@ -154,8 +155,12 @@ class BodyLane {
     served_ = request.id;
 
     const std::uint64_t sent = peer_.session().application_bytes() - before;
-    const auto wait = lane_.mesh() ? peers::receipt_wait(sent, elapsed(start, now()), 300s)
-                                   : std::chrono::milliseconds(300s);
+    std::chrono::milliseconds wait = 300s;
+    if (lane_.mesh()) {
+      const auto limits = KORVANE_TRY(node_.status.policy_limits());
+      wait = peers::receipt_wait(sent, elapsed(start, now()),
+                                 std::chrono::seconds(limits.receipt_ceiling_seconds));
+    }
     return or_text(
         peers::receive_round_done_before(peer_, served_, Deadline(wait)),
         lane_.mesh() ? "mesh body turn completion rejected" : "body lane turn completion rejected");

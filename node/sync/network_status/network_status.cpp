@@ -111,10 +111,12 @@ Result<NetworkStatus::BlockOnlySlots> NetworkStatus::block_only_slots() {
 
 bool NetworkStatus::has_service_peer() {
   const auto records = records_.lock(POISONED);
-  return records && std::ranges::any_of((*records)->connections, [](const auto& other) {
+  return records && std::ranges::any_of((*records)->connections, [this](const auto& other) {
            using service_files::Role;
            const auto role = static_cast<Role>(other.second.role);
-           return role == Role::bootstrap || role == Role::validator;
+           // A stranger can claim any role.
+           return vouched_for(other.first, other.second) &&
+                  (role == Role::bootstrap || role == Role::validator);
          });
 }
 

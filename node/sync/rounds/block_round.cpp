@@ -126,7 +126,8 @@ class Pull {
     const Id block_id = header.id().value();  // next_header has seen it
     const Instant start = std::chrono::steady_clock::now();
     if (peers::body_busy_remaining(peer_, block_id, start)) return Took::nothing;
-    if (node_.headers) {
+    // A hub that has failed takes no header any more; the chain goes on without it.
+    if (node_.headers && !node_.headers->failed()) {
       const bool wanted = KORVANE_TRY(wanted_from_here(header, block_id));
       if (!wanted) return Took::nothing;
     }
@@ -191,6 +192,10 @@ RoundResult<RoundSummary> initiate(Conversation& session, const RoundPlan& plan)
   const std::uint32_t spent = std::min((plan.probes + 1) / 2, BLOCKS_EACH_ROUND);
   const std::uint64_t question = KORVANE_TRY(session.ids.next());
   const BlockPosition peer_tip = KORVANE_TRY(in_round(fetch_tip(session.peer, question)));
+  // Most strangers come by themselves. Whom we have dialled gets a first chance.
+  if (!std::exchange(session.chosen, true)) {
+    session.node.bodies.note_reliable(session.peer.fingerprint());
+  }
   KORVANE_TRY(Pull(session, peer_tip, BLOCKS_EACH_ROUND - spent, plan.checkpoint).run(summary));
 
   const BlockPosition tip =

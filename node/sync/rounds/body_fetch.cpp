@@ -27,7 +27,10 @@ RoundResult<std::optional<peers::FetchedBody>> fetch_round_body(Conversation& se
                          [&](std::uint64_t received, std::uint64_t total) {
                            if (read) read->received(received, total);
                          });
-  if (body) return *std::move(body);
+  if (body) {
+    if (read) read->decoded();
+    return *std::move(body);
+  }
 
   const Id& block_id = claim.key().block_id;
   const Instant now = std::chrono::steady_clock::now();

@@ -56,6 +56,8 @@ struct Conversation {
   // The block of the peer's branch up to which its headers are being fetched.
   std::optional<BlockPosition> fork_target;
 
+  bool chosen = false;  // by this node, and noted as such
+
   bool mesh() const { return peer.settings.mesh_version.has_value(); }
   void penalise() const {
     if (mesh()) node.penalise(peer.fingerprint());

@@ -1,10 +1,13 @@
 // A node exports the history of its chain for wallets while the chain goes on.
 
+#include <fcntl.h>
+
 #include <fstream>
 #include <random>
 #include <thread>
 
 #include "desktop/wallet_engine/keys/wallet_keys.hpp"
+#include "foundation/system/files/paths.hpp"
 #include "foundation/system/log/operator_line.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
@@ -91,8 +94,10 @@ class Exporter {
   // Until wallets see the newest block.
   void publish(const Clock& clock) {
     const ledger::State& chain = node_.store.engine().state().chain;
-    std::ofstream(roots_ / to_hex(chain.tip_id()))
-        << to_hex(chain.tip_snapshot().tree_root) << to_hex(chain.tip_snapshot().anchor_root);
+    const std::string roots = roots_ / to_hex(chain.tip_id());
+    std::ofstream(roots) << to_hex(chain.tip_snapshot().tree_root)
+                         << to_hex(chain.tip_snapshot().anchor_root);
+    system::flush(system::open_path(roots, O_RDONLY).value().number()).value();
     while (true) {
       const auto outcome = must(publisher_->tick(files_, node_.store, clock, budget_));
       if (outcome.published_now) {
@@ -140,7 +145,8 @@ Result<> kill_often(const std::string& folder, std::uint64_t back, std::uint64_t
   const std::uint64_t changes = whole.changes;
   std::uint64_t killed = 0;
   for (std::uint64_t i = 1; killed < kills && !signals.received(); ++i) {
-    const auto end = system::run_disturbed(live(i), system::Disturbance{.at = random() % changes});
+    const auto end = system::run_disturbed(
+        live(i), system::Disturbance{.at = random() % changes, .power_cut = random() % 2 == 0});
     if (!end.exit_status) ++killed;
     if (end.exit_status && *end.exit_status != 0) return fail("the node did not start again");
   }

@@ -117,11 +117,12 @@ TEST_F(ControlledSafeTest, AFailedCreationLeavesNothingAndFreesTheDevice) {
   EXPECT_TRUE(gone());
   allowed = true;
   {
-    // The device enrols the safe, and its answer gets lost.
+    // The device enrols the safe, its answer gets lost, and it is still busy for a while.
     const Relay relay(
         device->address(),
         [](const Relay::Seen& seen, Bytes frame) -> std::optional<std::vector<Bytes>> {
           if (seen.connection == 0 && !seen.from_client && seen.number == 2) return {};
+          if (seen.connection == 1 || seen.connection == 2) return {};
           return std::vector<Bytes>{std::move(frame)};
         });
     EXPECT_EQ(create({peer().identifier, relay.address()}), "CONTROLLED_ENROLLMENT_FAILED");

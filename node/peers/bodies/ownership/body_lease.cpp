@@ -49,7 +49,9 @@ Outcome Lease::begin_query(const Id& source, Instant now) const {
       return Outcome::unavailable;
     }
     if (entry->terminal || now >= entry->deadline || ended(now)) return Outcome::expired;
-    if (entry->query_count >= QUERIES_EACH) return Outcome::query_limit;
+    if (entry->query_count >= records.queries_for(entry->lease->source)) {
+      return Outcome::query_limit;
+    }
     if (entry->lease->source != source && entry->used_before(source, generation_)) {
       return Outcome::source_used;
     }
@@ -78,7 +80,7 @@ bool Lease::can_query(const Id& source, std::uint64_t count, Instant now) const 
   }
   return (entry->slot_of(source, generation_) != nullptr || entry->free_slot(source) != nullptr) &&
          (entry->uses_source(source) || records.source_has_room(source)) &&
-         saturating_add(entry->query_count, count) <= QUERIES_EACH &&
+         saturating_add(entry->query_count, count) <= records.queries_for(entry->lease->source) &&
          saturating_add(records.queries_in_force(), count) <= records.query_limit() &&
          (entry->lease->source == source || !entry->used_before(source, generation_));
 }

@@ -14,6 +14,8 @@ namespace {
 
 constexpr std::uint64_t MOST_LEASES = 32;
 constexpr std::chrono::seconds STANDSTILL{30};  // after which others may take a download over
+constexpr std::chrono::seconds STRANGERS_STANDSTILL{2};  // and a reliable source from a stranger
+constexpr std::chrono::seconds KEPT{5};                  // for a reliable source that has asked
 
 // What the records of the registry take, paid from the byte budget.
 constexpr std::uint64_t ENTRY_BYTES = 13312;
@@ -222,13 +224,17 @@ OwnershipResult<Lease> Registry::claim(const Authorization& authorization, const
         if (better) return Outcome::unused_source_preferred;
       }
     }
-    if (entry->query_count >= QUERIES_EACH) return Outcome::query_limit;
+    if (entry->query_count >= records.queries_for(source)) return Outcome::query_limit;
 
+    const bool reliable = records.reliable(source);
     if (entry->lease) {
       LeaseRecord& held = *entry->lease;
       const auto age = elapsed(held.started, now);
-      if (!held.decoded && (held.source != source || held.pieces != pieces) && age >= STANDSTILL) {
-        const bool still = elapsed(held.progressed.value_or(held.started), now) >= STANDSTILL;
+      const auto patience =
+          reliable && !records.reliable(held.source) ? STRANGERS_STANDSTILL : STANDSTILL;
+      if (reliable) entry->kept_until = now + KEPT;
+      if (!held.decoded && (held.source != source || held.pieces != pieces) && age >= patience) {
+        const bool still = elapsed(held.progressed.value_or(held.started), now) >= patience;
         // At its pace so far it will not be done in time.
         const auto nanoseconds = [](std::chrono::nanoseconds time) {
           return static_cast<std::uint64_t>(time.count());
@@ -242,7 +248,13 @@ OwnershipResult<Lease> Registry::claim(const Authorization& authorization, const
       return Outcome::busy;
     }
 
-    const auto free = std::ranges::find_if(entry->sources, [](const auto& slot) { return !slot; });
+    if (!reliable && entry->kept_until && now < *entry->kept_until) return Outcome::busy;
+
+    auto free = std::ranges::find_if(entry->sources, [](const auto& slot) { return !slot; });
+    if (free == entry->sources.end() && reliable) {
+      free = std::ranges::find_if(entry->sources, [](const auto& slot) { return slot->failed; });
+      if (free != entry->sources.end()) free->reset();
+    }
     if (free == entry->sources.end() || records.active_leases >= MOST_LEASES ||
         !records.source_has_room(source)) {
       return Outcome::capacity;
@@ -277,6 +289,26 @@ std::expected<bool, Outcome> Registry::accepted(const Key& key) const {
   entry->terminal = true;
   if (entry->lease) entry->lease->cancel.cancel();
   return true;
+}
+
+std::vector<Id> Registry::reliable_sources() const {
+  const auto records = state_->lock();
+  if (!records) return {};
+  const auto& sources = (*records)->reliable_sources;
+  return {sources.begin(), sources.end()};
+}
+
+void Registry::note_reliable(const Id& source) const {
+  const auto records = state_->lock();
+  if (!records) return;
+  auto& sources = (*records)->reliable_sources;
+  std::erase(sources, source);
+  if (sources.size() >= MOST_RELIABLE) sources.pop_front();
+  sources.push_back(source);
+}
+
+void Registry::note_unreliable(const Id& source) const {
+  if (const auto records = state_->lock()) std::erase((*records)->reliable_sources, source);
 }
 
 Outcome Registry::restrict_wire(const Scope& scope, std::uint64_t bytes) const {

@@ -7,6 +7,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "foundation/concurrency/limits/budget.hpp"
 #include "foundation/concurrency/time/instant.hpp"
@@ -78,6 +79,9 @@ class Registry {
   // `pieces` says that the source and this node exchange bodies in pieces; a body that failed that
   // way is only fetched whole until it is authorised again. A source that failed gets a second
   // chance once all `preferred` ones have had their first.
+  //
+  // Strangers may claim a body and bring nothing, one after the other. So a reliable source need
+  // not wait long for one of them, comes next, and finds a place when they have used up all.
   OwnershipResult<Lease> claim(const Authorization& authorization, const Id& source, bool pieces,
                                Instant now, std::span<const Id> preferred = {}) const;
 
@@ -85,6 +89,12 @@ class Registry {
   // pieces are being passed on: such a forwarding's candidate must have been marked BEGUN and
   // COMPLETED before, or CLOSED if the block is refused. Whether the body was known.
   std::expected<bool, Outcome> accepted(const Key& key) const;
+
+  // Reliable is who has brought a body, or was chosen by this node, and has kept nobody waiting
+  // since.
+  std::vector<Id> reliable_sources() const;
+  void note_reliable(const Id& source) const;
+  void note_unreliable(const Id& source) const;
 
   // Limits only ever fall.
   Outcome restrict_wire(const Scope& scope, std::uint64_t bytes) const;

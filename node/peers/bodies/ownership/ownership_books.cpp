@@ -80,6 +80,10 @@ Entry* Records::find(const Key& key, std::uint64_t account) {
   return entry != nullptr && entry->account == account ? entry : nullptr;
 }
 
+bool Records::reliable(const Id& source) const {
+  return std::ranges::find(reliable_sources, source) != reliable_sources.end();
+}
+
 bool Records::source_has_room(const Id& source) const {
   if (!mesh_source_limit) return true;
   return std::ranges::count_if(entries, [&](const auto& entry) {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <optional>
 #include <string_view>
@@ -20,9 +21,10 @@ namespace korvane::peers::body_ownership {
 // catching up and for other branches.
 inline constexpr std::uint64_t MOST_QUERIES = 16'384;
 inline constexpr std::uint64_t MOST_WIRE_BYTES = std::uint64_t{1} << 36;
-// Of one body: for its descriptor and a batch from each of three sources, and as much again, because
-// others take over what a source has left.
+// Of one body: for its descriptor and a batch from each of three sources, and as much again,
+// because others take over what a source has left.
 inline constexpr std::uint64_t QUERIES_EACH = 8;
+inline constexpr std::size_t MOST_RELIABLE = 64;
 
 struct Decision {
   std::uint64_t sequence = 0;
@@ -89,6 +91,7 @@ struct Entry {
   bool claimed = false;
   bool source_failed = false;
   std::uint64_t query_count = 0;
+  std::optional<Instant> kept_until;  // for a reliable source that has asked for it
 
   bool idle() const { return !lease && pins == 0; }
   bool may_retry(Instant now) const;
@@ -138,6 +141,7 @@ struct Records {
   std::size_t most_entries = 2048;
   std::optional<Window> window;
   bool mesh_source_limit = false;
+  std::deque<Id> reliable_sources;  // the latest last
 
   std::uint64_t& queries_in_force() { return window ? window->queries : queries; }
   std::uint64_t query_limit() const { return window ? window->query_limit : MOST_QUERIES; }
@@ -147,6 +151,11 @@ struct Records {
   // As it was authorised; a renewal gives it another account.
   Entry* find(const Key& key, std::uint64_t account);
   bool source_has_room(const Id& source) const;
+  bool reliable(const Id& source) const;
+  // What strangers have used up does not count for a reliable source.
+  std::uint64_t queries_for(const Id& source) const {
+    return reliable(source) ? 2 * QUERIES_EACH : QUERIES_EACH;
+  }
   // Makes room: nobody needs the records of bodies that have arrived.
   void forget_arrived(Removed& removed);
   // Notes the decision and returns it.

@@ -1,12 +1,11 @@
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <csignal>
 #include <filesystem>
 
 #include "foundation/concurrency/testing/settable_clock.hpp"
 #include "node/chain_store/store/finality.hpp"
+#include "node/publication/testing/full_disk.hpp"
 #include "node/publication/testing/publishing_node.hpp"
 
 namespace korvane::publication {
@@ -44,6 +43,13 @@ TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
   EXPECT_EQ(refusal(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(),
                                                             node.store, SettableClock())),
             UNAVAILABLE);  // it has one
+  const std::string votes = node.signer_path() + ".votes";
+  for (const bool begun : {false, true}) {  // killed while that was made
+    std::filesystem::resize_file(votes, 20);
+    if (!begun) std::filesystem::remove(votes);
+    must(ExistingSigner::initialize_vote_history(node.signer_path(), node.export_path(), node.store,
+                                                 SettableClock()));
+  }
   node.grow(36);
   const PreparedCheckpoint first = candidate(node);
   std::optional<Vote> vote;
@@ -65,6 +71,14 @@ TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
   ASSERT_EQ(next.statement().anchor_height, 24u);
   EXPECT_TRUE(must(signer.sign(node.store, next, RANDOMNESS.bytes)));
   EXPECT_FALSE(must(signer.sign(node.store, first, RANDOMNESS.bytes)));
+
+  // Once the others were faster.
+  node.grow(12);
+  finalize(node, candidate(node));
+  const PreparedCheckpoint missed = candidate(node);
+  EXPECT_FALSE(must(signer.sign(node.store, missed, RANDOMNESS.bytes)));
+  node.grow(12);
+  EXPECT_TRUE(must(signer.sign(node.store, candidate(node), RANDOMNESS.bytes)));
 }
 
 TEST(Signer, IsSilentWithDamagedJournals) {
@@ -148,21 +162,6 @@ TEST(Signer, GoesOnAfterAnInterruptedWrite) {
   std::filesystem::resize_file(high_water, TWO - 1);
   EXPECT_FALSE(node.open_signer().can_sign(node.store));
 }
-
-// A disk that takes only the beginning of what is written.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t most_bytes_of_a_file) {
-    std::signal(SIGXFSZ, SIG_IGN);
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit limit{most_bytes_of_a_file, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
-
- private:
-  rlimit before_{};
-};
 
 TEST(Signer, IsSilentForOneRunAfterAFullDisk) {
   PublishingNode node(pool());

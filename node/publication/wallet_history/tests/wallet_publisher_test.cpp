@@ -11,6 +11,7 @@
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/chain_store/retention/permanent_receipts.hpp"
+#include "node/publication/testing/full_disk.hpp"
 #include "node/publication/testing/publishing_node.hpp"
 
 namespace korvane::publication::wallet_history {
@@ -159,7 +160,13 @@ TEST_F(WalletPublisherTest, RefusesWhatItHasNotWritten) {
       node_.export_path() + "/" + receipt_name(2, must(node_.store.block_id(2)));
   std::filesystem::rename(receipt, receipt + ".away");
   EXPECT_EQ(opening(), "wallet restored receipt dependency unavailable");
-  std::filesystem::rename(receipt + ".away", receipt);
+  std::filesystem::remove(node_.export_path() + "/" + std::string(HEAD_FILE));
+  {
+    WalletPublisher anew = open();  // makes what is missing
+    EXPECT_TRUE(tick(anew).current);
+    follow();
+  }
+  std::filesystem::remove(receipt + ".away");
 
   const struct {
     std::string_view file, from, to;
@@ -233,6 +240,27 @@ TEST_F(WalletPublisherTest, OldGenerationsGo) {
   EXPECT_FALSE(must(files_.read_optional(left, 5)) || must(files_.read_optional(chunk, 5)));
   EXPECT_EQ(count(MANIFEST_PREFIX), 2);
   EXPECT_EQ(count(CHUNK_PREFIX), 3);
+  follow();
+}
+
+TEST_F(WalletPublisherTest, GoesOnOnceTheDiskHasRoomAgain) {
+  const auto reserved = [&] {
+    const Bytes journal = must(files_.read("wallet-export-budget.json", 2048));
+    return *must(parse_json(journal, journal.size())).find("reserved_bytes")->u64();
+  };
+  WalletPublisher publisher = open();
+  tick(publisher);
+  const std::uint64_t before = reserved();
+  node_.grow(1);
+  clock_.advance(std::chrono::seconds(10));
+  // Room for nothing, and for small files only.
+  for (const auto room : {0U, 600U}) {
+    const FullDisk disk(room);
+    for (int i = 0; i < 100; ++i)
+      EXPECT_FALSE(publisher.tick(files_, node_.store, clock_, budget_));
+  }
+  EXPECT_TRUE(tick(publisher).current);
+  EXPECT_LT(reserved() - before, 100'000u);
   follow();
 }
 

@@ -70,12 +70,14 @@ class BlockArrival : public testing::Test {
       const ledger::Body& body = miner->blocks[peer.download->header().height - 1].body;
       EXPECT_TRUE(peer.download->received(body.bytes().size(), body.bytes().size()));
       node.submit(std::move(peer.download), body);
+      node.hub->bodies().note_reliable(peer.id);
     }
     if (peer.download) return;
     peer.download = must(node.hub->download_selected(peer.id, false, eligible));
     if (peer.download && !must(peer.download->ownership())->begin_query(peer.id, now())) {
       peer.download.reset();
     }
+    if (strangers_hang_up && !peer.honest) peer.download.reset();
     peer.arrival = now() + random(300ms, 3s);
   }
 
@@ -130,6 +132,7 @@ class BlockArrival : public testing::Test {
   std::set<Id> eligible;
   std::map<Id, std::vector<Instant>> heard;
   std::set<Id> banned;
+  bool strangers_hang_up = false;
   std::function<void()> before_peers = [] {};
   std::vector<std::chrono::nanoseconds> delays;  // from a block to its place in the chain
 };
@@ -211,6 +214,20 @@ TEST_F(BlockArrival, StrangersWhoSendNothingKeepNoBlockAway) {
   EXPECT_LT(delays[BLOCKS * 9 / 10 - 1], 60s);
   EXPECT_TRUE(banned.empty());
 }
+
+// A node that everybody can reach has many more of them than honest neighbours, two of whom it has
+// dialled itself.
+class ManyStrangers : public BlockArrival, public testing::WithParamInterface<bool> {};
+
+TEST_P(ManyStrangers, KeepNoBlockAwayEither) {
+  strangers_hang_up = GetParam();
+  for (std::size_t i = 0; i < 36; ++i) peers[i].honest = false;
+  for (std::size_t i = 36; i < 38; ++i) node.hub->bodies().note_reliable(peers[i].id);
+  run(120s, 3h);
+  expect_whole_chain();
+  EXPECT_LT(delays.back(), 30s);
+}
+INSTANTIATE_TEST_SUITE_P(WhoAreSilentOrHangUp, ManyStrangers, testing::Bool());
 
 }  // namespace
 }  // namespace korvane::sync

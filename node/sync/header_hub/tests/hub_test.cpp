@@ -80,6 +80,30 @@ TEST_F(HubTest, TakesOnlyHeadersThatFollowFromWhatItHas) {
   EXPECT_EQ(offer(header(1)), "new");  // the others have left meanwhile
 }
 
+// What costs no proof of work must cost nobody his turn.
+TEST_F(HubTest, StrangersCannotUseUpTheTurnsOfOthers) {
+  Header nowhere = header(3);
+  for (std::uint8_t i = 0; i < 100; ++i) {
+    nowhere.parent_id.bytes[0] = i;
+    EXPECT_EQ(offer(nowhere, test_peer(9)), "aside");
+  }
+  EXPECT_EQ(offer(header(1)), "new");
+}
+
+// Nobody can make the node fetch again what it has: each such download would keep a new one away.
+TEST_F(HubTest, BlocksOfOurOwnChainAreNoCandidates) {
+  store(6);
+  node.clock->advance(31s);
+  must(node.hub->tick());
+  const Id stranger = test_peer(9);
+  for (std::uint64_t height = 1; height <= 6; ++height) {
+    EXPECT_EQ(offer(header(height), stranger), "aside");
+    EXPECT_TRUE(node.hub->qualified(id(height)));
+  }
+  announce_tip(stranger, 6);
+  EXPECT_FALSE(must(node.hub->download_selected(stranger, false, {stranger})));
+}
+
 TEST_F(HubTest, ChecksAHeaderOnceForAllWhoSendIt) {
   std::atomic<int> taken = 0;
   std::vector<std::thread> senders;
