@@ -17,6 +17,7 @@ TEST(StopSignals, AskTwiceBeforeTheyEndTheNode) {
     raise(SIGTERM);  // from whoever has started the node, who got the same SIGINT
     EXPECT_TRUE(signals.received());
   }
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // others may still run here
   EXPECT_EXIT(
       {
         const StopSignals signals;
