@@ -35,6 +35,16 @@ void bring_to_front(GtkApplication* application) noexcept {
   }
 }
 
+// Returns once the application that has the name has done it.
+void activate_first(GApplication* second, GError** error) {
+  GVariant* const answer = g_dbus_connection_call_sync(
+      g_application_get_dbus_connection(second), g_application_get_application_id(second),
+      g_application_get_dbus_object_path(second), "org.gtk.Application", "Activate",
+      g_variant_new("(a{sv})", nullptr), nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr,
+      error);
+  if (answer != nullptr) g_variant_unref(answer);
+}
+
 void hide_windows() {
   GList* const windows = gtk_window_list_toplevels();
   for (const GList* window = windows; window != nullptr; window = window->next) {
@@ -76,23 +86,28 @@ Result<> MainLoop::live(const std::string& name, platform::Life& life) {
 
 // Asks the user's D-Bus. Without one every application is the first.
 Result<bool> MainLoop::first_of_its_name(const std::string& name) const {
-  GtkApplication* const application = gtk_application_new(
-      name.c_str(), alone_ ? G_APPLICATION_NON_UNIQUE : G_APPLICATION_DEFAULT_FLAGS);
-  GApplication* const registered = G_APPLICATION(application);
-  g_signal_connect(application, "activate", G_CALLBACK(bring_to_front), nullptr);
-  GError* error = nullptr;
-  if (!g_application_register(registered, nullptr, &error)) {
+  while (true) {
+    GtkApplication* const application = gtk_application_new(
+        name.c_str(), alone_ ? G_APPLICATION_NON_UNIQUE : G_APPLICATION_DEFAULT_FLAGS);
+    GApplication* const registered = G_APPLICATION(application);
+    g_signal_connect(application, "activate", G_CALLBACK(bring_to_front), nullptr);
+    GError* error = nullptr;
+    if (g_application_register(registered, nullptr, &error)) {
+      GDBusConnection* const bus = g_application_get_dbus_connection(registered);
+      if (bus != nullptr) g_dbus_connection_set_exit_on_close(bus, FALSE);
+      g_application_set_default(registered);  // lives as long as the process
+      if (!g_application_get_is_remote(registered)) return true;
+      activate_first(registered, &error);
+    }
+    if (error == nullptr) return false;
+    // The first one was just ending, and has ended now.
+    const bool gone = g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_NO_REPLY) ||
+                      g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN) ||
+                      g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_NAME_HAS_NO_OWNER);
     const std::string text = error->message;
     g_error_free(error);
-    return fail(text);
+    if (!gone) return fail(text);
   }
-  GDBusConnection* const bus = g_application_get_dbus_connection(registered);
-  if (bus != nullptr) g_dbus_connection_set_exit_on_close(bus, FALSE);
-  g_application_set_default(registered);  // lives as long as the process
-  if (!g_application_get_is_remote(registered)) return true;
-  g_application_activate(registered);
-  g_dbus_connection_flush_sync(bus, nullptr, nullptr);
-  return false;
 }
 
 bool MainLoop::iterate() {

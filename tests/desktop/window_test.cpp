@@ -263,7 +263,7 @@ TEST_F(Desktop, StartsOnceForEachDataDirectory) {
   const std::string variable =
       "DBUS_SESSION_BUS_ADDRESS=" + std::string(address.begin(), address.begin() + size - 1);
 
-  Program first = start({"questions"}, {variable});
+  Program first = start({"questions", "slow-end"}, {variable});
   first.until("step: stop_approval_device");
   Program second = start({"questions"}, {variable});
   EXPECT_EQ(second.end({}), 0);
@@ -271,6 +271,12 @@ TEST_F(Desktop, StartsOnceForEachDataDirectory) {
   Program other = start({"questions"}, {variable, "XDG_DATA_HOME=" + home.path("other")});
   other.until("step: stop_approval_device");
   EXPECT_TRUE(first.running());
+
+  first.signal(SIGTERM);
+  first.until("step: end_miner");
+  Program next = start({"questions"}, {variable});
+  EXPECT_EQ(next.until("step: stop_approval_device").back(), "step: stop_approval_device")
+      << "begins once the one that was ending has ended";
 }
 
 }  // namespace korvane

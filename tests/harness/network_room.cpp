@@ -5,6 +5,8 @@
 #include <sched.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -56,11 +58,26 @@ Result<> map_user(const char* file, unsigned id) {
   return {};
 }
 
+// A program with more than one thread cannot enter. WebKit, which the laboratory also contains,
+// begins one before `main` unless it is told to take its memory from the system.
+void begin_again_without_threads() {
+  constexpr const char* SYSTEM_MEMORY = "Malloc";
+  if (getenv(SYSTEM_MEMORY) != nullptr || setenv(SYSTEM_MEMORY, "1", 1) != 0) return;
+  std::ifstream line("/proc/self/cmdline");
+  std::vector<std::string> words;
+  for (std::string word; std::getline(line, word, '\0');) words.push_back(word);
+  std::vector<char*> arguments;
+  for (std::string& word : words) arguments.push_back(word.data());
+  arguments.push_back(nullptr);
+  execv("/proc/self/exe", arguments.data());
+}
+
 }  // namespace
 
 Result<NetworkRoom> NetworkRoom::enter() {
   const unsigned user = getuid(), group = getgid();
   if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
+    if (errno == EINVAL) begin_again_without_threads();
     return fail("this system does not let a program make a network of its own");
   }
   std::ofstream("/proc/self/setgroups") << "deny" << std::flush;

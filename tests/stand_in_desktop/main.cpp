@@ -2,6 +2,7 @@
 // router. It writes a line for each thing that happens.
 //
 //   korvane-stand-in-desktop PAGE [VALUE]     shows pages/PAGE.js, which may ask for VALUE
+//   korvane-stand-in-desktop PAGE slow-end    takes three seconds to end
 
 #include <unistd.h>
 
@@ -115,14 +116,17 @@ void add_commands(application::Application& korvane, platform::Dialogs& dialogs,
                             false});
 }
 
-void add_steps(application::Steps& steps) {
+void add_steps(application::Steps& steps, bool slow_end) {
   const auto step = [](const char* name) { return [name] { say(std::string("step: ") + name); }; };
   steps.lock_wallet = step("lock_wallet");
   steps.clear_owner = step("clear_owner");
   steps.stop_approval_device = step("stop_approval_device");
   steps.end_wallet_sync = step("end_wallet_sync");
   steps.end_wallet = step("end_wallet");
-  steps.end_miner = step("end_miner");
+  steps.end_miner = [slow_end] {
+    say("step: end_miner");
+    if (slow_end) std::this_thread::sleep_for(std::chrono::seconds(3));
+  };
   steps.end_owner = step("end_owner");
   steps.end_approval_device = step("end_approval_device");
 }
@@ -148,7 +152,7 @@ int run(const std::vector<std::string>& arguments) {
   application::Application korvane({loop, window, dialogs, events, passwords},
                                    {{.version = "test"}, files, data, false});
   add_commands(korvane, dialogs, arguments);
-  add_steps(korvane.steps());
+  add_steps(korvane.steps(), arguments.size() > 1 && arguments[1] == "slow-end");
   const Result<> ended = korvane.run();
   if (!ended) system::operator_line(explained(ended.error()));
   return ended ? 0 : 1;

@@ -19,12 +19,17 @@ export class StandIn implements Backend {
   readonly calls: { command: string; args: any }[] = [];
   private readonly listeners = new Map<string, Set<(value: any) => void>>();
 
-  constructor(readonly commands: Commands) {}
+  // `delay`: how long each answer takes, in milliseconds.
+  constructor(
+    readonly commands: Commands,
+    private readonly delay = 0,
+  ) {}
 
   async call<Reply>(command: string, args: object = {}): Promise<Reply> {
     // As it would come out of the real channel.
     const sent = JSON.parse(JSON.stringify(args));
     this.calls.push({ command, args: sent });
+    if (this.delay > 0) await new Promise((resolve) => setTimeout(resolve, this.delay));
     const fault = this.faults.get(command);
     if (fault === "silent") return new Promise(() => {});
     if (fault !== undefined && "refuses" in fault) throw fault.refuses;

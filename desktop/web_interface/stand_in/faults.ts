@@ -17,6 +17,7 @@ const GENERIC = "The operation could not be completed. Try again.";
 interface Refusal {
   command: string;
   reach: (world: World) => Promise<unknown>; // does what needs the command
+  prepare?: (world: World) => unknown;
   sentence?: string; // what is said then
   code?: string;
   all?: boolean;
@@ -32,6 +33,11 @@ async function create(type?: string) {
 async function startDevice() {
   await press("Recovery & release");
   await press("Run as an approval device");
+}
+
+// As a wallet pays that does not know payments in parts.
+function paySingly({ wallets }: World) {
+  wallets.view = { ...wallets.view, batch_resume_scope: null };
 }
 
 const REFUSALS: Refusal[] = [
@@ -169,6 +175,65 @@ const REFUSALS: Refusal[] = [
       await press("System");
     },
     sentence: "Local messages are unavailable.",
+  },
+  {
+    command: "desktop_update_install",
+    prepare: ({ node }) => {
+      const release = { releaseId: "7", version: "0.2.0", sizeBytes: 1, notes: "" };
+      node.update = { state: "available", miningBlocked: false, release };
+    },
+    async reach() {
+      await press("Settings");
+      await press("Download and install");
+    },
+    sentence: "Could not complete the update.",
+  },
+  {
+    command: "miner_network_settings",
+    reach: () => press("Settings"),
+    sentence: "Unavailable",
+  },
+  {
+    command: "about_build",
+    async reach() {
+      await press("Settings");
+      await press("About Korvane");
+    },
+    sentence: "Version Unavailable",
+  },
+  {
+    command: "owner_acknowledge_alert",
+    prepare: ({ owner }) => (owner.unlocked = true),
+    async reach() {
+      await press("Messages (3 unread)");
+      await see("Vault password replaced by recovery");
+      document.querySelector<HTMLElement>(".message-list button")!.click();
+      await press("Acknowledge");
+    },
+    sentence: "Could not complete the message action.",
+    all: true,
+  },
+  {
+    command: "safe_create_controlled",
+    async reach() {
+      await create("controlled");
+      await fill("Local address", "127.0.0.1:4100");
+      await fill("Approval device identifier", "5e1f".repeat(16));
+      await press("Create vault");
+    },
+    code: "CONTROLLED_ENROLLMENT_FAILED",
+    sentence: "The controlled vault could not be enrolled.",
+    all: true,
+  },
+  {
+    command: "owner_show_recovery",
+    async reach() {
+      await create("controlled");
+      await press("View assigned recovery words");
+    },
+    code: "OWNER_UNAVAILABLE",
+    sentence: "The owner identity is unavailable.",
+    all: true,
   },
   {
     command: "owner_alerts",
@@ -309,14 +374,124 @@ const WALLET_REFUSALS: Refusal[] = [
     code: "WALLET_ENDPOINT_PROBE",
     sentence: "The configured node is unreachable or returned an invalid wallet response.",
   },
+  {
+    command: "wallet_lookup_batch",
+    prepare: ({ backend }) => backend.faults.set("wallet_send_batch", { refuses: "lost" }),
+    async reach() {
+      await pay();
+      await press("Check last payment");
+    },
+    code: "WALLET_JOURNAL",
+    sentence: "The private payment journal is unavailable.",
+  },
+  {
+    command: "wallet_send",
+    prepare: paySingly,
+    reach: pay,
+    code: "WALLET_PENDING",
+    sentence: "A previous payment has not been verified on-chain.",
+  },
+  {
+    command: "wallet_send_short_address",
+    prepare: paySingly,
+    async reach() {
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", "pe1pqqqq");
+      await press("I checked this fingerprint with the recipient.");
+      await fill("Amount (DUV)", "250");
+      await press("Review payment");
+    },
+    code: "WALLET_SHORT_ADDRESS_MISMATCH",
+    sentence: "The directory record does not match this short address. Payment blocked.",
+  },
+  {
+    command: "wallet_retry_payment",
+    prepare(world) {
+      paySingly(world);
+      const { wallets } = world;
+      const payment = { ...wallets.send({ amount: "500", fee: "1" }), acknowledged: false };
+      wallets.change({ payments: [payment] });
+    },
+    async reach() {
+      await openWallet();
+      await press("Retry same payment");
+    },
+    code: "WALLET_PROOF",
+    sentence: "Payment proof generation failed. No payment was submitted.",
+  },
+  {
+    command: "wallet_check_short_address_publication",
+    async reach() {
+      await openWallet();
+      await press("Check registration");
+    },
+    sentence: "The short address could not be published.",
+  },
+  {
+    command: "wallet_save_csv",
+    async reach() {
+      await openWallet();
+      await press("Open address book");
+      await press("Set up address book on this device");
+      await press("Preview address CSV");
+      await press("Save CSV");
+    },
+    all: true,
+  },
+  {
+    command: "wallet_set_endpoint",
+    async reach() {
+      await press("Wallet");
+      await press("Advanced");
+      await fill("Local node endpoint", "http://127.0.0.1:1");
+      await press("Save endpoint");
+    },
+    code: "WALLET_ENDPOINT_INVALID",
+    sentence: "Enter the local node address, including its port.",
+  },
+  {
+    command: "wallet_endpoint",
+    reach: () => press("Wallet"),
+    sentence: "No verified wallet service available",
+  },
+  {
+    command: "wallet_mining_stats",
+    async reach() {
+      await press("Mining");
+      await press("Advanced details");
+    },
+    sentence: "Network statistics are not available.",
+  },
+  {
+    command: "miner_reward_mode",
+    prepare: ({ node }) => (node.miner = node.running),
+    async reach() {
+      await openWallet();
+      await press("Mining");
+      await see("Stop mining");
+      document.querySelectorAll<HTMLElement>(".reward-modes button")[1].click();
+      await press("Confirm Holder");
+    },
+  },
   { command: "miner_set", reach: startMining },
   { command: "miner_status", reach: () => press("Mining") },
 ];
 
-const refused = ({ command, reach, code = "X", sentence = GENERIC, all }: Refusal): Trial => ({
+const refused = ({
+  command,
+  reach,
+  prepare,
+  code = "X",
+  sentence = GENERIC,
+  all,
+}: Refusal): Trial => ({
   name: `${command} is refused`,
   all,
-  prepare: ({ backend }) => backend.faults.set(command, { refuses: { code, message: "hidden" } }),
+  prepare(world) {
+    prepare?.(world);
+    world.backend.faults.set(command, { refuses: { code, message: "hidden" } });
+  },
   async run(world) {
     await reach(world);
     await see(sentence);
@@ -464,7 +639,7 @@ const WALLET_OVERTAKEN: Trial[] = [
       await see("Wallet locked");
       goOn();
       await pause(100);
-      if (shows("saved")) throw new Error("a locked wallet says something");
+      if (shows("Payment of")) throw new Error("a locked wallet says something");
       // Whether it was paid must be found out before anything else is.
       await press("Unlock wallet");
       await press("Check last payment");
@@ -479,7 +654,7 @@ const WALLET_OVERTAKEN: Trial[] = [
       await pay();
       await until("the answer", () => world.backend.count("wallet_send_batch") === 1);
       await seeGone("Working...");
-      if (shows("saved") || shows("Check last payment")) throw new Error("it says something");
+      if (shows("Payment of") || shows("Check last payment")) throw new Error("it says something");
       const [field] = fieldsOf("Amount (DUV)") as HTMLInputElement[];
       if (field.value !== "250") throw new Error("the form is empty");
     },
@@ -543,6 +718,27 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
 ];
+
+// Their refusal changes nothing that anybody sees.
+const SILENT = [
+  "desktop_update_health_ready",
+  "desktop_update_status",
+  "miner_device",
+  "miner_power_protection",
+  "online_recovery_available",
+  "wallet_activity", // as if the session had ended
+  "wallet_backup_restore_available",
+  "wallet_lock",
+  "wallet_refresh_directory",
+  "wallet_sync_status",
+  "wallet_validate_recipient", // tried with what is pasted
+];
+
+// The commands that nobody has tried to refuse.
+export function untried({ backend }: World): string[] {
+  const tried = [...REFUSALS, ...WALLET_REFUSALS].map(({ command }) => command).concat(SILENT);
+  return Object.keys(backend.commands).filter((command) => !tried.includes(command));
+}
 
 export const TRIALS = [
   ...[...REFUSALS, ...WALLET_REFUSALS].map(refused),

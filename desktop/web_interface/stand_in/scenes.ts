@@ -18,7 +18,8 @@ export async function openVault(name = "Family papers", { safes }: World) {
   safes.chosen.safe = safes.safes.find((safe) => safe.name === name)!;
   await press("Open existing vault");
   await press("Choose vault");
-  await see("Lock vault");
+  const heading = () => document.querySelector(".heading.open h1")?.textContent;
+  await until(`the vault ${name}`, () => heading() === name);
   await seeGone("Working...");
 }
 
@@ -557,6 +558,7 @@ const MINING: Scene[] = [
     async visit() {
       await press("Mining");
       await press("Advanced details");
+      await see("Detected device");
       document.querySelector('[aria-label="Detected device"]')!.scrollIntoView();
     },
   },

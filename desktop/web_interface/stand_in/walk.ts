@@ -1,13 +1,14 @@
 import type { Backend } from "../shell/backend";
 import { show } from "../shell/page";
 import { complaints } from "./checks";
-import { TRIALS } from "./faults";
+import { TRIALS, untried } from "./faults";
 import { testFormats } from "./formats_test";
 import { testFunctions } from "./views_test";
 import { Scene, SCENES } from "./scenes";
 import { pause, until } from "./visitor";
 import { makeWorld, World } from "./world";
 
+const ANSWERS_AFTER = 10; // milliseconds, so that nothing relies on answers that are there at once
 const SIZES = [
   [1000, 680],
   [360, 500],
@@ -40,6 +41,7 @@ export async function walk(place: HTMLElement, laboratory: Backend, pictures: bo
   };
   testFormats(expect);
   testFunctions(expect);
+  expect("what was never refused", untried(makeWorld({ all: true })), "");
 
   // Shows the page anew and does something with it.
   const attempt = async (
@@ -49,7 +51,7 @@ export async function walk(place: HTMLElement, laboratory: Backend, pictures: bo
     const complain = (text: string) =>
       laboratory.call("laboratory_complaint", { text: `${name}: ${text}` });
     localStorage.clear();
-    const world = makeWorld({ all });
+    const world = makeWorld({ all, delay: ANSWERS_AFTER });
     prepare?.(world);
     const leave = showOther ? showOther(place) : show(place, world.backend);
     await visit(world, complain).catch((error) => complain(String(error)));

@@ -200,7 +200,7 @@ export class Wallets {
     return this.lastBatch;
   }
 
-  private send({ amount: atoms, fee }: { amount: string; fee: string }): Payment {
+  send({ amount: atoms, fee }: { amount: string; fee: string }): Payment {
     return {
       statement_id: identifier(77),
       amount_atoms: atoms,

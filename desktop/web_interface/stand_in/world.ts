@@ -5,18 +5,19 @@ import { Safes } from "./safes";
 import { Wallets } from "./wallet";
 
 // A computer on which Korvane has been used for a while. `all`: with what releases hide.
-export function makeWorld({ all }: { all: boolean }) {
+export function makeWorld({ all, delay = 0 }: { all: boolean; delay?: number }) {
   const now = Math.floor(Date.now() / 1000);
   const safes = new Safes();
   const owner = new Owner(now);
   const node = new Node(now, all);
   const wallets = new Wallets(now, all);
-  const backend = new StandIn({
+  const commands = {
     ...safes.commands(),
     ...owner.commands(),
     ...node.commands(),
     ...wallets.commands(),
-  });
+  };
+  const backend = new StandIn(commands, delay);
   return { backend, safes, owner, node, wallets };
 }
 

@@ -174,8 +174,9 @@ export class PaymentForm extends Store<State> {
 
   get shown(): boolean {
     const { stale } = this.wallet.state;
-    const { chain } = this.wallet;
-    const recovers = this.batches && (this.state.pendingId !== null || this.state.storageFailed);
+    const { chain, submitting } = this.wallet;
+    const lost = this.state.pendingId !== null && !submitting;
+    const recovers = this.batches && (lost || this.state.storageFailed);
     return this.state.open && !recovers && chain !== null && !stale && !chain.finality_paused;
   }
 
@@ -396,9 +397,10 @@ export class PaymentForm extends Store<State> {
         await pay(isCurrent);
       } catch (rejection) {
         if (isCurrent() && !this.explains(rejection)) throw rejection;
+      } finally {
+        this.wallet.submitting = false;
       }
     });
-    this.wallet.submitting = false;
   }
 
   // Whether a refusal changes something beyond the error line, which then stays empty.

@@ -14,7 +14,7 @@ export function SendControl({ wallet, form }: { wallet: Wallet; form: PaymentFor
   const { busy } = useStore(wallet);
   const { pendingId, storageFailed } = useStore(form);
   const { blocked, shown } = form;
-  const recovers = form.batches && pendingId !== null && !storageFailed;
+  const recovers = !busy && form.batches && pendingId !== null && !storageFailed;
   return (
     <>
       <Button

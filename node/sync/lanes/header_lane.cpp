@@ -11,6 +11,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr std::size_t FULL_BATCH = 8;  // headers
+constexpr auto AFTER_FULL_BATCH = 250ms;
+
 // What one peer may send, counted over a second.
 class RateWindow {
  public:
@@ -78,7 +81,12 @@ class HeaderLane {
       }
     }
     if (headers.empty()) {
-      headers = KORVANE_TRY(node_.hub.outgoing_headers(lane_.peer_id(), lane_.mesh()));
+      const Instant now = std::chrono::steady_clock::now();
+      if (now >= next_headers_) {
+        headers = KORVANE_TRY(node_.hub.outgoing_headers(lane_.peer_id(), lane_.mesh()));
+      }
+      // Whoever knows many at once must not look like a flood to the other side.
+      if (headers.size() >= FULL_BATCH) next_headers_ = now + AFTER_FULL_BATCH;
       KORVANE_TRY(or_text(peers::send_headers(lane_.peer, step, headers),
                           "header lane transmission failed"));
     }
@@ -116,6 +124,7 @@ class HeaderLane {
   Lane& lane_;
   const LaneContext& node_;
   RateWindow rate_;
+  Instant next_headers_;  // not before
 };
 
 }  // namespace

@@ -124,6 +124,27 @@ TEST_F(BatchIndex, TakesNoBatchThatItCouldNotSeeThrough) {
   EXPECT_EQ(refusal(empty.stage(batch, {})), "");
 }
 
+// A packet in the index itself goes with its part, even when that can never be paid any more: with
+// another fee there, the file could not be read again.
+TEST_F(BatchIndex, APacketInsideKeepsItsPart) {
+  const DuvBatchIndex empty = must(DuvBatchIndex::open(payer, std::nullopt));
+  const DuvBatchIndex confirmed =
+      open(must(confirm_duv_batch(payer, empty, BATCH, terms, HeldCoins())).value());
+  DuvBatchPacket packet =
+      must(prove_duv_batch_part(payer, confirmed, {BATCH, 0}, {}, network.proofs()));
+  const Id lost = packet.statement_id;
+  const DuvBatchIndex index = open(must(confirmed.stage_attempt(std::move(packet), 50)));
+
+  const DuvPaymentPart& part = index.reservation(BATCH)->parts[0];
+  auto elsewhere = must(
+      stage_duv_payment(payer, part, Person::keys(payer.chain().network(), 2).address(), false));
+  must(network.submit(must(prove_duv_payment(payer, std::move(elsewhere), network.proofs()))));
+  network.add_block(payer.wallet().keys().address(), 5'000'000);
+  must(payer.append_receipt(network.block(2).header, network.block(2).receipt, NOW));
+  EXPECT_FALSE(unspent_value(payer, part));
+  EXPECT_FALSE(must(replan_duv_batch(payer, index, BATCH, HeldCoins(), {lost})));
+}
+
 // However much the user would pay.
 TEST_F(BatchIndex, ADearPaymentWithoutMoneyIsRefusedAtOnce) {
   DuvBatchTerms dear = terms;

@@ -184,5 +184,26 @@ TEST_P(MeshLaneTest, PushesNewBlocksToFastPeers) {
   end_lanes();
 }
 
+// Who catches up knows of many blocks ahead. His neighbours must not take him for a flood.
+TEST_P(MeshLaneTest, TellsOfManyBlocksAtAPaceThatOthersBear) {
+  constexpr int BLOCKS = 80;
+  for (int i = 0; i < BLOCKS; ++i) {
+    ASSERT_TRUE(first.node.hub->offer_inner(miner.add_block().header, test_peer(99)).value());
+    first.node.clock->advance(50ms);
+  }
+  first.meet_in_mesh(second);
+  second.meet_in_mesh(first);
+  open(LaneKind::headers, 2);
+  const Deadline patience(30s);
+  while (!second.node.hub->qualified(miner.engine.tip_id()) && patience.check()) {
+    std::this_thread::sleep_for(5ms);
+    second.node.clock->advance(50ms);
+  }
+  EXPECT_TRUE(second.node.hub->qualified(miner.engine.tip_id()));
+  const JsonValue conduct = second.status->guard().report(std::chrono::steady_clock::now());
+  EXPECT_EQ(conduct.find("rate_penalty_events")->u64(), 0u);
+  end_lanes();
+}
+
 }  // namespace
 }  // namespace korvane::sync
