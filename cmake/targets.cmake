@@ -123,7 +123,8 @@ function(korvane_embed target name folder)
   target_sources(${target} PRIVATE ${source})
 endfunction()
 
-set(KORVANE_WEBSITE korvane.org CACHE STRING "where users of the application find new versions")
+# A release names its own site. The name here can belong to nobody.
+set(KORVANE_WEBSITE korvane.example CACHE STRING "where users of the application find new versions")
 
 # korvane_embed_interface(TARGET NAME ENTRY...)
 #

@@ -60,7 +60,8 @@ class Devnet {
     KORVANE_TRY(network_.start(is_round_attack(attack_)));
     if (late_ > 0) KORVANE_TRY(network_.node(LATE).stop());
     waiting_for_start_ = late_ > 0;
-    say("A node says how it is with: pelmira-zer2-node status {}", network_.node(0).directory());
+    say("A node says how it is with: ./run pelmira-zer2-node status {}",
+        network_.node(0).directory());
     say("Ctrl-C stops the network; the next call goes on with its chain.\n");
     say("{:>6}  {:<16}  nodes that have it", "height", "block");
     Result<> outcome = make_blocks();

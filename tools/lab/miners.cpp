@@ -26,7 +26,8 @@ class Miners {
 
   Result<> run() {
     KORVANE_TRY(network_.start());
-    say("A node says how it is with: pelmira-zer2-node status {}", network_.node(0).directory());
+    say("A node says how it is with: ./run pelmira-zer2-node status {}",
+        network_.node(0).directory());
     say("Ctrl-C stops the network; the next call goes on with its chain.\n");
     Result<> outcome = watch();
     const bool compares = outcome && blocks_ && !signals_.received();
