@@ -98,6 +98,11 @@ void add_commands(application::Application& korvane, platform::Dialogs& dialogs,
               say("long command ends");
               return JsonValue();
             }});
+  table.add("wallet_address_book", {[](const Arguments&, const Cancellation&) {
+              JsonArray names;
+              for (int i = 0; i < 5000; ++i) names.push_back("name " + std::to_string(i));
+              return names;
+            }});
   table.add("wallet_activity", {[&korvane](const Arguments&, const Cancellation&) {
               for (int i = 0; i < 1000; ++i) korvane.send_event("wallet-synced", i);
               return JsonValue();

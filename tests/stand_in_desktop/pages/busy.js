@@ -6,6 +6,7 @@ export async function run(say) {
   call("safe_open", { readOnly: true }).then((safe) => say(`chooser ${safe}`));
   const names = ["wallet_status", "wallet_sync_status"];
   const answers = await Promise.all(Array.from({ length: 1000 }, (_, i) => call(names[i % 2])));
+  for (let i = 0; i < 20; ++i) await call("wallet_address_book"); // many long lists
   say(`answers ${answers.reduce((sum, one) => sum + one, 0)}`);
 
   const heard = [];
