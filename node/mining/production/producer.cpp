@@ -14,6 +14,7 @@ namespace {
 constexpr unsigned PROVING_THREADS = 4;
 constexpr auto STEP = 100ms;
 constexpr auto LOOK_EVERY = 1s;
+constexpr auto REST = 300s;  // after a passing failure
 
 }  // namespace
 
@@ -29,14 +30,19 @@ Outcome<> Supervisor::supervise(const RunRound& run_round) {
     const Cancellation round =
         KORVANE_TRY(context_.locked_status())->watchdog.begin_round(context_.stop);
     const Outcome<> ended = run_round(round);
-    if (!ended) {
-      KORVANE_TRY(report(ended.error()));
-      while (ended.error().transient() && !round.cancelled()) context_.sleep(STEP);
+    const bool passing = !ended && ended.error().transient();
+    if (!ended) KORVANE_TRY(report(ended.error()));
+    // The watchdog ends the rest earlier. It does so for the first of several failures in a row
+    // only, and not while blocks of others arrive every few minutes.
+    const Instant failed_at = context_.clock->monotonic();
+    while (passing && !round.cancelled() &&
+           elapsed(failed_at, context_.clock->monotonic()) < REST) {
+      context_.sleep(STEP);
     }
     const auto status = KORVANE_TRY(context_.locked_status());
     status->watchdog.finish_round();
     if (context_.stop.cancelled()) return {};
-    if (!round.cancelled()) return ended;
+    if (!passing && !round.cancelled()) return ended;
     ++status->restarts;
   }
   return {};
