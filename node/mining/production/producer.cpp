@@ -16,6 +16,18 @@ constexpr auto STEP = 100ms;
 constexpr auto LOOK_EVERY = 1s;
 constexpr auto REST = 300s;  // after a passing failure
 
+// An exception would end the thread, and the status would go on saying what it said last.
+Outcome<> caught(const std::function<Outcome<>()>& work) {
+  try {
+    return work();
+  } catch (const std::exception& error) {
+    system::operator_line(fmt::format("mining_round_faulted: {}", error.what()));
+  } catch (...) {
+    system::operator_line("mining_round_faulted: unknown exception");
+  }
+  return failed(Failure::Kind::unknown_production_failure);
+}
+
 }  // namespace
 
 Outcome<> Supervisor::report(const Failure& failure) {
@@ -29,7 +41,7 @@ Outcome<> Supervisor::supervise(const RunRound& run_round) {
   while (!context_.stop.cancelled()) {
     const Cancellation round =
         KORVANE_TRY(context_.locked_status())->watchdog.begin_round(context_.stop);
-    const Outcome<> ended = run_round(round);
+    const Outcome<> ended = caught([&] { return run_round(round); });
     const bool passing = !ended && ended.error().transient();
     if (!ended) KORVANE_TRY(report(ended.error()));
     // The watchdog ends the rest earlier. It does so for the first of several failures in a row
@@ -92,7 +104,7 @@ Result<> run(const Context& context, Staging& staging) {
       return Round(context, staging, *threads, proving, round).run();
     });
   };
-  const Outcome<> outcome = produce();
+  const Outcome<> outcome = caught(produce);
   if (outcome) return {};
   // The node goes on without mining, and says so.
   if (const auto status = context.locked_status()) {

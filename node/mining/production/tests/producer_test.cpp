@@ -81,10 +81,11 @@ TEST_F(ProducerTest, SeveralFailuresInARowEndNothing) {
   };
   int rounds = 0;
   std::ignore = supervisor.supervise([&](const Cancellation&) -> Outcome<> {
-    ++rounds;
+    if (++rounds % 2 == 0) throw std::bad_alloc();
     return failed(Kind::block_proof_failed);
   });
   EXPECT_GE(rounds, 12);
+  EXPECT_NE(failure(), "");
 }
 
 class RoundTest : public ProducerTest {
