@@ -33,6 +33,7 @@ find_package(PkgConfig REQUIRED)
 pkg_check_modules(sodium REQUIRED IMPORTED_TARGET libsodium)
 pkg_check_modules(lmdb REQUIRED IMPORTED_TARGET lmdb)
 pkg_check_modules(icu REQUIRED IMPORTED_TARGET icu-uc)
+pkg_check_modules(icu_formats REQUIRED IMPORTED_TARGET icu-i18n)
 pkg_check_modules(gtk REQUIRED IMPORTED_TARGET gtk+-3.0 gio-unix-2.0)
 pkg_check_modules(webkit REQUIRED IMPORTED_TARGET webkit2gtk-4.1)
 # Their options would export all our symbols, and not fit the precompiled header.

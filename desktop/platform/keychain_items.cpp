@@ -63,13 +63,9 @@ KeychainResult<> compare_and_store(Keychain& keychain, const system::PrivateDire
   return store_checked(keychain, item, next);
 }
 
-KeychainResult<SecretArray<32>> message_storage_key(Keychain& keychain,
-                                                    const system::PrivateDirectory& locks,
-                                                    bool create) {
-  auto key = KORVANE_TRY(
-      key_item(keychain, locks, "messages", own_item(".message-storage.v1", "messages"), create));
-  if (!key) return std::unexpected(KeychainError::unavailable);
-  return *std::move(key);
+KeychainResult<std::optional<SecretArray<32>>> message_storage_key(
+    Keychain& keychain, const system::PrivateDirectory& locks, bool create) {
+  return key_item(keychain, locks, "messages", own_item(".message-storage.v1", "messages"), create);
 }
 
 KeychainResult<std::optional<SecretArray<32>>> wallet_public_work_key(

@@ -23,13 +23,11 @@ KeychainResult<> compare_and_store(Keychain& keychain, const system::PrivateDire
                                    std::string_view lock, const ItemName& item,
                                    std::optional<ByteView> expected, ByteView next);
 
-// The key that seals the local messages. Without `create`, a missing one is `unavailable`.
-KeychainResult<SecretArray<32>> message_storage_key(Keychain& keychain,
-                                                    const system::PrivateDirectory& locks,
-                                                    bool create);
+// The key that seals the local messages. Nothing: there is none, and none was to be made.
+KeychainResult<std::optional<SecretArray<32>>> message_storage_key(
+    Keychain& keychain, const system::PrivateDirectory& locks, bool create);
 
-// The key that authenticates what a wallet has verified of the chain. Nothing: there is none, and
-// none was to be made.
+// The key that authenticates what a wallet has verified of the chain; likewise.
 KeychainResult<std::optional<SecretArray<32>>> wallet_public_work_key(
     Keychain& keychain, const system::PrivateDirectory& locks, std::string_view account,
     bool create);

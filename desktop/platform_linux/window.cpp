@@ -72,12 +72,15 @@ Owned<WebKitWebContext> make_context(const std::optional<platform::Path>& data) 
 }
 
 // The page's call waits for this. Held until it was answered on the window's thread.
+//
+// Every answer goes as the text of an error, which the page takes apart. WebKit damages its table
+// of strings when a value is sent from here: after some thousand strings the program crashes.
 class Reply {
  public:
-  Reply(MainLoop& loop, JSCContext* values, WebKitScriptMessageReply* reply)
-      : loop_(&loop), values_(values), reply_(webkit_script_message_reply_ref(reply)) {}
+  Reply(MainLoop& loop, WebKitScriptMessageReply* reply)
+      : loop_(&loop), reply_(webkit_script_message_reply_ref(reply)) {}
   Reply(Reply&& other) noexcept
-      : loop_(other.loop_), values_(other.values_), reply_(std::exchange(other.reply_, nullptr)) {}
+      : loop_(other.loop_), reply_(std::exchange(other.reply_, nullptr)) {}
   Reply& operator=(Reply&&) = delete;
   ~Reply() {
     if (reply_ != nullptr) send(R"({"error":"The command was not answered."})");
@@ -88,15 +91,13 @@ class Reply {
  private:
   // Once the thread takes no more tasks, the page has gone, and the reply stays unanswered.
   void send(std::string json) {
-    loop_->run([values = values_, reply = std::exchange(reply_, nullptr), json = std::move(json)] {
-      const Owned<JSCValue> value(jsc_value_new_from_json(values, json.c_str()));
-      webkit_script_message_reply_return_value(reply, value.get());
+    loop_->run([reply = std::exchange(reply_, nullptr), json = std::move(json)] {
+      webkit_script_message_reply_return_error_message(reply, json.c_str());
       webkit_script_message_reply_unref(reply);
     });
   }
 
   MainLoop* loop_;
-  JSCContext* values_;
   WebKitScriptMessageReply* reply_;
 };
 
@@ -109,7 +110,6 @@ struct Window::Impl {
   platform::PageHost* host = nullptr;
   GtkWidget* window = nullptr;
   WebKitWebView* view = nullptr;
-  Owned<JSCContext> values;  // in which replies are made; the web view must be there before it
   std::atomic<bool> in_front = false;
 
   // From the moment at which a page begins to load until it is there, nothing may be sent. Requests
@@ -183,7 +183,6 @@ void Window::Impl::open(const platform::WindowSettings& settings) {
   g_signal_connect(window, "notify::is-active", G_CALLBACK(on_active), this);
 
   make_view(settings);
-  values.reset(jsc_context_new());
   gtk_widget_set_size_request(GTK_WIDGET(view), settings.least.width, settings.least.height);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   gtk_widget_show_all(window);
@@ -357,7 +356,7 @@ int Window::Impl::on_message(WebKitUserContentManager*, JSCValue* message,
   std::size_t size = 0;
   const auto* const data = static_cast<const std::uint8_t*>(g_bytes_get_data(json, &size));
   platform::CommandCall call{take(jsc_value_to_string(name.get())), Bytes(data, data + size),
-                             Reply(self->loop, self->values.get(), reply)};
+                             Reply(self->loop, reply)};
   g_bytes_unref(json);
   self->host->command(std::move(call));
   return TRUE;

@@ -3,12 +3,14 @@
 #include <string>
 #include <vector>
 
+#include "desktop/application/commands/message_commands.hpp"
 #include "desktop/application/commands/owner_commands.hpp"
 #include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
 #include "desktop/application/start/data_directory.hpp"
 #include "desktop/application/start/roles.hpp"
 #include "desktop/platform_linux/dialogs.hpp"
+#include "desktop/platform_linux/notifier.hpp"
 #include "desktop/platform_linux/panel.hpp"
 #include "desktop/platform_linux/system_events.hpp"
 #include "desktop/platform_linux/system_keychain.hpp"
@@ -49,9 +51,12 @@ int run(const std::vector<std::string>& arguments) {
   platform_linux::SystemKeychain keychain;
   application::OwnerState owner({data, dialogs, screen});
   application::ReleaserState releaser({data, keychain, dialogs, screen});
+  platform_linux::Notifier notifier;
+  const user_messages::LocalMessages messages({data, keychain, notifier, window, clock});
   application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
                                    {BUILD, embedded::web_interface, data, health_run});
   application::add_owner_commands(korvane.commands(), korvane.steps(), {data, owner, releaser});
+  application::add_message_commands(korvane.commands(), messages);
   const Result<> ended = korvane.run();
   if (ended) return 0;
   system::operator_line("desktop application failed to start: " + explained(ended.error()));

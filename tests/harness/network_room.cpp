@@ -5,7 +5,6 @@
 #include <sched.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -21,6 +20,7 @@ using system::Stream;
 namespace {
 
 constexpr std::uint16_t PORT = 9000;
+constexpr const char* INSIDE = "KORVANE_NETWORK_ROOM";  // set for a program that is in one
 
 std::string program(const std::string& name) {
   for (const char* folder : {"/usr/sbin/", "/sbin/", "/usr/bin/", "/bin/"}) {
@@ -51,38 +51,27 @@ Result<> run(fmt::format_string<Values...> text, Values&&... values) {
   return run(std::vector<std::string>(std::istream_iterator<std::string>(line), {}));
 }
 
-Result<> map_user(const char* file, unsigned id) {
-  std::ofstream map(file);
-  map << "0 " << id << " 1" << std::flush;
-  if (!map) return fail(fmt::format("cannot write {}", file));
-  return {};
-}
-
-// A program with more than one thread cannot enter. WebKit, which the laboratory also contains,
-// begins one before `main` unless it is told to take its memory from the system.
-void begin_again_without_threads() {
-  constexpr const char* SYSTEM_MEMORY = "Malloc";
-  if (getenv(SYSTEM_MEMORY) != nullptr || setenv(SYSTEM_MEMORY, "1", 1) != 0) return;
-  std::ifstream line("/proc/self/cmdline");
-  std::vector<std::string> words;
-  for (std::string word; std::getline(line, word, '\0');) words.push_back(word);
+// Only a program with one thread can move by itself, and some libraries start others before `main`.
+// So the program begins anew in the room.
+Result<> begin_again_in_room() {
+  std::ifstream file("/proc/self/cmdline");
+  std::vector<std::string> words{program("unshare"), "--user", "--map-root-user", "--net",
+                                 std::filesystem::read_symlink("/proc/self/exe")};
+  std::string word;
+  std::getline(file, word, '\0');
+  while (std::getline(file, word, '\0')) words.push_back(word);
   std::vector<char*> arguments;
-  for (std::string& word : words) arguments.push_back(word.data());
+  for (std::string& each : words) arguments.push_back(each.data());
   arguments.push_back(nullptr);
-  execv("/proc/self/exe", arguments.data());
+  setenv(INSIDE, "1", 1);
+  execv(arguments[0], arguments.data());
+  return fail("this system does not let a program make a network of its own");
 }
 
 }  // namespace
 
 Result<NetworkRoom> NetworkRoom::enter() {
-  const unsigned user = getuid(), group = getgid();
-  if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
-    if (errno == EINVAL) begin_again_without_threads();
-    return fail("this system does not let a program make a network of its own");
-  }
-  std::ofstream("/proc/self/setgroups") << "deny" << std::flush;
-  KORVANE_TRY(map_user("/proc/self/uid_map", user));
-  KORVANE_TRY(map_user("/proc/self/gid_map", group));
+  if (std::getenv(INSIDE) == nullptr) KORVANE_TRY(begin_again_in_room());
   KORVANE_TRY(run("ip link set lo up"));
   return NetworkRoom();
 }

@@ -13,7 +13,7 @@ namespace korvane::harness {
 // else is in it. It needs no rights, but some systems forbid it.
 class NetworkRoom {
  public:
-  // Moves this process into the room, for good. Call it before there is another thread.
+  // Moves this process into the room, for good: the program begins anew there. Call it first.
   static Result<NetworkRoom> enter();
 
   // A further machine in the room. Number 0 is this process.

@@ -4,6 +4,7 @@
 //   korvane-stand-in-desktop PAGE [VALUE]     shows pages/PAGE.js, which may ask for VALUE
 //   korvane-stand-in-desktop PAGE slow-end    takes three seconds to end
 
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -97,6 +98,14 @@ void add_commands(application::Application& korvane, platform::Dialogs& dialogs,
               }
               say("long command ends");
               return JsonValue();
+            }});
+  table.add("wallet_address_book", {[](const Arguments&, const Cancellation&) {
+              JsonArray names;
+              for (int i = 0; i < 5000; ++i) {
+                names.push_back(JsonObject{{"id", fmt::format("{:064}", i)},
+                                           {"name", fmt::format("name {}", i)}});
+              }
+              return names;
             }});
   table.add("wallet_activity", {[&korvane](const Arguments&, const Cancellation&) {
               for (int i = 0; i < 1000; ++i) korvane.send_event("wallet-synced", i);

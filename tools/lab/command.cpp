@@ -11,6 +11,7 @@
 #include <sstream>
 #include <thread>
 
+#include "desktop/application/commands/message_commands.hpp"
 #include "desktop/application/commands/owner_commands.hpp"
 #include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
@@ -19,6 +20,7 @@
 #include "desktop/platform/testing/fake_keychain.hpp"
 #include "desktop/platform/testing/file_keychain.hpp"
 #include "desktop/platform/testing/own_main_loop.hpp"
+#include "desktop/platform/testing/recording_notifier.hpp"
 #include "desktop/platform/testing/scripted_dialogs.hpp"
 #include "desktop/platform/testing/scripted_panel.hpp"
 #include "desktop/platform/testing/scripted_system_events.hpp"
@@ -46,10 +48,12 @@ class Application {
         keychain_(data / "keychain"),
         owner_({data, dialogs_, {panel_, clock_}}),
         releaser_({data, keychain_, dialogs_, {panel_, clock_}}),
+        messages_({data, keychain_, notifier_, window_, clock_}),
         korvane_({loop_, window_, dialogs_, events_, &passwords_, &owner_},
                  {{.version = "laboratory", .standard_vaults_only = standard_only}, {}, data}) {
     std::filesystem::create_directories(data);
     add_owner_commands(korvane_.commands(), korvane_.steps(), {data, owner_, releaser_});
+    add_message_commands(korvane_.commands(), messages_);
     life_.emplace(need(start_thread("application", 0, [this] { need(korvane_.run()); })));
     window_.host();  // it has started
   }
@@ -125,6 +129,8 @@ class Application {
   platform::OwnMainLoop loop_;
   platform::BlankWindow window_;
   platform::ScriptedSystemEvents events_;
+  platform::RecordingNotifier notifier_;
+  user_messages::LocalMessages messages_;
   application::Application korvane_;
   std::optional<Thread> life_;
 };

@@ -65,14 +65,19 @@ class MeshNetwork {
     Node& node = add("bootstrap", true);
     node.settings.places = places;
     need(node.process.pin(miner_folder_->fingerprint(), miner_folder_->descriptor()));
-    node.settings.neighbours.push_back({miner_folder_->fingerprint(), miner_folder_->descriptor(),
-                                        {IpAddress::v4(8, 8, 0, 1), PORT}, false, "miner"});
+    node.settings.neighbours.push_back({miner_folder_->fingerprint(),
+                                        miner_folder_->descriptor(),
+                                        {IpAddress::v4(8, 8, 0, 1), PORT},
+                                        false,
+                                        "miner"});
   }
 
   Node& add(const std::string& role, bool reachable) {
     const auto index = static_cast<std::uint8_t>(nodes_.size());
-    Node node{open(fmt::format("node{}", index + 1)), need(room_.add_host()),
-              IpAddress::v4(20 + index, 7, 0, 1), {}};
+    Node node{open(fmt::format("node{}", index + 1)),
+              need(room_.add_host()),
+              IpAddress::v4(20 + index, 7, 0, 1),
+              {}};
     need(room_.join_internet(node.host, node.address));
     node.settings.mesh = true;
     node.settings.role = role;
@@ -84,8 +89,8 @@ class MeshNetwork {
     if (!nodes_.empty()) {
       const NodeProcess& seed = nodes_.front().process;
       need(node.process.pin(seed.fingerprint(), seed.descriptor()));
-      node.settings.neighbours.push_back({seed.fingerprint(), seed.descriptor(),
-                                          {nodes_.front().address, PORT}, true, ""});
+      node.settings.neighbours.push_back(
+          {seed.fingerprint(), seed.descriptor(), {nodes_.front().address, PORT}, true, ""});
     }
     nodes_.push_back(std::move(node));
     return nodes_.back();
@@ -140,10 +145,13 @@ class MeshNetwork {
     KORVANE_TRY(nodes_[i].process.await_status(there, deadline));
     return {};
   }
-  Result<> await_neighbours(std::size_t i, std::size_t networks, const Deadline& deadline) {
+  // Each of them sits in a network of its own.
+  Result<> await_neighbours(std::size_t i, std::size_t least, const Deadline& deadline) {
     const auto enough = [&](const JsonValue& status) {
-      return number(status, {"peer_round_observation", "mesh_discovery", "neighbor_diversity",
-                             "network_groups"}) >= networks;
+      const std::string_view rounds = "peer_round_observation";
+      return number(status, {rounds, "mesh_sessions", "outbound"}) +
+                 number(status, {rounds, "mesh_sessions", "inbound"}) >=
+             least;
     };
     KORVANE_TRY(nodes_[i].process.await_status(enough, deadline));
     return {};
@@ -196,9 +204,9 @@ Result<> disturb(MeshNetwork& network, std::size_t i, std::size_t kind, Instant 
     node.address = address;
   }
   const Instant back = std::chrono::steady_clock::now();
-  KORVANE_TRY(or_text(network.await_block(i, Deadline(patience)),
-                      fmt::format("node {} {}, and is not in step after {} s", i + 1, what,
-                                  patience.count())));
+  KORVANE_TRY(or_text(
+      network.await_block(i, Deadline(patience)),
+      fmt::format("node {} {}, and is not in step after {} s", i + 1, what, patience.count())));
   say("{:>5.0f} s  node {} {}, and was in step after {:.1f} s", seconds(start), i + 1, what,
       seconds(back));
   return {};
@@ -224,8 +232,9 @@ Result<> run_mesh(NetworkRoom room, const std::string& directory, std::size_t co
     outcome = [&]() -> Result<> {
       const Deadline deadline(5min);
       for (std::size_t i = 1; i < count; ++i) {
-        KORVANE_TRY(or_text(network.await_neighbours(i, std::min<std::size_t>(count - 2, 2), deadline),
-                            fmt::format("node {} has found too few neighbours", i + 1)));
+        KORVANE_TRY(
+            or_text(network.await_neighbours(i, std::min<std::size_t>(count - 2, 3), deadline),
+                    fmt::format("node {} has found too few neighbours", i + 1)));
         KORVANE_TRY(network.await_block(i, deadline));
       }
       say("{:>5.0f} s  all have neighbours in several networks, and one chain", seconds(start));
@@ -279,9 +288,9 @@ Result<> run_strangers(NetworkRoom room, const std::string& directory, std::size
   const ledger::Header next = KORVANE_TRY(network.miner().empty_header());
   std::vector<std::unique_ptr<Intruder>> crowd;
   for (std::size_t i = 0; i < strangers; ++i) {
-    crowd.push_back(KORVANE_TRY(Intruder::start(
-        network.miner().genesis(), nodes[0].process, {nodes[0].address, PORT},
-        i % 2 == 0 ? Intruder::Way::silent : Intruder::Way::reader, next)));
+    crowd.push_back(KORVANE_TRY(
+        Intruder::start(network.miner().genesis(), nodes[0].process, {nodes[0].address, PORT},
+                        i % 2 == 0 ? Intruder::Way::silent : Intruder::Way::reader, next)));
   }
   say("{:>5.0f} s  {} strangers come from one machine", seconds(start), strangers);
   std::this_thread::sleep_for(20s);
@@ -324,7 +333,7 @@ Result<> run_policy(NetworkRoom room, const std::string& directory) {
   values.roster = genesis.governance().roster().digest(values.network);
   values.sequence = 1;
   values.effective_height = network.miner().tip().height + LEAD;
-  values.limits.outbound = 3;
+  values.limits.outbound = 4;
   const Id digest = values.signing_bytes();
   Packet packet{values, {}};
   for (std::uint8_t slot = 0; slot < 2; ++slot) {
@@ -337,15 +346,15 @@ Result<> run_policy(NetworkRoom room, const std::string& directory) {
       !system::replace_file(*folder, "mesh-network-policy-inbox.json", packet.encode())) {
     return fail("the policy cannot be handed to node 4");
   }
-  say("{:>5.0f} s  node 4 gets a policy: 3 neighbours each, from block {} on", seconds(start),
+  say("{:>5.0f} s  node 4 gets a policy: 4 neighbours each, from block {} on", seconds(start),
       values.effective_height);
   for (std::size_t i = 0; i < nodes.size(); ++i) {
     const auto follows = [&](const JsonValue& status) {
-      return number(status, {"peer_round_observation", "mesh_discovery", "outbound_limit"}) == 3;
+      return number(status, {"peer_round_observation", "mesh_discovery", "outbound_limit"}) == 4;
     };
-    const JsonValue status = KORVANE_TRY(or_text(
-        nodes[i].process.await_status(follows, Deadline(4min)),
-        fmt::format("node {} does not follow the policy", i + 1)));
+    const JsonValue status =
+        KORVANE_TRY(or_text(nodes[i].process.await_status(follows, Deadline(4min)),
+                            fmt::format("node {} does not follow the policy", i + 1)));
     const std::uint64_t height = number(status, {"height"});
     say("{:>5.0f} s  node {} follows it at block {}", seconds(start), i + 1, height);
     if (height < values.effective_height) return fail("it took effect too early");

@@ -4,6 +4,7 @@
 
 #include "desktop/application/commands/safe_steps.hpp"
 #include "desktop/approval_device/controlled_safes/controlled_safe.hpp"
+#include "desktop/user_messages/confirmations.hpp"
 
 namespace korvane::application {
 namespace {
@@ -64,11 +65,7 @@ CommandResult<Managing> managing(const Path& folder, const std::optional<std::st
   if (additional == 0 || total < additional) {
     return refuse("CONTROLLED_COMMAND_FAILED", "The approval device did not confirm this command.");
   }
-  return Managing{
-      Refill{current, additional},
-      fmt::format("Increase the total attempt allowance from {} to {}? Attempts already "
-                  "used still count.",
-                  current, total)};
+  return Managing{Refill{current, additional}, user_messages::refill_confirmation(current, total)};
 }
 
 Reply manage(const ControlledServices& services, const Arguments& arguments,

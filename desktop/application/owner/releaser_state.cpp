@@ -1,12 +1,11 @@
 #include "desktop/application/owner/releaser_state.hpp"
 
-#include <fmt/format.h>
-
 #include <filesystem>
 #include <utility>
 
 #include "desktop/approval_device/protocol/local_peer.hpp"
 #include "desktop/prompts/secret_prompts.hpp"
+#include "desktop/user_messages/confirmations.hpp"
 
 namespace korvane::application {
 namespace {
@@ -140,12 +139,10 @@ CommandResult<bool> ReleaserState::authorize(const std::string& owner, std::uint
     return std::unexpected(approval_device::invalid_peer());
   }
   const std::uint64_t generation = KORVANE_TRY(lock_waiting())->generation;
-  const auto pressed = services_.dialogs.confirm(
-      {"Allow one controlled vault enrollment",
-       fmt::format("Owner identifier: {}\nAttempt allowance: {}\nVerify the owner identifier "
-                   "independently before allowing one enrollment.",
-                   to_hex(identifier), allowance),
-       {"OK", "Cancel"}});
+  const auto pressed =
+      services_.dialogs.confirm({"Allow one controlled vault enrollment",
+                                 user_messages::enrollment_approval(to_hex(identifier), allowance),
+                                 {"OK", "Cancel"}});
   if (pressed != 0U) return false;
   auto password = KORVANE_TRY(prompts::ask_new_device_password(services_.screen));
   if (!password) return false;

@@ -47,15 +47,15 @@ TEST(KeychainItems, KeysAreMadeOnceAndOnlyWhenAsked) {
   const system::PrivateDirectory locks = directory.open();
   FakeKeychain keychain;
 
-  EXPECT_EQ(failure(message_storage_key(keychain, locks, false)), KeychainError::unavailable);
+  EXPECT_FALSE(message_storage_key(keychain, locks, false).value());
   const auto key = message_storage_key(keychain, locks, true);
-  ASSERT_TRUE(key);
-  EXPECT_TRUE(*key == message_storage_key(keychain, locks, false).value());
+  ASSERT_TRUE(key && *key);
+  EXPECT_TRUE(**key == *message_storage_key(keychain, locks, false).value());
 
   EXPECT_FALSE(wallet_public_work_key(keychain, locks, "wallet", false).value());
   const auto work_key = wallet_public_work_key(keychain, locks, "wallet", true);
   ASSERT_TRUE(work_key && *work_key);
-  EXPECT_FALSE(**work_key == *key);
+  EXPECT_FALSE(**work_key == **key);
   EXPECT_TRUE(**work_key == *wallet_public_work_key(keychain, locks, "wallet", true).value());
   keychain.lock();
   EXPECT_EQ(failure(wallet_public_work_key(keychain, locks, "wallet", true)),

@@ -1,4 +1,4 @@
-import { ReactNode, useEffect, useRef, useState } from "react";
+import { ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { Button, Disclosure, Field, MessageLine } from "../shell/controls";
 import { Icon } from "../icons/icon";
 import { useStore } from "../shell/store";
@@ -24,7 +24,7 @@ import { MiningDialog, WalletWish } from "./mining_dialog";
 import { MiningPanel } from "./panel";
 import { peerDetails } from "./peer_details";
 import { networkRate, NetworkStatistics } from "./statistics";
-import { catchingUpText, distance, isCount, syncView } from "./sync_progress";
+import { blocksBehind, catchingUpText, isCount, syncView } from "./sync_progress";
 
 const REWARD_MODES: RewardMode[] = ["voyager", "holder"];
 const MOST_RECENT = 8;
@@ -472,6 +472,15 @@ function recentBlocks(rows: HistoryRow[]): [number, RewardMode | null][] {
   return [...modes].sort(([a], [b]) => b - a).slice(0, MOST_RECENT);
 }
 
+function earningsOf(chain: Chain | null) {
+  const rows = chain?.history.filter(({ kind }) => kind === "mining") ?? [];
+  const sum = (immature: boolean) =>
+    rows
+      .filter(({ unlock_height }) => unlock_height > chain!.height === immature)
+      .reduce((total, row) => total + atoms(row.amount_atoms), 0n);
+  return { mature: sum(false), immature: sum(true), recent: recentBlocks(rows) };
+}
+
 function Rewards({ status, chain }: { status: MinerStatus; chain: Chain | null }) {
   const { rewards, reward } = texts;
   const agrees =
@@ -479,11 +488,7 @@ function Rewards({ status, chain }: { status: MinerStatus; chain: Chain | null }
     !chain.finality_paused &&
     (status.node_height == null ||
       (status.node_height === chain.height && status.node_tip === chain.tip));
-  const rows = agrees ? chain.history.filter(({ kind }) => kind === "mining") : [];
-  const sum = (immature: boolean) =>
-    rows
-      .filter(({ unlock_height }) => unlock_height > chain!.height === immature)
-      .reduce((total, row) => total + atoms(row.amount_atoms), 0n);
+  const { mature, immature, recent } = useMemo(() => earningsOf(chain), [chain]);
   const { last_mined_unix_ms: time, last_mined_height: height, local_blocks } = status;
   const last =
     time != null && height != null
@@ -491,20 +496,19 @@ function Rewards({ status, chain }: { status: MinerStatus; chain: Chain | null }
       : local_blocks
         ? rewards.noBlockYet
         : rewards.localBlocksUnavailable;
-  const recent = recentBlocks(rows);
   return (
     <Row title={rewards.title}>
       <dl className="value-grid">
         <Value name={rewards.lastBlock}>{last}</Value>
         {agrees && (
           <>
-            <Value name={rewards.mature}>{rewards.inDuv(sum(false))}</Value>
-            <Value name={rewards.immature}>{rewards.inDuv(sum(true))}</Value>
+            <Value name={rewards.mature}>{rewards.inDuv(mature)}</Value>
+            <Value name={rewards.immature}>{rewards.inDuv(immature)}</Value>
           </>
         )}
       </dl>
       {!agrees && <p className="note">{rewards.unavailable}</p>}
-      {recent.length > 0 && (
+      {agrees && recent.length > 0 && (
         <table aria-label={rewards.recent}>
           <thead>
             <tr>
@@ -535,7 +539,7 @@ function Network({ miner, statistics }: { miner: Miner; statistics: NetworkStati
   const mesh = status?.mesh_status;
   const heightText = (height: unknown) =>
     isCount(height) ? formats.count(height) : network.unavailable;
-  const behind = distance(current?.height, status?.node_height);
+  const behind = status && blocksBehind(status, current?.height ?? null);
   const peers = status?.peer_count;
   const blocks = status?.local_blocks;
   return (

@@ -20,7 +20,7 @@ export const isCount = (value: unknown): value is number =>
   Number.isSafeInteger(value) && (value as number) >= 0;
 
 // How many blocks the lower height is behind the higher one, if both are known.
-export function distance(higher: unknown, lower: unknown): number | null {
+function distance(higher: unknown, lower: unknown): number | null {
   return isCount(higher) && isCount(lower) && higher >= lower ? higher - lower : null;
 }
 
@@ -59,6 +59,15 @@ export function syncView(
   };
 }
 
+// How far the node is behind, if that is known.
+export function blocksBehind(
+  { sync_progress: sync, node_height: node }: MinerStatus,
+  networkHeight: number | null,
+): number | null {
+  const follows = sync?.phase === "resident_body" && sync.height === node;
+  return distance(follows ? sync.target_height : networkHeight, node);
+}
+
 // Nothing unless the node is on its way to the newest block.
 export function catchingUpText(
   status: MinerStatus | null,
@@ -66,10 +75,9 @@ export function catchingUpText(
 ): string | null {
   if (status === null || status.windows_wsl?.stopping) return null;
   if (status.phase !== "starting" && status.phase !== "preparing") return null;
-  const { sync_progress: sync, node_height: node } = status;
+  const { sync_progress: sync } = status;
   if (sync?.phase !== "catching_up" && sync?.phase !== "resident_body") return null;
-  const follows = sync.phase === "resident_body" && sync.height === node;
-  const blocks = distance(follows ? sync.target_height : networkHeight, node);
+  const blocks = blocksBehind(status, networkHeight);
   return blocks === null
     ? miningTexts.catchingUp
     : `${miningTexts.catchingUp} · ${miningTexts.blocksBehind(blocks)}`;

@@ -160,10 +160,12 @@ export class Vaults extends Store<State> {
     return this.operate(async () => {
       // With an approval device on this computer, locking would stop it. The new session ends the
       // old one by itself.
-      if (!this.hasOwnerFeatures()) await this.lockOpen();
+      const locks = !this.hasOwnerFeatures() && this.state.open !== null;
+      if (locks) await this.lockOpen();
       const session = await this.backend!.call<OpenVault | null>(command, args);
       this.set({ dialog: null });
       if (session) await this.begin(session);
+      else if (locks) this.operations.tell(texts.safeLockedNotice);
     });
   }
 

@@ -8,14 +8,17 @@ export interface Backend {
   listen<Value = unknown>(event: string, heard: (value: Value) => void): Promise<() => void>;
 }
 
+// Every answer is a rejection, whose text holds { value } or { error } as JSON.
 interface Channel {
-  postMessage(message: [string, string]): Promise<{ value: unknown } | { error: unknown }>;
+  postMessage(message: [string, string]): Promise<never>;
 }
 
 const channel: Channel | undefined = (window as any).webkit?.messageHandlers?.korvane;
 
 export async function call(command: string, args: object = {}): Promise<any> {
-  const answer = await channel!.postMessage([command, JSON.stringify(args)]);
+  const answer = await channel!
+    .postMessage([command, JSON.stringify(args)])
+    .catch((rejection) => JSON.parse(rejection.message ?? rejection));
   if ("error" in answer) throw answer.error;
   return answer.value;
 }

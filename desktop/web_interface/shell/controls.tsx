@@ -16,17 +16,19 @@ interface ButtonProps {
   pressed?: boolean;
   expanded?: boolean;
   wide?: boolean;
+  autoFocus?: boolean;
   onClick?: () => void;
   children: ReactNode;
 }
 
 export function Button({ kind = "secondary", type = "button", wide, ...props }: ButtonProps) {
-  const { disabled, pressed, expanded, onClick, children } = props;
+  const { autoFocus, disabled, pressed, expanded, onClick, children } = props;
   return (
     <button
       {...useDisabled(disabled)}
       className={`button ${kind}${wide ? " wide" : ""}`}
       type={type}
+      autoFocus={autoFocus}
       aria-pressed={pressed}
       aria-expanded={expanded}
       onClick={disabled ? undefined : onClick}

@@ -109,7 +109,10 @@ function Page({ parts }: { parts: Parts }) {
             icon="safe"
             name={texts.vaultTab}
             current={section === "vault" || section === "releaser"}
-            onClick={() => setSection("vault")}
+            onClick={() => {
+              if (section === "releaser" && !busy) operations.dismiss();
+              setSection("vault");
+            }}
           />
           <Tab
             icon="wallet"

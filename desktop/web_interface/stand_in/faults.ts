@@ -555,6 +555,16 @@ const INPUTS: Trial[] = [
 
 const OVERTAKEN: Trial[] = [
   {
+    name: "another vault is not chosen in the end",
+    async run(world) {
+      await openVault("Family papers", world);
+      world.backend.faults.set("safe_open", { answers: null });
+      await press("Open existing vault");
+      await press("Choose vault");
+      await see("Vault locked.");
+    },
+  },
+  {
     name: "a vault is locked while files are imported",
     async run(world) {
       await openAll(world);
@@ -595,6 +605,58 @@ const OVERTAKEN: Trial[] = [
 ];
 
 const WALLET_OVERTAKEN: Trial[] = [
+  {
+    name: "the next wallet opens before its history is read",
+    async run(world) {
+      const { wallets } = world;
+      const goOn = slow(world, "wallet_history_page");
+      await openWallet();
+      await see("Loading complete wallet history…");
+      await see("Today"); // the newest rows
+      goOn();
+      await seeGone("Loading complete wallet history…");
+      await press("Lock wallet");
+      wallets.change({ activity_snapshot: "6b".repeat(16), history: [], payment_batches: [] });
+      slow(world, "wallet_history_page");
+      await press("Unlock wallet");
+      await see("Loading complete wallet history…");
+      if (shows("Today")) throw new Error("the history of the closed wallet is shown");
+      if (shows("No verified transaction history.")) throw new Error("it says that there is none");
+    },
+  },
+  {
+    name: "a recipient was checked before the chain could not be verified",
+    async run({ backend, wallets }) {
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", "pe1pqqqq");
+      await fill("Amount (DUV)", "250");
+      await press("Verify short address");
+      await press("I checked this fingerprint with the recipient.");
+      backend.send("wallet-silent-scan-paused", null);
+      await see("Reconnect to verify the chain before sending.");
+      backend.send("wallet-synced", wallets.view);
+      await press("Verify short address");
+      const [field] = fieldsOf("Amount (DUV)") as HTMLInputElement[];
+      if (field.value !== "250") throw new Error("the amount is lost");
+    },
+  },
+  {
+    name: "a contact is chosen after the amount was typed",
+    all: true,
+    async run({ wallets }) {
+      const anna = { name: "Anna", recipient: fullAddress(21) };
+      wallets.book = { ...wallets.book, enabled: true, contacts: { anna } };
+      await openWallet();
+      await press("Send");
+      await fill("Amount (DUV)", "250");
+      await press("Open address book");
+      await press("Use for payment");
+      await see("Contact: Anna");
+      const [field] = fieldsOf("Amount (DUV)") as HTMLInputElement[];
+      if (field.value !== "250") throw new Error("the amount is lost");
+    },
+  },
   {
     name: "the wallet is locked while it is refreshed",
     async run(world) {

@@ -426,6 +426,20 @@ const WALLET: Scene[] = [
     },
   },
   {
+    name: "wallet-creating",
+    prepare: ({ backend, wallets }) => {
+      wallets.exists = false;
+      backend.faults.set("wallet_access", "silent");
+    },
+    async visit({ backend }) {
+      await press("Wallet");
+      await press("Create wallet");
+      await see("Working...");
+      backend.send("wallet-scan-progress", [61_204, 184_220, null, false]);
+      await see("The first scan can take several minutes.");
+    },
+  },
+  {
     name: "wallet-first-scan",
     prepare: ({ backend, wallets }) => {
       wallets.view = { ...wallets.view, chain: null };

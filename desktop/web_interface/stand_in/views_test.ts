@@ -65,6 +65,14 @@ function testHistory(expect: Expect, chain: Chain) {
   };
   const paid = itemsOf({ ...base, rows, chain: { ...base.chain, payments: [payment] } });
   expect("what is in no block", tell(paid[0]), "p:-7:0");
+  const untimed = { ...base.chain, payment_timestamp: 100 };
+  for (const [payments, time] of [
+    [{ payments: [{ ...payment, prepared_at: null }] }, null],
+    [{ payment: { ...payment, prepared_at: null }, payments: undefined }, 100],
+  ]) {
+    const [item] = itemsOf({ ...base, rows: [], chain: { ...untimed, ...(payments as object) } });
+    expect("time of a payment", item.time, time);
+  }
 
   for (const [current, last, pages] of [
     [5, 10, "1,2,3,4,5,6,,9,10"],

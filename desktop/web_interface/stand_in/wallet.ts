@@ -153,6 +153,7 @@ export class Wallets {
         display: { recipient: fullAddress(6), attempted_at: this.now - 3 * MINUTE },
       }),
     );
+    this.change({ payment_batches: this.batches });
   }
 
   private chain(): Chain {

@@ -4,6 +4,7 @@ import { Button, Disclosure, Field, MessageLine } from "../shell/controls";
 import { useStore } from "../shell/store";
 import { sentenceOf } from "../texts/errors";
 import { walletTexts as texts } from "../texts/wallet_texts";
+import { ScanLine } from "./balance";
 import type { Access, Wallet } from "./wallet";
 
 const MOST_ACCOUNTS = 4_294_967_295;
@@ -26,7 +27,8 @@ export function ClosedWallet({
   wallet: Wallet;
   hidesEndpoint: boolean;
 }) {
-  const { access, restores, error } = useStore(wallet);
+  const { access, restores, error, scan } = useStore(wallet);
+  const [cancelled, setCancelled] = useState(false);
   const exists = access === "missing" || access === "locked";
   const title = restores ? texts.walletRestore : TITLES[access];
   const long = title.length > 24;
@@ -36,9 +38,15 @@ export function ClosedWallet({
       {access === "not-started" && <p className="eyebrow above">{texts.walletPublicTestnet}</p>}
       <h1 className={`sentence${long ? " long" : ""}`}>{title}</h1>
       {error && <MessageLine kind="error" text={error} />}
+      {scan && <ScanLine wallet={wallet} />}
       {wallet.backend !== null && (
         <>
-          {exists && (restores ? <RestoreForm wallet={wallet} /> : <Ways wallet={wallet} />)}
+          {exists &&
+            (restores ? (
+              <RestoreForm wallet={wallet} onCancel={() => setCancelled(true)} />
+            ) : (
+              <Ways wallet={wallet} focusesRestore={cancelled} />
+            ))}
           {access === "unavailable" && (
             <Button kind="primary" onClick={() => wallet.look()}>
               {texts.walletRetry}
@@ -61,7 +69,7 @@ function WalletDrawing() {
   );
 }
 
-function Ways({ wallet }: { wallet: Wallet }) {
+function Ways({ wallet, focusesRestore }: { wallet: Wallet; focusesRestore: boolean }) {
   const { access, busy, backupRestores } = useStore(wallet);
   const missing = access === "missing";
   return (
@@ -73,7 +81,7 @@ function Ways({ wallet }: { wallet: Wallet }) {
       >
         {missing ? texts.walletCreate : texts.walletUnlock}
       </Button>
-      <Button disabled={busy} onClick={() => wallet.showRestore(true)}>
+      <Button autoFocus={focusesRestore} disabled={busy} onClick={() => wallet.showRestore(true)}>
         {texts.walletRestore}
       </Button>
       {missing && backupRestores && (
@@ -86,7 +94,7 @@ function Ways({ wallet }: { wallet: Wallet }) {
   );
 }
 
-function RestoreForm({ wallet }: { wallet: Wallet }) {
+function RestoreForm({ wallet, onCancel }: { wallet: Wallet; onCancel: () => void }) {
   const { access, busy } = useStore(wallet);
   const [account, setAccount] = useState("0");
   const field = useRef<HTMLInputElement>(null);
@@ -113,7 +121,13 @@ function RestoreForm({ wallet }: { wallet: Wallet }) {
         <Button kind="primary" type="submit" disabled={busy || !isAccount(account)}>
           Continue
         </Button>
-        <Button disabled={busy} onClick={() => wallet.showRestore(false)}>
+        <Button
+          disabled={busy}
+          onClick={() => {
+            onCancel();
+            wallet.showRestore(false);
+          }}
+        >
           {texts.cancel}
         </Button>
         {busy && <span role="status">{texts.walletWorking}</span>}

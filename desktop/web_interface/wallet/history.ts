@@ -59,14 +59,14 @@ function itemOfRows(outputs: HistoryRow[]): Item {
   };
 }
 
-function itemOfPayment(payment: Payment, { payment_timestamp }: Chain): Item {
+function itemOfPayment(payment: Payment, { payments, payment_timestamp }: Chain): Item {
   const { statement_id, prepared_at, included_at } = payment;
   return {
     id: statement_id,
     kind: "sent",
     atoms: -atoms(payment.amount_atoms),
     height: payment.height ?? null,
-    time: prepared_at ?? included_at ?? payment_timestamp ?? null,
+    time: prepared_at ?? included_at ?? (payments ? null : payment_timestamp) ?? null,
     preparedHere: prepared_at != null,
     covered: payment.checkpoint_covered === true,
     outputs: [],

@@ -2,6 +2,7 @@ import type { Backend } from "../shell/backend";
 import { Loop } from "../shell/loop";
 import { Store } from "../shell/store";
 import type { Batch, Chain, HistoryRow } from "./records";
+import type { Wallet } from "./wallet";
 
 const PAGE = 128;
 const FIRST_PAUSE = 750;
@@ -36,8 +37,20 @@ export class HistoryLoader extends Store<{ loaded: Loaded | null; failed: string
   private loop: Loop | null = null;
   private wanted = "";
 
-  constructor(private readonly backend: Backend | null) {
+  constructor(
+    private readonly backend: Backend | null,
+    wallet: Wallet,
+  ) {
     super({ loaded: null, failed: null });
+    // The next wallet may be another one.
+    let { view } = wallet.state;
+    wallet.watch(() => {
+      const closed = view !== null && wallet.state.view === null;
+      view = wallet.state.view;
+      if (!closed) return;
+      this.follow(null);
+      this.set({ loaded: null, failed: null });
+    });
   }
 
   end() {

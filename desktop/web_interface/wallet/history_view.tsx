@@ -49,10 +49,11 @@ export function History({ wallet, form, loader, book }: Props) {
   const snapshot = current?.activity_snapshot;
   const paged = snapshot != null;
   const complete = !paged || (loaded !== null && loaded.snapshot === snapshot);
-  const partial = paged && snapshot === "" && loaded === null;
-  const chain = complete || partial || loaded === null ? current : loaded.chain;
-  const rows = paged && !partial ? (loaded?.rows ?? NO_ROWS) : (current?.history ?? NO_ROWS);
-  const batches = paged ? (loaded?.batches ?? NO_BATCHES) : NO_BATCHES;
+  const partial = paged && loaded === null; // then there are only the newest rows
+  const chain = complete || partial ? current : loaded!.chain;
+  const saved = paged ? loaded : null;
+  const rows = saved?.rows ?? current?.history ?? NO_ROWS;
+  const batches = saved?.batches ?? NO_BATCHES;
   const items = useMemo(
     () => (chain === null ? [] : itemsOf({ rows, batches, chain, submitted, partial })),
     [rows, batches, chain, submitted, partial],
@@ -89,13 +90,13 @@ export function History({ wallet, form, loader, book }: Props) {
   };
   const status = complete
     ? ""
-    : partial
-      ? texts.walletHistoryPartial
-      : snapshot === ""
-        ? texts.walletHistoryMissing
-        : failed === snapshot
-          ? texts.walletHistoryFailed
-          : texts.walletHistoryLoading;
+    : snapshot === ""
+      ? partial
+        ? texts.walletHistoryPartial
+        : texts.walletHistoryMissing
+      : failed === snapshot
+        ? texts.walletHistoryFailed
+        : texts.walletHistoryLoading;
   const through = chain ? texts.walletHistoryThrough(chain.height) : "";
   return (
     <>
@@ -106,7 +107,7 @@ export function History({ wallet, form, loader, book }: Props) {
         </p>
       )}
       {context === null || items.length === 0 ? (
-        <p className="none">{texts.walletNoHistory}</p>
+        complete && <p className="none">{texts.walletNoHistory}</p>
       ) : (
         <>
           <div className="filters">

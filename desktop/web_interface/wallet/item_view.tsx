@@ -132,9 +132,7 @@ function Facts({ item, context }: ItemProps) {
   const whole = batch === null || batch.included_count === batch.part_count;
   const status = batch
     ? height === null
-      ? batch.parts.some(({ statement_id }) => statement_id)
-        ? presentation.pending
-        : presentation.queued
+      ? badgeOf(item, chain).text
       : statusText({ height, covered, sent: true }, chain, scan)
     : statusText({ ...item, sent: kind === "sent", found: found.get(item.id) }, chain, scan);
   const recipient = batch ? batch.display?.recipient : sentTo.get(item.id);

@@ -93,6 +93,7 @@ const tellsOfShort = (rejection: unknown) =>
 export class PaymentForm extends Store<State> {
   private scope: string | null = null;
   private wasOpen = false;
+  private wasCurrent = false;
   private verifications = 0;
 
   constructor(private readonly wallet: Wallet) {
@@ -105,7 +106,10 @@ export class PaymentForm extends Store<State> {
       sentTo: new Map(),
     });
     this.followScope();
-    wallet.watch(() => this.followScope());
+    wallet.watch(() => {
+      this.followScope();
+      this.followChain();
+    });
   }
 
   // --- what the wallet can do
@@ -244,8 +248,8 @@ export class PaymentForm extends Store<State> {
   }
 
   payTo(recipient: string) {
-    this.forgetVerification();
-    this.set({ ...EMPTY, open: true, recipient });
+    this.typeRecipient(recipient);
+    this.set({ open: true });
   }
 
   typeRecipient(recipient: string) {
@@ -412,7 +416,6 @@ export class PaymentForm extends Store<State> {
     }
     if (code === "WALLET_FINALITY_PAUSED") {
       this.wallet.changeChain(() => ({ finality_paused: true }));
-      this.forgetVerification();
     }
     if (this.verifies && tellsOfShort(rejection)) {
       this.failVerification(sentenceOf(rejection));
@@ -587,6 +590,15 @@ export class PaymentForm extends Store<State> {
     this.set({ pendingId: null, storageFailed: false });
     if (this.wallet.state.submitted.length > 0) this.wallet.forgetSubmitted();
     this.readRecord();
+  }
+
+  // What was verified against a chain that is no longer current must be verified again.
+  private followChain() {
+    const { chain } = this.wallet;
+    const isCurrent = chain !== null && !this.wallet.state.stale && !chain.finality_paused;
+    const ends = this.wasCurrent && !isCurrent;
+    this.wasCurrent = isCurrent;
+    if (ends) this.forgetVerification();
   }
 
   private readRecord() {

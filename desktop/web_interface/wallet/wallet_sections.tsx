@@ -57,7 +57,7 @@ function MiningTitle({ wallet }: { wallet: Wallet }) {
         {view && <WalletActions wallet={wallet} />}
       </header>
       {error && <MessageLine kind="error" text={error} onDismiss={() => wallet.say("")} />}
-      {view && <ScanLine wallet={wallet} />}
+      <ScanLine wallet={wallet} />
     </>
   );
 }

@@ -25,7 +25,7 @@ export function walletPartsOf(backend: Backend | null, service: WalletService) {
   return {
     wallet,
     form: new PaymentForm(wallet),
-    loader: new HistoryLoader(backend),
+    loader: new HistoryLoader(backend, wallet),
     book: new AddressBook(backend, wallet),
   };
 }

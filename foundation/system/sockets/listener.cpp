@@ -46,6 +46,16 @@ IoResult<std::optional<Stream>> Listener::try_accept() const {
     case ENFILE:
     case ENOBUFS:
     case ENOMEM:
+    case EPERM:  // from here on: what became of the new connection, not of this socket
+    case EPROTO:
+    case ENOPROTOOPT:
+    case EOPNOTSUPP:
+    case ETIMEDOUT:
+    case ENETDOWN:
+    case ENETUNREACH:
+    case EHOSTDOWN:
+    case EHOSTUNREACH:
+    case ENONET:
       return std::nullopt;
     default:
       return system_fail();

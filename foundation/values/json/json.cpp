@@ -3,9 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 #include <nlohmann/json.hpp>
 
 #include "foundation/values/bytes/utf8.hpp"
+#include "foundation/values/json/replacing.hpp"
 
 namespace korvane {
 
@@ -16,6 +18,8 @@ constexpr std::size_t MOST_DEPTH = 128;
 // Builds the tree from the parser's events. An event that returns false ends the parsing.
 class TreeBuilder final : public nlohmann::json_sax<nlohmann::json> {
  public:
+  explicit TreeBuilder(std::string_view replacing = {}) : replacing_(replacing) {}
+
   std::string error;
   JsonValue root;
 
@@ -37,6 +41,7 @@ class TreeBuilder final : public nlohmann::json_sax<nlohmann::json> {
   bool end_object() override {
     auto members = std::move(open_.back().members);
     open_.pop_back();
+    if (may_replace()) keep_last(members);
     return check_keys(members) && add(std::move(members));
   }
   bool end_array() override {
@@ -78,6 +83,21 @@ class TreeBuilder final : public nlohmann::json_sax<nlohmann::json> {
     return true;
   }
 
+  // Whether the object that has just ended is the one whose members may repeat.
+  bool may_replace() const {
+    return !replacing_.empty() && open_.size() == 1 && open_[0].is_object &&
+           open_[0].members.back().key == replacing_;
+  }
+
+  static void keep_last(JsonObject& members) {
+    std::map<std::string, JsonValue> last;
+    for (JsonMember& member : members) {
+      last.insert_or_assign(std::move(member.key), std::move(member.value));
+    }
+    members.clear();
+    for (auto& [key, value] : last) members.push_back({key, std::move(value)});
+  }
+
   // Sorted first: a document from outside may hold very many keys.
   bool check_keys(const JsonObject& members) {
     std::vector<std::string_view> keys;
@@ -91,6 +111,7 @@ class TreeBuilder final : public nlohmann::json_sax<nlohmann::json> {
   }
 
   std::vector<Open> open_;
+  std::string_view replacing_;
 };
 
 // For what is no text: its letters by the rules of the standard.
@@ -198,6 +219,11 @@ class JsonWriter {
 };
 
 Result<JsonValue> parse_json(ByteView text, std::size_t most_bytes) {
+  return parse_json_replacing(text, most_bytes, {});
+}
+
+Result<JsonValue> parse_json_replacing(ByteView text, std::size_t most_bytes,
+                                       std::string_view object) {
   if (text.size() > most_bytes) return fail(fmt::format("JSON of more than {} bytes", most_bytes));
   // The parser would skip a byte order mark, and would take a zero byte for the end of the text.
   if (text_of(text).starts_with("\xef\xbb\xbf")) return fail("invalid JSON at byte 1");
@@ -205,7 +231,7 @@ Result<JsonValue> parse_json(ByteView text, std::size_t most_bytes) {
   if (zero != text.end())
     return fail(fmt::format("invalid JSON at byte {}", zero - text.begin() + 1));
 
-  TreeBuilder builder;
+  TreeBuilder builder(object);
   if (!nlohmann::json::sax_parse(text.begin(), text.end(), &builder))
     return fail(std::move(builder.error));
   return std::move(builder.root);

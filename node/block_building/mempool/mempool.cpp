@@ -80,12 +80,17 @@ bool Mempool::has_room(const Id& source) const {
 }
 
 AdmissionResult<TransactionKeys> Mempool::check_conflicts(
-    const ledger::State& chain, const Id& statement_id,
+    const ledger::State& chain, const Id& statement_id, const ledger::EncodedDigest& fee_commitment,
     const proofs::PublicTransaction& shown) const {
   const TransactionKeys keys = TransactionKeys::of(shown);
   if (!keys.fit(chain)) return invalid(InvalidReason::canonical_conflict);
   if (contains(statement_id)) return invalid(InvalidReason::duplicate);
-  if (pending_.touches(keys)) return invalid(InvalidReason::pending_conflict);
+  const auto twins = std::ranges::count_if(entries_, [&](const auto& each) {
+    return each.second.transaction.record.fee_commitment == fee_commitment;
+  });
+  if (pending_.touches(keys) || std::cmp_greater_equal(twins, AdmissionLimits::MOST_TWINS)) {
+    return invalid(InvalidReason::pending_conflict);
+  }
   return keys;
 }
 
@@ -120,7 +125,7 @@ AdmissionResult<Id> Mempool::submit_encoded(const ledger::State& chain, const Id
   const auto proof = ledger::transaction_proof(transaction, network_id_, *root);
   if (!proof) return invalid(InvalidReason::envelope);
   const TransactionKeys keys =
-      KORVANE_TRY(check_conflicts(chain, statement_id, proof->transaction));
+      KORVANE_TRY(check_conflicts(chain, statement_id, record.fee_commitment, proof->transaction));
 
   switch (verifier.verify(*proof)) {
     case Admission::invalid:

@@ -59,6 +59,9 @@ struct AdmissionLimits {
   std::uint64_t max_peer_bytes = 8'388'608;
   std::uint64_t max_peer_entries = 16;
   std::uint64_t max_peers = 128;  // with transactions here
+  // With one fee commitment, of which each block takes one: more of them could fill the mempool for
+  // as many blocks, and cost next to nothing.
+  static constexpr std::size_t MOST_TWINS = 4;
 
   bool allowed() const;
 };
@@ -127,6 +130,7 @@ class Mempool {
   std::optional<ResourceReason> lacking_room(const Id& source, std::uint64_t cost) const;
   AdmissionResult<TransactionKeys> check_conflicts(const ledger::State& chain,
                                                    const Id& statement_id,
+                                                   const ledger::EncodedDigest& fee_commitment,
                                                    const proofs::PublicTransaction& shown) const;
   // The first `count` by rank of those that pass.
   std::vector<const Entries::value_type*> ranked(

@@ -110,7 +110,8 @@ Result<> Discovery::remember_legacy(const Id& peer) {
   return {};
 }
 
-// What this node says of itself. Signed anew every hour, so that it never looks old.
+// What this node says of itself. Signed anew every hour, so that it never looks old, and after the
+// clock was set back: until the old time comes again, others would refuse it.
 Result<std::optional<SignedEndpoint>> Discovery::advertisement(State& state) const {
   std::optional<system::SocketAddress> address = settings_.advertise;
   if (!address && running(state.mapping) && identity::public_endpoint(state.mapping->external)) {
@@ -119,7 +120,8 @@ Result<std::optional<SignedEndpoint>> Discovery::advertisement(State& state) con
   if (!address) return std::nullopt;
   const std::uint64_t now = KORVANE_TRY(unix_now(clock_));
   auto& cached = state.advertisement;
-  if (!cached || cached->address() != *address || now >= cached->issued_at() + SIGN_ANEW_AFTER) {
+  if (!cached || cached->address() != *address || now < cached->issued_at() ||
+      now - cached->issued_at() >= SIGN_ANEW_AFTER) {
     cached = KORVANE_TRY(or_text(SignedEndpoint::create(*identity_, own_, *address, now),
                                  "mesh local endpoint signing failed"));
   }

@@ -56,7 +56,8 @@ bool Failure::transient() const {
                                work_preparation_failed,
                                work_search_failed,
                                header_publication_failed,
-                               block_commit_failed};
+                               block_commit_failed,
+                               unknown_production_failure};
   return std::ranges::find(PASSING, kind) != PASSING.end();
 }
 

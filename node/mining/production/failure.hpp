@@ -31,7 +31,7 @@ struct Failure {
     commit_head_failed,
     block_commit_failed,
     reward_receipt_write_failed,
-    unknown_production_failure,
+    unknown_production_failure,  // an exception, such as a lack of memory
   };
 
   Kind kind = Kind::unknown_production_failure;

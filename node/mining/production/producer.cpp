@@ -14,6 +14,19 @@ namespace {
 constexpr unsigned PROVING_THREADS = 4;
 constexpr auto STEP = 100ms;
 constexpr auto LOOK_EVERY = 1s;
+constexpr auto REST = 300s;  // after a passing failure
+
+// An exception would end the thread, and the status would go on saying what it said last.
+Outcome<> caught(const std::function<Outcome<>()>& work) {
+  try {
+    return work();
+  } catch (const std::exception& error) {
+    system::operator_line(fmt::format("mining_round_faulted: {}", error.what()));
+  } catch (...) {
+    system::operator_line("mining_round_faulted: unknown exception");
+  }
+  return failed(Failure::Kind::unknown_production_failure);
+}
 
 }  // namespace
 
@@ -28,15 +41,20 @@ Outcome<> Supervisor::supervise(const RunRound& run_round) {
   while (!context_.stop.cancelled()) {
     const Cancellation round =
         KORVANE_TRY(context_.locked_status())->watchdog.begin_round(context_.stop);
-    const Outcome<> ended = run_round(round);
-    if (!ended) {
-      KORVANE_TRY(report(ended.error()));
-      while (ended.error().transient() && !round.cancelled()) context_.sleep(STEP);
+    const Outcome<> ended = caught([&] { return run_round(round); });
+    const bool passing = !ended && ended.error().transient();
+    if (!ended) KORVANE_TRY(report(ended.error()));
+    // The watchdog ends the rest earlier. It does so for the first of several failures in a row
+    // only, and not while blocks of others arrive every few minutes.
+    const Instant failed_at = context_.clock->monotonic();
+    while (passing && !round.cancelled() &&
+           elapsed(failed_at, context_.clock->monotonic()) < REST) {
+      context_.sleep(STEP);
     }
     const auto status = KORVANE_TRY(context_.locked_status());
     status->watchdog.finish_round();
     if (context_.stop.cancelled()) return {};
-    if (!round.cancelled()) return ended;
+    if (!passing && !round.cancelled()) return ended;
     ++status->restarts;
   }
   return {};
@@ -86,7 +104,7 @@ Result<> run(const Context& context, Staging& staging) {
       return Round(context, staging, *threads, proving, round).run();
     });
   };
-  const Outcome<> outcome = produce();
+  const Outcome<> outcome = caught(produce);
   if (outcome) return {};
   // The node goes on without mining, and says so.
   if (const auto status = context.locked_status()) {

@@ -5,8 +5,8 @@
 
 namespace korvane::mining {
 
-// Keeps one round of production after the other going. What may pass by itself is tried again:
-// until then nothing is hashed, and the watchdog notices.
+// Keeps one round of production after the other going. What may pass by itself is tried again after
+// five minutes at most.
 class Supervisor {
  public:
   using RunRound = std::function<Outcome<>(const Cancellation& round)>;

@@ -76,7 +76,9 @@ void keep_standard_streams() {
   for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
     if (fcntl(stream, F_GETFD) == -1) static_cast<void>(open("/dev/null", O_RDONLY));
   }
-  std::signal(SIGPIPE, SIG_IGN);  // a closed pipe is an error like others
+  // A closed pipe and a file as long as the system allows are errors like others.
+  std::signal(SIGPIPE, SIG_IGN);
+  std::signal(SIGXFSZ, SIG_IGN);
 }
 
 Result<> perform(const std::vector<std::string>& words, const ProofSystem& proofs) {

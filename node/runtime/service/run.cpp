@@ -16,6 +16,7 @@
 #include "node/runtime/service/stop_watch.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/service_files/run/lease.hpp"
+#include "node/service_files/run/publication.hpp"
 #include "node/sync/sessions/network_owner.hpp"
 
 namespace korvane::runtime {
@@ -159,6 +160,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
 
   const Lease lease = KORVANE_TRY(Lease::acquire(directory));
   const std::string& home = lease.directory();
+  service_files::remove_unpublished(home, SystemClock());
   const ledger::Genesis genesis = KORVANE_TRY(service_files::load_genesis(home, expected_genesis));
   const auto identity = std::make_shared<const NativeIdentity>(
       KORVANE_TRY(or_text(NativeIdentity::load(home, genesis.peer_binding()),

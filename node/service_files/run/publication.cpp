@@ -5,6 +5,7 @@
 
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/values/json/json.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 #include "node/identity/storage.hpp"
 #include "node/service_files/run/data_directory.hpp"
 
@@ -110,6 +111,26 @@ Result<> publish_service_bytes(const std::string& directory, std::string_view na
 Result<> atomic_json(const std::string& directory, std::string_view name, const JsonValue& value) {
   const auto bytes = KORVANE_TRY(json_bytes(value));
   return publish_service_bytes(directory, name, bytes_of(bytes));
+}
+
+void remove_unpublished(const std::string& directory, const Clock& clock) {
+  constexpr std::uint64_t minute_ms = 60'000;
+  constexpr std::size_t name_size = TEMPORARY.size() + 32 + std::string_view(".tmp").size();
+  const auto opened = open_directory(directory);
+  if (!opened) return;
+  const std::uint64_t now = clock.unix_ms();
+  // What cannot be removed takes room and does no other harm.
+  std::ignore = opened->each_name([&](const std::string& name) -> system::FileResult<> {
+    if (name.size() != name_size || !name.starts_with(TEMPORARY) || !name.ends_with(".tmp")) {
+      return {};
+    }
+    const auto facts = opened->facts(name);
+    if (facts && *facts && (*facts)->kind == system::FileKind::file &&
+        saturating_sub(now, (*facts)->modified_ms) > minute_ms) {
+      std::ignore = opened->remove(name);
+    }
+    return {};
+  });
 }
 
 Result<> write_once(const system::PrivateDirectory& directory, std::string_view name,

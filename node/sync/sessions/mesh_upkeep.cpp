@@ -158,9 +158,9 @@ Result<> MeshUpkeep::apply_policy() {
   if (active) {
     const mesh::policy::Limits& limits = active->limits();
     peers::Uploads uploads = node_.session.status.uploads();
-    KORVANE_TRY(or_text(uploads.configure(limits.send_parallelism,
-                                          std::chrono::seconds(limits.send_queue_seconds)),
-                        "mesh upload policy unavailable"));
+    KORVANE_TRY(or_text(
+        uploads.configure(limits.send_parallelism, std::chrono::seconds(limits.send_queue_seconds)),
+        "mesh upload policy unavailable"));
   }
   if (discovery_ == nullptr) return {};
   return discovery_->follow_policy(active ? &*active : nullptr);
@@ -248,7 +248,8 @@ Result<JsonObject> MeshUpkeep::observation(Instant now) {
   if (state == Diversity::few) warning = "few_neighbors";
   if (state == Diversity::concentrated) warning = "concentrated_network_groups";
   const bool listens = configuration.listener || node_.mapped_listener;
-  const bool open = listens && (!node_.mapped_listener || (discovery_ && discovery_->mapping_active()));
+  const bool open =
+      listens && (!node_.mapped_listener || (discovery_ && discovery_->mapping_active()));
 
   JsonObject members{
       {"block_only", JsonObject{{"authenticated_inbound", slots.inbound},

@@ -221,7 +221,8 @@ class NetworkOwner {
     }
   }
 
-  // Whoever is being dialled already, or could not be reached lately, is left alone. False: no room.
+  // Whoever is being dialled already, or could not be reached lately, is left alone. False: no
+  // room.
   bool dial(const Reach& reach, Purpose purpose, Instant now) {
     const Target target{reach.peer(), purpose};
     if (running(target) || backoff_.waits(target, now)) return true;
@@ -354,8 +355,7 @@ class NetworkOwner {
     const auto capacity = KORVANE_TRY(status_.mesh_capacity());
     // Whole sessions come first.
     if (neighbours.size() < std::min<std::size_t>(capacity.outbound, 2)) return {};
-    for (const auto& candidate :
-         KORVANE_TRY(discovery_->candidates(connected_, MOST_CANDIDATES))) {
+    for (const auto& candidate : KORVANE_TRY(discovery_->candidates(connected_, MOST_CANDIDATES))) {
       const auto reach = reach_of(candidate, now);
       if (!reach || session_.status.pinned(reach->peer()) ||
           this->running({reach->peer(), Purpose::session}) ||
@@ -413,12 +413,12 @@ class NetworkOwner {
       const auto address = (*socket)->peer_address();
       auto place = address ? newcomers_.enter(address->ip) : nullptr;
       if (!place) continue;
-      const bool room = start(std::nullopt, std::nullopt,
-                              [this, now, stream = **std::move(socket),
-                               held = std::move(place)](const ConnectionEnd& end) mutable {
-                                return serve_accepted(std::move(stream), now, end, std::move(held),
-                                                      context_);
-                              });
+      const bool room =
+          start(std::nullopt, std::nullopt,
+                [this, now, stream = **std::move(socket),
+                 held = std::move(place)](const ConnectionEnd& end) mutable {
+                  return serve_accepted(std::move(stream), now, end, std::move(held), context_);
+                });
       if (!room) break;
     }
     return {};
@@ -439,9 +439,9 @@ class NetworkOwner {
   Newcomers newcomers_;
 
   Instant next_tick_;
-  std::set<Id> connected_;   // at the begin of the pass
+  std::set<Id> connected_;    // at the begin of the pass
   std::vector<Reach> seeds_;  // of the policy
-  std::set<Id> rotated_;     // whose session was ended for another one
+  std::set<Id> rotated_;      // whose session was ended for another one
   std::map<Id, Instant> asked_directory_;
   std::vector<Worker> workers_;  // joined when they go; the node has stopped then
 };

@@ -22,13 +22,13 @@ IpAddress owner_of(const IpAddress& address) {
 std::shared_ptr<Newcomers::Place> Newcomers::enter(const IpAddress& address) {
   const IpAddress owner = owner_of(address);
   const auto places = places_.lock_always();
+  const auto same = places->by_address.find(owner);
   // This machine's own programs are no strangers.
-  std::size_t& same = places->by_address[owner];
-  if (places->taken >= MOST || (same >= MOST_EACH_ADDRESS && !address.is_loopback())) {
-    return nullptr;
-  }
+  const bool known = same != places->by_address.end() && same->second >= MOST_EACH_ADDRESS &&
+                     !address.is_loopback();
+  if (places->taken >= MOST || known) return nullptr;
   auto place = std::make_shared<Place>(*this, owner);
-  ++same;
+  ++places->by_address[owner];
   ++places->taken;
   return place;
 }

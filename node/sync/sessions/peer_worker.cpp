@@ -73,8 +73,8 @@ ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const Conne
   if (reach.mesh() && !guard.admits_address(reach.address.ip, std::chrono::steady_clock::now())) {
     return ended("peer_local_admission");
   }
-  auto peer = reach.connect(
-      context.connector, block_only ? mesh::Route::block_only : mesh::Route::seed, end.flag());
+  auto peer = reach.connect(context.connector,
+                            block_only ? mesh::Route::block_only : mesh::Route::seed, end.flag());
   if (!peer) {
     if (node.stop.cancelled()) return ended("peer_local_shutdown");
     return ended(block_only ? "block_only_authentication_unavailable"
@@ -85,14 +85,14 @@ ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const Conne
     return ended("peer_local_admission");
   }
   peers::bind_mesh_uploads(*peer, node.status.uploads(), end.flag());
-  Connection connection{.end = end,
-                        .initiator = true,
-                        .seed = reach.seed,
-                        .address = reach.address.ip,
-                        .reconnect = [reach, &connector = context.connector](
-                                         const Cancellation& until) {
-                          return reach.connect(connector, mesh::Route::renewal, until);
-                        }};
+  Connection connection{
+      .end = end,
+      .initiator = true,
+      .seed = reach.seed,
+      .address = reach.address.ip,
+      .reconnect = [reach, &connector = context.connector](const Cancellation& until) {
+        return reach.connect(connector, mesh::Route::renewal, until);
+      }};
   switch (purpose) {
     case Purpose::session:
       return run_session(*std::move(peer), std::move(connection), node);
@@ -165,8 +165,8 @@ ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const 
   mesh::Guard& guard = node.status.guard();
   if (mesh && !guard.admits_address(address->ip, accepted)) return ended("peer_local_admission");
 
-  auto arrived = context.connector.accept_routed(std::move(socket), accepted, context.accept_mode,
-                                                 end.flag());
+  auto arrived =
+      context.connector.accept_routed(std::move(socket), accepted, context.accept_mode, end.flag());
   if (!arrived) return ended("peer authentication unavailable");
   Peer& peer = arrived->peer;
   const bool session = arrived->route == mesh::Route::pinned || arrived->route == mesh::Route::seed;

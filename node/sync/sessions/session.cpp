@@ -153,9 +153,9 @@ class SessionLoop {
       const auto driver = KORVANE_TRY(owner());
       own = KORVANE_TRY(offered_policy(*driver, status_));
     }
-    const auto received = KORVANE_TRY(or_text(
-        exchange_policies(peer(), connection_.initiator, own, connection_.end.flag()),
-        "mesh network policy exchange failed"));
+    const auto received = KORVANE_TRY(
+        or_text(exchange_policies(peer(), connection_.initiator, own, connection_.end.flag()),
+                "mesh network policy exchange failed"));
     if (!received) return {};
     const auto routes = KORVANE_TRY(confirmed_routes(context_));
     const auto driver = KORVANE_TRY(owner());
@@ -167,10 +167,9 @@ class SessionLoop {
 
   Result<> renew() {
     connected_.enter("renewal");
-    auto renewed = KORVANE_TRY(
-        or_text(exchange_renewal(peer(), dialer_ ? &*dialer_ : nullptr, status_,
-                                 connection_.end.flag()),
-                "mesh renewal control phase failed"));
+    auto renewed = KORVANE_TRY(or_text(
+        exchange_renewal(peer(), dialer_ ? &*dialer_ : nullptr, status_, connection_.end.flag()),
+        "mesh renewal control phase failed"));
     if (!renewed) return {};
     KORVANE_TRY(status_.install_renewal(*renewed));
     if (!connection_.initiator) connection_.end = ConnectionEnd::of(renewed->end);
@@ -298,7 +297,8 @@ ConnectionOutcome outcome_of(const Result<>& end) {
 ConnectionOutcome run_session(Peer peer, Connection connection, const SessionContext& context) {
   constexpr auto LASTING = 60s;
   const Instant start = std::chrono::steady_clock::now();
-  if (peer.settings.mesh_version && !connection.initiator && !context.status.pinned(peer.fingerprint()) &&
+  if (peer.settings.mesh_version && !connection.initiator &&
+      !context.status.pinned(peer.fingerprint()) &&
       context.status.settings().enforce_inbound_guard &&
       !context.status.guard().admits_inbound(peer.fingerprint(), start)) {
     return outcome_of(fail("mesh peer score below inbound admission threshold"));

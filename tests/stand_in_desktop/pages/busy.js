@@ -6,6 +6,10 @@ export async function run(say) {
   call("safe_open", { readOnly: true }).then((safe) => say(`chooser ${safe}`));
   const names = ["wallet_status", "wallet_sync_status"];
   const answers = await Promise.all(Array.from({ length: 1000 }, (_, i) => call(names[i % 2])));
+  for (let i = 0; i < 4; ++i) {
+    await call("wallet_address_book"); // a long list, and time to tidy up after it
+    await new Promise((done) => setTimeout(done, 700));
+  }
   say(`answers ${answers.reduce((sum, one) => sum + one, 0)}`);
 
   const heard = [];

@@ -5,7 +5,9 @@
 #include <netinet/in.h>
 #include <sched.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -95,6 +97,21 @@ void write_text(const std::string& path, std::string_view text) {
   }
 }
 
+// Goes on in a child with a single thread, as the system demands of whoever wants networks of his
+// own: the libraries of the application have begun others before `main`.
+void leave_other_threads() {
+  const pid_t child = fork();
+  if (child < 0) give_up("this machine has no room for another process");
+  if (child == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    return;
+  }
+  int status = 0;
+  while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
+  }
+  _exit(WIFEXITED(status) ? WEXITSTATUS(status) : 2);
+}
+
 // From here on this process is alone in networks of its own.
 void leave_the_network() {
   for (const std::string_view tool : TOOLS) {
@@ -105,6 +122,7 @@ void leave_the_network() {
                       tool));
     }
   }
+  leave_other_threads();
   const auto user = geteuid();
   const auto group = getegid();
   if (unshare(CLONE_NEWUSER | CLONE_NEWNET | CLONE_NEWNS) != 0) {

@@ -165,5 +165,18 @@ TEST_F(MempoolTest, TheBestFeesComeFirstAndTwinsOneAfterTheOther) {
   EXPECT_EQ(must(mempool.selected_ids(state(), 1)), std::vector{twin.sidecar.statement_id});
 }
 
+TEST_F(MempoolTest, TwinsCannotFillIt) {
+  const SampleTransaction first = payment(1, 1);
+  int admitted = 0;
+  for (std::uint32_t number = 1; number <= 32; ++number) {
+    SampleTransaction twin = payment(number, 1);
+    twin.sidecar.blind = first.sidecar.blind;
+    seal(twin);
+    const auto from = static_cast<std::uint8_t>(number % 4);
+    admitted += submit(twin, from).empty() ? 1 : 0;
+  }
+  EXPECT_EQ(admitted, 4);
+}
+
 }  // namespace
 }  // namespace korvane::block_building

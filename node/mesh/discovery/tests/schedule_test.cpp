@@ -200,6 +200,12 @@ TEST_F(Neighbours, AnswerEachOtherOnceInTenSecondsAndConfirmWhereTheySit) {
   EXPECT_EQ(refusal(asks.discovery().query(query, asks.connector(), {})), "");
   EXPECT_EQ(confirmed(), clock.monotonic());
 
+  // The node was started while its clock was an hour ahead.
+  clock.set_unix_ms(clock.unix_ms() - 3'600'000);
+  clock.advance(10s);
+  EXPECT_EQ(refusal(asks.discovery().query(query, asks.connector(), {})), "");
+  EXPECT_EQ(confirmed(), clock.monotonic());
+
   EXPECT_EQ(
       refusal(answers.discovery().query(AskSeed{MeshNode::as_seed(1)}, answers.connector(), {})),
       "mesh introduction endpoint lacks the bootstrap role");

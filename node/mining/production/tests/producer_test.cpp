@@ -72,6 +72,22 @@ TEST_F(ProducerTest, EveryPassingFailureIsTriedAgainAndToldUntilThen) {
   }
 }
 
+TEST_F(ProducerTest, SeveralFailuresInARowEndNothing) {
+  const Instant begin = producer.node.clock->monotonic();
+  int waits = 0;
+  producer.while_waiting = [&] {
+    if (++waits % 10 == 0) supervisor.look();
+    if (elapsed(begin, producer.node.clock->monotonic()) > 1h) producer.stop.cancel();
+  };
+  int rounds = 0;
+  std::ignore = supervisor.supervise([&](const Cancellation&) -> Outcome<> {
+    if (++rounds % 2 == 0) throw std::bad_alloc();
+    return failed(Kind::block_proof_failed);
+  });
+  EXPECT_GE(rounds, 12);
+  EXPECT_NE(failure(), "");
+}
+
 class RoundTest : public ProducerTest {
  protected:
   // Makes blocks until the chain has so many.

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "chain/ledger/testing/fixture_network.hpp"
+#include "foundation/concurrency/testing/settable_clock.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/testing/results.hpp"
@@ -111,6 +112,23 @@ TEST(Publication, ReplacesWholeFilesOnly) {
   EXPECT_EQ(publish("four"), "invalid existing service export");
   EXPECT_EQ(content(folder.path("elsewhere")), "mine");
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);  // nothing temporary
+}
+
+TEST(Publication, LeavesNothingBehindForEver) {
+  const system::TemporaryDirectory folder;
+  const std::string killed = ".native-status-" + std::string(32, 'a') + ".tmp";
+  for (const std::string& name : {killed, std::string("wallet.tmp"), killed + ".bak"}) {
+    put(folder.path(name), "half");
+  }
+  SettableClock clock(SystemClock().unix_ms());
+  const auto there = [&] {
+    remove_unpublished(folder.path(), clock);
+    return fs::exists(folder.path(killed));
+  };
+  EXPECT_TRUE(there()) << "its writer may still be at work";
+  clock.advance(std::chrono::minutes(2));
+  EXPECT_FALSE(there());
+  EXPECT_TRUE(fs::exists(folder.path("wallet.tmp")) && fs::exists(folder.path(killed + ".bak")));
 }
 
 TEST(Publication, BoundsItsJson) {

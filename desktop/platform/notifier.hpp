@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string_view>
+
+namespace korvane::platform {
+
+// Notices that the desktop shows beside all windows. Nobody learns whether the user has seen one.
+class Notifier {
+ public:
+  virtual ~Notifier() = default;
+
+  // From any thread, without waiting for the desktop.
+  virtual void show(std::string_view title, std::string_view text) = 0;
+};
+
+}  // namespace korvane::platform

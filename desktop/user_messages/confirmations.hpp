@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "foundation/values/bytes/secret.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
+
+// What the user reads before he agrees to something that costs money or openings.
+namespace korvane::user_messages {
+
+// Both ends of a long address.
+std::string display_address(std::string_view address);
+
+std::string enrollment_approval(std::string_view owner_identifier, std::uint64_t allowance);
+std::string refill_confirmation(std::uint64_t current_total, std::uint64_t new_total);
+
+// Amounts and fees are in atoms. `contact` is the recipient's name in the address book, if exactly
+// one entry has his address.
+SecretBytes wallet_payment_details(std::string_view recipient, std::uint64_t amount,
+                                   std::uint64_t fee, std::optional<std::string_view> contact);
+
+struct BatchTotals {
+  U128 amount = 0;
+  U128 fee = 0;
+  std::uint64_t transactions = 0;
+};
+struct ShortRecipient {
+  std::string_view address;
+  std::string_view fingerprint;
+};
+SecretBytes wallet_batch_payment_details(std::string_view recipient, const BatchTotals& totals,
+                                         bool priority,
+                                         const std::optional<ShortRecipient>& short_recipient);
+
+}  // namespace korvane::user_messages

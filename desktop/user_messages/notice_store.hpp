@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "desktop/platform/dialogs.hpp"
+#include "desktop/platform/keychain.hpp"
+#include "foundation/concurrency/limits/cancellation.hpp"
+#include "foundation/system/files/private_directory.hpp"
+#include "foundation/values/errors/command_error.hpp"
+#include "foundation/values/json/value.hpp"
+
+namespace korvane::user_messages {
+
+enum class Kind : std::uint8_t { block_mined, reward_matured, mining_stopped };
+
+struct Notice {
+  std::string id;  // a UUID
+  Kind kind = Kind::mining_stopped;
+  std::uint64_t received_at = 0;  // seconds since 1970
+  bool unread = true;
+
+  JsonValue to_json() const;
+};
+
+struct Item {
+  std::string source;  // what has raised the notice; not empty
+  Notice notice;
+};
+
+inline constexpr std::size_t MOST_ITEMS = 512;
+inline constexpr std::size_t MOST_SOURCE = 95;
+
+// The one error of all that has to do with notices.
+std::unexpected<CommandError> messages_unavailable();
+
+// The notices of all processes of this application, oldest first, in one file that is sealed with a
+// key from the keychain. That key is made with the first notice. When the keychain has lost it, the
+// file counts as missing: nobody can ever read it again.
+class NoticeStore {
+ public:
+  // Gets the notices to read or change, and says whether it has changed them.
+  using Change = std::function<CommandResult<bool>(std::vector<Item>& items)>;
+
+  // The keychain outlives this.
+  NoticeStore(platform::Path directory, platform::Keychain& keychain)
+      : directory_(std::move(directory)), keychain_(keychain) {}
+
+  // Waits for others that change the notices. What was changed is on the disk when it returns.
+  // Without `create` and before the first notice, nothing is written anywhere.
+  CommandResult<> transaction(bool create, const Change& change,
+                              const Cancellation& cancellation) const;
+
+ private:
+  platform::Path directory_;
+  platform::Keychain& keychain_;
+};
+
+}  // namespace korvane::user_messages
