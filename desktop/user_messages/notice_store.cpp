@@ -25,6 +25,7 @@ namespace {
 using system::PrivateDirectory;
 
 constexpr const char* STORE = "notices.v1";
+constexpr const char* PENDING = ".tmp-notices";  // the next store, while it is written
 constexpr const char* LOCK = "notices-lock";
 constexpr std::string_view LABEL = "korvane/local-notices/v1";
 constexpr std::size_t NONCE = sizeof(crypto::SealNonce);
@@ -95,9 +96,15 @@ CommandResult<> write(const PrivateDirectory& directory, const std::vector<Item>
   if (!sealed || sealed->size() > MOST_BYTES - NONCE) return messages_unavailable();
   Bytes file(nonce.bytes.begin(), nonce.bytes.end());
   file.insert(file.end(), sealed->begin(), sealed->end());
-  if (!system::replace_file(directory, STORE, file)) return messages_unavailable();
+  // Only who holds the lock writes, so this is from somebody who was killed.
+  static_cast<void>(directory.remove(PENDING));
+  if (!system::replace_file(directory, STORE, file, {.temporary = PENDING})) {
+    return messages_unavailable();
+  }
   return {};
 }
+
+void pause() { std::this_thread::sleep_for(std::chrono::milliseconds(5)); }
 
 CommandResult<system::FileLock> wait_for_lock(const PrivateDirectory& directory,
                                               const Cancellation& cancellation) {
@@ -107,7 +114,21 @@ CommandResult<system::FileLock> wait_for_lock(const PrivateDirectory& directory,
     auto lock = system::FileLock::try_lock(*std::move(file), false);
     if (lock) return *std::move(lock);
     if (lock.error().number != EWOULDBLOCK) return messages_unavailable();
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    pause();
+  }
+  return messages_unavailable();
+}
+
+// A killed process lets go of our lock a moment before that of the key.
+CommandResult<std::optional<SecretArray<32>>> storage_key(platform::Keychain& keychain,
+                                                          const PrivateDirectory& directory,
+                                                          bool create,
+                                                          const Cancellation& cancellation) {
+  while (!cancellation.cancelled()) {
+    auto key = platform::message_storage_key(keychain, directory, create);
+    if (key) return *std::move(key);
+    if (key.error() != platform::KeychainError::busy) return messages_unavailable();
+    pause();
   }
   return messages_unavailable();
 }
@@ -145,8 +166,7 @@ CommandResult<> NoticeStore::transaction(bool create, const Change& change,
   if (!file && !file.error().missing()) return messages_unavailable();
   std::optional<SecretArray<32>> key;
   if (file) {
-    key = KORVANE_TRY(or_error(platform::message_storage_key(keychain_, *directory, false),
-                               messages_unavailable().error()));
+    key = KORVANE_TRY(storage_key(keychain_, *directory, false, cancellation));
     if (key) items = KORVANE_TRY(read(*file, key->view()));
   }
   const bool changed = KORVANE_TRY(change(items));
@@ -154,8 +174,7 @@ CommandResult<> NoticeStore::transaction(bool create, const Change& change,
   if (!key) {
     // Before there is a new key: it would not open the old file, if we ended in between.
     if (file && !(directory->remove(STORE) && directory->flush())) return messages_unavailable();
-    key = KORVANE_TRY(or_error(platform::message_storage_key(keychain_, *directory, true),
-                               messages_unavailable().error()));
+    key = KORVANE_TRY(storage_key(keychain_, *directory, true, cancellation));
   }
   return write(*directory, items, key->view());
 }

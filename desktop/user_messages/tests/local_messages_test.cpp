@@ -9,9 +9,11 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <map>
 #include <random>
 
+#include "desktop/platform/keychain_items.hpp"
 #include "desktop/platform/testing/blank_window.hpp"
 #include "desktop/platform/testing/fake_keychain.hpp"
 #include "desktop/platform/testing/file_keychain.hpp"
@@ -197,8 +199,25 @@ TEST(LocalMessages, OpenAfterAnEndAtAnyStep) {
       EXPECT_TRUE(Process(home).messages.list());
       EXPECT_TRUE(Process(home).messages.publish("new", Kind::mining_stopped));
       EXPECT_EQ(sources(home), (std::map<std::string, int>{{"new", 1}}));
+      for (const auto& entry : std::filesystem::directory_iterator(home.path("messages"))) {
+        EXPECT_FALSE(entry.path().filename().native().starts_with(".tmp")) << "left for ever";
+      }
     }
   }
+}
+
+// The system closes the files of a killed process one after the other.
+TEST(LocalMessages, WaitUntilAKilledProcessHasLetGoOfTheKey) {
+  Setting setting;
+  ASSERT_TRUE(setting.publish("first"));
+  const auto directory = system::PrivateDirectory::open(setting.store.parent_path());
+  ASSERT_TRUE(directory);
+  std::optional held = platform::lock_item(*directory, "messages");
+  ASSERT_TRUE(*held);
+  auto published = std::async(std::launch::async, [&] { return setting.publish("second"); });
+  published.wait_for(std::chrono::milliseconds(100));
+  held.reset();
+  EXPECT_TRUE(published.get());
 }
 
 TEST(LocalMessages, SurviveProcessesThatAreKilledAtRandom) {

@@ -722,6 +722,18 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "a payment is saved and its reservation not yet known",
+    async run(world) {
+      const saved = { refuses: { code: "WALLET_ADMISSION_PENDING" } };
+      world.backend.faults.set("wallet_send_batch", saved).set("wallet_lookup_batch", saved);
+      await pay();
+      await press("Check last payment");
+      await see("This payment is saved.");
+      await seeGone("Working...");
+      if (document.querySelector("[role=alert]")) throw new Error("it is told as failed");
+    },
+  },
+  {
     name: "the keys that lock the wallet",
     async run({ backend }) {
       await openWallet();

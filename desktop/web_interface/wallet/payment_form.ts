@@ -396,13 +396,21 @@ export class PaymentForm extends Store<State> {
     if (!this.ready) return;
     this.wallet.submitting = true;
     this.set({ notice: "" });
-    await this.wallet.work(async (isCurrent) => {
+    await this.work(async (isCurrent) => {
       try {
         await pay(isCurrent);
-      } catch (rejection) {
-        if (isCurrent() && !this.explains(rejection)) throw rejection;
       } finally {
         this.wallet.submitting = false;
+      }
+    });
+  }
+
+  private work(operation: (isCurrent: () => boolean) => Promise<void>) {
+    return this.wallet.work(async (isCurrent) => {
+      try {
+        await operation(isCurrent);
+      } catch (rejection) {
+        if (isCurrent() && !this.explains(rejection)) throw rejection;
       }
     });
   }
@@ -412,6 +420,10 @@ export class PaymentForm extends Store<State> {
     const code = codeOf(rejection);
     if (code === "WALLET_LOCKED") {
       this.wallet.reset();
+      return true;
+    }
+    if (code === "WALLET_ADMISSION_PENDING") {
+      this.set({ notice: sentenceOf(rejection) }); // it has not failed
       return true;
     }
     if (code === "WALLET_FINALITY_PAUSED") {
@@ -550,7 +562,7 @@ export class PaymentForm extends Store<State> {
   // Whether the last payment was taken over, which nobody has told yet.
   checkLast() {
     const id = this.state.pendingId!;
-    return this.wallet.work(async (isCurrent) => {
+    return this.work(async (isCurrent) => {
       const batch = await this.wallet.backend!.call<Batch | null>("wallet_lookup_batch", { id });
       if (!isCurrent()) return;
       if ((batch !== null && batch.id !== id) || !removeRecord(this.scope!, id)) {
