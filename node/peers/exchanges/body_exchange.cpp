@@ -44,11 +44,6 @@ body_ownership::OwnershipResult<BodyClaim> claim_body_authorized(
                            std::chrono::steady_clock::now());
 }
 
-Reply<Budget::Reservation> reserve_body(const Peer& peer, std::uint64_t bytes) {
-  if (bytes == 0 || bytes > peer.chain().maximum_body_bytes) return std::unexpected(Code::capacity);
-  return peer.reserve(bytes);
-}
-
 namespace {
 
 Reply<FetchedBody> receive_body(Peer& peer, std::uint64_t id, const ledger::Header& header,
@@ -70,14 +65,25 @@ Reply<FetchedBody> receive_body(Peer& peer, std::uint64_t id, const ledger::Head
   const std::uint64_t length = head->length;
   peer.facts.last_fetch.body_start = std::chrono::steady_clock::now();
   peer.facts.last_fetch.announced_bytes = length;
-  auto reservation = KORVANE_TRY(reserve_body(peer, length));
+  if (length == 0 || length > peer.chain().maximum_body_bytes) {
+    return std::unexpected(Code::capacity);
+  }
 
+  // Whoever promises much and sends little must leave the memory to others: it grows with what has
+  // arrived.
+  Budget::Reservation reservation;
   Bytes body;
-  body.reserve(length);
+  std::uint64_t room = 0;
   while (body.size() < length) {
     const auto message = KORVANE_TRY(peer.receive_reply(id, deadline));
     const auto data = decode_chunk(message.payload, body.size(), length);
     if (!data) return std::unexpected(Code::rejected);
+    if (body.size() + data->size() > room) {
+      room = std::min(length, std::max(2 * room, MOST_CHUNK_DATA));
+      reservation = {};  // first, or the old and the new one would have to fit together
+      reservation = KORVANE_TRY(peer.reserve(room));
+      body.reserve(room);
+    }
     body.insert(body.end(), data->begin(), data->end());
     peer.facts.last_fetch.received_bytes = body.size();
     if (claim != nullptr) {

@@ -36,6 +36,4 @@ inline Reply<FetchedBody> fetch_body_owned(Peer& peer, std::uint64_t id,
 Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, ByteView body);
 Reply<> send_body_absent(Peer& peer, std::uint64_t id, std::uint64_t height);
 
-Reply<Budget::Reservation> reserve_body(const Peer& peer, std::uint64_t bytes);
-
 }  // namespace korvane::peers

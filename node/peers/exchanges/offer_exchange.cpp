@@ -278,6 +278,13 @@ Reply<> send_descriptor(Peer& peer, std::uint64_t id, std::uint64_t length, Byte
   return {};
 }
 
+Reply<> send_descriptor(Peer& peer, std::uint64_t id, const propagation::Authenticated& list,
+                        std::uint32_t pieces, const Deadline& deadline) {
+  const auto encoded = list.descriptor().encode(peer.chain().maximum_body_bytes);
+  if (!encoded) return std::unexpected(Code::rejected);
+  return send_descriptor(peer, id, list.length(), *encoded, pieces, deadline);
+}
+
 }  // namespace
 
 Reply<> send_stream_metadata(Peer& peer, std::uint64_t id, const Id& block_id, std::uint64_t length,
@@ -298,16 +305,10 @@ Reply<> send_reserved_credit(Peer& peer, const Offer& credit, const ledger::Head
   if (!peer.settings.streams) {
     KORVANE_TRY(send_propagation_metadata_before(peer, credit.id, header, body, deadline));
   } else {
-    if (!header.verify_body(body, peer.chain().maximum_body_bytes)) {
-      return std::unexpected(Code::rejected);
-    }
-    const auto descriptor = Descriptor::build(body, peer.chain().maximum_body_bytes);
-    const auto encoded = descriptor ? descriptor->encode(peer.chain().maximum_body_bytes)
-                                    : std::unexpected(descriptor.error());
-    if (!encoded) return std::unexpected(Code::rejected);
-    KORVANE_TRY(send_descriptor(peer, credit.id, body.size(), *encoded, 1, deadline));
-    for (std::uint64_t piece = 0; piece < descriptor->pieces.size(); ++piece) {
-      KORVANE_TRY(send_piece_of_body(peer, credit.id, *block_id, body, piece, deadline, upload));
+    const auto list = KORVANE_TRY(piece_list(peer, header, body));
+    KORVANE_TRY(send_descriptor(peer, credit.id, *list, 1, deadline));
+    for (std::uint64_t piece = 0; piece < list->piece_count(); ++piece) {
+      KORVANE_TRY(send_piece_of_body(peer, credit.id, *list, body, piece, deadline, upload));
     }
   }
   if (peer.session().application_bytes() - before > credit.credit)
@@ -318,22 +319,17 @@ Reply<> send_reserved_credit(Peer& peer, const Offer& credit, const ledger::Head
 Reply<> send_propagation_metadata_before(Peer& peer, std::uint64_t id, const ledger::Header& header,
                                          ByteView body, const Deadline& deadline) {
   const std::unexpected rejected(Code::rejected);
-  const auto block_id = header.id();
-  if (header.chain_id != peer.chain().chain_id || !block_id) return rejected;
-  if (!header.verify_body(body, peer.chain().maximum_body_bytes)) return rejected;
-  const auto descriptor = Descriptor::build(body, peer.chain().maximum_body_bytes);
+  if (header.chain_id != peer.chain().chain_id) return rejected;
   const auto pieces = peer.chain().bodies.index_pieces(body);
-  if (!descriptor || !pieces || pieces->size() > MOST_FIRST_PIECES) return rejected;
-  const auto encoded = descriptor->encode(peer.chain().maximum_body_bytes);
-  if (!encoded) return rejected;
-
+  if (!pieces || pieces->size() > MOST_FIRST_PIECES) return rejected;
   const std::uint64_t bytes = KORVANE_TRY(piece_payload_bytes(body.size(), *pieces));
   auto upload = reserve_upload(peer, UploadClass::recent_block, bytes);
   if (!upload) return body_upload_refused(peer, id, header.height, Busy::PIECES, 1, upload.error());
-  KORVANE_TRY(send_descriptor(peer, id, body.size(), *encoded,
-                              static_cast<std::uint32_t>(pieces->size()), deadline));
+  const auto list = KORVANE_TRY(piece_list(peer, header, body));
+  KORVANE_TRY(
+      send_descriptor(peer, id, *list, static_cast<std::uint32_t>(pieces->size()), deadline));
   for (const std::uint64_t piece : *pieces) {
-    KORVANE_TRY(send_piece_of_body(peer, id, *block_id, body, piece, deadline, &*upload));
+    KORVANE_TRY(send_piece_of_body(peer, id, *list, body, piece, deadline, &*upload));
   }
   return {};
 }

@@ -36,6 +36,10 @@ struct ReceivedRequest {
   Budget::Reservation reservation;
 };
 
+namespace propagation {
+class PieceLists;
+}
+
 // How this node treats a peer. Whoever owns the connection decides it.
 struct PeerSettings {
   // What the peer may take from this node.
@@ -49,6 +53,8 @@ struct PeerSettings {
   bool streams = false;  // both nodes send bodies piece by piece without being asked for each
   std::optional<std::chrono::seconds> receipt_ceiling;  // of a mesh session
   std::optional<UploadLimit> upload_limit;              // see bind_mesh_uploads
+  // Shared with other peers; without it each question about a body hashes the whole.
+  std::shared_ptr<propagation::PieceLists> piece_lists;
 
   std::uint8_t propagation_version() const { return streams ? 2 : 1; }  // of bodies in pieces
 };

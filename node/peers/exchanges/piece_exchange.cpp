@@ -65,16 +65,21 @@ Reply<> send_body_piece(Peer& peer, std::uint64_t id, const Id& block_id, std::u
   return {};
 }
 
-Reply<> send_piece_of_body(Peer& peer, std::uint64_t id, const Id& block_id, ByteView body,
-                           std::uint64_t index, const Deadline& deadline, UploadCharge* upload) {
-  if (index == 0) {
-    const auto first = propagation::encoded_piece(body, 0);
-    if (!first) return std::unexpected(Code::rejected);
-    return send_body_piece(peer, id, block_id, 0, *first, deadline, upload);
-  }
-  const auto range = piece_range(body.size(), index);
-  return send_body_piece(peer, id, block_id, index, body.subspan(range.start, range.size()),
-                         deadline, upload);
+Reply<propagation::PieceLists::List> piece_list(const Peer& peer, const ledger::Header& header,
+                                                ByteView body) {
+  const std::uint64_t most = peer.chain().maximum_body_bytes;
+  const auto& kept = peer.settings.piece_lists;
+  return or_error(
+      kept ? kept->of(header, body, most) : propagation::PieceLists().of(header, body, most),
+      Code::rejected);
+}
+
+Reply<> send_piece_of_body(Peer& peer, std::uint64_t id, const propagation::Authenticated& list,
+                           ByteView body, std::uint64_t index, const Deadline& deadline,
+                           UploadCharge* upload) {
+  const auto piece = propagation::encoded_piece(body, index);
+  if (!piece || !list.verify(index, *piece)) return std::unexpected(Code::rejected);
+  return send_body_piece(peer, id, list.block_id(), index, *piece, deadline, upload);
 }
 
 Reply<> send_pieces(Peer& peer, std::uint64_t id, const propagation::Query& query,
@@ -88,10 +93,9 @@ Reply<> send_pieces(Peer& peer, std::uint64_t id, const propagation::Query& quer
   const std::uint64_t bytes = KORVANE_TRY(piece_payload_bytes(body.size(), query.pieces));
   auto upload = KORVANE_TRY(admit_upload(peer, id, header.height, Busy::PIECES, bytes, deadline));
   if (!upload) return {};
-  if (!header.verify_body(body, peer.chain().maximum_body_bytes))
-    return std::unexpected(Code::rejected);
+  const auto list = KORVANE_TRY(piece_list(peer, header, body));
   for (const std::uint64_t piece : query.pieces) {
-    KORVANE_TRY(send_piece_of_body(peer, id, *block_id, body, piece, deadline, &upload->charge));
+    KORVANE_TRY(send_piece_of_body(peer, id, *list, body, piece, deadline, &upload->charge));
   }
   return {};
 }

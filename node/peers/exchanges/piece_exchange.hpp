@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "node/peers/bodies/ownership/body_claim.hpp"
+#include "node/peers/bodies/piece_lists.hpp"
 #include "node/peers/bodies/transfer.hpp"
 #include "node/peers/exchanges/peer.hpp"
 #include "node/peers/exchanges/upload_exchange.hpp"
@@ -22,9 +23,13 @@ Reply<std::uint64_t> piece_payload_bytes(std::uint64_t body_length,
                                          std::span<const std::uint64_t> pieces);
 Reply<> send_body_piece(Peer& peer, std::uint64_t id, const Id& block_id, std::uint64_t index,
                         ByteView payload, const Deadline& deadline, UploadCharge* upload);
-// The same with the piece taken from its body.
-Reply<> send_piece_of_body(Peer& peer, std::uint64_t id, const Id& block_id, ByteView body,
-                           std::uint64_t index, const Deadline& deadline, UploadCharge* upload);
+// What the body of this header consists of.
+Reply<propagation::PieceLists::List> piece_list(const Peer& peer, const ledger::Header& header,
+                                                ByteView body);
+// A piece of the body that the list describes. It is checked first.
+Reply<> send_piece_of_body(Peer& peer, std::uint64_t id, const propagation::Authenticated& list,
+                           ByteView body, std::uint64_t index, const Deadline& deadline,
+                           UploadCharge* upload);
 // The pieces that a peer has asked for.
 Reply<> send_pieces(Peer& peer, std::uint64_t id, const propagation::Query& query,
                     const ledger::Header& header, ByteView body, const Deadline& deadline);

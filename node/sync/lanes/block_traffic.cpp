@@ -24,14 +24,19 @@ Result<std::unique_ptr<BlockTraffic>> BlockTraffic::create(const Node& node) {
       node.driver, node.hub, traffic->decoded_, node.status, node.events,
       peers::BodyCodec::for_blocks(node.genesis.body_policy()), destinations(node.configuration)));
   traffic->relay_ = KORVANE_TRY(Relay::create(node.configuration, node.hub.bodies().budget()));
-  traffic->lanes_.emplace(LaneContext{.driver = node.driver,
-                                      .hub = node.hub,
-                                      .decoded = traffic->decoded_,
-                                      .status = node.status,
-                                      .transfers = *traffic->transfers_,
-                                      .relay = *traffic->relay_,
-                                      .events = node.events,
-                                      .role = static_cast<std::uint8_t>(node.configuration.role)});
+  traffic->piece_lists_book_ =
+      KORVANE_TRY(or_text(node.hub.bodies().budget().reserve(peers::propagation::PieceLists::BYTES),
+                          "piece list memory unavailable"));
+  traffic->lanes_.emplace(
+      LaneContext{.driver = node.driver,
+                  .hub = node.hub,
+                  .decoded = traffic->decoded_,
+                  .status = node.status,
+                  .transfers = *traffic->transfers_,
+                  .relay = *traffic->relay_,
+                  .events = node.events,
+                  .piece_lists = std::make_shared<peers::propagation::PieceLists>(),
+                  .role = static_cast<std::uint8_t>(node.configuration.role)});
   return traffic;
 }
 

@@ -37,6 +37,7 @@ class BlockTraffic {
   body_admission::Queue decoded_;
   std::unique_ptr<Transfers> transfers_;
   std::unique_ptr<const Relay> relay_;
+  Budget::Reservation piece_lists_book_;
   std::optional<LaneContext> lanes_;
 };
 

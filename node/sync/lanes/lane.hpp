@@ -14,6 +14,7 @@ struct LaneContext {
   Transfers& transfers;
   const Relay& relay;
   service_files::Recorder& events;
+  std::shared_ptr<peers::propagation::PieceLists> piece_lists;
   std::uint8_t role = 0;  // of this node
 };
 

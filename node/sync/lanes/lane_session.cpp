@@ -48,8 +48,7 @@ Result<bool> Lane::goes_on() const {
   if (!now_parent || now_parent->session != parent.session) return false;
   const bool permitted = KORVANE_TRY(node.status.permits_mesh_protocol(peer.settings.mesh_version));
   return permitted &&
-         (!mesh() ||
-          node.status.guard().admits_peer(peer_id(), std::chrono::steady_clock::now()));
+         (!mesh() || node.status.guard().admits_peer(peer_id(), std::chrono::steady_clock::now()));
 }
 
 void Lane::pause() const {
@@ -107,6 +106,7 @@ Result<> lane_session(peers::Peer& peer, const LaneContext& context, LaneKind ki
   if (!parent) return decline(peer, kind, opening);
   peer.settings.lane_mode = true;
   peer.settings.streams = true;
+  peer.settings.piece_lists = context.piece_lists;
   if (peer.settings.mesh_version) {
     if ((parent->features & ~std::uint32_t{peers::ALL_FEATURES}) != 0) {
       return fail("main mesh features differ");

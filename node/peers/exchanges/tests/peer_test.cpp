@@ -256,6 +256,33 @@ TEST_F(Peers, RefuseABodyThatCannotBe) {
   }
 }
 
+// Whoever promises much and sends little must leave the memory to others.
+TEST_F(Peers, HoldMemoryForWhatHasArrived) {
+  const ledger::Header header = header_of(test_body(1000));
+  const BodyHead head{{1, header.id().value()}, 64 << 20};
+  const auto promise = [&] {
+    const auto request = answers.receive_request();
+    ASSERT_TRUE(request);
+    EXPECT_TRUE(answers.send(request->id, head.encode()));
+    const auto chunk_head = encode_chunk_head(0);
+    Bytes chunk(chunk_head.begin(), chunk_head.end());
+    chunk.resize(CHUNK_HEAD + MOST_CHUNK_DATA);
+    EXPECT_TRUE(answers.send(request->id, chunk));
+    EXPECT_TRUE(answers.send(request->id, chunk));  // again from the front, which ends it
+  };
+  const Budget& memory = asks.session().budget();
+  const std::uint64_t before = memory.available().value();
+  std::uint64_t held = 0;
+  const auto refused = talk(promise, [&] {
+    return fetch_body(asks, 1, header, Deadline(60s), nullptr, [&](std::uint64_t, std::uint64_t) {
+      held = before - memory.available().value();
+    });
+  });
+  EXPECT_EQ(refused.error(), Code::rejected);
+  EXPECT_GT(held, MOST_CHUNK_DATA);
+  EXPECT_LT(held, 8 * MOST_CHUNK_DATA);
+}
+
 TEST_F(Peers, TellABusyPeerToWait) {
   const Bytes body = test_body(10'000);
   const ledger::Header header = header_of(body);
@@ -359,6 +386,41 @@ TEST_F(Peers, SendABodyInPieces) {
   ASSERT_TRUE(whole);
   EXPECT_TRUE(equal(whole->body.bytes(), body));
   EXPECT_EQ(whole->frame.body_bytes, body.size());
+}
+
+// Strangers may ask as often as they like. What shows that a body is not hashed again is a damaged
+// piece that nobody asks for.
+TEST_F(Peers, HashABodyOnceForAllQuestions) {
+  Bytes body = test_body(100'000);
+  const ledger::Header header = header_of(body);
+  const Id block_id = header.id().value();
+  answers.settings.piece_lists = std::make_shared<propagation::PieceLists>();
+  std::uint64_t id = 0;
+  const auto answered = [&](const Bytes& question) {
+    Reply<> sent;
+    const auto answer = [&] {
+      const auto request = answers.receive_request();
+      ASSERT_TRUE(request);
+      const auto* const query = std::get_if<propagation::Query>(&request->content);
+      const Deadline deadline(60s);
+      sent = query != nullptr
+                 ? send_pieces(answers, request->id, *query, header, body, deadline)
+                 : send_propagation_metadata_before(answers, request->id, header, body, deadline);
+    };
+    EXPECT_TRUE(talk(answer, [&] { return asks.send(++id, question); }));
+    return sent.has_value();
+  };
+  const auto query = [&](std::uint64_t piece) {
+    return propagation::encode_query(1, std::array{propagation::Request{block_id, {}, 1, piece, 0}},
+                                     25)
+        .value();
+  };
+  const Bytes metadata = encode_metadata_request({1, block_id});
+  EXPECT_TRUE(answered(metadata));
+  body[10 * ledger::PIECE_BYTES] ^= 1;
+  EXPECT_TRUE(answered(metadata));
+  EXPECT_TRUE(answered(query(3)));
+  EXPECT_FALSE(answered(query(10)));
 }
 
 TEST_F(Peers, AreToBlameForAnAnswerThatCameBefore) {

@@ -166,6 +166,10 @@ TEST_P(LaneTest, BringsNewBlocksWithinMoments) {
   open(LaneKind::bodies);
   for (int i = 0; i < 3; ++i) pass_block();
   EXPECT_EQ(second.blocks->piece_jobs().find("decoded")->u64(), 3u);
+  // Who asks for the last one again does not make the first node hash it: any bytes will do.
+  const ledger::MadeBlock& last = miner.blocks.back();
+  const Bytes other(last.body.bytes().size());
+  EXPECT_TRUE(first.blocks->lanes().piece_lists->of(last.header, other, ledger::LONGEST_BODY));
   end_lanes();
 }
 
