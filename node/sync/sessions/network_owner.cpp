@@ -7,7 +7,7 @@
 #include "foundation/system/sockets/listener.hpp"
 #include "node/mesh/port_mapping/worker.hpp"
 #include "node/service_files/configuration/configuration.hpp"
-#include "node/sync/sessions/backoff.hpp"
+#include "node/sync/sessions/dial_choice.hpp"
 #include "node/sync/sessions/mesh_upkeep.hpp"
 
 namespace korvane::sync {
@@ -325,15 +325,16 @@ class NetworkOwner {
       return upkeep_.in_new_group(candidate.address().ip);
     });
     if (upkeep_.preferred()) candidates.insert(candidates.begin(), *upkeep_.preferred());
-    std::set<mesh::NetworkGroup> dialled;
+    std::vector<Reach> strangers;
     for (const auto& candidate : candidates) {
-      if (!wanted() || workers_.size() + 1 >= most_workers_) break;
-      const auto reach = reach_of(candidate, now);
-      if (!reach || connected_.contains(reach->peer()) || session_.status.pinned(reach->peer()) ||
-          !dialled.insert(mesh::network_group(reach->address.ip)).second) {
-        continue;
+      auto reach = reach_of(candidate, now);
+      if (reach && !connected_.contains(reach->peer()) && !status_.pinned(reach->peer())) {
+        strangers.push_back(*std::move(reach));
       }
-      dial(*reach, Purpose::session, now);
+    }
+    for (const Reach& peer : first_in_each_network(std::move(strangers), backoff_, now)) {
+      if (!wanted() || workers_.size() + 1 >= most_workers_) break;
+      dial(peer, Purpose::session, now);
     }
     return {};
   }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "node/sync/sessions/backoff.hpp"
+#include "node/mesh/testing/mesh_node.hpp"
+#include "node/sync/sessions/dial_choice.hpp"
 #include "node/sync/sessions/mesh_upkeep.hpp"
 
 namespace korvane::sync {
@@ -43,6 +44,26 @@ TEST(BackoffTest, WaitsLongerForWhoeverIsNeverOfUse) {
   EXPECT_FALSE(backoff.waits(target, now + 2s));
   backoff.prune(now + 2h);
   EXPECT_FALSE(backoff.has(target));
+}
+
+TEST(DialChoiceTest, ALostPeerKeepsNobodyInItsNetworkWaiting) {
+  const auto at = [](std::uint8_t number, const IpAddress& address) {
+    return Reach{{address, 9000}, mesh::MeshNode::as_seed(number).expected};
+  };
+  const Reach lost = at(1, IpAddress::v4(20, 7, 0, 1)), other = at(2, IpAddress::v4(20, 7, 0, 2));
+  const Reach distant = at(3, IpAddress::v4(30, 7, 0, 1));
+  const Instant now = std::chrono::steady_clock::now();
+  Backoff backoff;
+  const auto chosen = [&] {
+    std::vector<Id> peers;
+    for (const Reach& peer : first_in_each_network({lost, other, distant}, backoff, now)) {
+      peers.push_back(peer.peer());
+    }
+    return peers;
+  };
+  EXPECT_EQ(chosen(), std::vector({lost.peer(), distant.peer()}));
+  backoff.note_end({lost.peer(), Purpose::session}, false, now);
+  EXPECT_EQ(chosen(), std::vector({other.peer(), distant.peer()}));
 }
 
 TEST(IsolationTest, IsNoticedOnceEachTime) {
