@@ -308,6 +308,9 @@ Result<> run_strangers(NetworkRoom room, const std::string& directory, std::size
   KORVANE_TRY(or_text(network.await_block(0, Deadline(2min)), "the node takes no large block"));
   say("{:>5.0f} s  the node has a block of {:.0f} MB after {:.1f} s", seconds(start),
       1e-6 * static_cast<double>(network.miner().last_made().body_length), seconds(made));
+  const Instant asked = std::chrono::steady_clock::now();
+  KORVANE_TRY(nodes[0].process.stop());
+  say("{:>5.0f} s  the node has stopped after {:.1f} s", seconds(start), seconds(asked));
   crowd.clear();
   return network.stop();
 }

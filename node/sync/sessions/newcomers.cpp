@@ -17,6 +17,11 @@ IpAddress owner_of(const IpAddress& address) {
   return owner;
 }
 
+// Providers give a whole home or server up to 2^16 such networks.
+bool same_site(const IpAddress& a, const IpAddress& b) {
+  return a.family == b.family && std::equal(a.bytes.begin(), a.bytes.begin() + 6, b.bytes.begin());
+}
+
 }  // namespace
 
 std::shared_ptr<Newcomers::Place> Newcomers::enter(const IpAddress& address) {
@@ -26,7 +31,12 @@ std::shared_ptr<Newcomers::Place> Newcomers::enter(const IpAddress& address) {
   // This machine's own programs are no strangers.
   const bool known = same != places->by_address.end() && same->second >= MOST_EACH_ADDRESS &&
                      !address.is_loopback();
-  if (places->taken >= MOST || known) return nullptr;
+  std::size_t of_site = 0;
+  for (const auto& [other, count] : places->by_address) {
+    if (same_site(other, owner)) of_site += count;
+  }
+  const bool crowded = of_site >= MOST_EACH_SITE && !address.is_loopback();
+  if (places->taken >= MOST || known || crowded) return nullptr;
   auto place = std::make_shared<Place>(*this, owner);
   ++places->by_address[owner];
   ++places->taken;

@@ -15,6 +15,7 @@ class Newcomers {
  public:
   static constexpr std::size_t MOST = 8;
   static constexpr std::size_t MOST_EACH_ADDRESS = 2;
+  static constexpr std::size_t MOST_EACH_SITE = 4;  // with many IPv6 networks
 
   // Free again when this is destroyed.
   class Place {

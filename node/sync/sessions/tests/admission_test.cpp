@@ -29,6 +29,18 @@ TEST(NewcomersTest, NoMachineTakesAllPlaces) {
   EXPECT_NE(newcomers.enter(IpAddress::v4(9, 1, 1, 1)), nullptr);
 }
 
+TEST(NewcomersTest, NorDoesOneWithManyNetworks) {
+  Newcomers newcomers;
+  std::vector<std::shared_ptr<Newcomers::Place>> places;
+  for (int network = 1; network <= 8; ++network) {
+    const auto address = *IpAddress::parse("2001:db8:7:" + std::to_string(network) + "::1");
+    places.push_back(newcomers.enter(address));
+  }
+  EXPECT_FALSE(newcomers.full());
+  EXPECT_NE(newcomers.enter(*IpAddress::parse("2001:db8:8:1::1")), nullptr);
+  EXPECT_NE(newcomers.enter(IpAddress::v4(9, 1, 1, 1)), nullptr);
+}
+
 TEST(BackoffTest, WaitsLongerForWhoeverIsNeverOfUse) {
   Backoff backoff;
   const Target target{Id{}, Purpose::session};
