@@ -19,7 +19,8 @@ void Notifier::show(std::string_view title, std::string_view text) {
       g_variant_new("(susssasa{sv}i)", "Korvane", REPLACES_NONE, "", std::string(title).c_str(),
                     std::string(text).c_str(), nullptr, nullptr, USUAL_TIME),
       nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
-  g_object_unref(bus);
+  // `bus` is never given back: the last one to do so would end the connection, and with it what
+  // has not been sent yet.
 }
 
 }  // namespace korvane::platform_linux

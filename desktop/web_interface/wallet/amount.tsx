@@ -53,7 +53,8 @@ export function Reading({ whole, rest = "", unit, old }: ReadingProps) {
       }
     };
     fit();
-    const watcher = new ResizeObserver(fit);
+    // In the next frame: changing sizes at once would make the observer report an error.
+    const watcher = new ResizeObserver(() => requestAnimationFrame(fit));
     watcher.observe(element.parentElement!);
     return () => watcher.disconnect();
   }, [whole, rest, unit]);
