@@ -126,8 +126,9 @@ class Broker {
     if (parts == nullptr || parts->size() != 2 || !parts->front().text()) {
       return std::unexpected(unavailable());
     }
-    const auto reviewed =
-        answers_.review_recipient(std::string(*parts->front().text()), parts->back());
+    const auto review = read_record<ShortRecipientReview>(parts->back());
+    if (!review) return std::unexpected(unavailable());
+    const auto reviewed = answers_.review_recipient(std::string(*parts->front().text()), *review);
     if (!authorized()) return std::unexpected(locked());
     return answer(reviewed ? "verified" : reviewed.error().code);
   }

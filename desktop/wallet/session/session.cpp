@@ -1,5 +1,6 @@
 #include "desktop/wallet/session/session.hpp"
 
+#include <algorithm>
 #include <utility>
 
 namespace korvane::wallet {
@@ -10,6 +11,13 @@ CommandError unavailable() {
 
 CommandError locked() {
   return {"WALLET_LOCKED", "The wallet is locked. Reopen it to check the latest payment status."};
+}
+
+CustodyBinding binding_of(const WalletScope& scope) {
+  CustodyBinding binding;
+  std::ranges::copy(scope.network, binding.bytes.begin());
+  std::ranges::copy(scope.genesis, binding.bytes.begin() + 32);
+  return binding;
 }
 
 CommandResult<Session::Ticket> Session::ticket(bool needs_open_wallet) {
@@ -95,6 +103,12 @@ bool Session::set_idle(std::uint32_t minutes) {
   return true;
 }
 
+void Session::while_open(Ticket ticket, const std::function<void()>& step) {
+  const Lock held(mutex_);
+  expire_held();
+  if (active_at_ && ticket == epoch_) step();
+}
+
 std::optional<SessionMaterial> Session::material(Ticket ticket) {
   const Lock held(mutex_);
   expire_held();
@@ -147,11 +161,6 @@ Session::WorkerState Session::worker_state() {
 void Session::kill_worker(bool only_silent) {
   const Lock held(mutex_);
   if (worker_ != nullptr && (run_.silent || !only_silent)) worker_->kill();
-}
-
-bool Session::has_worker() {
-  const Lock held(mutex_);
-  return worker_ != nullptr;
 }
 
 }  // namespace korvane::wallet

@@ -36,6 +36,17 @@ namespace {
 constexpr std::size_t MOST_REPLY = std::size_t{64} << 20;
 constexpr std::size_t MOST_REPLY_WITHOUT_NETWORK = 8192;
 
+class AtWork {
+ public:
+  explicit AtWork(std::atomic<bool>& flag) : flag_(flag) { flag_ = true; }
+  ~AtWork() { flag_ = false; }
+  AtWork(const AtWork&) = delete;
+  AtWork& operator=(const AtWork&) = delete;
+
+ private:
+  std::atomic<bool>& flag_;
+};
+
 // Kills the worker when the wallet is locked, from its start to its end.
 class Attached {
  public:
@@ -65,9 +76,13 @@ Worker::~Worker() { end(); }
 void Worker::end() {
   sync_.schedule(true, true);
   session_.end();
-  const std::lock_guard held(idle_mutex_);
-  ended_ = true;
-  ending_.notify_all();
+  {
+    const std::lock_guard held(idle_mutex_);
+    ended_ = true;
+    ending_.notify_all();
+  }
+  idle_timer_.reset();
+  sync_thread_.reset();
 }
 
 CommandResult<platform::Path> Worker::custody_file() const {
@@ -100,7 +115,9 @@ CommandResult<Worker::Turn> Worker::take_turn(const Kind& kind, Turn& silent) {
   for (;;) {
     Turn turn(operation_, std::try_to_lock);
     if (turn) return turn;
-    if (Turn(silent_refresh_, std::try_to_lock) || std::chrono::steady_clock::now() >= end) {
+    const Turn no_refresh(silent_refresh_, std::try_to_lock);
+    if (no_refresh && turn.try_lock()) return turn;
+    if (no_refresh || std::chrono::steady_clock::now() >= end) {
       return std::unexpected(unavailable());
     }
     refresh_gave_way_ = true;
@@ -113,7 +130,10 @@ CommandResult<Outcome> Worker::run(const Operation& operation, Session::Ticket t
   const Kind kind(operation.word);
   Turn silent;
   Turn turn = KORVANE_TRY(take_turn(kind, silent));
-  auto outcome = run_process(operation, kind, ticket);
+  auto outcome = [&] {
+    const AtWork at_work(at_work_);
+    return run_process(operation, kind, ticket);
+  }();
   turn.unlock();
   if (kind.silent) {
     silent.unlock();
@@ -250,7 +270,7 @@ void Worker::sync_once(BackgroundSync::Generation generation) {
 }
 
 bool Worker::public_sync_allowed() {
-  return !session_.is_open() && !session_.has_worker() && Turn(operation_, std::try_to_lock);
+  return !session_.is_open() && !at_work_;
 }
 
 // --- for others ----------------------------------------------------------------------------------
@@ -260,6 +280,7 @@ Result<> Worker::with_update_backup(const std::function<Result<>()>& copy) {
   if (!silent) return fail("busy");
   const Turn turn(operation_, std::try_to_lock);
   if (!turn) return fail("busy");
+  const AtWork at_work(at_work_);
   session_.lock();
   return or_text(copy(), "backup_failed");
 }

@@ -64,7 +64,7 @@ class Worker {
   // The threads that lock an idle wallet, and keep an open one up to date.
   Result<> start_idle_timer();
   Result<> start_sync();
-  // Nothing opens the wallet again.
+  // Nothing opens the wallet again. Waits until these threads have ended; commands may still run.
   void end();
 
   // Runs a worker to its end. Waits for it, and for the user. `ticket` is from before the command
@@ -104,6 +104,7 @@ class Worker {
   // Nobody waits for these two. A silent refresh holds the first one, every worker the second.
   std::mutex silent_refresh_;
   std::mutex operation_;
+  std::atomic<bool> at_work_ = false;  // somebody has the second one
   std::atomic<bool> refresh_gave_way_ = false;
   std::atomic<bool> paying_ = false;
 

@@ -15,7 +15,7 @@ namespace {
 
 using std::filesystem::path;
 
-std::unexpected<Word> unavailable_file() { return std::unexpected("unavailable"); }
+std::unexpected<Word> unavailable_file() { return std::unexpected(Word("unavailable")); }
 
 template <class T, class E>
 WordResult<T> or_unavailable(std::expected<T, E> result) {

@@ -13,8 +13,10 @@ using wallet_engine::WalletMaterial;
 // A reply that ends an operation before its end.
 using Step = std::expected<WalletMaterial, Reply>;
 
-std::unexpected<Reply> refused(Word word) { return std::unexpected(reply::Refused{std::move(word)}); }
-std::unexpected<Reply> cancelled() { return std::unexpected(reply::Cancelled{}); }
+std::unexpected<Reply> refused(Word word) {
+  return std::unexpected<Reply>(reply::Refused{std::move(word)});
+}
+std::unexpected<Reply> cancelled() { return std::unexpected<Reply>(reply::Cancelled{}); }
 
 template <class T>
 std::expected<T, Reply> or_refused(WordResult<T> result) {
