@@ -34,8 +34,7 @@ CommandResult<Access> read_access(const Arguments& arguments) {
         "", "wallet_access knows the operations create, restore, recover and unlock."});
   }
   access.operation.account = KORVANE_TRY(arguments.optional_u32("account"));
-  access.takes_account =
-      access.operation.word == "restore" || access.operation.word == "recover";
+  access.takes_account = access.operation.word == "restore" || access.operation.word == "recover";
   return access;
 }
 
@@ -171,8 +170,6 @@ Reply address_book(Worker&, const Arguments& arguments) {
   KORVANE_TRY(arguments.value("request"));
   return unavailable();
 }
-Reply nothing(Worker&, const Arguments&) { return JsonValue(); }
-Reply yes(Worker&, const Arguments&) { return true; }
 
 }  // namespace
 
@@ -186,13 +183,11 @@ void add_wallet_commands(CommandTable& table, Steps& steps, Worker& wallet) {
                                 {"wallet_refresh", refresh, true},
                                 {"wallet_status", status, true},
                                 {"wallet_backup", backup, true},
-                                {"wallet_backup_restore_available", yes, false},
                                 {"wallet_history_page", history_page, true},
                                 {"wallet_lock", lock, false},
                                 {"wallet_set_idle", set_idle, false},
                                 {"wallet_activity", activity, false},
                                 {"wallet_sync_status", sync_status, false},
-                                {"wallet_refresh_directory", nothing, false},
                                 {"wallet_view_phrase", view_phrase, false},
                                 {"wallet_save_csv", save_csv, false},
                                 {"wallet_address_book", address_book, false}};

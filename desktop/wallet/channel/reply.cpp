@@ -28,7 +28,9 @@ Result<Reply> read_payload(JsonFields& fields, std::string_view key) {
 JsonValue reply_json(const Reply& reply) {
   return std::visit(
       Overloaded{
-          [](const reply::Open& open) { return tagged("open", "wallet", record_json(open.wallet)); },
+          [](const reply::Open& open) {
+            return tagged("open", "wallet", record_json(open.wallet));
+          },
           [](const reply::Sent& sent) {
             return tagged("sent", "payment", record_json(sent.payment));
           },

@@ -106,8 +106,7 @@ class Broker {
         !answers_.session.is_current(rights_.ticket)) {
       return std::unexpected(unavailable());
     }
-    const JsonValue found =
-        at.height == 0 ? JsonValue() : JsonArray{to_hex(at.payment), at.height};
+    const JsonValue found = at.height == 0 ? JsonValue() : JsonArray{to_hex(at.payment), at.height};
     answers_.send_event("wallet-scan-progress", JsonArray{at.done, at.all, found, rights_.silent});
     return {};
   }
@@ -147,9 +146,9 @@ class Broker {
 
   CommandResult<> replace() const {
     if (!still_locked()) return std::unexpected(locked());
-    const auto pressed = answers_.dialogs.confirm(
-        {"Restore wallet", std::string(REPLACE), {"Continue", "Cancel"}},
-        [this] { return !still_locked(); });
+    const auto pressed =
+        answers_.dialogs.confirm({"Restore wallet", std::string(REPLACE), {"Continue", "Cancel"}},
+                                 [this] { return !still_locked(); });
     return answer(pressed == YES && still_locked(), "confirmed");
   }
 

@@ -269,9 +269,7 @@ void Worker::sync_once(BackgroundSync::Generation generation) {
   if (sync_.current(generation)) sync_.publish(followed.verified_height, followed.cached_height);
 }
 
-bool Worker::public_sync_allowed() {
-  return !session_.is_open() && !at_work_;
-}
+bool Worker::public_sync_allowed() { return !session_.is_open() && !at_work_; }
 
 // --- for others ----------------------------------------------------------------------------------
 

@@ -53,8 +53,9 @@ Reply paid(Engine::Paid payment) {
 }  // namespace
 
 Reply refresh(const WorkerRun& run) {
-  return with_wallet(
-      run, [&](const SessionMaterial& material) { return open_wallet(run, material, View::fresh); });
+  return with_wallet(run, [&](const SessionMaterial& material) {
+    return open_wallet(run, material, View::fresh);
+  });
 }
 
 Reply refresh_silent(const WorkerRun& run) {

@@ -44,7 +44,8 @@ std::expected<SealedWallet, Reply> seal_anew(const WorkerRun& run, const WalletM
   const SecretBytes password = KORVANE_TRY(ask_for(run, Tag::new_password));
   const SealedWallet sealed =
       KORVANE_TRY(or_refused(material.seal(password.text()), "invalid_password"));
-  KORVANE_TRY(or_refused(WalletMaterial::open(sealed, password.text(), run.scope.id), "unavailable"));
+  KORVANE_TRY(
+      or_refused(WalletMaterial::open(sealed, password.text(), run.scope.id), "unavailable"));
   return sealed;
 }
 
@@ -68,10 +69,8 @@ Step unlock_wallet(const WorkerRun& run) {
 
 Step create_wallet(const WorkerRun& run) {
   KORVANE_TRY(or_refused(check_no_wallet(run.custody_file)));
-  auto material =
-      KORVANE_TRY(or_refused(WalletMaterial::generate(run.scope.id, 0), "unavailable"));
-  const bool written_down =
-      KORVANE_TRY(or_refused(confirm_backup(run.channel, material.words())));
+  auto material = KORVANE_TRY(or_refused(WalletMaterial::generate(run.scope.id, 0), "unavailable"));
+  const bool written_down = KORVANE_TRY(or_refused(confirm_backup(run.channel, material.words())));
   if (!written_down) return cancelled();
   return store_new(run, std::move(material));
 }
@@ -88,9 +87,8 @@ Step recover_wallet(const WorkerRun& run) {
   const auto check = [&]() -> WordResult<bool> {
     if (run.chain == nullptr) return true;
     const auto records = KORVANE_TRY(or_error(
-        SealedRecords::open(
-            run.custody_file, run.chain->scope,
-            {material.network(), material.account(), material.entropy().clone()}),
+        SealedRecords::open(run.custody_file, run.chain->scope,
+                            {material.network(), material.account(), material.entropy().clone()}),
         Word("recovery_mismatch")));
     KORVANE_TRY(or_error(check_recovery_records(records), Word("recovery_mismatch")));
     return true;
@@ -118,15 +116,14 @@ Step recover_wallet(const WorkerRun& run) {
 
 Step import_wallet(const WorkerRun& run) {
   KORVANE_TRY(or_refused(check_no_wallet(run.custody_file)));
-  const auto file = KORVANE_TRY(or_refused(
-      or_error(run.channel.read_text(), Word("unavailable"))));
+  const auto file = KORVANE_TRY(or_refused(or_error(run.channel.read_text(), Word("unavailable"))));
   if (!file) return cancelled();
   const std::filesystem::path path(file->text());
   if (!path.is_absolute()) return refused("unavailable");
   const Bytes sealed = KORVANE_TRY(or_refused(read_wallet_backup(path)));
   const SecretBytes password = KORVANE_TRY(ask_for(run, Tag::password));
-  auto material = KORVANE_TRY(or_refused(
-      WalletMaterial::open(sealed, password.text(), run.scope.id), "invalid_password"));
+  auto material = KORVANE_TRY(
+      or_refused(WalletMaterial::open(sealed, password.text(), run.scope.id), "invalid_password"));
   KORVANE_TRY(or_refused(persist_custody(run.custody_file, sealed)));
   return material;
 }

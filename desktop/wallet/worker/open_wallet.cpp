@@ -12,8 +12,7 @@ namespace {
 std::optional<Summary> summary_of(const WorkerRun& run, const SessionMaterial& material,
                                   View view) {
   if (view == View::saved) {
-    const auto records =
-        SealedRecords::open(run.custody_file, run.chain->scope, material);
+    const auto records = SealedRecords::open(run.custody_file, run.chain->scope, material);
     if (!records) return std::nullopt;
     auto saved = load_local_view(*records);
     if (!saved) return std::nullopt;
