@@ -111,21 +111,20 @@ struct Client::Impl {
   bool encrypted = false;
   std::string root_certificate;  // empty: those of this machine
 
-  // Each serves one thread at a time and keeps its connections.
+  // Each serves one thread at a time and keeps its connection. By server: another one would have to
+  // begin with a handshake.
   std::mutex mutex;
-  std::vector<Multi> idle;
+  std::multimap<std::string, Multi> idle;
 
-  Multi take() {
+  Multi take(const std::string& server) {
     const std::lock_guard lock(mutex);
-    if (idle.empty())
-      return Multi(library_ready() ? curl_multi_init() : nullptr, curl_multi_cleanup);
-    Multi taken = std::move(idle.back());
-    idle.pop_back();
-    return taken;
+    auto found = idle.extract(server);
+    if (found) return std::move(found.mapped());
+    return Multi(library_ready() ? curl_multi_init() : nullptr, curl_multi_cleanup);
   }
-  void give_back(Multi multi) {
+  void give_back(const std::string& server, Multi multi) {
     const std::lock_guard lock(mutex);
-    idle.push_back(std::move(multi));
+    idle.emplace(server, std::move(multi));
   }
 
   bool prepare(CURL* easy, const Request& request, Answer& answer, const curl_slist* headers);
@@ -174,7 +173,9 @@ Client Client::secure(std::string root_certificate) {
 }
 
 IoResult<Response> Client::send(const Request& request, const Deadline& deadline) const {
-  Multi multi = impl_->take();
+  const std::string& url = request.url.text();
+  const std::string server = url.substr(0, url.find('/', request.url.scheme().size() + 3));
+  Multi multi = impl_->take(server);
   const Easy easy(multi ? curl_easy_init() : nullptr, curl_easy_cleanup);
   Answer answer{.request = request, .easy = easy.get(), .response = {}};
   Headers headers(nullptr, curl_slist_free_all);
@@ -189,7 +190,7 @@ IoResult<Response> Client::send(const Request& request, const Deadline& deadline
   }
   const auto code = run(multi.get(), deadline);
   curl_multi_remove_handle(multi.get(), easy.get());
-  impl_->give_back(std::move(multi));
+  impl_->give_back(server, std::move(multi));
 
   if (!code) return std::unexpected(code.error());
   const bool too_long = answer.response.excess != Excess::none;
@@ -200,6 +201,9 @@ IoResult<Response> Client::send(const Request& request, const Deadline& deadline
   long status = 0;
   curl_easy_getinfo(easy.get(), CURLINFO_RESPONSE_CODE, &status);
   answer.response.status = static_cast<unsigned>(status);
+  const char* type = nullptr;
+  curl_easy_getinfo(easy.get(), CURLINFO_CONTENT_TYPE, &type);
+  if (type != nullptr) answer.response.content_type = type;
   if (too_long) answer.response.body.clear();
   return std::move(answer.response);
 }

@@ -43,6 +43,7 @@ struct Response {
   };
 
   unsigned status = 0;
+  std::string content_type;  // empty: the server has named none
   Bytes body;
   Excess excess = Excess::none;
 

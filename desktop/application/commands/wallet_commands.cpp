@@ -16,7 +16,9 @@ using wallet::PublicWallet;
 using wallet::Worker;
 using Reply = CommandResult<JsonValue>;
 
-std::unexpected<CommandError> unavailable() { return std::unexpected(wallet::unavailable()); }
+std::unexpected<CommandError> unavailable() {
+  return std::unexpected(wallet::wallet_unavailable());
+}
 
 // --- opening -------------------------------------------------------------------------------------
 
@@ -57,12 +59,12 @@ CommandResult<std::optional<wallet::OpenedWallet>> check_opened(
   return wallet::OpenedWallet{*std::move(material), *recipient, wallet::binding_of(*scope.network)};
 }
 
-Reply access(Worker& worker, const Arguments& arguments) {
+Reply access(Worker& worker, const Arguments& arguments, const Cancellation& cancellation) {
   const Access asked = KORVANE_TRY(read_access(arguments));
   const wallet::CustodyScope scope = KORVANE_TRY(worker.services().scope);
   const auto ticket = KORVANE_TRY(worker.session().ticket());
   if (asked.operation.account && !asked.takes_account) return unavailable();
-  auto outcome = KORVANE_TRY(worker.run(asked.operation, ticket));
+  auto outcome = KORVANE_TRY(worker.run(asked.operation, ticket, cancellation));
   const auto* const open = std::get_if<wallet::reply::Open>(&outcome.reply);
   if (open == nullptr) return JsonValue();
   auto opened = KORVANE_TRY(check_opened(scope, open->wallet, std::move(outcome.material)));
@@ -77,16 +79,16 @@ Reply access(Worker& worker, const Arguments& arguments) {
   return record_json(open->wallet);
 }
 
-Reply refresh(Worker& worker, const Arguments&) {
+Reply refresh(Worker& worker, const Arguments&, const Cancellation& cancellation) {
   const auto ticket = KORVANE_TRY(worker.session().ticket(true));
-  const auto outcome = KORVANE_TRY(worker.run({"refresh"}, ticket));
+  const auto outcome = KORVANE_TRY(worker.run({"refresh"}, ticket, cancellation));
   const auto* const open = std::get_if<wallet::reply::Open>(&outcome.reply);
   if (open == nullptr) return unavailable();
   if (open->wallet.chain) worker.sync().applied(*open->wallet.chain);
   return record_json(open->wallet);
 }
 
-Reply status(Worker& worker, const Arguments&) {
+Reply status(Worker& worker, const Arguments&, const Cancellation&) {
   const platform::Path file = KORVANE_TRY(worker.custody_file());
   const auto facts = system::facts_at(file.native());
   if (facts) return facts->kind == system::FileKind::file;
@@ -95,7 +97,7 @@ Reply status(Worker& worker, const Arguments&) {
 }
 
 // From a file that the user has kept.
-Reply backup(Worker& worker, const Arguments& arguments) {
+Reply backup(Worker& worker, const Arguments& arguments, const Cancellation& cancellation) {
   const bool trial = KORVANE_TRY(arguments.boolean("trial"));
   const auto restores = KORVANE_TRY(arguments.optional_boolean("restore"));
   if (!trial || !restores.value_or(false)) return unavailable();
@@ -105,7 +107,8 @@ Reply backup(Worker& worker, const Arguments& arguments) {
   if (!file) return false;
   const ByteView path = bytes_of(file->native());
   if (!is_utf8(path) || path.size() > wallet::Channel::MOST_TEXT) return unavailable();
-  const auto outcome = KORVANE_TRY(worker.run({"import_public", SecretBytes(path)}, ticket));
+  const auto outcome =
+      KORVANE_TRY(worker.run({"import_public", SecretBytes(path)}, ticket, cancellation));
   if (std::holds_alternative<wallet::reply::Open>(outcome.reply)) return true;
   if (std::holds_alternative<wallet::reply::Cancelled>(outcome.reply)) return false;
   return unavailable();
@@ -113,12 +116,12 @@ Reply backup(Worker& worker, const Arguments& arguments) {
 
 // --- the session ---------------------------------------------------------------------------------
 
-Reply lock(Worker& worker, const Arguments&) {
+Reply lock(Worker& worker, const Arguments&, const Cancellation&) {
   worker.session().lock();
   return JsonValue();
 }
 
-Reply set_idle(Worker& worker, const Arguments& arguments) {
+Reply set_idle(Worker& worker, const Arguments& arguments, const Cancellation&) {
   const std::uint64_t minutes = KORVANE_TRY(arguments.number("minutes"));
   if (minutes > 60 || !worker.session().set_idle(static_cast<std::uint32_t>(minutes))) {
     return unavailable();
@@ -126,7 +129,7 @@ Reply set_idle(Worker& worker, const Arguments& arguments) {
   return worker.session().is_open();
 }
 
-Reply activity(Worker& worker, const Arguments& arguments) {
+Reply activity(Worker& worker, const Arguments& arguments, const Cancellation&) {
   const bool active = KORVANE_TRY(arguments.boolean("active"));
   const auto sync = KORVANE_TRY(arguments.optional_boolean("sync"));
   if (active) worker.session().touch();
@@ -135,9 +138,11 @@ Reply activity(Worker& worker, const Arguments& arguments) {
   return open;
 }
 
-Reply sync_status(Worker& worker, const Arguments&) { return worker.sync().status().to_json(); }
+Reply sync_status(Worker& worker, const Arguments&, const Cancellation&) {
+  return worker.sync().status().to_json();
+}
 
-Reply history_page(Worker& worker, const Arguments& arguments) {
+Reply history_page(Worker& worker, const Arguments& arguments, const Cancellation&) {
   const std::string tip = KORVANE_TRY(arguments.text("tip"));
   const std::string snapshot = KORVANE_TRY(arguments.text("snapshot"));
   const std::uint64_t offset = KORVANE_TRY(arguments.number("offset"));
@@ -146,27 +151,27 @@ Reply history_page(Worker& worker, const Arguments& arguments) {
   if (!scope.network) return unavailable();
   const auto ticket = KORVANE_TRY(worker.session().ticket(true));
   const auto material = worker.session().material(ticket);
-  if (!material) return std::unexpected(wallet::locked());
+  if (!material) return std::unexpected(wallet::wallet_locked());
   const auto tip_id = from_hex<32>(tip);
   const auto snapshot_id = from_hex<16>(snapshot);
   if (!tip_id || !snapshot_id) return unavailable();
   const auto records = wallet::SealedRecords::open(file, *scope.network, *material);
   if (!records) return unavailable();
   const auto page = wallet::load_history_page(*records, *tip_id, *snapshot_id, offset);
-  if (!worker.session().authorizes(ticket)) return std::unexpected(wallet::locked());
+  if (!worker.session().authorizes(ticket)) return std::unexpected(wallet::wallet_locked());
   if (!page) return unavailable();
   return record_json(*page);
 }
 
 // --- what the page may ask for, and this application does not have -------------------------------
 
-Reply view_phrase(Worker&, const Arguments&) { return unavailable(); }
-Reply save_csv(Worker&, const Arguments& arguments) {
+Reply view_phrase(Worker&, const Arguments&, const Cancellation&) { return unavailable(); }
+Reply save_csv(Worker&, const Arguments& arguments, const Cancellation&) {
   KORVANE_TRY(arguments.text("dataset"));
   KORVANE_TRY(arguments.text("data"));
   return unavailable();
 }
-Reply address_book(Worker&, const Arguments& arguments) {
+Reply address_book(Worker&, const Arguments& arguments, const Cancellation&) {
   KORVANE_TRY(arguments.value("request"));
   return unavailable();
 }
@@ -176,7 +181,7 @@ Reply address_book(Worker&, const Arguments& arguments) {
 void add_wallet_commands(CommandTable& table, Steps& steps, Worker& wallet) {
   struct Entry {
     std::string_view name;
-    Reply (*run)(Worker&, const Arguments&);
+    Reply (*run)(Worker&, const Arguments&, const Cancellation&);
     bool waits;
   };
   constexpr Entry COMMANDS[] = {{"wallet_access", access, true},
@@ -192,10 +197,11 @@ void add_wallet_commands(CommandTable& table, Steps& steps, Worker& wallet) {
                                 {"wallet_save_csv", save_csv, false},
                                 {"wallet_address_book", address_book, false}};
   for (const auto& [name, run, waits] : COMMANDS) {
-    table.add(std::string(name), {[&wallet, run](const Arguments& arguments, const Cancellation&) {
-                                    return run(wallet, arguments);
-                                  },
-                                  waits});
+    table.add(std::string(name),
+              {[&wallet, run](const Arguments& arguments, const Cancellation& cancellation) {
+                 return run(wallet, arguments, cancellation);
+               },
+               waits});
   }
   steps.start_idle_timer = [&wallet] { return wallet.start_idle_timer(); };
   steps.start_wallet_sync = [&wallet] { return wallet.start_sync(); };

@@ -15,11 +15,6 @@ namespace {
 constexpr const char* PROGRESS = "KORVANE_WALLET_PROGRESS";
 constexpr const char* HAND_BACK = "KORVANE_WALLET_REFRESH_SESSION";
 
-wallet::InstalledChain installed_chain(const std::optional<platform::Path>& data) {
-  if (!data) return std::unexpected(wallet::unavailable());
-  return wallet::release_chain(launch_config::load_installed(*data));
-}
-
 // Language and keychain are found by it.
 std::vector<std::string> worker_environment() {
   std::vector<std::string> kept;
@@ -40,17 +35,26 @@ wallet::FollowChain follow_chain(const wallet::InstalledChain&) { return {}; }
 }  // namespace
 
 Wallet::Wallet(const Services& services)
-    : chain_(installed_chain(services.data_directory)),
-      worker_({services.data_directory, wallet::custody_scope(chain_), services.dialogs,
-               services.screen, services.clock, hold_,
-               [this](const std::string& name, const JsonValue& value) {
-                 if (application_ != nullptr) application_->send_event(name, value);
+    : worker_({.data_directory = services.data_directory,
+               .scope = wallet::custody_scope(services.network.chain()),
+               .dialogs = services.dialogs,
+               .screen = services.screen,
+               .clock = services.clock,
+               .hold = hold_,
+               .send_event =
+                   [this](const std::string& name, const JsonValue& value) {
+                     if (application_ != nullptr) application_->send_event(name, value);
+                   },
+               .environment = worker_environment(),
+               .review_recipient = [&network = services.network](
+                                       const std::string& full_address,
+                                       const wallet::ShortRecipientReview& review,
+                                       const Cancellation& cancellation) -> CommandResult<> {
+                 KORVANE_TRY(network.short_addresses().authorize_review(full_address, review,
+                                                                        cancellation));
+                 return {};
                },
-               worker_environment(),
-               [](const std::string&, const wallet::ShortRecipientReview&) -> CommandResult<> {
-                 return std::unexpected(wallet::unavailable());
-               },
-               follow_chain(chain_)}) {}
+               .follow_chain = follow_chain(services.network.chain())}) {}
 
 void Wallet::join(Application& application) {
   application_ = &application;
@@ -58,7 +62,9 @@ void Wallet::join(Application& application) {
 }
 
 int run_wallet_worker(std::span<const std::string> arguments, platform::Keychain& keychain) {
-  const auto chain = [](const platform::Path& data) { return installed_chain(data); };
+  const auto chain = [](const platform::Path& data) {
+    return wallet::release_chain(launch_config::load_installed(data));
+  };
   return wallet::run_worker(arguments, {.installed_chain = chain,
                                         .keychain = keychain,
                                         .engine = engine(),

@@ -4,9 +4,8 @@
 #include <span>
 #include <string>
 
-#include "desktop/application/start/application.hpp"
+#include "desktop/application/start/network.hpp"
 #include "desktop/platform/keychain.hpp"
-#include "desktop/wallet/services/release_chain.hpp"
 #include "desktop/wallet/session/worker.hpp"
 
 namespace korvane::application {
@@ -17,6 +16,7 @@ class Wallet {
  public:
   struct Services {
     std::optional<platform::Path> data_directory;
+    Network& network;
     platform::Dialogs& dialogs;
     prompts::Screen screen;
     const Clock& clock;
@@ -26,13 +26,10 @@ class Wallet {
   // Adds its commands and steps. From now on the page hears of it.
   void join(Application& application);
 
-  // The network was read once, at the start.
-  const wallet::InstalledChain& chain() const { return chain_; }
   wallet::Worker& worker() { return worker_; }
   wallet::UpdateHold& hold() { return hold_; }
 
  private:
-  wallet::InstalledChain chain_;
   wallet::UpdateHold hold_;
   Application* application_ = nullptr;  // set before anything runs
   wallet::Worker worker_;

@@ -35,11 +35,11 @@ class Broker {
   // Whatever is wrong with the channel is wrong with the worker.
   template <class T>
   static CommandResult<T> read(IoResult<T> result) {
-    return or_error(std::move(result), unavailable());
+    return or_error(std::move(result), wallet_unavailable());
   }
   CommandResult<SecretBytes> read_text() const {
     auto text = KORVANE_TRY(read(channel_.read_text()));
-    if (!text) return std::unexpected(unavailable());
+    if (!text) return std::unexpected(wallet_unavailable());
     return *std::move(text);
   }
   CommandResult<> answer(std::string_view text) const { return read(channel_.write_text(text)); }
@@ -58,8 +58,8 @@ class Broker {
   CommandResult<Reply> reply() {
     const SecretBytes json = KORVANE_TRY(read(channel_.read_reply(rights_.most_reply)));
     const auto value = parse_json(json, rights_.most_reply);
-    if (!value) return std::unexpected(unavailable());
-    return or_error(read_reply(*value), unavailable());
+    if (!value) return std::unexpected(wallet_unavailable());
+    return or_error(read_reply(*value), wallet_unavailable());
   }
 
   CommandResult<> handle(Tag tag) {
@@ -94,7 +94,7 @@ class Broker {
       case Tag::reply:
         break;
     }
-    return std::unexpected(unavailable());
+    return std::unexpected(wallet_unavailable());
   }
 
   // A user is asked three times at most.
@@ -104,7 +104,7 @@ class Broker {
     const Progress at = KORVANE_TRY(read(channel_.read_progress()));
     if (at.done > at.all || at.all > ledger::GREATEST_HEIGHT || at.height > at.done ||
         !answers_.session.is_current(rights_.ticket)) {
-      return std::unexpected(unavailable());
+      return std::unexpected(wallet_unavailable());
     }
     const JsonValue found = at.height == 0 ? JsonValue() : JsonArray{to_hex(at.payment), at.height};
     answers_.send_event("wallet-scan-progress", JsonArray{at.done, at.all, found, rights_.silent});
@@ -112,40 +112,41 @@ class Broker {
   }
 
   CommandResult<> material() {
-    if (!rights_.hands_back || served_.material) return std::unexpected(unavailable());
+    if (!rights_.hands_back || served_.material) return std::unexpected(wallet_unavailable());
     served_.material = KORVANE_TRY(read(channel_.read_material()));
     return {};
   }
 
   CommandResult<> recipient() const {
-    if (!rights_.pays || rights_.silent || !authorized()) return std::unexpected(locked());
+    if (!rights_.pays || rights_.silent || !authorized()) return std::unexpected(wallet_locked());
     const SecretBytes text = KORVANE_TRY(read_text());
     const auto value = parse_json(text, Channel::MOST_TEXT);
     const JsonArray* const parts = value ? value->array() : nullptr;
     if (parts == nullptr || parts->size() != 2 || !parts->front().text()) {
-      return std::unexpected(unavailable());
+      return std::unexpected(wallet_unavailable());
     }
     const auto review = read_record<ShortRecipientReview>(parts->back());
-    if (!review) return std::unexpected(unavailable());
-    const auto reviewed = answers_.review_recipient(std::string(*parts->front().text()), *review);
-    if (!authorized()) return std::unexpected(locked());
+    if (!review) return std::unexpected(wallet_unavailable());
+    const auto reviewed = answers_.review_recipient(std::string(*parts->front().text()), *review,
+                                                    answers_.cancellation);
+    if (!authorized()) return std::unexpected(wallet_locked());
     return answer(reviewed ? "verified" : reviewed.error().code);
   }
 
   CommandResult<> payment() {
-    if (!authorized()) return std::unexpected(locked());
+    if (!authorized()) return std::unexpected(wallet_locked());
     const SecretBytes text = KORVANE_TRY(read_text());
-    if (!authorized()) return std::unexpected(locked());
+    if (!authorized()) return std::unexpected(wallet_locked());
     const auto pressed = answers_.dialogs.confirm(
         {"Confirm payment", std::string(text.text()), {"Confirm", "Cancel"}},
         [this] { return !authorized(); });
-    if (!authorized()) return std::unexpected(locked());
+    if (!authorized()) return std::unexpected(wallet_locked());
     served_.payment_confirmed = pressed == YES;
     return answer(pressed == YES, "confirmed");
   }
 
   CommandResult<> replace() const {
-    if (!still_locked()) return std::unexpected(locked());
+    if (!still_locked()) return std::unexpected(wallet_locked());
     const auto pressed =
         answers_.dialogs.confirm({"Restore wallet", std::string(REPLACE), {"Continue", "Cancel"}},
                                  [this] { return !still_locked(); });
@@ -156,7 +157,8 @@ class Broker {
     prompts::Backup backup{"Write down these recovery words in order", {}, {}};
     KORVANE_TRY(read(channel_.read(backup.positions)));
     const auto is_place = [](std::uint8_t place) { return place >= 1 && place <= 24; };
-    if (!std::ranges::all_of(backup.positions, is_place)) return std::unexpected(unavailable());
+    if (!std::ranges::all_of(backup.positions, is_place))
+      return std::unexpected(wallet_unavailable());
     backup.words = KORVANE_TRY(read_text());
     return type(prompts::confirm_backup(answers_.screen, std::move(backup), still_current()));
   }
@@ -176,7 +178,7 @@ class Broker {
 }  // namespace
 
 Served serve(const Channel& channel, const Answers& answers, const Rights& rights) {
-  Served served{std::unexpected(unavailable()), {}, false};
+  Served served{std::unexpected(wallet_unavailable()), {}, false};
   served.reply = Broker(channel, answers, rights, served).run();
   return served;
 }

@@ -15,8 +15,8 @@ namespace korvane::wallet {
 
 // Whether the short address that a user has paid to still is what he was shown. `review` is what
 // came with the payment.
-using ReviewRecipient = std::function<CommandResult<>(const std::string& full_address,
-                                                      const ShortRecipientReview& review)>;
+using ReviewRecipient = std::function<CommandResult<>(
+    const std::string& full_address, const ShortRecipientReview& review, const Cancellation&)>;
 
 // Whom the questions of a worker reach.
 struct Answers {
@@ -25,6 +25,7 @@ struct Answers {
   prompts::Screen screen;
   SendEvent send_event;
   ReviewRecipient review_recipient;
+  Cancellation cancellation;
 };
 
 // What one worker may ask for.

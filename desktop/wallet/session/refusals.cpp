@@ -87,9 +87,9 @@ static_assert(std::ranges::is_sorted(REFUSALS, {}, &Refusal::word));
 }  // namespace
 
 CommandError refusal_of(std::string_view word) {
-  if (word == "consolidation_fee_locked") return locked();
+  if (word == "consolidation_fee_locked") return wallet_locked();
   const auto* const found = std::ranges::lower_bound(REFUSALS, word, {}, &Refusal::word);
-  if (found == std::end(REFUSALS) || found->word != word) return unavailable();
+  if (found == std::end(REFUSALS) || found->word != word) return wallet_unavailable();
   return {std::string(found->code), std::string(found->message)};
 }
 

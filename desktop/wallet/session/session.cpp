@@ -5,14 +5,6 @@
 
 namespace korvane::wallet {
 
-CommandError unavailable() {
-  return {"WALLET_UNAVAILABLE", "The wallet process is not available."};
-}
-
-CommandError locked() {
-  return {"WALLET_LOCKED", "The wallet is locked. Reopen it to check the latest payment status."};
-}
-
 CustodyBinding binding_of(const WalletScope& scope) {
   CustodyBinding binding;
   std::ranges::copy(scope.network, binding.bytes.begin());
@@ -23,7 +15,7 @@ CustodyBinding binding_of(const WalletScope& scope) {
 CommandResult<Session::Ticket> Session::ticket(bool needs_open_wallet) {
   const Lock held(mutex_);
   expire_held();
-  if (ended_ || (needs_open_wallet && !active_at_)) return std::unexpected(locked());
+  if (ended_ || (needs_open_wallet && !active_at_)) return std::unexpected(wallet_locked());
   return epoch_;
 }
 
@@ -48,7 +40,7 @@ bool Session::is_open() {
 CommandResult<> Session::open(Ticket ticket, std::optional<OpenedWallet> wallet) {
   const Lock held(mutex_);
   expire_held();
-  if (ticket != epoch_ || ended_) return std::unexpected(locked());
+  if (ticket != epoch_ || ended_) return std::unexpected(wallet_locked());
   active_at_ = now();
   std::swap(wallet_, wallet);  // the earlier one is wiped
   return {};
@@ -139,8 +131,8 @@ bool Session::allows(const Run& run) const {
 CommandResult<> Session::attach(system::ChildProcess& worker, const Run& run) {
   const Lock held(mutex_);
   expire_held();
-  if (!allows(run) || ended_) return std::unexpected(locked());
-  if (run.needs_locked_wallet && active_at_) return std::unexpected(unavailable());
+  if (!allows(run) || ended_) return std::unexpected(wallet_locked());
+  if (run.needs_locked_wallet && active_at_) return std::unexpected(wallet_unavailable());
   worker_ = &worker;
   run_ = run;
   return {};

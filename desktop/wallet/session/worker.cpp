@@ -75,6 +75,7 @@ Worker::~Worker() { end(); }
 
 void Worker::end() {
   sync_.schedule(true, true);
+  end_.cancel();
   session_.end();
   {
     const std::lock_guard held(idle_mutex_);
@@ -86,7 +87,7 @@ void Worker::end() {
 }
 
 CommandResult<platform::Path> Worker::custody_file() const {
-  if (!services_.data_directory) return std::unexpected(unavailable());
+  if (!services_.data_directory) return std::unexpected(wallet_unavailable());
   const CustodyScope scope = KORVANE_TRY(services_.scope);
   return scope.custody_file(*services_.data_directory);
 }
@@ -109,7 +110,7 @@ CommandResult<Worker::Turn> Worker::take_turn(const Kind& kind, Turn& silent) {
     Turn turn(operation_, std::defer_lock);
     if (silent && turn.try_lock()) return turn;
     refresh_gave_way_ = true;
-    return std::unexpected(unavailable());
+    return std::unexpected(wallet_unavailable());
   }
   const Instant end = std::chrono::steady_clock::now() + 2s;
   for (;;) {
@@ -118,7 +119,7 @@ CommandResult<Worker::Turn> Worker::take_turn(const Kind& kind, Turn& silent) {
     const Turn no_refresh(silent_refresh_, std::try_to_lock);
     if (no_refresh && turn.try_lock()) return turn;
     if (no_refresh || std::chrono::steady_clock::now() >= end) {
-      return std::unexpected(unavailable());
+      return std::unexpected(wallet_unavailable());
     }
     refresh_gave_way_ = true;
     session_.kill_worker(true);
@@ -126,13 +127,14 @@ CommandResult<Worker::Turn> Worker::take_turn(const Kind& kind, Turn& silent) {
   }
 }
 
-CommandResult<Outcome> Worker::run(const Operation& operation, Session::Ticket ticket) {
+CommandResult<Outcome> Worker::run(const Operation& operation, Session::Ticket ticket,
+                                   const Cancellation& cancellation) {
   const Kind kind(operation.word);
   Turn silent;
   Turn turn = KORVANE_TRY(take_turn(kind, silent));
   auto outcome = [&] {
     const AtWork at_work(at_work_);
-    return run_process(operation, kind, ticket);
+    return run_process(operation, kind, ticket, cancellation);
   }();
   turn.unlock();
   if (kind.silent) {
@@ -145,13 +147,14 @@ CommandResult<Outcome> Worker::run(const Operation& operation, Session::Ticket t
 }
 
 CommandResult<Outcome> Worker::run_process(const Operation& operation, const Kind& kind,
-                                           Session::Ticket ticket) {
-  if (services_.hold.installing) return std::unexpected(unavailable());
+                                           Session::Ticket ticket,
+                                           const Cancellation& cancellation) {
+  if (services_.hold.installing) return std::unexpected(wallet_unavailable());
   const platform::Path file = KORVANE_TRY(custody_file());
   const bool network = services_.scope->network.has_value();
   std::error_code failure;
   std::filesystem::create_directories(file.parent_path(), failure);
-  if (failure) return std::unexpected(unavailable());
+  if (failure) return std::unexpected(wallet_unavailable());
   std::filesystem::permissions(file.parent_path(), std::filesystem::perms::owner_all, failure);
 
   // At the path of this program there may be another version by now.
@@ -165,33 +168,33 @@ CommandResult<Outcome> Worker::run_process(const Operation& operation, const Kin
   if (kind.opens && network) command.environment.emplace_back("KORVANE_WALLET_REFRESH_SESSION=1");
 
   if (kind.needs_open_wallet ? !session_.authorizes(ticket) : !session_.is_current(ticket)) {
-    return std::unexpected(locked());
+    return std::unexpected(wallet_locked());
   }
   // It dies with the thread that has started it, which therefore stays to its end.
-  auto process = or_error(system::ChildProcess::start(command), unavailable());
+  auto process = or_error(system::ChildProcess::start(command), wallet_unavailable());
   if (!process) return std::unexpected(process.error());
   KORVANE_TRY(session_.attach(
       *process, {ticket, kind.needs_open_wallet, operation.word == "recover", kind.silent}));
   const Attached attached(session_);
 
-  Served served{std::unexpected(unavailable()), {}, false};
+  Served served{std::unexpected(wallet_unavailable()), {}, false};
   {
     const Channel channel(*process->take_output(), *process->take_input());
     const auto feed = [&]() -> CommandResult<> {
       if (kind.needs_open_wallet) {
         const auto material = session_.material(ticket);
-        if (!material) return std::unexpected(locked());
-        KORVANE_TRY(or_error(channel.write_material(*material), unavailable()));
+        if (!material) return std::unexpected(wallet_locked());
+        KORVANE_TRY(or_error(channel.write_material(*material), wallet_unavailable()));
       }
       if (!operation.request) return {};
-      return or_error(channel.write_text(operation.request->text()), unavailable());
+      return or_error(channel.write_text(operation.request->text()), wallet_unavailable());
     };
     if (const auto fed = feed(); !fed) {
       served.reply = std::unexpected(fed.error());
     } else {
       served = serve(channel,
                      {session_, services_.dialogs, services_.screen, services_.send_event,
-                      services_.review_recipient},
+                      services_.review_recipient, cancellation},
                      {.ticket = ticket,
                       .most_reply = network ? MOST_REPLY : MOST_REPLY_WITHOUT_NETWORK,
                       .has_material = kind.needs_open_wallet,
@@ -217,7 +220,7 @@ CommandResult<Outcome> Worker::run_process(const Operation& operation, const Kin
 CommandResult<Outcome> Worker::outcome_of(Served served, const Kind& kind, bool authorized) {
   const bool lost = !served.reply && served.payment_confirmed;
   if (lost) sync_.sync_now();
-  if (!authorized) return std::unexpected(locked());
+  if (!authorized) return std::unexpected(wallet_locked());
   // It may stand in the journal and go out. Whoever hears of a failure pays again.
   if (lost) return std::unexpected(refusal_of("payment_pending"));
   Reply reply = KORVANE_TRY(std::move(served.reply));
@@ -226,7 +229,7 @@ CommandResult<Outcome> Worker::outcome_of(Served served, const Kind& kind, bool 
   }
   if (kind.opens && services_.scope->network && std::holds_alternative<reply::Open>(reply) &&
       !served.material) {
-    return std::unexpected(unavailable());
+    return std::unexpected(wallet_unavailable());
   }
   return Outcome{std::move(reply), std::move(served.material)};
 }
@@ -252,7 +255,7 @@ Result<> Worker::start_sync() {
 void Worker::sync_once(BackgroundSync::Generation generation) {
   const auto ticket = session_.ticket(true);
   if (ticket && sync_.current(generation)) {
-    const auto outcome = run({"refresh_silent"}, *ticket);
+    const auto outcome = run({"refresh_silent"}, *ticket, end_);
     if (shows_chain(outcome) && sync_.current(generation)) {
       const PublicWallet& wallet = std::get<reply::Open>(outcome->reply).wallet;
       const JsonValue json = record_json(wallet);

@@ -69,7 +69,8 @@ class Worker {
 
   // Runs a worker to its end. Waits for it, and for the user. `ticket` is from before the command
   // looked at anything. What the worker hands back is wiped with the outcome.
-  CommandResult<Outcome> run(const Operation& operation, Session::Ticket ticket);
+  CommandResult<Outcome> run(const Operation& operation, Session::Ticket ticket,
+                             const Cancellation& cancellation);
 
   // One payment is reviewed at a time: WALLET_PAYMENT_IN_PROGRESS for all others.
   class PaymentTurn;
@@ -94,7 +95,7 @@ class Worker {
 
   CommandResult<Turn> take_turn(const Kind& kind, Turn& silent);
   CommandResult<Outcome> run_process(const Operation& operation, const Kind& kind,
-                                     Session::Ticket ticket);
+                                     Session::Ticket ticket, const Cancellation& cancellation);
   CommandResult<Outcome> outcome_of(Served served, const Kind& kind, bool authorized);
   void sync_once(BackgroundSync::Generation generation);
 
@@ -111,6 +112,7 @@ class Worker {
   std::mutex idle_mutex_;
   std::condition_variable ending_;
   bool ended_ = false;
+  const Cancellation end_;
   std::optional<Thread> idle_timer_;
   std::optional<Thread> sync_thread_;
 };

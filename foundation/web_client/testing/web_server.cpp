@@ -1,10 +1,13 @@
 #include "foundation/web_client/testing/web_server.hpp"
 
 #include <fmt/format.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <signal.h>
+#include <sys/socket.h>
 
 #include <list>
 
@@ -47,6 +50,9 @@ class Connection {
  public:
   Connection(system::Stream stream, SSL_CTX* context)
       : stream_(std::move(stream)), ssl_(context ? SSL_new(context) : nullptr, SSL_free) {
+    // The end of an answer must not wait until its beginning has been confirmed.
+    const int yes = 1;
+    setsockopt(stream_.descriptor(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     if (ssl_) SSL_set_fd(ssl_.get(), stream_.descriptor());
     if (ssl_) SSL_set_accept_state(ssl_.get());
   }
@@ -167,8 +173,10 @@ struct WebServer::Impl {
     while (const auto request = read_request(connection, pending, stop)) {
       const Answer answer = handler(*request);
       if (answer.hang_up) return;
-      const std::string head = fmt::format("HTTP/1.1 {} -\r\nContent-Length: {}\r\n\r\n",
-                                           answer.status, answer.body.size());
+      const std::string type =
+          answer.content_type.empty() ? "" : "Content-Type: " + answer.content_type + "\r\n";
+      const std::string head = fmt::format("HTTP/1.1 {} -\r\nContent-Length: {}\r\n{}\r\n",
+                                           answer.status, answer.body.size(), type);
       const Deadline deadline(10min, stop);
       if (!connection.write(bytes_of(head), deadline)) return;
       if (!connection.write(answer.body, deadline)) return;

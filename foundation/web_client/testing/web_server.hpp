@@ -21,6 +21,7 @@ class WebServer {
   struct Answer {
     unsigned status = 404;
     Bytes body;
+    std::string content_type = "application/octet-stream";
     bool hang_up = false;  // without a word
   };
   // Called by several threads.

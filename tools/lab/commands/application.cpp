@@ -29,7 +29,8 @@ Application::Application(Settings settings)
       keychain_(settings_.data / KEYCHAIN),
       owner_({settings_.data, dialogs_, {panel_, clock_}}),
       releaser_({settings_.data, keychain_, dialogs_, {panel_, clock_}}),
-      wallet_({settings_.data, dialogs_, {panel_, clock_}, clock_}),
+      network_(settings_.data, clock_),
+      wallet_({settings_.data, network_, dialogs_, {panel_, clock_}, clock_}),
       window_(settings_.hear),
       messages_({settings_.data, keychain_, notifier_, window_, clock_}),
       korvane_({loop_, window_, dialogs_, events_, &passwords_, &owner_},
@@ -37,6 +38,7 @@ Application::Application(Settings settings)
                 {},
                 settings_.data}) {
   std::filesystem::create_directories(settings_.data);
+  network_.join(korvane_);
   wallet_.join(korvane_);
   add_owner_commands(korvane_.commands(), korvane_.steps(), {settings_.data, owner_, releaser_});
   add_message_commands(korvane_.commands(), messages_);

@@ -75,6 +75,7 @@ class Application {
   platform::FileKeychain keychain_;
   application::OwnerState owner_;
   application::ReleaserState releaser_;
+  application::Network network_;
   application::Wallet wallet_;
   platform::OwnMainLoop loop_;
   Window window_;
