@@ -8,6 +8,7 @@
 #include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
 #include "desktop/application/start/data_directory.hpp"
+#include "desktop/application/start/network.hpp"
 #include "desktop/application/start/roles.hpp"
 #include "desktop/platform_linux/dialogs.hpp"
 #include "desktop/platform_linux/notifier.hpp"
@@ -51,10 +52,12 @@ int run(const std::vector<std::string>& arguments) {
   platform_linux::SystemKeychain keychain;
   application::OwnerState owner({data, dialogs, screen});
   application::ReleaserState releaser({data, keychain, dialogs, screen});
+  application::Network network(data, clock);
   platform_linux::Notifier notifier;
   const user_messages::LocalMessages messages({data, keychain, notifier, window, clock});
   application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
                                    {BUILD, embedded::web_interface, data, health_run});
+  network.join(korvane);
   application::add_owner_commands(korvane.commands(), korvane.steps(), {data, owner, releaser});
   application::add_message_commands(korvane.commands(), messages);
   const Result<> ended = korvane.run();

@@ -15,6 +15,7 @@
 #include "desktop/application/commands/owner_commands.hpp"
 #include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
+#include "desktop/application/start/network.hpp"
 #include "desktop/approval_device/services/local_device.hpp"
 #include "desktop/platform/testing/blank_window.hpp"
 #include "desktop/platform/testing/fake_keychain.hpp"
@@ -48,10 +49,12 @@ class Application {
         keychain_(data / "keychain"),
         owner_({data, dialogs_, {panel_, clock_}}),
         releaser_({data, keychain_, dialogs_, {panel_, clock_}}),
+        network_(data, clock_),
         messages_({data, keychain_, notifier_, window_, clock_}),
         korvane_({loop_, window_, dialogs_, events_, &passwords_, &owner_},
                  {{.version = "laboratory", .standard_vaults_only = standard_only}, {}, data}) {
     std::filesystem::create_directories(data);
+    network_.join(korvane_);
     add_owner_commands(korvane_.commands(), korvane_.steps(), {data, owner_, releaser_});
     add_message_commands(korvane_.commands(), messages_);
     life_.emplace(need(start_thread("application", 0, [this] { need(korvane_.run()); })));
@@ -126,6 +129,7 @@ class Application {
   platform::FileKeychain keychain_;
   application::OwnerState owner_;
   application::ReleaserState releaser_;
+  application::Network network_;
   platform::OwnMainLoop loop_;
   platform::BlankWindow window_;
   platform::ScriptedSystemEvents events_;

@@ -13,6 +13,7 @@
 #include "node/mining/search/memory_rule.hpp"
 #include "node/runtime/service/environment.hpp"
 #include "node/runtime/service/main_loop.hpp"
+#include "node/runtime/service/operator_requests.hpp"
 #include "node/runtime/service/status_file.hpp"
 #include "node/runtime/service/stop_watch.hpp"
 #include "node/service_files/run/genesis_file.hpp"
@@ -115,6 +116,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       std::move(port_mapping)};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
+  std::optional<OperatorRequests> operations;
   std::optional<mining::Context> production;
   std::optional<Thread> submissions;
   std::optional<NodeThread> network, admission, producer;
@@ -136,6 +138,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
 
   if (mining) {
     production.emplace(mining_context(node, *mining));
+    if (node.operations) production->operations = &operations.emplace(node, *node.operations);
     const auto produce = [&] { return mining::run(*production, *mining->staging); };
     producer = KORVANE_TRY(or_text(NodeThread::start("zer2-native-producer", produce),
                                    "resident producer creation failed"));
@@ -152,6 +155,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
   if (Result<> ended = network->join("resident network worker panicked"); !ended) outcome = ended;
   if (Result<> ended = stop_watch.finish(); !ended && outcome) outcome = ended;
   node.events->finish();
+  if (node.operations) node.operations->finish();
   const Result<> written =
       export_status(node, outcome ? Phase::stopped : Phase::error, status_sequence + 1);
   return outcome ? written : outcome;
@@ -232,6 +236,9 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 std::move(headers),
                 sync::NetworkStatus(network_settings),
                 std::move(upkeep)};
+  auto operations = local_services::operations::Mailbox::open(
+      home, {node.run.run_id, genesis.rules().network_id, genesis.genesis_id()});
+  if (operations) node.operations = *std::move(operations);
   if (mining) {
     node.production.lock_always()->local_blocks =
         mining::LocalBlocks::read(home, genesis.rules().network_id);
