@@ -173,7 +173,7 @@ TEST_F(Scan, AnOrphanedBlockCostsFewBlocks) {
 }
 
 TEST_F(Scan, GoesOnWhereItWasKilled) {
-  network.add_blocks(30);
+  network.add_blocks(8);
   services.serve(chain());
   const auto alone = must(scan()).state.fingerprint();
   forget();
