@@ -141,19 +141,24 @@ Result<Summary> summarize(const ReleaseChain& chain, const std::filesystem::path
                         .clock = clock,
                         .report = tell,
                         .cancellation = {}};
-  const auto view = KORVANE_TRY(scan_patiently(tools, data_directory));
+  const auto view = scan_patiently(tools, data_directory);
+  if (!view) {
+    // The window says only that there is no view.
+    records.folder().log("scan_failed: " + view.error().text);
+    return fail(view.error().text);
+  }
 
   std::vector<HistoryRow> history;
-  Summary summary = KORVANE_TRY(summary_of(view, history));
+  Summary summary = KORVANE_TRY(summary_of(*view, history));
   summary.activity_snapshot = "";
-  if (view.finality.paused) return summary;
-  const auto saved = save_history(records, view.head().tip, history, {});
+  if (view->finality.paused) return summary;
+  const auto saved = save_history(records, view->head().tip, history, {});
   if (saved) {
     summary.activity_snapshot = to_hex(*saved);
   } else {
     records.folder().log("history_record_save_failed");
   }
-  if (view.persisted && !save_local_view(records, summary)) {
+  if (view->persisted && !save_local_view(records, summary)) {
     records.folder().log("local_view_save_failed");
   }
   return summary;
