@@ -7,6 +7,7 @@
 
 #include "desktop/application/commands/wallet_commands.hpp"
 #include "desktop/launch_config/launch_config.hpp"
+#include "desktop/wallet/payments/summary.hpp"
 #include "desktop/wallet/worker/worker_process.hpp"
 
 namespace korvane::application {
@@ -27,7 +28,14 @@ std::vector<std::string> worker_environment() {
 }
 
 // What a worker can do with the chain.
-wallet::Engine engine() { return {}; }
+wallet::Engine engine() {
+  wallet::Engine engine;
+  engine.summarize = [](const wallet::OpenWallet& open, bool /*silent*/) {
+    return wallet::summarize(open.chain, open.custody_file, open.material, open.keychain,
+                             open.report);
+  };
+  return engine;
+}
 
 // What goes on while the wallet is locked.
 wallet::FollowChain follow_chain(const wallet::InstalledChain&) { return {}; }
