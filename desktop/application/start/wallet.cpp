@@ -8,6 +8,7 @@
 #include "desktop/application/commands/wallet_commands.hpp"
 #include "desktop/launch_config/launch_config.hpp"
 #include "desktop/wallet/payments/summary.hpp"
+#include "desktop/wallet/scan/public_sync.hpp"
 #include "desktop/wallet/worker/worker_process.hpp"
 
 namespace korvane::application {
@@ -38,7 +39,19 @@ wallet::Engine engine() {
 }
 
 // What goes on while the wallet is locked.
-wallet::FollowChain follow_chain(const wallet::InstalledChain&) { return {}; }
+wallet::FollowChain follow_chain(const Wallet::Services& services) {
+  const auto& chain = services.network.chain();
+  if (!chain || !*chain || !services.data_directory) return {};
+  const auto sync = std::make_shared<wallet::PublicSync>(**chain, *services.data_directory,
+                                                         services.keychain, services.clock);
+  return [sync](const std::optional<wallet::AppliedView>& applied,
+                const std::function<bool()>& unwanted) -> wallet::Followed {
+    std::optional<wallet::VerifiedHead> head;
+    if (applied) head = {applied->height, applied->tip};
+    const auto round = sync->run(head, unwanted);
+    return {round.verified_height, round.cached_height};
+  };
+}
 
 }  // namespace
 
@@ -62,7 +75,7 @@ Wallet::Wallet(const Services& services)
                                                                         cancellation));
                  return {};
                },
-               .follow_chain = follow_chain(services.network.chain())}) {}
+               .follow_chain = follow_chain(services)}) {}
 
 void Wallet::join(Application& application) {
   application_ = &application;
