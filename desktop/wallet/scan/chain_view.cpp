@@ -162,7 +162,8 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   offer_attested(tools, scan, before);
 
   std::vector<std::string> failed;
-  // A view whose signers are not the last ones, unless another one knows them.
+  // A view in which nobody knows the signers of the highest certificate. It counts if that is so in
+  // all views: then they are none.
   std::optional<std::pair<ScanPoint, std::size_t>> doubtful;
   std::optional<std::size_t> chosen;
   for (const auto& answer : answers) {
@@ -179,6 +180,8 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
       chosen = answer.service;
       break;
     }
+    // The next service goes on from here, if it has the same chain.
+    KORVANE_TRY(map_error(scan.saved().save_newest(scan.point()), own));
     if (!doubtful) doubtful.emplace(scan.take(), answer.service);
   }
   if (!chosen && doubtful) {
@@ -195,7 +198,6 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   const auto attested = before.work ? before.work->checkpoint() : std::nullopt;
   auto finality = settle_finality(tools.records, scan.point().state, verdict.checkpoint, attested)
                       .value_or(Finality{{}, true});
-  if (verdict.standing != Standing::fits) finality = {{}, true};
   bool persisted = false;
   if (!finality.paused) {
     persisted = KORVANE_TRY(map_error(persist(tools, scan, finality, before), own));
