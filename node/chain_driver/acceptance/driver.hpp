@@ -89,6 +89,9 @@ class Driver final : public Owner {
   Result<std::optional<chain_store::branches::CheckpointHeaders>> capture_checkpoint_headers()
       const;
 
+  // States at these heights stay in the archive, however old they get.
+  void keep_archives(std::vector<std::uint64_t> heights) { kept_archives_ = std::move(heights); }
+
   // Removes bodies that nobody needs any more, a few with each call: once a minute, or soon again
   // if there are more. `checkpoint` only while it is published and current.
   struct ProofUpkeep {
@@ -241,6 +244,7 @@ class Driver final : public Owner {
   std::optional<std::uint64_t> next_receipt_;  // the first that is missing; not known at first
   std::uint64_t template_generation_ = 0;
   std::optional<std::string> archive_error_;
+  std::vector<std::uint64_t> kept_archives_;
   ledger::Observation observation_;
   bool observed_ = false;
 };

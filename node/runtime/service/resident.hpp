@@ -4,6 +4,7 @@
 
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/mining/production/status.hpp"
+#include "node/runtime/service/finality.hpp"
 #include "node/runtime/service/proof_upkeep.hpp"
 #include "node/service_files/configuration/configuration.hpp"
 #include "node/service_files/events/recorder.hpp"
@@ -39,6 +40,7 @@ struct Resident {
   Guarded<mining::ProductionStatus> production = Guarded<mining::ProductionStatus>();
   // New blocks on their way through the node. It works on what stands above.
   std::unique_ptr<sync::BlockTraffic> blocks = {};
+  std::unique_ptr<Finality> finality = {};
 };
 
 inline constexpr std::string_view OWNER_POISONED = "resident owner lock poisoned";

@@ -83,6 +83,8 @@ mining::Context mining_context(Resident& node, const MiningSetup& setup) {
           .verifier = setup.verifier,
           .make_prover = setup.make_prover,
           .peers_ready = [&node](const auto& tip) { return node.network.ready_at(tip); },
+          .checkpoint_blocks =
+              [&node](const Driver& driver) { return node.finality->blocks_mining(driver); },
           .stop = node.stop,
           .sleep = [](std::chrono::milliseconds time) { std::this_thread::sleep_for(time); }};
 }
@@ -104,14 +106,15 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
                                                         .genesis = genesis,
                                                         .configuration = node.configuration,
                                                         .stop = node.stop}));
-  const sync::NetworkSetup setup{
-      genesis,
-      std::move(identity),
-      node.configuration,
-      {node.connections, node.budget},
-      sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop),
-      node.directory,
-      std::move(port_mapping)};
+  auto sessions = sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop);
+  sessions.checkpoints = node.finality.get();
+  const sync::NetworkSetup setup{genesis,
+                                 std::move(identity),
+                                 node.configuration,
+                                 {node.connections, node.budget},
+                                 std::move(sessions),
+                                 node.directory,
+                                 std::move(port_mapping)};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   const StopThreads stop_threads{node.stop};
@@ -144,6 +147,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
   }
   if (Result<> ended = network.join("resident network worker panicked"); !ended) outcome = ended;
   if (Result<> ended = stop_watch.finish(); !ended && outcome) outcome = ended;
+  if (Result<> ended = node.finality->stop(); !ended && outcome) outcome = ended;
   node.events->finish();
   const Result<> written =
       export_status(node, outcome ? Phase::stopped : Phase::error, status_sequence + 1);
@@ -229,6 +233,12 @@ Result<> run_configured(const std::string& directory, const std::string& configu
     node.production.lock_always()->local_blocks =
         mining::LocalBlocks::read(home, genesis.rules().network_id);
   }
+  node.finality = KORVANE_TRY(
+      Finality::open(*node.driver.lock_always(), {.directory = home,
+                                                  .signer_path = node.configuration.checkpoint_key,
+                                                  .verifier = verifier,
+                                                  .budget = budget,
+                                                  .state_copies = state_copies}));
   return serve(node, signals, genesis, identity, std::move(port_mapping), mining);
 }
 
