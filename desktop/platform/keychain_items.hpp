@@ -40,4 +40,12 @@ KeychainResult<> store_wallet_work_marker(Keychain& keychain, const system::Priv
                                           std::string_view account,
                                           std::optional<ByteView> expected, ByteView next);
 
+// Which list of queued payments a wallet has written last: its revision and its SHA-256.
+inline constexpr std::size_t WALLET_BATCH_MARKER = 40;
+KeychainResult<std::optional<SecretBytes>> wallet_batch_marker(Keychain& keychain,
+                                                               std::string_view account);
+KeychainResult<> store_wallet_batch_marker(Keychain& keychain,
+                                           const system::PrivateDirectory& locks,
+                                           std::string_view account, ByteView next);
+
 }  // namespace korvane::platform

@@ -84,10 +84,11 @@ Reply<> Liar::session(Peer& peer) {
     const auto tip = KORVANE_TRY(peers::fetch_tip(peer, id));
     KORVANE_TRY(peers::send_tip(peer, id + 1, tip));
     KORVANE_TRY(peers::receive_round_done_before(peer, id + 1, Deadline(60s)));
-    KORVANE_TRY(peers::checkpoint_exchange::initiate(peer, peer.chain().chain_id));
-    if (id % 32 == 4) KORVANE_TRY(sync::exchange_policies(peer, true, {}, stop_));
+    const Deadline minute(Peer::REPLY_TIME, stop_);
+    KORVANE_TRY(peers::checkpoint_exchange::initiate(peer, peer.chain().chain_id, minute));
+    if (id % 32 == 4) KORVANE_TRY(sync::exchange_policies(peer, true, {}, minute));
     if (!payments.initiate(peer)) return std::unexpected(peers::Code::interrupted);
-    KORVANE_TRY(sync::decline_renewal(peer, stop_));
+    KORVANE_TRY(sync::decline_renewal(peer, minute));
     std::this_thread::sleep_for(500ms);
   }
   return {};

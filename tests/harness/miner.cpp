@@ -38,12 +38,10 @@ struct Miner::Handout final : NoChain {
     return ids;
   }
   Result<std::optional<Bytes>> transaction_packet(const Id& id) const override {
-    asked.insert(id);
     return packets.at(id);
   }
 
   std::map<Id, Bytes> packets;
-  mutable std::set<Id> asked;
 };
 
 struct Miner::Network {
@@ -264,11 +262,6 @@ void Miner::hand_out(std::span<const ledger::BlockMaker::Payment> payments) {
     handout->packets[payment.transaction.record.statement_id(network_id)] =
         must(payment.packet(network_id));
   }
-}
-
-std::size_t Miner::left_over() {
-  const auto handout = handout_->lock_always();
-  return handout->packets.size() - handout->asked.size();
 }
 
 std::vector<Id> Miner::waiting() { return driver_->lock_always()->mempool().ids(); }

@@ -47,8 +47,6 @@ class Miner {
   // His neighbours are offered these, and he takes none of theirs. Must be called before he lets
   // them in, with nothing if need be, and any time after.
   void hand_out(std::span<const ledger::BlockMaker::Payment> payments);
-  // How many of them nobody has asked for yet.
-  std::size_t left_over();
   std::vector<Id> waiting();  // ids of what his own mempool holds
 
   const ledger::Genesis& genesis() const { return genesis_; }

@@ -73,7 +73,7 @@ Result<> pin_node(const NodeProcess& node, const NodeProcess& peer) {
 }
 
 Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count, Proofs proofs,
-                                      bool with_payers) {
+                                      bool with_stranger) {
   const auto directory = KORVANE_TRY(or_text(system::PrivateDirectory::create(path),
                                              "the network's folder cannot be made: " + path));
   const Bytes genesis = KORVANE_TRY(genesis_of(directory));
@@ -87,22 +87,22 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
     auto miner = KORVANE_TRY(Miner::open(folder, proofs));
     return MinerFolder{std::move(miner), std::move(folder), {}};
   };
-  std::vector<MinerFolder> miners, payers;
+  std::vector<MinerFolder> miners;
+  std::optional<MinerFolder> stranger;
   for (const char* name : {"miner1", "miner2"}) {
     MinerFolder miner = KORVANE_TRY(open_miner(name));
     miners.push_back(std::move(miner));
   }
-  for (std::size_t i = 0; with_payers && i < count; ++i) {
-    MinerFolder payer = KORVANE_TRY(open_miner(fmt::format("payer{}", i + 1)));
-    payer.miner->hand_out({});
-    payers.push_back(std::move(payer));
+  if (with_stranger) {
+    stranger = KORVANE_TRY(open_miner("stranger"));
+    stranger->miner->hand_out({});
+    KORVANE_TRY(pin_node(nodes.back(), stranger->folder));
   }
   for (const NodeProcess& node : nodes) {
     for (const NodeProcess& peer : nodes) KORVANE_TRY(pin_node(node, peer));
     for (const MinerFolder& miner : miners) KORVANE_TRY(pin_node(node, miner.folder));
-    for (const MinerFolder& payer : payers) KORVANE_TRY(pin_node(node, payer.folder));
   }
-  return NodeNetwork(std::move(nodes), std::move(miners), std::move(payers));
+  return NodeNetwork(std::move(nodes), std::move(miners), std::move(stranger));
 }
 
 Result<> NodeNetwork::appoint_signers(std::size_t count) {
@@ -124,15 +124,15 @@ Result<> NodeNetwork::start(bool strangers) {
   strangers_ = strangers;
   bridges_.clear();
   std::set<system::SocketAddress> addresses;
-  while (addresses.size() < nodes_.size() + miners_.size() + payers_.size()) {
+  while (addresses.size() < nodes_.size() + miners_.size() + (stranger_ ? 1 : 0)) {
     addresses.insert(KORVANE_TRY(free_address()));
   }
   addresses_.assign(addresses.begin(), addresses.end());
-  for (std::size_t i = 0; i < payers_.size(); ++i) {
-    payers_[i].address = addresses_.back();
+  if (stranger_) {
+    stranger_->address = addresses_.back();
     addresses_.pop_back();
     KORVANE_TRY(
-        payers_[i].miner->listen(payers_[i].address, std::array{&std::as_const(nodes_[i])}));
+        stranger_->miner->listen(stranger_->address, std::array{&std::as_const(nodes_.back())}));
   }
   for (std::size_t half = 0; half < miners_.size(); ++half) {
     MinerFolder& miner = miners_[half];
@@ -175,13 +175,13 @@ Result<> NodeNetwork::start_node(std::size_t i, std::optional<std::uint64_t> mos
     settings.role = "validator";
     settings.checkpoint_key = signer_keys_[i];
   }
+  settings.environment = {"PELMIRA_ZER2_SUBMIT_SOCKET=" + submission_socket(i)};
   const MinerFolder& miner = miners_[half_of(i)];
   settings.neighbours.push_back(
       {miner.folder.fingerprint(), miner.folder.descriptor(), miner.address, true});
-  if (!payers_.empty()) {
-    const MinerFolder& payer = payers_[i];
-    settings.neighbours.push_back(
-        {payer.folder.fingerprint(), payer.folder.descriptor(), payer.address, true});
+  if (stranger_ && i + 1 == nodes_.size()) {
+    settings.neighbours.push_back({stranger_->folder.fingerprint(), stranger_->folder.descriptor(),
+                                   stranger_->address, true});
   }
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
     if (j == i) continue;
@@ -202,7 +202,7 @@ Result<> NodeNetwork::stop() {
     }
   }
   for (MinerFolder& miner : miners_) miner.miner->stop_listening();
-  for (MinerFolder& payer : payers_) payer.miner->stop_listening();
+  if (stranger_) stranger_->miner->stop_listening();
   return outcome;
 }
 

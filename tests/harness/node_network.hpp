@@ -13,14 +13,16 @@ namespace korvane::harness {
 class NodeNetwork {
  public:
   // Makes it if it is not there. Runs that somebody has left behind are stopped.
-  // With payers each node has a neighbour that hands it payments and does nothing else.
+  // With a stranger the last node has a neighbour that hands it payments and does nothing else.
   static Result<NodeNetwork> open(const std::string& directory, std::size_t nodes, Proofs proofs,
-                                  bool payers = false);
+                                  bool stranger = false);
 
   std::size_t size() const { return nodes_.size(); }
   NodeProcess& node(std::size_t i) { return nodes_[i]; }
   Miner& miner(std::size_t half = 0) { return *miners_[half].miner; }
-  Miner& payer(std::size_t node) { return *payers_[node].miner; }
+  Miner& stranger() { return *stranger_->miner; }
+  // Where a node takes payments from this machine.
+  std::string submission_socket(std::size_t i) const { return nodes_[i].directory() + "/submit"; }
 
   // Lets the first nodes sign checkpoints, at most three. In a new network, or as the last time.
   Result<> appoint_signers(std::size_t count);
@@ -50,15 +52,15 @@ class NodeNetwork {
     std::unique_ptr<Relay> relay;
   };
   NodeNetwork(std::vector<NodeProcess> nodes, std::vector<MinerFolder> miners,
-              std::vector<MinerFolder> payers)
-      : nodes_(std::move(nodes)), miners_(std::move(miners)), payers_(std::move(payers)) {}
+              std::optional<MinerFolder> stranger)
+      : nodes_(std::move(nodes)), miners_(std::move(miners)), stranger_(std::move(stranger)) {}
 
   std::size_t half_of(std::size_t i) const { return i < nodes_.size() / 2 ? 0 : 1; }
   system::SocketAddress address_for(std::size_t i, std::size_t of) const;
 
   std::vector<NodeProcess> nodes_;
   std::vector<MinerFolder> miners_;
-  std::vector<MinerFolder> payers_;               // one for each node, or none
+  std::optional<MinerFolder> stranger_;
   std::vector<system::SocketAddress> addresses_;  // of the nodes
   std::vector<Bridge> bridges_;
   bool strangers_ = false;

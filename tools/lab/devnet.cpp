@@ -312,8 +312,9 @@ Result<> devnet(const Call& call) {
     return run_miners(run);
   }
   say("{} nodes in {}", NODES, directory);
-  return Devnet(need(NodeNetwork::open(directory, NODES, proofs, call.has("--payments"))), call,
-                proofs)
+  return Devnet(need(NodeNetwork::open(directory, NODES, proofs,
+                                       call.has("--payments") && call.has("--attack"))),
+                call, proofs)
       .run();
 }
 

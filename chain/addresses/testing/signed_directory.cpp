@@ -49,9 +49,9 @@ Position SignedDirectory::position(std::size_t count) const {
   return count == 0 ? Position{} : Position{count, crypto::sha256(records_.at(count - 1))};
 }
 
-Bytes SignedDirectory::page(std::size_t start, std::size_t limit) const {
-  const std::size_t end = std::min(start + limit, records_.size());
-  const Position positions[] = {position(records_.size()), position(start), position(end)};
+Bytes SignedDirectory::page_of(std::size_t head, std::size_t start, std::size_t limit) const {
+  const std::size_t end = std::min(start + limit, head);
+  const Position positions[] = {position(head), position(start), position(end)};
   ByteWriter writer;
   writer.text(PAGE_MAGIC).bytes(chain_.network).bytes(chain_.genesis).bytes(crypto::sha256(key()));
   for (const Position& position : positions) writer.u64(position.count);

@@ -33,7 +33,11 @@ class SignedDirectory {
   const std::vector<Bytes>& records() const { return records_; }
   Position position(std::size_t count) const;
   // Up to `limit` records after the first `start`.
-  Bytes page(std::size_t start, std::size_t limit = MOST_PAGE_RECORDS) const;
+  Bytes page(std::size_t start, std::size_t limit = MOST_PAGE_RECORDS) const {
+    return page_of(records_.size(), start, limit);
+  }
+  // The same as it was when there were `head` records.
+  Bytes page_of(std::size_t head, std::size_t start, std::size_t limit = MOST_PAGE_RECORDS) const;
 
   // Puts a valid signature in place of the last 64 bytes.
   void sign(Bytes& bytes, std::string_view label) const;

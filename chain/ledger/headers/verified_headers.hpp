@@ -46,6 +46,7 @@ class VerifiedHeaders {
   U512 tail_work() const;
 
  private:
+  friend class RunVerification;
   VerifiedHeaders(const HeaderRules& rules, std::vector<Header> headers, std::vector<U512> works);
   // Checks the headers that have no work yet.
   SelectionResult<> verify_rest(HeaderTip tip, const BudgetCheck& may_go_on);

@@ -1,6 +1,7 @@
 #include "foundation/system/sockets/socket_path.hpp"
 
 #include <fmt/format.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 
 #include <cstdlib>
@@ -8,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "foundation/system/files/descriptor.hpp"
 #include "foundation/system/sockets/raw_address.hpp"
 
 namespace korvane::system {
@@ -62,6 +64,14 @@ IoResult<> private_directory(const std::string& directory, std::uint32_t user) {
     return io_fail(IoError::Kind::other, refused);
   }
   return {};
+}
+
+bool abandoned_socket(const std::string& path) {
+  if (!validate_socket_path(path)) return false;
+  const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  const RawAddress address(path);
+  return socket && connect(socket.number(), address.get(), address.length) != 0 &&
+         errno == ECONNREFUSED;
 }
 
 }  // namespace korvane::system

@@ -15,4 +15,8 @@ IoResult<> validate_socket_path(const std::string& path);
 // elsewhere: it must be a real directory with mode 0700, named by its canonical path.
 IoResult<> private_directory(const std::string& directory, std::uint32_t user);
 
+// Whether a socket lies there on which nobody listens any more: whoever made it has ended. One
+// whose queue is full is in use.
+bool abandoned_socket(const std::string& path);
+
 }  // namespace korvane::system

@@ -21,21 +21,46 @@ bool is_busy(ByteView payload) {
   return !payload.empty() && payload[0] == static_cast<std::uint8_t>(Tag::busy);
 }
 
-Reply<Answer<BootstrapChunk>> receive_chunk(
-    Peer& peer, std::uint64_t id, ByteView question, std::uint32_t data_length,
-    const Deadline& deadline,
-    const std::function<std::optional<bootstrap::Chunk>(ByteView)>& decode) {
-  const auto most = narrow<std::uint32_t>(REPLY_HEAD + data_length);
-  auto reservation = KORVANE_TRY(peer.reserve(most));
-  KORVANE_TRY(peer.send_before(id, question, deadline));
-  auto message = KORVANE_TRY(peer.receive_reply(id, deadline, most));
+Reply<Bytes> encode_question(const Peer& peer, const BootstrapPart& part) {
+  if (std::holds_alternative<bootstrap::RangeRequest>(part) && !peer.has(RANGES)) {
+    return std::unexpected(Code::rejected);
+  }
+  return std::visit(
+      [](const auto& request) -> Reply<Bytes> {
+        if (!request.valid()) return std::unexpected(Code::capacity);
+        return request.encode();
+      },
+      part);
+}
+
+std::uint32_t longest_reply(const BootstrapPart& part) {
+  const auto* const range = std::get_if<bootstrap::RangeRequest>(&part);
+  const std::uint32_t data =
+      range != nullptr ? range->length : std::get<bootstrap::ChunkRequest>(part).maximum;
+  return narrow<std::uint32_t>(REPLY_HEAD + data);
+}
+
+std::optional<bootstrap::Chunk> decode_reply(ByteView reply, const BootstrapPart& part) {
+  if (const auto* const range = std::get_if<bootstrap::RangeRequest>(&part)) {
+    return bootstrap::decode_range(reply, *range);
+  }
+  return bootstrap::decode_chunk(reply, std::get<bootstrap::ChunkRequest>(part));
+}
+
+Reply<Answer<BootstrapChunk>> receive_part(Peer& peer, std::uint64_t id, const BootstrapPart& part,
+                                           const Deadline& deadline) {
+  auto reservation = KORVANE_TRY(peer.reserve(longest_reply(part)));
+  auto message = KORVANE_TRY(peer.receive_reply(id, deadline, longest_reply(part)));
   if (equal(message.payload, NOTHING)) return NotAvailable{};
   if (is_busy(message.payload)) {
     const Busy busy = KORVANE_TRY(peer.decode_busy(message.payload, Busy::CHUNK));
     return busy;
   }
-  const auto chunk = decode(message.payload);
+  const auto chunk = decode_reply(message.payload, part);
   if (!chunk) return std::unexpected(Code::rejected);
+  // Most receipts are short, and some callers hold many of them.
+  const std::uint64_t unused = longest_reply(part) - message.payload.size();
+  KORVANE_TRY(reply(reservation.shrink_to(reservation.amount() - 3 * unused)));
   return BootstrapChunk{std::move(message.payload), chunk->chunk_digest, chunk->total,
                         std::move(reservation)};
 }
@@ -61,21 +86,23 @@ Reply<Answer<BootstrapManifest>> fetch_bootstrap_manifest_before(
   return BootstrapManifest{std::move(message.payload), std::move(reservation)};
 }
 
-Reply<Answer<BootstrapChunk>> fetch_bootstrap_chunk_before(Peer& peer, std::uint64_t id,
-                                                           const bootstrap::ChunkRequest& request,
-                                                           const Deadline& deadline) {
-  if (!request.valid()) return std::unexpected(Code::capacity);
-  return receive_chunk(peer, id, request.encode(), request.maximum, deadline,
-                       [&](ByteView payload) { return bootstrap::decode_chunk(payload, request); });
-}
-
-Reply<Answer<BootstrapChunk>> fetch_bootstrap_range(Peer& peer, std::uint64_t id,
-                                                    const bootstrap::RangeRequest& request,
-                                                    const Deadline& deadline) {
-  if (!peer.has(RANGES)) return std::unexpected(Code::rejected);
-  if (!request.valid()) return std::unexpected(Code::capacity);
-  return receive_chunk(peer, id, request.encode(), request.length, deadline,
-                       [&](ByteView payload) { return bootstrap::decode_range(payload, request); });
+Reply<> fetch_bootstrap_parts(
+    Peer& peer, std::uint64_t first_id, std::span<const BootstrapPart> parts,
+    const Deadline& deadline,
+    const std::function<void(std::size_t, Answer<BootstrapChunk>)>& take) {
+  std::vector<Bytes> questions;
+  for (const BootstrapPart& part : parts) {
+    auto question = KORVANE_TRY(encode_question(peer, part));
+    questions.push_back(std::move(question));
+  }
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    KORVANE_TRY(peer.send_before(first_id + i, questions[i], deadline));
+  }
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    auto answer = KORVANE_TRY(receive_part(peer, first_id + i, parts[i], deadline));
+    take(i, std::move(answer));
+  }
+  return {};
 }
 
 Reply<> send_bootstrap_nothing(Peer& peer, std::uint64_t id) { return peer.send(id, NOTHING); }

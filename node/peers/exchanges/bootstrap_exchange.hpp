@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+#include <span>
 #include <variant>
 
 #include "node/peers/exchanges/peer.hpp"
@@ -28,12 +30,13 @@ struct BootstrapChunk {
 Reply<Answer<BootstrapManifest>> fetch_bootstrap_manifest_before(
     Peer& peer, std::uint64_t id, const bootstrap::ManifestRequest& request,
     const Deadline& deadline);
-Reply<Answer<BootstrapChunk>> fetch_bootstrap_chunk_before(Peer& peer, std::uint64_t id,
-                                                           const bootstrap::ChunkRequest& request,
-                                                           const Deadline& deadline);
-Reply<Answer<BootstrapChunk>> fetch_bootstrap_range(Peer& peer, std::uint64_t id,
-                                                    const bootstrap::RangeRequest& request,
-                                                    const Deadline& deadline);
+// Several at once. All questions go out before the first answer is read: one round trip. They have
+// the numbers from `first_id` on. `take` gets each answer as it comes, with its place; after a busy
+// one the others still come.
+using BootstrapPart = std::variant<bootstrap::ChunkRequest, bootstrap::RangeRequest>;
+Reply<> fetch_bootstrap_parts(Peer& peer, std::uint64_t first_id,
+                              std::span<const BootstrapPart> parts, const Deadline& deadline,
+                              const std::function<void(std::size_t, Answer<BootstrapChunk>)>& take);
 
 Reply<> send_bootstrap_manifest(Peer& peer, std::uint64_t id, ByteView manifest);
 Reply<> send_bootstrap_chunk(Peer& peer, std::uint64_t id, const bootstrap::ChunkRequest& request,

@@ -72,8 +72,9 @@ Reply<std::vector<OwnedIncoming>> receive_batch(Peer& peer, const Id& expected_c
   return packets;
 }
 
-Reply<std::vector<OwnedIncoming>> initiate(Peer& peer, const Id& expected_chain_id) {
-  const Deadline deadline(PACKETS_TIME);
+Reply<std::vector<OwnedIncoming>> initiate(Peer& peer, const Id& expected_chain_id,
+                                           const Deadline& limit) {
+  const Deadline deadline = limit.capped_at(std::chrono::steady_clock::now() + PACKETS_TIME);
   if (peer.chain().chain_id != expected_chain_id) return std::unexpected(Code::rejected);
   KORVANE_TRY(send_batch(peer, {}, deadline));
   return receive_batch(peer, expected_chain_id, deadline);

@@ -23,7 +23,8 @@ Reply<> send_batch(Peer& peer, std::span<const Bytes> packets, const Deadline& d
 // The packets must come within 10 seconds after the first message.
 Reply<std::vector<OwnedIncoming>> receive_batch(Peer& peer, const Id& expected_chain_id,
                                                 const Deadline& deadline);
-// Asks for the peer's packets and sends none.
-Reply<std::vector<OwnedIncoming>> initiate(Peer& peer, const Id& expected_chain_id);
+// Asks for the peer's packets and sends none. Takes 10 seconds at most.
+Reply<std::vector<OwnedIncoming>> initiate(Peer& peer, const Id& expected_chain_id,
+                                           const Deadline& deadline);
 
 }  // namespace korvane::peers::checkpoint_exchange

@@ -42,13 +42,31 @@ std::optional<ledger::Header> header_reply(ByteView payload, const Id& chain_id)
 
 Reply<std::optional<ledger::Header>> fetch_header(Peer& peer, std::uint64_t id,
                                                   std::uint64_t height) {
-  if (height == 0) return std::unexpected(Code::rejected);
-  const auto message =
-      KORVANE_TRY(peer.ask(id, encode_height(Tag::header_request, height), HEADER_REPLY));
-  if (decode_height(Tag::absent, message.payload) == height) return std::nullopt;
-  const auto header = header_reply(message.payload, peer.chain().chain_id);
-  if (!header || header->height != height) return std::unexpected(Code::rejected);
-  return header;
+  const auto headers =
+      KORVANE_TRY(fetch_headers(peer, id, {&height, 1}, Deadline(Peer::REPLY_TIME)));
+  return headers.front();
+}
+
+Reply<std::vector<std::optional<ledger::Header>>> fetch_headers(
+    Peer& peer, std::uint64_t first_id, std::span<const std::uint64_t> heights,
+    const Deadline& deadline) {
+  for (std::uint64_t i = 0; i < heights.size(); ++i) {
+    if (heights[i] == 0) return std::unexpected(Code::rejected);
+    KORVANE_TRY(
+        peer.send_before(first_id + i, encode_height(Tag::header_request, heights[i]), deadline));
+  }
+  std::vector<std::optional<ledger::Header>> headers;
+  for (std::uint64_t i = 0; i < heights.size(); ++i) {
+    const auto message = KORVANE_TRY(peer.receive_reply(first_id + i, deadline, HEADER_REPLY));
+    if (decode_height(Tag::absent, message.payload) == heights[i]) {
+      headers.emplace_back();
+      continue;
+    }
+    const auto header = header_reply(message.payload, peer.chain().chain_id);
+    if (!header || header->height != heights[i]) return std::unexpected(Code::rejected);
+    headers.push_back(header);
+  }
+  return headers;
 }
 
 Reply<std::optional<ledger::Header>> fetch_header_by_id(Peer& peer, std::uint64_t id,

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "node/peers/exchanges/peer.hpp"
 
@@ -13,6 +14,11 @@ Reply<> send_tip(Peer& peer, std::uint64_t id, const BlockPosition& tip);
 
 Reply<std::optional<ledger::Header>> fetch_header(Peer& peer, std::uint64_t id,
                                                   std::uint64_t height);
+// Several at once. All questions go out before the first answer is read: one round trip. They have
+// the numbers from `first_id` on.
+Reply<std::vector<std::optional<ledger::Header>>> fetch_headers(
+    Peer& peer, std::uint64_t first_id, std::span<const std::uint64_t> heights,
+    const Deadline& deadline);
 Reply<std::optional<ledger::Header>> fetch_header_by_id(Peer& peer, std::uint64_t id,
                                                         const BlockPosition& block);
 Reply<> send_header(Peer& peer, std::uint64_t id, const ledger::Header& header);

@@ -35,6 +35,12 @@ Result<> refuse_isolated_production(const std::string& directory) {
   return {};
 }
 
+std::optional<std::string> submission_socket() {
+  const char* path = std::getenv("PELMIRA_ZER2_SUBMIT_SOCKET");
+  if (path == nullptr) return std::nullopt;
+  return path;
+}
+
 void allow_many_files() {
   rlimit limit{};
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;

@@ -74,6 +74,7 @@ Result<> run_main_loop(Resident& node, const NodeThread& network, std::uint64_t&
       KORVANE_TRY(look_after_checkpoints(node));
       next_checkpoints = std::chrono::steady_clock::now() + CHECKPOINTS_EVERY;
     }
+    if (node.operations) node.operations->write_outcome();
     if (std::chrono::steady_clock::now() >= next_status) {
       KORVANE_TRY(export_status(node, Phase::networking, ++status_sequence));
       next_status = std::chrono::steady_clock::now() + STATUS_EVERY;

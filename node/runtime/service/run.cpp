@@ -8,10 +8,12 @@
 #include "foundation/system/machine/machine.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
+#include "node/local_services/sockets/submission.hpp"
 #include "node/mining/production/producer.hpp"
 #include "node/mining/search/memory_rule.hpp"
 #include "node/runtime/service/environment.hpp"
 #include "node/runtime/service/main_loop.hpp"
+#include "node/runtime/service/operator_requests.hpp"
 #include "node/runtime/service/status_file.hpp"
 #include "node/runtime/service/stop_watch.hpp"
 #include "node/service_files/run/genesis_file.hpp"
@@ -117,38 +119,47 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
                                  std::move(port_mapping)};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
+  std::optional<OperatorRequests> operations;
+  std::optional<mining::Context> production;
+  std::optional<Thread> submissions;
+  std::optional<NodeThread> network, admission, producer;
   const StopThreads stop_threads{node.stop};
-  NodeThread network = KORVANE_TRY(or_text(
+
+  if (const auto path = submission_socket()) {
+    submissions = KORVANE_TRY(local_services::take_submissions(
+        *path, node.budget, local_services::submit_to(node.driver), node.stop));
+  }
+  network = KORVANE_TRY(or_text(
       NodeThread::start("zer2-network-owner", [&setup] { return sync::run_network_owner(setup); }),
       "resident network worker creation failed"));
   const auto admit_bodies = [&node] {
     const StopThreads stop_node{node.stop};  // this ends with the node, or ends it
     return node.blocks->admit_bodies();
   };
-  NodeThread admission = KORVANE_TRY(or_text(NodeThread::start("zer2-body-admission", admit_bodies),
-                                             "body admission worker creation failed"));
+  admission = KORVANE_TRY(or_text(NodeThread::start("zer2-body-admission", admit_bodies),
+                                  "body admission worker creation failed"));
 
-  std::optional<mining::Context> production;
-  std::optional<NodeThread> producer;
   if (mining) {
     production.emplace(mining_context(node, *mining));
+    if (node.operations) production->operations = &operations.emplace(node, *node.operations);
     const auto produce = [&] { return mining::run(*production, *mining->staging); };
     producer = KORVANE_TRY(or_text(NodeThread::start("zer2-native-producer", produce),
                                    "resident producer creation failed"));
   }
 
   std::uint64_t status_sequence = 0;
-  Result<> outcome = run_main_loop(node, network, status_sequence);
+  Result<> outcome = run_main_loop(node, *network, status_sequence);
   node.stop.cancel();
   // The reason why a thread has ended comes before the fact that it has.
-  if (Result<> ended = admission.join("body admission worker panicked"); !ended) outcome = ended;
+  if (Result<> ended = admission->join("body admission worker panicked"); !ended) outcome = ended;
   if (producer) {
     if (Result<> ended = producer->join("resident producer panicked"); !ended) outcome = ended;
   }
-  if (Result<> ended = network.join("resident network worker panicked"); !ended) outcome = ended;
+  if (Result<> ended = network->join("resident network worker panicked"); !ended) outcome = ended;
   if (Result<> ended = stop_watch.finish(); !ended && outcome) outcome = ended;
   if (Result<> ended = node.finality->stop(); !ended && outcome) outcome = ended;
   node.events->finish();
+  if (node.operations) node.operations->finish();
   const Result<> written =
       export_status(node, outcome ? Phase::stopped : Phase::error, status_sequence + 1);
   return outcome ? written : outcome;
@@ -229,6 +240,9 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 std::move(headers),
                 sync::NetworkStatus(network_settings),
                 std::move(upkeep)};
+  auto operations = local_services::operations::Mailbox::open(
+      home, {node.run.run_id, genesis.rules().network_id, genesis.genesis_id()});
+  if (operations) node.operations = *std::move(operations);
   if (mining) {
     node.production.lock_always()->local_blocks =
         mining::LocalBlocks::read(home, genesis.rules().network_id);

@@ -12,6 +12,8 @@ using peers::Peer;
 namespace {
 
 constexpr std::uint64_t NEGOTIATED = 3;  // numbers of questions that are used already
+// Whoever dials begins a round each second. One that is silent holds one of few places.
+constexpr auto NEXT_ROUND_TIME = 60s;
 
 // Whether the connection may go on; its limits are those of the active policy.
 Result<bool> admitted(Peer& peer, NetworkStatus& status) {
@@ -32,7 +34,8 @@ Result<> run_rounds(Conversation& talk, const Connection& connection, NetworkSta
       KORVANE_TRY(or_text(initiate(talk), std::string(REJECTED)));
       for (int i = 0; i < 10 && !connection.end.raised(); ++i) std::this_thread::sleep_for(100ms);
     } else {
-      auto first = KORVANE_TRY(or_text(talk.peer.receive_request(), std::string(REJECTED)));
+      auto first =
+          KORVANE_TRY(or_text(talk.peer.receive_request(NEXT_ROUND_TIME), std::string(REJECTED)));
       KORVANE_TRY(or_text(respond(talk, std::move(first)), std::string(REJECTED)));
     }
   }

@@ -43,8 +43,8 @@ const ledger::ActiveRoster& roster_of(const Driver& driver) {
 
 Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer, bool initiator,
                                                        const OfferedPolicy& own,
-                                                       const Cancellation& cancelled) {
-  const Deadline deadline(EXCHANGE_TIME, cancelled);
+                                                       const Deadline& limit) {
+  const Deadline deadline = limit.capped_at(std::chrono::steady_clock::now() + EXCHANGE_TIME);
   if (initiator) KORVANE_TRY(send_offer(peer, own.sequence, deadline));
   const std::uint64_t theirs = KORVANE_TRY(receive_offer(peer, deadline));
   if (!initiator) KORVANE_TRY(send_offer(peer, own.sequence, deadline));
@@ -74,8 +74,7 @@ Result<OfferedPolicy> offered_policy(const Driver& driver, NetworkStatus& status
 }
 
 mesh::policy::Outcome<> accept_network_policy(const Driver& driver, NetworkStatus& status,
-                                              ByteView policy,
-                                              std::optional<std::uint64_t> offered,
+                                              ByteView policy, std::optional<std::uint64_t> offered,
                                               const mesh::policy::ConfirmedRoutes& routes) {
   const ledger::Engine& engine = driver.store().engine();
   auto verified =

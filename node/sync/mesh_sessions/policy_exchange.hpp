@@ -5,8 +5,8 @@
 #include "node/peers/exchanges/peer.hpp"
 #include "node/sync/network_status/network_status.hpp"
 
-// Two mesh nodes see who has the newer policy of the network; that one sends it. Each message is the
-// payload of an application frame with id 1, numbers little-endian:
+// Two mesh nodes see who has the newer policy of the network; that one sends it. Each message is
+// the payload of an application frame with id 1, numbers little-endian:
 //   0x65, version 1 (u16), sequence (u64)   what a node has; 0: nothing
 //   0x66, the policy
 namespace korvane::sync {
@@ -23,10 +23,10 @@ struct ReceivedPolicy {
 // Nothing: the peer has no newer one.
 peers::Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer, bool initiator,
                                                               const OfferedPolicy& own,
-                                                              const Cancellation& cancelled);
+                                                              const Deadline& deadline);
 
-// What this node offers: the newest policy of those who may sign now. The caller has the owner lock,
-// here and below.
+// What this node offers: the newest policy of those who may sign now. The caller has the owner
+// lock, here and below.
 Result<OfferedPolicy> offered_policy(const chain_driver::Driver& driver, NetworkStatus& status);
 
 // Judges a policy and keeps it. `offered`: the sequence that was promised.

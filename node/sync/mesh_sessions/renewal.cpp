@@ -18,9 +18,7 @@ constexpr std::uint32_t HELLO_BYTES = 33, OFFER_BYTES = 34, ANSWER_BYTES = 3;
 constexpr std::size_t STACK = 2 << 20;
 constexpr auto HELLO_TIME = 20s, STAGE_TIME = 5s;
 
-std::chrono::seconds exchange_time(const Peer& peer) {
-  return peer.settings.lane_mode ? 30s : 20s;
-}
+std::chrono::seconds exchange_time(const Peer& peer) { return peer.settings.lane_mode ? 30s : 20s; }
 
 // Shows the peer that this connection belongs to the session that is to offer it.
 Reply<FixedBytes<32>> introduce(Peer& peer, const Cancellation& end) {
@@ -50,8 +48,7 @@ Reply<Answer> receive_answer(Peer& peer, const Deadline& deadline) {
 }
 
 Reply<Answer> offer(Peer& peer, const std::optional<RenewalCandidate>& candidate,
-                    const Cancellation& end) {
-  const Deadline deadline(exchange_time(peer), end);
+                    const Deadline& deadline) {
   Bytes message{RENEWAL, std::uint8_t{candidate.has_value()}};
   if (candidate) append(message, candidate->token);
   KORVANE_TRY(peer.send_owner_control_before(FRAME_ID, message, deadline));
@@ -89,8 +86,7 @@ void RenewalDialer::maintain(bool wanted) {
   const Cancellation end = end_.child();
   const auto result = std::make_shared<std::optional<RenewalCandidate>>();
   auto thread = start_thread(
-      "zer2-mesh-renewal", STACK,
-      [connect = connect_, end, result, held = *std::move(book)] {
+      "zer2-mesh-renewal", STACK, [connect = connect_, end, result, held = *std::move(book)] {
         auto peer = connect(end);
         if (!peer) return;
         const auto token = introduce(*peer, end);
@@ -121,7 +117,8 @@ Reply<std::optional<RenewalCandidate>> exchange_renewal(Peer& peer, RenewalDiale
   const bool worn = !peer.session().ready_for_cycle();
   if (dialer != nullptr) {
     dialer->maintain(worn);
-    const Answer answer = KORVANE_TRY(offer(peer, dialer->candidate(), end));
+    const Answer answer =
+        KORVANE_TRY(offer(peer, dialer->candidate(), Deadline(exchange_time(peer), end)));
     if (!answer.taken) {
       dialer->maintain(answer.wanted);
       return std::nullopt;
@@ -142,8 +139,10 @@ Reply<std::optional<RenewalCandidate>> exchange_renewal(Peer& peer, RenewalDiale
   return *std::move(taken);
 }
 
-Reply<bool> decline_renewal(Peer& peer, const Cancellation& end) {
-  const Answer answer = KORVANE_TRY(offer(peer, std::nullopt, end));
+Reply<bool> decline_renewal(Peer& peer, const Deadline& deadline) {
+  const Deadline capped =
+      deadline.capped_at(std::chrono::steady_clock::now() + exchange_time(peer));
+  const Answer answer = KORVANE_TRY(offer(peer, std::nullopt, capped));
   if (answer.taken) return std::unexpected(Code::rejected);
   return answer.wanted;
 }

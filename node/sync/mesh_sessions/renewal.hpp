@@ -53,6 +53,6 @@ peers::Reply<std::optional<RenewalCandidate>> exchange_renewal(peers::Peer& peer
                                                                NetworkStatus& status,
                                                                const Cancellation& end);
 // For one who has dialled and never renews. Whether the peer wants to.
-peers::Reply<bool> decline_renewal(peers::Peer& peer, const Cancellation& end);
+peers::Reply<bool> decline_renewal(peers::Peer& peer, const Deadline& deadline);
 
 }  // namespace korvane::sync

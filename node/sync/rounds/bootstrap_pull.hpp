@@ -14,35 +14,38 @@ class BootstrapPull {
     peers::Peer& peer;
     RequestIds& ids;
     const Deadline& deadline;
-    const peers::body_ownership::Registry& bodies;
-    const peers::body_ownership::Scope& body_scope;
   };
   BootstrapPull(const Session& session, std::uint64_t allowance)
       : session_(session), allowance_(allowance) {}
 
-  RoundResult<std::optional<ledger::Header>> header(std::uint64_t height);
-  // By its id where the peer understands that.
-  RoundResult<std::optional<ledger::Header>> bootstrap_header_for_id(const BlockPosition& block);
+  // Nothing: the peer offers none, or not this one.
+  RoundResult<std::optional<peers::BootstrapManifest>> manifest(const std::optional<Id>& offer);
 
-  // Nothing: the peer does not offer it.
-  RoundResult<std::optional<peers::BootstrapChunk>> chunk(
-      const peers::bootstrap::ChunkRequest& request);
-  RoundResult<peers::Answer<peers::BootstrapChunk>> range(
-      const peers::bootstrap::RangeRequest& request);
+  // Each is one question, and all go out before the first answer is read. Nothing: the peer has no
+  // such block.
+  RoundResult<std::vector<std::optional<ledger::Header>>> headers(
+      std::span<const std::uint64_t> heights);
+  // `take` gets each answer as it comes, with its place.
+  RoundResult<> parts(
+      std::span<const peers::BootstrapPart> parts,
+      const std::function<void(std::size_t, peers::Answer<peers::BootstrapChunk>)>& take);
 
-  RoundResult<peers::body_ownership::Authorization> authorize_body(const ledger::Header& header);
-  RoundResult<peers::FetchedBody> body_authorized(
-      const ledger::Header& header, const peers::body_ownership::Authorization& authorization);
+  // The caller has claimed the body from this peer.
+  RoundResult<peers::FetchedBody> body(const ledger::Header& header, const peers::BodyClaim& claim);
 
+  peers::Peer& peer() const { return session_.peer; }
   std::uint64_t allowance() const { return allowance_; }
 
  private:
   RoundResult<> check_time() const;
-  // The number of the next question.
-  RoundResult<std::uint64_t> next_question();
+  // The number of the first of these questions.
+  RoundResult<std::uint64_t> next_questions(std::uint64_t count);
 
   const Session session_;
   std::uint64_t allowance_;
 };
+
+// The peer does not serve now, as an error of the round.
+std::unexpected<RoundError> busy_for(std::chrono::milliseconds pause);
 
 }  // namespace korvane::sync

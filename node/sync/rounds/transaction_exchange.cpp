@@ -19,7 +19,6 @@ using peers::Peer;
 
 namespace {
 
-constexpr auto TIME = 60s;
 constexpr std::size_t MOST_REFUSED = 1024;
 constexpr std::uint8_t TRANSACTION = 50;
 constexpr std::size_t ABSENT_BYTES = 3, HEAD_BYTES = 7;
@@ -107,8 +106,7 @@ std::optional<std::vector<Id>> decode_ids(IdList kind, ByteView bytes, std::size
   return ids;
 }
 
-TransactionResult TransactionExchange::initiate(Peer& peer) {
-  const Deadline deadline(TIME);
+TransactionResult TransactionExchange::initiate(Peer& peer, const Deadline& deadline) {
   KORVANE_TRY(send(peer, deadline));
   return receive(peer, deadline);
 }

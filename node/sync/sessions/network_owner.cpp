@@ -213,6 +213,12 @@ class NetworkOwner {
     return std::ranges::any_of(
         workers_, [&](const Worker& other) { return other.worker.target() == target; });
   }
+  // Places that neither lanes nor strangers get: a session with each pinned peer that is missing.
+  std::size_t kept_places() const {
+    return static_cast<std::size_t>(std::ranges::count_if(outbound_, [&](const Reach& peer) {
+      return !connected_.contains(peer.peer()) && !running({peer.peer(), Purpose::session});
+    }));
+  }
   void retire(const Target& target) {
     for (const Worker& other : workers_) {
       if (other.worker.target() != target) continue;
@@ -267,6 +273,7 @@ class NetworkOwner {
 
   // Both lanes to each peer that this node has dialled and that knows them.
   void dial_lanes(Instant now) {
+    const std::size_t kept = kept_places();
     for (const Purpose purpose : {Purpose::header_lane, Purpose::body_lane}) {
       const auto missing = status_.without_lane(
           purpose == Purpose::header_lane ? peers::LaneKind::headers : peers::LaneKind::bodies);
@@ -277,6 +284,7 @@ class NetworkOwner {
         });
         if (session == workers_.end() || !session->reach) continue;
         const Reach reach = *session->reach;  // starting another one moves it
+        if (workers_.size() + kept >= most_workers_) return;
         if (!dial(reach, purpose, now)) return;
       }
     }
@@ -405,9 +413,9 @@ class NetworkOwner {
     if (!listener_ || (mapped_listener_ && !(discovery_ && discovery_->mapping_active()))) {
       return {};
     }
+    const std::size_t kept = kept_places();
     for (std::size_t i = 0; i < MOST_ACCEPTED_AT_ONCE; ++i) {
-      // Strangers never take the place of a peer that this node dials.
-      if (workers_.size() + outbound_.size() >= most_workers_ || newcomers_.full()) break;
+      if (workers_.size() + kept >= most_workers_ || newcomers_.full()) break;
       auto socket = listener_->try_accept();
       if (!socket) return fail("resident listener accept failed");
       if (!*socket) break;

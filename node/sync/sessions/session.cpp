@@ -143,7 +143,7 @@ class SessionLoop {
 
   Result<> exchange_policy() {
     constexpr std::string_view WAITED = "policy owner wait elapsed";
-    constexpr auto OWNER_TIME = 60s;
+    constexpr auto OWNER_TIME = 60s, EXCHANGE_TIME = 60s;
     connected_.enter("policy");
     const auto owner = [&] {
       return owner_before(context_.driver, Deadline(OWNER_TIME, connection_.end.flag()), WAITED);
@@ -153,9 +153,10 @@ class SessionLoop {
       const auto driver = KORVANE_TRY(owner());
       own = KORVANE_TRY(offered_policy(*driver, status_));
     }
-    const auto received = KORVANE_TRY(
-        or_text(exchange_policies(peer(), connection_.initiator, own, connection_.end.flag()),
-                "mesh network policy exchange failed"));
+    const auto received =
+        KORVANE_TRY(or_text(exchange_policies(peer(), connection_.initiator, own,
+                                              Deadline(EXCHANGE_TIME, connection_.end.flag())),
+                            "mesh network policy exchange failed"));
     if (!received) return {};
     const auto routes = KORVANE_TRY(confirmed_routes(context_));
     const auto driver = KORVANE_TRY(owner());

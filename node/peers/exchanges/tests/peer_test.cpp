@@ -518,13 +518,16 @@ TEST_F(Peers, HandOutACheckpoint) {
     const Deadline deadline(60s);
     const auto manifest = fetch_bootstrap_manifest_before(asks, 1, {}, deadline).value();
     EXPECT_EQ(std::get<BootstrapManifest>(manifest).bytes.size(), 138'649u / 4);
-    const auto end = fetch_bootstrap_chunk_before(asks, 2, chunk, deadline).value();
-    EXPECT_TRUE(equal(std::get<BootstrapChunk>(end).data(), ByteView(object).subspan(2'999'000)));
-    const auto part = fetch_bootstrap_range(asks, 3, range, deadline).value();
-    EXPECT_TRUE(equal(std::get<BootstrapChunk>(part).data(),
+    // All three are asked for before the first answer is read.
+    const BootstrapPart wanted[] = {chunk, range, range};
+    std::vector<Answer<BootstrapChunk>> parts;
+    const auto take = [&parts](std::size_t, auto part) { parts.push_back(std::move(part)); };
+    EXPECT_TRUE(fetch_bootstrap_parts(asks, 2, wanted, deadline, take));
+    EXPECT_TRUE(
+        equal(std::get<BootstrapChunk>(parts[0]).data(), ByteView(object).subspan(2'999'000)));
+    EXPECT_TRUE(equal(std::get<BootstrapChunk>(parts[1]).data(),
                       ByteView(object).subspan(range.offset, range.length)));
-    const auto busy = fetch_bootstrap_range(asks, 4, range, deadline).value();
-    EXPECT_EQ(std::get<Busy>(busy).kind, 4);
+    EXPECT_EQ(std::get<Busy>(parts[2]).kind, 4);
     return 0;
   });
   EXPECT_EQ(uploads.snapshot({}).served[1], 138'649u / 4 + 1000 + 1'048'416);
@@ -543,11 +546,12 @@ TEST_F(Peers, HandEachOtherCheckpoints) {
     EXPECT_TRUE(nothing && nothing->empty());
     EXPECT_TRUE(checkpoint_exchange::send_batch(answers, std::array{bytes, bytes}, deadline));
   };
-  const auto packets =
-      talk(answer, [&] { return checkpoint_exchange::initiate(asks, chain); }).value();
+  const auto packets = talk(answer, [&] {
+                         return checkpoint_exchange::initiate(asks, chain, Deadline(60s));
+                       }).value();
   ASSERT_EQ(packets.size(), 2u);
   EXPECT_EQ(packets[1].packet, packet);
-  EXPECT_EQ(checkpoint_exchange::initiate(asks, Id{}).error(), Code::rejected);
+  EXPECT_EQ(checkpoint_exchange::initiate(asks, Id{}, Deadline(60s)).error(), Code::rejected);
 
   const struct {
     std::vector<std::string_view> messages;

@@ -57,9 +57,8 @@ TEST_F(MeshSessionTest, GoesOnOverANewConnection) {
   const auto exchange = [&] {
     peers::Reply<std::optional<RenewalCandidate>> accepted;
     {
-      std::jthread other([&] {
-        accepted = exchange_renewal(session.second, nullptr, status, end);
-      });
+      std::jthread other(
+          [&] { accepted = exchange_renewal(session.second, nullptr, status, end); });
       auto offered = exchange_renewal(session.first, &dialer, status, end);
       EXPECT_TRUE(offered);
       other.join();
@@ -78,8 +77,9 @@ TEST_F(MeshSessionTest, GoesOnOverANewConnection) {
 TEST_F(MeshSessionTest, TheNewerPolicyGoesToTheOtherSide) {
   const auto exchange = [&](const OfferedPolicy& ours, const OfferedPolicy& theirs) {
     peers::Reply<std::optional<ReceivedPolicy>> accepted;
-    std::jthread other([&] { accepted = exchange_policies(session.second, false, theirs, end); });
-    auto offered = exchange_policies(session.first, true, ours, end).value();
+    std::jthread other(
+        [&] { accepted = exchange_policies(session.second, false, theirs, Deadline(60s, end)); });
+    auto offered = exchange_policies(session.first, true, ours, Deadline(60s, end)).value();
     other.join();
     return std::pair(std::move(offered), std::move(accepted).value());
   };

@@ -131,13 +131,18 @@ TEST_F(BlockRoundTest, FetchesOneBlockAfterTheOtherWithinItsAllowance) {
   const peers::body_ownership::Registry bodies{Budget(std::uint64_t{1} << 30)};
   const auto scope = must(bodies.bootstrap_scope(now, now + 60s));
   {
-    BootstrapPull pull({dialled->peer, dialled->ids, deadline, bodies, scope}, 4);
-    const auto header = must(pull.header(3));
-    ASSERT_TRUE(header);
-    EXPECT_EQ(must(pull.bootstrap_header_for_id({3, header->id().value()})), header);
-    const auto right = must(pull.authorize_body(*header));
-    EXPECT_TRUE(pull.body_authorized(*header, right));
-    EXPECT_EQ(pull.header(1).error().kind, RoundError::Kind::request_limit);
+    BootstrapPull pull({dialled->peer, dialled->ids, deadline}, 5);
+    const std::uint64_t heights[] = {3, 2, 4};
+    const auto headers = must(pull.headers(heights));
+    ASSERT_TRUE(headers[0] && headers[1] && !headers[2]);
+    EXPECT_EQ(headers[0]->parent_id, headers[1]->id());
+    const auto& header = *headers[0];
+    const auto right = must(bodies.authorize(
+        scope, {dialled->peer.chain().binding, 3, header.id().value()}, now, now + 60s));
+    const auto claim = claim_body_authorized(dialled->peer, header, right, bodies, false);
+    EXPECT_TRUE(pull.body(header, claim.value()));
+    EXPECT_FALSE(must(pull.manifest(std::nullopt)));
+    EXPECT_EQ(pull.headers(heights).error().kind, RoundError::Kind::request_limit);
   }
   dialled.reset();
   server.join();

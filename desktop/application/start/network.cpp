@@ -1,0 +1,39 @@
+#include "desktop/application/start/network.hpp"
+
+#include "chain/addresses/public_network.hpp"
+#include "desktop/application/commands/short_address_commands.hpp"
+#include "desktop/application/commands/wallet_service_commands.hpp"
+#include "desktop/launch_config/launch_config.hpp"
+
+namespace korvane::application {
+
+namespace {
+
+wallet::InstalledChain installed_chain(const std::optional<platform::Path>& data_directory) {
+  if (!data_directory) return std::unexpected(wallet::wallet_unavailable());
+  return wallet::release_chain(launch_config::load_installed(*data_directory));
+}
+
+}  // namespace
+
+Network::Network(std::optional<platform::Path> data_directory, const Clock& clock)
+    : data_directory_(std::move(data_directory)),
+      chain_(installed_chain(data_directory_)),
+      short_addresses_({.chain = chain_,
+                        .clock = clock,
+                        .ask_node = {},
+                        .submitting =
+                            [this](const std::string& short_address) {
+                              if (application_ == nullptr) return;
+                              application_->send_event("wallet-short-registration-submitting",
+                                                       short_address);
+                            },
+                        .key = addresses::public_network().directory_key}) {}
+
+void Network::join(Application& application) {
+  application_ = &application;
+  add_wallet_service_commands(application.commands(), data_directory_, chain_);
+  add_short_address_commands(application.commands(), short_addresses_);
+}
+
+}  // namespace korvane::application

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "desktop/wallet/channel/json_record.hpp"
+
+namespace korvane::wallet {
+
+// The short address that a user has entered, and what he was shown for it.
+struct ShortRecipientReview {
+  std::string address;
+  std::string fingerprint;  // 64 hex digits; the user has compared it with the recipient's
+  std::optional<std::string> record_id;  // of the signed directory, 64 hex digits
+
+  bool operator==(const ShortRecipientReview&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("address", self.address, Field::required);
+    visit("fingerprint", self.fingerprint, Field::required);
+    visit("record_id", self.record_id, Field::left_out);
+  }
+};
+
+// A payment in one transaction.
+struct SendRequest {
+  std::string address;       // short
+  std::string descriptor;    // of the recipient, in hex. The user confirms what stands in it
+  std::uint64_t amount = 0;  // atoms, as the fee
+  std::uint64_t fee = 0;
+  std::optional<ShortRecipientReview> short_recipient;
+
+  bool operator==(const SendRequest&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("address", self.address, Field::required);
+    visit("descriptor", self.descriptor, Field::required);
+    visit("amount", self.amount, Field::required);
+    visit("fee", self.fee, Field::required);
+    visit("short_recipient", self.short_recipient, Field::left_out);
+  }
+};
+
+// A payment in as many transactions as it needs.
+struct BatchRequest {
+  std::string id;         // 64 hex digits, chosen by the caller
+  std::string recipient;  // full address
+  std::optional<ShortRecipientReview> short_recipient;
+  std::optional<std::string> amount_atoms;  // none: all that can be spent
+  bool priority = false;
+
+  bool operator==(const BatchRequest&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("id", self.id, Field::required);
+    visit("recipient", self.recipient, Field::required);
+    visit("short_recipient", self.short_recipient, Field::left_out);
+    visit("amount_atoms", self.amount_atoms, Field::may_miss);
+    visit("priority", self.priority, Field::required);
+  }
+};
+
+}  // namespace korvane::wallet

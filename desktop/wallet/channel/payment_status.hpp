@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+
+#include "desktop/wallet/channel/json_record.hpp"
+
+namespace korvane::wallet {
+
+// Why a transaction will never be in the chain.
+enum class NotIncluded : std::uint8_t {
+  expired,  // the chain has moved on too far since it was prepared
+  dropped,  // a coin was spent otherwise, or the block it was prepared at is gone
+};
+inline JsonWords json_words(NotIncluded) {
+  static constexpr std::array<std::string_view, 2> WORDS{"Expired", "Dropped"};
+  return {WORDS};
+}
+
+// One payment as the wallet knows it. Amounts are atoms as decimal text, times seconds since 1970.
+// Whoever uses the texts checks them.
+struct PaymentStatus {
+  std::string statement_id;  // 64 hex digits
+  std::string amount_atoms;
+  std::string fee_atoms;
+  std::optional<std::uint64_t> height;  // of the block that includes it
+  bool acknowledged = false;            // a wallet service has taken it
+  std::optional<std::uint64_t> prepared_at;
+  bool checkpoint_covered = false;  // its block is final
+  std::optional<std::uint64_t> included_at;
+  std::optional<NotIncluded> not_included;
+  std::string reserved_atoms;  // what it still holds back
+
+  bool is_pending() const { return !height && !not_included; }
+
+  bool operator==(const PaymentStatus&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("statement_id", self.statement_id, Field::required);
+    visit("amount_atoms", self.amount_atoms, Field::required);
+    visit("fee_atoms", self.fee_atoms, Field::required);
+    visit("height", self.height, Field::may_miss);
+    visit("acknowledged", self.acknowledged, Field::required);
+    visit("prepared_at", self.prepared_at, Field::may_miss);
+    visit("checkpoint_covered", self.checkpoint_covered, Field::may_miss);
+    visit("included_at", self.included_at, Field::may_miss);
+    visit("not_included", self.not_included, Field::may_miss);
+    visit("reserved_atoms", self.reserved_atoms, Field::may_miss);
+  }
+};
+
+}  // namespace korvane::wallet

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "desktop/wallet/channel/summary.hpp"
+#include "desktop/wallet/records/sealed_records.hpp"
+
+// The whole history of a wallet in pages, of which each is read alone.
+namespace korvane::wallet {
+
+using HistorySnapshot = FixedBytes<16>;  // drawn for each writing
+
+inline constexpr std::uint64_t HISTORY_PAGE_ROWS = 128;
+inline constexpr std::uint64_t HISTORY_PAGE_BATCHES = 16;
+
+struct HistoryPage {
+  std::uint64_t offset = 0;  // 128 times the page's number, also where it holds batches
+  std::vector<HistoryRow> rows;
+  std::vector<PaymentBatchStatus> batches;
+  bool has_more = false;
+
+  bool operator==(const HistoryPage&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("offset", self.offset, Field::required);
+    visit("rows", self.rows, Field::required);
+    visit("batches", self.batches, Field::required);
+    visit("has_more", self.has_more, Field::required);
+  }
+};
+
+Result<HistorySnapshot> save_history(const SealedRecords& records, const Id& tip,
+                                     std::span<const HistoryRow> rows,
+                                     std::span<const PaymentBatchStatus> batches);
+// Only while `snapshot` is the newest, and the wallet at `tip` with the same checkpoint.
+Result<HistoryPage> load_history_page(const SealedRecords& records, const Id& tip,
+                                      const HistorySnapshot& snapshot, std::uint64_t offset);
+// 32 hex digits.
+Result<std::string> saved_history_snapshot(const WalletFolder& folder);
+
+}  // namespace korvane::wallet

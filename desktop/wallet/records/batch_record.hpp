@@ -1,0 +1,40 @@
+#pragma once
+
+#include "desktop/platform/keychain.hpp"
+#include "desktop/wallet/records/sealed_records.hpp"
+
+// The index of all payments in several parts. The engine reads and writes it
+// (wallet_engine/batches); here it is bytes with a revision.
+namespace korvane::wallet {
+
+inline constexpr RecordKind BATCH_INDEX{"payment-batches",
+                                        "pelmira desktop wallet DUV batch index v1", 4'194'304};
+
+// An older copy of the wallet's folder takes parts that were sent since for unsent, and would pay
+// them again. So the keychain, which no copy of the folder brings back, remembers the last index.
+//
+// An older copy has to be set aside: nothing of it may ever be sent.
+class BatchGuard {
+ public:
+  // The keychain and the records outlive this.
+  BatchGuard(const SealedRecords& records, platform::Keychain& keychain);
+
+  enum class Age : std::uint8_t {
+    current,
+    older_copy,
+    unknown,  // the keychain is locked, or there is none
+  };
+  // Of an index as it was read, with the revision that the engine finds in it.
+  Age age(std::uint64_t revision, ByteView index) const;
+
+  // After an index was written, and before anything of it is sent. Without a keychain it fails, and
+  // nothing but this protection is lost.
+  platform::KeychainResult<> remember(std::uint64_t revision, ByteView index) const;
+
+ private:
+  const SealedRecords& records_;
+  platform::Keychain& keychain_;
+  std::string account_;
+};
+
+}  // namespace korvane::wallet

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "desktop/wallet/channel/payment_status.hpp"
+#include "desktop/wallet/records/verified_head.hpp"
+
+namespace korvane::wallet {
+
+// A payment that the wallet has prepared and not forgotten yet.
+struct JournalEntry {
+  PaymentStatus status;
+  Bytes packet;  // what is sent; empty once it is no longer needed
+  std::optional<VerifiedHead> prepared_head;
+  std::vector<std::string> inputs;  // commitments of the coins it spends
+  std::optional<std::uint64_t> last_attempt_at;
+
+  bool operator==(const JournalEntry&) const = default;
+
+  // What a scan looks for.
+  struct Tracked {
+    std::optional<VerifiedHead> prepared_head;
+    Id statement;
+  };
+  Result<Tracked> tracked() const;
+};
+
+// An entry without a head takes that of its packet, if that holds one. Empty without a file.
+Result<std::vector<JournalEntry>> load_journal(const SealedRecords& records);
+// Without `replace` it fails if there is a journal, which then was made since the caller looked.
+Result<> save_journal(const SealedRecords& records, const std::vector<JournalEntry>& entries,
+                      bool replace);
+
+}  // namespace korvane::wallet

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <initializer_list>
+
+#include "desktop/wallet/channel/session_material.hpp"
+#include "desktop/wallet/records/scopes.hpp"
+#include "desktop/wallet/records/wallet_folder.hpp"
+
+namespace korvane::wallet {
+
+// What a record is sealed with: a key, and what the record is bound to.
+struct RecordKey {
+  SecretArray<32> key;
+  Bytes info;  // label, network, genesis, account
+
+  RecordKey bound_to(ByteView more) const;  // that too
+};
+
+// A kind of record: the file's extension, the label of its key, and the longest plaintext.
+struct RecordKind {
+  std::string_view name;
+  std::string_view label;
+  std::uint64_t most = 0;
+};
+
+// Several views are one value: the parts of a large record need not be copied together.
+using Parts = std::initializer_list<ByteView>;
+
+// 24 bytes of nonce, then the ciphertext with its tag.
+inline constexpr std::size_t SEALED_OVERHEAD = 40;
+Result<Bytes> seal_record(const RecordKey& key, Parts plaintext);
+Result<SecretBytes> open_record(const RecordKey& key, SecretBytes sealed);
+
+// What one wallet remembers between two openings. Only its own secret, account and network open it:
+// a record of another wallet, or one that was changed, is refused.
+class SealedRecords {
+ public:
+  static Result<SealedRecords> open(const std::filesystem::path& custody_file, WalletScope scope,
+                                    const SessionMaterial& material);
+
+  const WalletFolder& folder() const { return folder_; }
+  const std::filesystem::path& custody_file() const { return folder_.custody_file(); }
+  const WalletScope& scope() const { return scope_; }
+  const SessionMaterial& material() const { return material_; }
+  RecordKey key(std::string_view label) const;
+
+  // Nothing: there is no such record.
+  Result<std::optional<SecretBytes>> load(const RecordKind& kind) const;
+  Result<> save(const RecordKind& kind, Parts plaintext) const;
+
+  // Changes with the checkpoint that was saved last. Records that rest on it are bound to this.
+  Result<Id> checkpoint_binding() const;
+
+ private:
+  SealedRecords(WalletFolder folder, WalletScope scope, SessionMaterial material);
+
+  WalletFolder folder_;
+  WalletScope scope_;
+  SessionMaterial material_;
+};
+
+// The kinds that no other header has.
+inline constexpr RecordKind CHECKPOINT_RECORD{"checkpoint",
+                                              "pelmira isolated desktop wallet checkpoint v1", 73};
+inline constexpr std::uint64_t MOST_SCAN_BYTES = std::uint64_t{2} << 30;
+inline constexpr RecordKind SCAN_CURSOR{
+    "scan-cursor", "pelmira desktop wallet full-work scan cursor v1", MOST_SCAN_BYTES};
+inline constexpr RecordKind SCAN_COMPLETE{"scan-complete", SCAN_CURSOR.label, MOST_SCAN_BYTES};
+
+// Whether the text is the commitment of a coin: 96 hex digits.
+bool valid_commitment(std::string_view text);
+
+}  // namespace korvane::wallet

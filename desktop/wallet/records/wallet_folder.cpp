@@ -1,0 +1,101 @@
+#include "desktop/wallet/records/wallet_folder.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+
+#include <cerrno>
+#include <system_error>
+#include <utility>
+
+#include "foundation/crypto/sealing/safe_error.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+// Authentication protects the records, not who may reach them: somebody may have copied the folder
+// back from a backup that kept no permissions.
+constexpr system::FileRules ANY{system::Access::any, false, false};
+
+template <class T>
+Result<T> told(system::FileResult<T> result) {
+  return map_error(std::move(result), file_error);
+}
+
+}  // namespace
+
+Error file_error(const system::FileError& error) {
+  using crypto::SafeError;
+  if (error.step == system::FileStep::too_large) return {"Wallet record size rejected."};
+  if (error.step == system::FileStep::entropy) return {std::string(text(SafeError::random))};
+  if (error.number == 0) return {std::string(text(SafeError::io))};
+  const std::string message = std::generic_category().message(error.number);
+  Error told{fmt::format("{} (os error {})", message, error.number)};
+  if (error.number == ENOSPC || error.number == EDQUOT) told.cause = message;
+  return told;
+}
+
+WalletFolder::WalletFolder(std::filesystem::path custody_file, system::PrivateDirectory directory)
+    : custody_file_(std::move(custody_file)), directory_(std::move(directory)) {}
+
+Result<WalletFolder> WalletFolder::open(const std::filesystem::path& custody_file) {
+  const auto parent = custody_file.parent_path();
+  if (parent.empty() || !custody_file.has_filename()) return fail("Missing wallet directory.");
+  auto directory = KORVANE_TRY(told(system::PrivateDirectory::open(parent.string(), ANY)));
+  return WalletFolder(custody_file, std::move(directory));
+}
+
+std::string WalletFolder::file_name(std::string_view record) const {
+  return custody_file_.stem().string() + "." + std::string(record);
+}
+
+Result<std::optional<SecretBytes>> WalletFolder::read(std::string_view record,
+                                                      std::uint64_t most) const {
+  const auto file = system::PrivateFile::open(directory_, file_name(record), ANY);
+  if (!file && file.error().missing()) return std::nullopt;
+  if (!file) return std::unexpected(file_error(file.error()));
+  return told(file->read_secret(most));
+}
+
+Result<> WalletFolder::replace(std::string_view record, ByteView content) const {
+  return told(system::replace_file(directory_, file_name(record), content));
+}
+
+Result<> WalletFolder::create(std::string_view record, ByteView content) const {
+  auto file = KORVANE_TRY(told(system::PendingFile::create(directory_)));
+  KORVANE_TRY(told(file.write(content)));
+  return told(file.publish_new(file_name(record)));
+}
+
+Result<> WalletFolder::rename(std::string_view from, std::string_view to) const {
+  if (renameat(directory_.descriptor(), file_name(from).c_str(), directory_.descriptor(),
+               file_name(to).c_str()) != 0) {
+    return std::unexpected(file_error({system::FileStep::publish, errno}));
+  }
+  return told(directory_.flush());
+}
+
+Result<> WalletFolder::remove(std::string_view record) const {
+  const auto removed = directory_.remove(file_name(record));
+  if (!removed && !removed.error().missing()) return std::unexpected(file_error(removed.error()));
+  return {};
+}
+
+Result<> WalletFolder::remove_unfinished() const {
+  return told(directory_.each_name([this](const std::string& name) -> system::FileResult<> {
+    const bool unfinished = (name.size() == 10 && name.starts_with(".tmp")) ||
+                            (name.size() == 14 && name.starts_with(".staged-"));
+    if (!unfinished) return {};
+    const auto removed = directory_.remove(name);
+    if (!removed && !removed.error().missing()) return std::unexpected(removed.error());
+    return {};
+  }));
+}
+
+void WalletFolder::log(std::string_view code) const {
+  const auto file =
+      directory_.open_entry("wallet-diagnostics.log", O_WRONLY | O_APPEND | O_CREAT, 0600);
+  if (file)
+    static_cast<void>(system::write_all(file->number(), bytes_of(std::string(code) + "\n")));
+}
+
+}  // namespace korvane::wallet

@@ -1,0 +1,141 @@
+#include "desktop/wallet/records/work_record.hpp"
+
+#include <fcntl.h>
+
+#include <algorithm>
+
+#include "desktop/platform/keychain_items.hpp"
+#include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/system/files/paths.hpp"
+#include "foundation/system/machine/entropy.hpp"
+#include "foundation/values/bytes/writer.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+constexpr std::string_view LABEL = "pelmira desktop authenticated completed work v1";
+constexpr std::string_view MAGIC = "KORWKR02";
+// A new file waits here until the keychain points to it.
+constexpr std::string_view NEXT = "migration-new";
+constexpr std::uint64_t MOST_FILE = MOST_SCAN_BYTES + 4096;
+
+// Places in the marker.
+constexpr std::size_t FILE_DIGEST = 32;
+constexpr std::size_t HEAD = 64;
+constexpr std::size_t HEAD_BYTES = 40;  // the first ones of the summary
+constexpr std::size_t CHECKPOINT = 104;
+
+RecordKey file_key(const SealedRecords& records, const Id& context, const SecretBytes& marker) {
+  auto info = records.key(LABEL).info;
+  append(info, bytes_of("stable-verifier-context-v2"));
+  append(info, context);
+  return {SecretArray<32>(ByteView(marker).first<32>()), std::move(info)};
+}
+
+bool is_marked(const SecretBytes& marker, ByteView file) {
+  return equal(crypto::sha256(file), ByteView(marker).subspan(FILE_DIGEST, 32));
+}
+
+// A writer was killed: his file counts exactly if the keychain already points to it.
+Result<> finish_writing(const WalletFolder& folder, std::string_view record,
+                        const std::optional<SecretBytes>& marker) {
+  const auto file = KORVANE_TRY(folder.read(NEXT, MOST_FILE));
+  if (!file) return {};
+  if (marker && is_marked(*marker, *file)) return folder.rename(NEXT, record);
+  return folder.remove(NEXT);
+}
+
+// Of the program that runs.
+Result<Id> build_digest() {
+  // Not by its path, where another version may lie by now.
+  const system::Descriptor program(open("/proc/self/exe", O_RDONLY | O_CLOEXEC));
+  if (!program) return std::unexpected(file_error({system::FileStep::open, errno}));
+  crypto::Sha256 hash;
+  Bytes buffer(std::size_t{1} << 20);
+  for (std::uint64_t offset = 0;;) {
+    const auto count =
+        KORVANE_TRY(map_error(system::read_at(program.number(), offset, buffer), file_error));
+    if (count == 0) return hash.finish();
+    hash.update(ByteView(buffer).first(count));
+    offset += count;
+  }
+}
+
+}  // namespace
+
+WorkRecord::WorkRecord(platform::Keychain& keychain, std::string account, std::string record,
+                       std::optional<SecretBytes> marker)
+    : keychain_(&keychain),
+      account_(std::move(account)),
+      record_(std::move(record)),
+      marker_(std::move(marker)) {}
+
+Result<WorkRecord> WorkRecord::create(const SealedRecords& records, platform::Keychain& keychain) {
+  const auto path =
+      KORVANE_TRY(map_error(system::real_path(records.custody_file().string()), file_error));
+  const auto account = to_hex(crypto::sha256({records.key(LABEL).key.view(), bytes_of(path)}));
+  if (auto marker = platform::wallet_work_marker(keychain, account)) {
+    KORVANE_TRY(finish_writing(records.folder(), "scan-attested", *marker));
+    return WorkRecord(keychain, account, "scan-attested", *std::move(marker));
+  }
+
+  // A locked keychain. Work that is saved meanwhile is only for this very program.
+  records.folder().log("wallet_work_marker_unavailable");
+  const Id build = KORVANE_TRY(build_digest());
+  const auto replacement = to_hex(crypto::sha256(
+      {bytes_of("korvane/wallet-work-replacement/v1"), Bytes{0}, bytes_of(account), build}));
+  auto other = platform::wallet_work_marker(keychain, replacement);
+  return WorkRecord(keychain, replacement, "scan-attested-" + replacement.substr(0, 16),
+                    other ? *std::move(other) : std::nullopt);
+}
+
+Result<WorkRecord::Work> WorkRecord::load(const SealedRecords& records, const Id& context) const {
+  if (!marker_) return fail("No local wallet work marker.");
+  auto file = KORVANE_TRY(records.folder().read(record_, MOST_FILE));
+  if (!file || !is_marked(*marker_, *file)) {
+    return fail("No wallet work publication matches the marker.");
+  }
+  auto plain = KORVANE_TRY(open_record(file_key(records, context, *marker_), *std::move(file)));
+  if (plain.size() < MAGIC.size() + SUMMARY_BYTES || !plain.text().starts_with(MAGIC)) {
+    return fail("Invalid work summary.");
+  }
+  Work work{SecretBytes(ByteView(plain).subspan(MAGIC.size())), {}};
+  if (!equal(work.summary().first(HEAD_BYTES), ByteView(*marker_).subspan(HEAD, HEAD_BYTES))) {
+    return fail("Attested wallet head differs from the platform marker.");
+  }
+  const auto checkpoint = fixed_bytes(ByteView(*marker_).subspan<CHECKPOINT, CHECKPOINT_BYTES>());
+  if (checkpoint != FixedBytes<CHECKPOINT_BYTES>{}) work.checkpoint = checkpoint;
+  return work;
+}
+
+Result<> WorkRecord::commit(const SealedRecords& records, const Id& context,
+                            const FixedBytes<SUMMARY_BYTES>& summary, ByteView prefix,
+                            const std::optional<FixedBytes<CHECKPOINT_BYTES>>& checkpoint) {
+  const std::string failed = "Wallet work credential could not be committed.";
+  SecretBytes next(platform::WALLET_WORK_MARKER);
+  const auto part = [&](std::size_t at, std::size_t size) {
+    return std::span(next.data(), next.size()).subspan(at, size);
+  };
+  if (marker_) {
+    std::ranges::copy(ByteView(*marker_).first(32), next.begin());
+  } else if (!system::fill_random(part(0, 32))) {
+    return fail(failed);
+  }
+  const auto& folder = records.folder();
+  const auto file = KORVANE_TRY(or_text(
+      seal_record(file_key(records, context, next), {bytes_of(MAGIC), summary, prefix}), failed));
+  if (file.size() > MOST_FILE) return fail(failed);
+  KORVANE_TRY(or_text(folder.replace(NEXT, file), failed));
+
+  std::ranges::copy(crypto::sha256(file), part(FILE_DIGEST, 32).begin());
+  std::ranges::copy(ByteView(summary).first(HEAD_BYTES), part(HEAD, HEAD_BYTES).begin());
+  if (checkpoint) std::ranges::copy(*checkpoint, part(CHECKPOINT, CHECKPOINT_BYTES).begin());
+  const auto expected = marker_ ? std::optional(ByteView(*marker_)) : std::nullopt;
+  KORVANE_TRY(or_text(
+      platform::store_wallet_work_marker(*keychain_, folder.directory(), account_, expected, next),
+      failed));
+  marker_ = std::move(next);
+  return or_text(folder.rename(NEXT, record_), failed);
+}
+
+}  // namespace korvane::wallet

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "chain/ledger/limits.hpp"
+#include "desktop/wallet/records/scopes.hpp"
+#include "desktop/wallet/records/verified_head.hpp"
+
+namespace korvane::wallet {
+
+// What a wallet service says of its newest block.
+struct Head {
+  std::uint8_t version = 0;
+  Id network;
+  Id genesis;
+  Id rules;
+  Id profile;  // of the proofs
+  std::uint8_t fee_mode = 0;
+  std::uint64_t height = 0;
+  Id tip;
+  std::uint64_t published_unix_seconds = 0;
+
+  bool operator==(const Head&) const = default;
+
+  // Refuses unknown members and identifiers in any but their one form.
+  static Result<Head> decode(ByteView json);
+
+  bool well_formed() const;
+  bool matches(const WalletScope& scope) const;
+};
+
+// Whether a scan may take it for its goal: it must be of this network, and of these minutes.
+Result<> validate_head(const WalletScope& scope, const Head& head, std::uint64_t now_unix_seconds,
+                       std::uint64_t most_height = ledger::GREATEST_HEIGHT);
+// No service may go back behind what this wallet has verified.
+Result<> check_previous(const std::optional<VerifiedHead>& previous, const Head& head);
+
+}  // namespace korvane::wallet

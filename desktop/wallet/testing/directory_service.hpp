@@ -1,0 +1,54 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+
+#include "chain/addresses/testing/signed_directory.hpp"
+#include "foundation/web_client/request.hpp"
+#include "foundation/web_client/testing/web_server.hpp"
+
+// What services answer below "/directory/v3/":
+//   snapshots/latest
+//   changes?after=START&snapshot=HEAD&limit=128, with START a multiple of 128
+//   registrations, only at the one that signs
+namespace korvane::wallet {
+
+// Signs the directory and takes registrations.
+class DirectoryService {
+ public:
+  // `now` gives Unix seconds. `keep` gets each new record before anybody sees it.
+  DirectoryService(addresses::SignedDirectory directory, std::function<std::uint64_t()> now,
+                   std::function<void(ByteView record)> keep = {});
+
+  web_client::WebServer::Answer answer(const web_client::WebServer::Request& request);
+
+ private:
+  web_client::WebServer::Answer take(const web_client::WebServer::Request& request);
+
+  std::mutex mutex_;
+  addresses::SignedDirectory directory_;
+  addresses::Verifier verifier_;
+  std::map<Id, std::size_t> positions_;  // by fingerprint
+  const std::function<std::uint64_t()> now_;
+  const std::function<void(ByteView)> keep_;
+};
+
+// Hands on what another service has signed. It answers also when that one has gone.
+class DirectoryCopy {
+ public:
+  // Copies what is new. False: the other service does not answer.
+  bool refresh(const web_client::Client& client, const std::string& origin,
+               const addresses::Verifier& verifier, const Cancellation& cancellation);
+
+  web_client::WebServer::Answer answer(const web_client::WebServer::Request& request);
+
+ private:
+  static constexpr std::size_t KEPT = 8;  // readers may be busy with an older one
+
+  std::mutex mutex_;
+  std::uint64_t latest_ = 0;
+  std::map<std::uint64_t, std::map<std::string, Bytes>> snapshots_;  // pages by path, by head
+};
+
+}  // namespace korvane::wallet
