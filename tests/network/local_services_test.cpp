@@ -128,7 +128,7 @@ TEST(LocalServices, AMinerPutsAnOperatorsRequestIntoItsNextBlock) {
   const system::TemporaryDirectory folder;
   MiningNetwork network = must(
       MiningNetwork::open(folder.path("network"), MiningNetwork::Kind{.miners = 1, .seconds = 10}));
-  NodeProcess& miner = network.node(MiningNetwork::RELAYS);
+  NodeProcess& miner = network.node(network.relays());
   Operator someone(miner);
   must(someone.call({"operations-template-refresh", miner.directory(), "enable",
                      "--expected-genesis", miner.genesis_id()}));
@@ -150,7 +150,7 @@ TEST(LocalServices, AMinerPutsAnOperatorsRequestIntoItsNextBlock) {
   }
   const JsonValue result = someone.await_outcome("preparing");
   EXPECT_EQ(result.find("outcome")->text(), "committed");
-  EXPECT_TRUE(network.has_found(MiningNetwork::RELAYS,
+  EXPECT_TRUE(network.has_found(network.relays(),
                                 std::string(result.find("block_id")->text().value_or(""))));
   const JsonValue status = must(miner.await_status(
       [](const JsonValue& now) { return now.find("operations_error")->is_null(); },
