@@ -108,6 +108,8 @@ ServiceResult<ChainScan::Moved> ChainScan::move_on(ServedChain& served) {
     return Moved::stayed;
   }
   KORVANE_TRY(check_goal(tools_, newest, point_->state.history().context()));
+  // One of several nodes behind a service may be a block late.
+  if (newest.height < point_->state.height()) return std::unexpected(origin_unavailable());
   served.move_to(newest);
   const bool goes_on = KORVANE_TRY(served.contains(point_->head()));
   if (goes_on) return Moved::goes_on;
