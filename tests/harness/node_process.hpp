@@ -14,6 +14,7 @@
 namespace korvane::harness {
 
 enum class Proofs { real, stand_ins };
+std::string node_program(Proofs proofs);  // its path
 
 // A free port of this machine. Somebody else may take it before the caller does.
 Result<system::SocketAddress> free_address();
@@ -55,9 +56,9 @@ class NodeProcess {
   struct Settings {
     std::optional<system::SocketAddress> listen;
     std::vector<Neighbour> neighbours;
-    bool mesh = false;                           // whom it dials are the seeds of a mesh
-    bool strangers = false;                      // may come as peers of a mesh
-    std::optional<std::size_t> places;           // for them
+    bool mesh = false;                  // whom it dials are the seeds of a mesh
+    bool strangers = false;             // may come as peers of a mesh
+    std::optional<std::size_t> places;  // for them
     std::optional<system::SocketAddress> advertise;
     std::optional<std::uint64_t> most_file_kib;  // no file may grow beyond that
     std::vector<std::string> environment;        // NAME=value
@@ -67,6 +68,7 @@ class NodeProcess {
       std::string randomx_mode;  // "light" or "fast", on a network with RandomX
     };
     std::optional<Mining> mining;             // of a node with the role "miner"
+    std::string checkpoint_key;               // path, of a node that signs
     std::vector<std::string> command_prefix;  // a program that starts the node, with its arguments
   };
   // Whom its blocks pay.
@@ -74,6 +76,9 @@ class NodeProcess {
                            const std::string& reward_mode) const;
   Result<> start(const Settings& settings);
   bool running();
+
+  // Makes the vote history of a signer's key, before the chain has a block.
+  Result<> make_vote_history(const std::string& key_path) const;
 
   // What the node has published last, also if it does not run any more.
   Result<JsonValue> status() const;

@@ -1,4 +1,7 @@
+#include <iostream>
+
 #include "foundation/values/json/json.hpp"
+#include "node/history/replay/session.hpp"
 #include "node/local_services/mailbox/operations_commands.hpp"
 #include "node/runtime/commands/command.hpp"
 #include "node/runtime/commands/setup_commands.hpp"
@@ -66,6 +69,11 @@ std::vector<Command> commands(const ProofSystem& proofs) {
        }},
       {"status DIRECTORY",
        [](Arguments given) { return printed(service_files::exported_status(given[0])); }},
+      {"historical-verify DISPOSABLE_DIRECTORY",
+       [proofs](Arguments given) {
+         return silent(
+             history::verify_session(given[0], std::cin, std::cout, proofs.make_verifier));
+       }},
       {"submit-operations DIRECTORY PUBLIC_BUNDLE_FILE RUN_ID PARENT NEXT_HEIGHT "
        "--expected-genesis ID",
        [](Arguments given) {
