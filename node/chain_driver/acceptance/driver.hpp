@@ -89,6 +89,9 @@ class Driver final : public Owner {
   Result<std::optional<chain_store::branches::CheckpointHeaders>> capture_checkpoint_headers()
       const;
 
+  // States at these heights stay in the archive, however old they get.
+  void keep_archives(std::vector<std::uint64_t> heights) { kept_archives_ = std::move(heights); }
+
   // Our chain and, if they are kept, the other branches as they are now, for a thread that reads
   // beside the lock.
   struct History {
@@ -253,6 +256,7 @@ class Driver final : public Owner {
   std::unique_ptr<OfferBook> offers_;
   std::uint64_t template_generation_ = 0;
   std::optional<std::string> archive_error_;
+  std::vector<std::uint64_t> kept_archives_;
   ledger::Observation observation_;
   bool observed_ = false;
 };
