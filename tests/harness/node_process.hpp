@@ -55,9 +55,9 @@ class NodeProcess {
   struct Settings {
     std::optional<system::SocketAddress> listen;
     std::vector<Neighbour> neighbours;
-    bool mesh = false;                           // whom it dials are the seeds of a mesh
-    bool strangers = false;                      // may come as peers of a mesh
-    std::optional<std::size_t> places;           // for them
+    bool mesh = false;                  // whom it dials are the seeds of a mesh
+    bool strangers = false;             // may come as peers of a mesh
+    std::optional<std::size_t> places;  // for them
     std::optional<system::SocketAddress> advertise;
     std::optional<std::uint64_t> most_file_kib;  // no file may grow beyond that
     std::vector<std::string> environment;        // NAME=value
@@ -66,7 +66,12 @@ class NodeProcess {
       unsigned threads = 1;
       std::string randomx_mode;  // "light" or "fast", on a network with RandomX
     };
-    std::optional<Mining> mining;             // of a node with the role "miner"
+    std::optional<Mining> mining;  // of a node with the role "miner"
+    struct Directory {
+      std::string key;     // of the service that signs short addresses, in hex
+      std::string socket;  // where wallets ask the node for them
+    };
+    std::optional<Directory> directory;
     std::vector<std::string> command_prefix;  // a program that starts the node, with its arguments
   };
   // Whom its blocks pay.
