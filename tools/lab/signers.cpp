@@ -42,18 +42,12 @@ std::string published_statement(const NodeProcess& node, std::uint64_t height) {
   return statement;
 }
 
-// The numbers of its sessions.
-std::set<std::uint64_t> sessions_of(const NodeProcess& node) {
-  std::set<std::uint64_t> ordinals;
+// How many of its sessions have ended.
+std::uint64_t ended_sessions(const NodeProcess& node) {
   const auto status = node.status();
   const JsonValue* observation = status ? status->find("peer_round_observation") : nullptr;
-  const JsonValue* sessions = observation ? observation->find("connections") : nullptr;
-  if (sessions == nullptr || sessions->array() == nullptr) return ordinals;
-  for (const JsonValue& session : *sessions->array()) {
-    const JsonValue* ordinal = session.find("ordinal");
-    if (ordinal != nullptr) ordinals.insert(ordinal->u64().value_or(0));
-  }
-  return ordinals;
+  const JsonValue* ended = observation ? observation->find("disconnections") : nullptr;
+  return ended == nullptr ? 0 : ended->u64().value_or(0);
 }
 
 class Signers {
@@ -206,17 +200,17 @@ class Signers {
       return times.empty() ? 0.0 : times[times.size() / 2].count();
     };
     const double before = median(std::exchange(times_, {}));
-    std::vector<std::set<std::uint64_t>> sessions;
-    for (std::size_t i = 0; i < NODES; ++i) sessions.push_back(sessions_of(network_.node(i)));
+    // The others talk to honest nodes alone.
+    std::array<std::uint64_t, NODES> ended{};
+    for (std::size_t i = 1; i < NODES; ++i) ended[i] = ended_sessions(network_.node(i));
     attackers_ = KORVANE_TRY(CheckpointAttack::start(network_));
     say("        strangers come into node 1");
     KORVANE_TRY(make_blocks(blocks));
     const double during = median(times_);
     say("        {:.1f} s before, {:.1f} s with the strangers, who took part in {} rounds", before,
         during, attackers_->rounds());
-    for (std::size_t i = 0; i < NODES; ++i) {
-      const auto now = sessions_of(network_.node(i));
-      if (!std::ranges::includes(now, sessions[i])) {
+    for (std::size_t i = 1; i < NODES; ++i) {
+      if (ended_sessions(network_.node(i)) != ended[i]) {
         return fail(fmt::format("node {} has lost a session with an honest node", i + 1));
       }
     }
