@@ -20,11 +20,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::size_t MOST_OUTPUT = 1 << 20;
-
-std::string program(Proofs proofs) {
-  return proofs == Proofs::real ? KORVANE_NODE : KORVANE_STAND_IN_NODE;
-}
+constexpr std::size_t MOST_OUTPUT = 5 << 20;
 
 std::string read_to_end(const system::Stream& stream, const Deadline& deadline) {
   std::string text;
@@ -64,7 +60,8 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
       {"role", settings.role},
       {"mining", settings.mining.has_value()},
       {"listen", settings.listen ? JsonValue(settings.listen->text()) : JsonValue()},
-      {"checkpoint_key", nullptr},
+      {"checkpoint_key",
+       settings.checkpoint_key.empty() ? JsonValue() : JsonValue(settings.checkpoint_key)},
       {"peers", std::move(peers)},
   };
   if (settings.mining) {
@@ -91,6 +88,10 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
 
 }  // namespace
 
+std::string node_program(Proofs proofs) {
+  return proofs == Proofs::real ? KORVANE_NODE : KORVANE_STAND_IN_NODE;
+}
+
 Result<system::SocketAddress> free_address() {
   const auto listener =
       KORVANE_TRY(system::Listener::bind_tcp({system::IpAddress::v4(127, 0, 0, 1), 0}));
@@ -100,8 +101,8 @@ Result<system::SocketAddress> free_address() {
 Result<std::string> run_node(Proofs proofs, std::vector<std::string> arguments) {
   const Deadline deadline(5min);
   const std::string name = arguments.empty() ? "" : arguments.front();
-  auto process = KORVANE_TRY(
-      system::ChildProcess::start({program(proofs), std::move(arguments), {}, false, true, true}));
+  auto process = KORVANE_TRY(system::ChildProcess::start(
+      {node_program(proofs), std::move(arguments), {}, false, true, true}));
   std::string output = read_to_end(*process.take_output(), deadline);
   std::string errors = read_to_end(*process.take_errors(), deadline);
   const auto status = KORVANE_TRY(process.wait(deadline));
@@ -167,6 +168,11 @@ Result<> NodeProcess::pin(const std::string& fingerprint, const std::string& des
   return {};
 }
 
+Result<> NodeProcess::make_vote_history(const std::string& key_path) const {
+  KORVANE_TRY(command("checkpoint-votes-init", {key_path}));
+  return {};
+}
+
 Result<> NodeProcess::configure_miner(const proofs::PaymentAddress& address,
                                       const std::string& reward_mode) const {
   constexpr std::string_view ADDRESS = "payment-address.bin";
@@ -186,7 +192,7 @@ Result<> NodeProcess::start(const Settings& settings) {
   const std::string configuration = fmt::format("{}/{}", directory_, CONFIGURATION);
   std::vector<std::string> arguments{"run", directory_, configuration, "--expected-genesis",
                                      genesis_id_};
-  system::Command command{program(proofs_), std::move(arguments), settings.environment};
+  system::Command command{node_program(proofs_), std::move(arguments), settings.environment};
   if (!settings.command_prefix.empty()) {
     const auto& prefix = settings.command_prefix;
     command.arguments.insert(command.arguments.begin(), command.program);

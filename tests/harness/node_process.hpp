@@ -14,6 +14,12 @@
 namespace korvane::harness {
 
 enum class Proofs { real, stand_ins };
+std::string node_program(Proofs proofs);  // its path
+
+// What a node that shall answer for past blocks gets in its environment.
+inline const std::string SERVES_HISTORY =
+    "PELMIRA_ZER2_HISTORY_RELEASE="
+    "0101010101010101010101010101010101010101010101010101010101010101";
 
 // A free port of this machine. Somebody else may take it before the caller does.
 Result<system::SocketAddress> free_address();
@@ -72,6 +78,7 @@ class NodeProcess {
       std::string socket;  // where wallets ask the node for them
     };
     std::optional<Directory> directory;
+    std::string checkpoint_key;               // path, of a node that signs
     std::vector<std::string> command_prefix;  // a program that starts the node, with its arguments
   };
   // Whom its blocks pay.
@@ -79,6 +86,9 @@ class NodeProcess {
                            const std::string& reward_mode) const;
   Result<> start(const Settings& settings);
   bool running();
+
+  // Makes the vote history of a signer's key, before the chain has a block.
+  Result<> make_vote_history(const std::string& key_path) const;
 
   // What the node has published last, also if it does not run any more.
   Result<JsonValue> status() const;

@@ -12,7 +12,9 @@
 #include "tools/lab/lab.hpp"
 #include "tools/lab/miners.hpp"
 #include "tools/lab/payments.hpp"
+#include "tools/lab/signers.hpp"
 #include "tools/lab/wallet/faults.hpp"
+#include "tools/lab/wallet/reward.hpp"
 #include "tools/lab/wallet/wallet_network.hpp"
 
 namespace korvane::lab {
@@ -293,6 +295,9 @@ Result<> devnet(const Call& call) {
                           call.number("--late", 0), call.number("--kill", 0),
                           call.text("--attack", "")});
   }
+  if (call.has("--signers")) {
+    return run_signers(call, network_directory(call, proofs) + "-signed", proofs);
+  }
   for (const char* option :
        {"--kill", "--late", "--fork", "--stale", "--race", "--full", "--payments", "--attack"}) {
     if (call.has(option) && !call.has("--blocks")) give_up(std::string(option) + " needs --blocks");
@@ -318,6 +323,7 @@ Result<> devnet(const Call& call) {
       run.directory = directory + "-mined" + run.kind.randomx_mode;
       run.companions.push_back(wallets.get());
     }
+    run.kind.reward = reward_of(call);
     if (call.has("--blocks")) run.blocks = call.number("--blocks", 0);
     if (run.kind.miners < 1 || run.kind.miners > 8) give_up("--miners takes 1 to 8");
     say("{} nodes in {}", run.kind.relays + run.kind.miners, run.directory);
@@ -347,11 +353,17 @@ const Subcommand DEVNET{
      {"--full", "", "the same, and the disk of one node runs full for a while"},
      {"--payments", "COUNT",
       "the same, and each node gets so many payments, which blocks must take"},
+     {"--signers", "COUNT",
+      "the same, and so many nodes sign checkpoints, 3 at most; with --late, --kill, --split or "
+      "--attack checkpoints they are disturbed"},
+     {"--split", "COUNT", "with --signers: halves of the network make so many blocks each"},
      {"--attack", "NAME",
       "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
       "or reader"},
      {"--wallet", "DIR",
       "with RandomX and three wallet services, for the application whose data lie there"},
+     {"--reward", "FILE",
+      "the nodes mine for the wallet with these 24 words; without a file for a new one"},
      {"--bad", "1=KIND,...", "these wallet services are " + fault_names()},
      {"--records", "COUNT",
       "in place of all this, a new network passes on so many short addresses; takes --kill, --late "

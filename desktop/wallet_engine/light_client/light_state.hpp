@@ -5,9 +5,11 @@
 #include <string>
 
 #include "chain/ledger/governance/governance_state.hpp"
+#include "chain/ledger/receipts/header_page.hpp"
 #include "desktop/wallet_engine/light_client/header_history.hpp"
 #include "desktop/wallet_engine/light_client/verified_checkpoint.hpp"
 #include "desktop/wallet_engine/notes/coins.hpp"
+#include "foundation/values/json/value.hpp"
 
 namespace korvane::wallet_engine {
 
@@ -66,7 +68,7 @@ class LightState {
 
   // For the user interface, as JSON.
   Result<std::string> balance_json() const;
-  std::string checkpoint_history_json(const std::optional<VerifiedCheckpoint>& checkpoint) const;
+  JsonArray checkpoint_history(const std::optional<VerifiedCheckpoint>& checkpoint) const;
 
   // Everything but the keys, so that the wallet need not begin anew. It holds the notes in the
   // clear. Whoever stores it keeps an older one too, at least 24 blocks below the tip: when blocks
@@ -75,6 +77,8 @@ class LightState {
   Result<SecretBytes> local_cache() const;
   // Shown (headers read, headers) now and then.
   using Progress = std::function<void(std::size_t done, std::size_t all)>;
+  // The block at which a cache was made, without opening it.
+  static Result<ledger::HeaderPage::Head> cached_head(const Id& network, ByteView cache);
   // `fresh` knows no block yet. Proofs of work are not checked again: whoever could write the cache
   // could write any coins into it.
   static Result<LightState> open_local(LightState fresh, ByteView cache,

@@ -29,6 +29,10 @@ void DrivenChain::grow(std::size_t blocks, const ledger::BlockMaker::Content& co
   }
 }
 
+Result<chain_store::StoredImport> DrivenChain::checkpoint(std::optional<std::uint64_t> height) {
+  return chain_store::StoredImport::create(chain_, driver.lock_always()->store(), height);
+}
+
 void DrivenChain::settle() {
   const auto owner = driver.lock_always();
   do {

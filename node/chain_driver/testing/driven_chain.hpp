@@ -2,7 +2,7 @@
 
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "node/chain_driver/acceptance/driver.hpp"
-#include "node/chain_store/testing/stored_chain.hpp"
+#include "node/chain_store/testing/stored_import.hpp"
 
 namespace korvane::chain_driver {
 
@@ -13,10 +13,15 @@ class DrivenChain {
   explicit DrivenChain(WorkerPool& pool);
 
   const ledger::Genesis& genesis() const { return chain_.genesis(); }
+  WorkerPool& pool() const { return chain_.pool(); }
+  // Of the transactions in further blocks. Real proofs are long.
+  void lengthen_proofs(std::size_t bytes) { chain_.lengthen_proofs(bytes); }
   // The next block, which the chain does not take yet.
   ledger::MadeBlock make(const ledger::BlockMaker::Content& content = {});
   void grow(std::size_t blocks, const ledger::BlockMaker::Content& content = {});
   BlockPosition tip() { return driver.lock_always()->tip().value(); }
+  // A signed checkpoint with its files: at a height, or the newest that the chain can have.
+  Result<chain_store::StoredImport> checkpoint(std::optional<std::uint64_t> height = {});
   // What the main loop does: changes to the branch of most work, if it knows a better one. It looks
   // every two seconds.
   void settle();

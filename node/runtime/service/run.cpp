@@ -8,8 +8,10 @@
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "node/bootstrap/offers/registry.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
+#include "node/local_services/mailbox/historical_mailbox.hpp"
 #include "node/local_services/sockets/submission.hpp"
 #include "node/mining/production/producer.hpp"
 #include "node/mining/search/memory_rule.hpp"
@@ -68,11 +70,25 @@ std::shared_ptr<service_files::Recorder> record_events(Driver& driver, const std
   return recorder;
 }
 
+// Whether it is there for others, as the operator says.
+bool is_service(const Configuration& configuration) {
+  return configuration.role == service_files::Role::bootstrap ||
+         configuration.role == service_files::Role::validator;
+}
+
+// Offers checkpoints to nodes without a chain, if this node is there for others or takes part in
+// the open mesh.
+void offer_checkpoints(Driver& driver, const Configuration& configuration,
+                       const sync::NetworkSettings& network) {
+  const bool in_open_mesh = network.automatic_bootstrap && configuration.listener;
+  if (!in_open_mesh && !is_service(configuration)) return;
+  driver.offer_checkpoints(std::make_unique<bootstrap::Registry>(in_open_mesh));
+}
+
 // A node that serves others answers lookups also if nobody has chosen a place for that.
 Result<> choose_lookup_socket(const std::string& directory, Configuration& configuration) {
-  const bool serves = configuration.role == service_files::Role::bootstrap ||
-                      configuration.role == service_files::Role::validator;
-  if (!configuration.directory_anchor || configuration.directory_lookup_socket || !serves) {
+  if (!configuration.directory_anchor || configuration.directory_lookup_socket ||
+      !is_service(configuration)) {
     return {};
   }
   auto path = service_files::prepare_runtime_socket(directory, geteuid());
@@ -102,6 +118,8 @@ mining::Context mining_context(Resident& node, const MiningSetup& setup) {
           .verifier = setup.verifier,
           .make_prover = setup.make_prover,
           .peers_ready = [&node](const auto& tip) { return node.network.ready_at(tip); },
+          .checkpoint_blocks =
+              [&node](const Driver& driver) { return node.finality->blocks_mining(driver); },
           .stop = node.stop,
           .sleep = [](std::chrono::milliseconds time) { std::this_thread::sleep_for(time); }};
 }
@@ -123,7 +141,9 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
                                                         .genesis = genesis,
                                                         .configuration = node.configuration,
                                                         .stop = node.stop}));
+  const Id fingerprint = identity->fingerprint();
   auto session = sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop);
+  session.checkpoints = node.finality.get();
   const auto directory = DirectoryService::start(node, genesis, registration_zero_bits);
   if (directory) session.directory = &directory->exchange();
   const sync::NetworkSetup setup{genesis,
@@ -137,13 +157,19 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   std::optional<OperatorRequests> operations;
   std::optional<mining::Context> production;
-  std::optional<Thread> submissions;
+  std::optional<Thread> submissions, history;
   std::optional<NodeThread> network, admission, producer;
   const StopThreads stop_threads{node.stop};
 
   if (const auto path = submission_socket()) {
     submissions = KORVANE_TRY(local_services::take_submissions(
         *path, node.budget, local_services::submit_to(node.driver), node.stop));
+  }
+  if (const auto release = history_release()) {
+    history = KORVANE_TRY(local_services::historical::serve_history(
+        node.driver, genesis,
+        {node.directory, *release, node.run.run_id, node.run.binary_sha256, fingerprint,
+         node.budget, node.stop}));
   }
   network = KORVANE_TRY(or_text(
       NodeThread::start("zer2-network-owner", [&setup] { return sync::run_network_owner(setup); }),
@@ -173,6 +199,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
   }
   if (Result<> ended = network->join("resident network worker panicked"); !ended) outcome = ended;
   if (Result<> ended = stop_watch.finish(); !ended && outcome) outcome = ended;
+  if (Result<> ended = node.finality->stop(); !ended && outcome) outcome = ended;
   node.events->finish();
   if (node.operations) node.operations->finish();
   const Result<> written =
@@ -242,6 +269,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   auto headers = KORVANE_TRY(sync::Hub::create(driver, identity->fingerprint()));
   driver.observe_headers(headers);
   const auto network_settings = sync::NetworkSettings::of(configuration);
+  offer_checkpoints(driver, configuration, network_settings);
   Resident node{home,
                 std::move(run),
                 std::move(configuration),
@@ -263,6 +291,12 @@ Result<> run_configured(const std::string& directory, const std::string& configu
     node.production.lock_always()->local_blocks =
         mining::LocalBlocks::read(home, genesis.rules().network_id);
   }
+  node.finality = KORVANE_TRY(
+      Finality::open(*node.driver.lock_always(), {.directory = home,
+                                                  .signer_path = node.configuration.checkpoint_key,
+                                                  .verifier = verifier,
+                                                  .budget = budget,
+                                                  .state_copies = state_copies}));
   return serve(node, signals, genesis, identity, std::move(port_mapping), mining,
                proofs.registration_zero_bits);
 }
