@@ -198,7 +198,7 @@ Acquired<> Acquisition::round_with_retry(Operation& operation, const Step& step,
       return {};
     }
     Failure failure = done.error();
-    failure.acquisition = step.acquisition;
+    failure.acquisition = step.acquisition.empty() ? cursor.object : step.acquisition;
     note_interruption(failure);
     report(failure, operation, attempt);
     retire();
@@ -208,7 +208,7 @@ Acquired<> Acquisition::round_with_retry(Operation& operation, const Step& step,
     }
     if (durable != cursor.durable_header_height) tail_waits = 0;
     durable = cursor.durable_header_height;
-    const bool tail = step.acquisition == "native_tail" && failure.stage == "objects" &&
+    const bool tail = failure.acquisition == "native_tail" && failure.stage == "objects" &&
                       failure.reason == "remote_unavailable";
     const auto delay =
         retry_delay(last, failure, attempt, tail ? std::optional(tail_waits++) : std::nullopt);

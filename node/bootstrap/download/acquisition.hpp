@@ -47,7 +47,7 @@ class Acquisition {
   // One thing to be asked for.
   struct Step {
     std::string_view stage;        // "offer", "headers" or "objects"
-    std::string_view acquisition;  // what is fetched
+    std::string_view acquisition;  // what is fetched; empty: the object of the cursor
     ColdSession::Ask ask;
     std::function<Result<>(const Operation&)> prepare = {};  // before each attempt; may wait
     std::chrono::nanoseconds time = ColdSession::ROUND_TIME;

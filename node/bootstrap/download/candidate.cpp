@@ -246,14 +246,15 @@ Result<> Candidate::verify(RunVerification& run, const Deadline& deadline) const
   // Whoever has invented a chain has not worked for its newest headers.
   const std::uint64_t size = run.size(), tail = std::min(size, AdmissionPlan::MOST_DISTANCE);
   constexpr std::string_view REFUSED = "bootstrap complete header history rejected";
-  KORVANE_TRY(or_text(run.check(size - tail, size, run_.pool, may_go_on), std::string(REFUSED)));
-  while (run.verified() < size) {
-    const std::uint64_t known = run.verified();
-    KORVANE_TRY(
-        or_text(run.check(known, run.next_step(), run_.pool, may_go_on), std::string(REFUSED)));
+  std::uint64_t known = run.verified(), first = size - tail, last = size;
+  for (;;) {
+    KORVANE_TRY(or_text(run.check(first, last, run_.pool, may_go_on), std::string(REFUSED)));
     remember(run, known, deadline);
+    known = run.verified();
+    if (known == size) return {};
+    first = known;
+    last = run.next_step();
   }
-  return {};
 }
 
 Result<std::unique_ptr<Prepared>> Candidate::prepare(const Deadline& deadline) && {

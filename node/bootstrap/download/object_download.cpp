@@ -23,6 +23,7 @@ class ObjectDownload {
         pool_(pool),
         client_(selected.client),
         home_(*selected.objects),
+        offering_(selected.others),
         offer_(offer),
         record_(record),
         operation_(operation) {
@@ -34,7 +35,7 @@ class ObjectDownload {
         sources_.push_back(connection_to(*other));
       }
     }
-    others_ = pool.without(home_);
+    list_others();
   }
 
   DownloadResult<> run() {
@@ -77,18 +78,32 @@ class ObjectDownload {
   Acquired<> step() {
     const bool side_by_side = KORVANE_TRY(acquire_parallel_ranges(sources_, operation_, client_));
     if (side_by_side) return {};
-    const auto done = main().round_with_retry(operation_, pull(), others_.empty());
-    if (done || !done.error().retryable || others_.empty()) return done;
-    // The next one goes on where this one has stopped.
-    const Source& next = *others_.front();
+    std::optional<Failure> busy;
+    for (;;) {
+      const auto done = main().round_with_retry(operation_, pull(), others_.empty());
+      if (done || !done.error().retryable) return done;
+      if (!busy && done.error().supply_wait()) busy = done.error();
+      // Somebody who has the rest, but not now, is worth waiting for.
+      if (others_.empty()) return std::unexpected(busy.value_or(done.error()));
+      move_on();
+    }
+  }
+  // The next one goes on where this one has stopped.
+  void move_on() {
+    main().move_to(*others_.front());
     others_.erase(others_.begin());
-    main().move_to(next);
-    return main().round_with_retry(operation_, pull(), others_.empty());
+  }
+  // Who is known to have the offer comes first.
+  void list_others() {
+    others_ = pool_.without(home_);
+    std::ranges::stable_partition(others_, [this](const Source* other) {
+      return std::ranges::find(offering_, other) != offering_.end();
+    });
   }
 
   Acquisition::Step pull() {
     return {.stage = "objects",
-            .acquisition = main().cursor.object,
+            .acquisition = {},
             .ask =
                 [this](sync::BootstrapPull& pull) {
                   const auto pulled = client_.pull(pull);
@@ -108,14 +123,12 @@ class ObjectDownload {
       // source: this one gets another chance, and no second one.
       const bool again = mismatch_ && mismatch_->same_object(cursor);
       mismatch_ = cursor;
-      main().report(failure, operation_, 0);
       const auto discarded = client_.discard_unverified_object();
       if (!discarded) return message(discarded.error());
       sources_.resize(1);
       if (!again) return {};
       if (others_.empty()) return std::unexpected(DownloadFailure::of(failure));
-      main().move_to(*others_.front());
-      others_.erase(others_.begin());
+      move_on();
       mismatch_.reset();
       return {};
     }
@@ -146,7 +159,7 @@ class ObjectDownload {
     system::operator_line(to_json(sort_keys(event)));
     if (const auto waited = operation_.wait(wait); !waited) return message(waited.error());
     main().move_to(home_);
-    others_ = pool_.without(home_);
+    list_others();
     return {};
   }
 
@@ -154,6 +167,7 @@ class ObjectDownload {
   const SourcePool& pool_;
   Client& client_;
   const Source& home_;
+  const std::vector<const Source*> offering_;
   const Manifest& offer_;
   const Bytes& record_;
   Operation& operation_;

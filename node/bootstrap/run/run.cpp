@@ -155,8 +155,6 @@ JsonObject describe_run(const Arrived& arrived, const Download& run, const Opera
                         const std::vector<std::size_t>& unavailable) {
   const Admission& admission = arrived.admission;
   const auto carried = run.accounting.lock_always();
-  JsonArray indexes;
-  for (const std::size_t index : unavailable) indexes.push_back(index);
   return {
       {"authenticated_reopen_ms", milliseconds(admission.reopening)},
       {"authenticated_sessions", carried->sessions},
@@ -178,7 +176,7 @@ JsonObject describe_run(const Arrived& arrived, const Download& run, const Opera
       {"selected_ordinary_source", arrived.downloaded.source_index < run.ordinary_count},
       {"selected_source_head_height", arrived.downloaded.client.offer().head_height},
       {"selected_source_index", arrived.downloaded.source_index},
-      {"unavailable_source_indexes", std::move(indexes)},
+      {"unavailable_source_indexes", JsonArray(unavailable.begin(), unavailable.end())},
       {"verification_bytes", std::to_string(admission.verification_bytes)},
   };
 }
