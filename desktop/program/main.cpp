@@ -10,12 +10,14 @@
 #include "desktop/application/start/data_directory.hpp"
 #include "desktop/application/start/network.hpp"
 #include "desktop/application/start/roles.hpp"
+#include "desktop/application/start/wallet.hpp"
 #include "desktop/platform_linux/dialogs.hpp"
 #include "desktop/platform_linux/notifier.hpp"
 #include "desktop/platform_linux/panel.hpp"
 #include "desktop/platform_linux/system_events.hpp"
 #include "desktop/platform_linux/system_keychain.hpp"
 #include "desktop/platform_linux/window.hpp"
+#include "desktop/wallet/worker/worker_process.hpp"
 #include "foundation/system/log/operator_line.hpp"
 
 namespace korvane::embedded {
@@ -25,7 +27,12 @@ extern const std::span<const EmbeddedFile> web_interface;
 namespace korvane {
 namespace {
 
-constexpr std::span<const application::Role> ROLES;
+int run_wallet_worker(std::span<const std::string> arguments) {
+  platform_linux::SystemKeychain keychain;
+  return application::run_wallet_worker(arguments, keychain);
+}
+
+constexpr application::Role ROLES[] = {{wallet::WORKER_ARGUMENT, run_wallet_worker}};
 constexpr const char* HEALTH_RUN = "--korvane-desktop-update-health";
 
 const application::BuildInfo BUILD{
@@ -53,11 +60,13 @@ int run(const std::vector<std::string>& arguments) {
   application::OwnerState owner({data, dialogs, screen});
   application::ReleaserState releaser({data, keychain, dialogs, screen});
   application::Network network(data, clock);
+  application::Wallet wallet({data, network, dialogs, screen, clock});
   platform_linux::Notifier notifier;
   const user_messages::LocalMessages messages({data, keychain, notifier, window, clock});
   application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
                                    {BUILD, embedded::web_interface, data, health_run});
   network.join(korvane);
+  wallet.join(korvane);
   application::add_owner_commands(korvane.commands(), korvane.steps(), {data, owner, releaser});
   application::add_message_commands(korvane.commands(), messages);
   const Result<> ended = korvane.run();

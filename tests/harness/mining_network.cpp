@@ -70,10 +70,10 @@ Result<MiningNetwork> MiningNetwork::open(const std::string& path, const Kind& k
                                              "the network's folder cannot be made: " + path));
   const Bytes genesis = KORVANE_TRY(genesis_of(directory, kind));
   std::vector<NodeProcess> nodes;
-  for (std::size_t i = 0; i < RELAYS + kind.miners; ++i) {
+  for (std::size_t i = 0; i < kind.relays + kind.miners; ++i) {
     nodes.push_back(KORVANE_TRY(
         open_node(directory, path, fmt::format("node{}", i + 1), genesis, kind.proofs)));
-    if (i >= RELAYS) KORVANE_TRY(pay_somebody(nodes.back(), i - RELAYS));
+    if (i >= kind.relays) KORVANE_TRY(pay_somebody(nodes.back(), i - kind.relays));
   }
   for (const NodeProcess& node : nodes) {
     for (const NodeProcess& peer : nodes) KORVANE_TRY(pin_node(node, peer));
@@ -115,8 +115,9 @@ Result<> MiningNetwork::start() {
 }
 
 Result<> MiningNetwork::start_node(std::size_t i) {
-  const bool miner = i >= RELAYS;
+  const bool miner = i >= relays();
   NodeProcess::Settings settings;
+  if (kind_.environment) settings.environment = kind_.environment(nodes_[i]);
   if (miner) {
     settings.role = "miner";
     settings.mining = {1, kind_.randomx_mode};
@@ -124,9 +125,9 @@ Result<> MiningNetwork::start_node(std::size_t i) {
     settings.listen = addresses_[i];
   }
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
-    if (j == i || (miner && j >= RELAYS)) continue;
-    settings.neighbours.push_back(
-        {nodes_[j].fingerprint(), nodes_[j].descriptor(), addresses_[j], j < RELAYS && j < i, ""});
+    if (j == i || (miner && j >= relays())) continue;
+    settings.neighbours.push_back({nodes_[j].fingerprint(), nodes_[j].descriptor(), addresses_[j],
+                                   j < relays() && j < i, ""});
   }
   return nodes_[i].start(settings);
 }

@@ -6,22 +6,27 @@
 
 namespace korvane::harness {
 
-// A development network whose nodes make the blocks themselves: two that pass them on, and miners,
-// who connect to both. It lies in one folder and can be opened again.
+// A development network whose nodes make the blocks themselves: some that pass them on, and miners,
+// who connect to these. It lies in one folder and can be opened again.
 class MiningNetwork {
  public:
   struct Kind {
+    std::size_t relays = 2;
     std::size_t miners = 2;
     std::string randomx_mode;  // "light" or "fast"; empty: the hash of development chains
     Proofs proofs = Proofs::stand_ins;
     std::uint64_t seconds = 5;  // between blocks, until the difficulty has risen
+    // What a node gets in its environment, as NAME=value.
+    std::function<std::vector<std::string>(const NodeProcess&)> environment = {};
   };
   static Result<MiningNetwork> open(const std::string& directory, const Kind& kind);
 
   // Those that pass blocks on come first.
-  static constexpr std::size_t RELAYS = 2;
+  std::size_t relays() const { return kind_.relays; }
   std::size_t size() const { return nodes_.size(); }
   NodeProcess& node(std::size_t i) { return nodes_[i]; }
+  // Once they have started.
+  const system::SocketAddress& address(std::size_t i) const { return addresses_[i]; }
   // Whether this node has found the block.
   bool has_found(std::size_t i, const std::string& block_id) const;
 

@@ -1,10 +1,18 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <fstream>
+#include <thread>
+
+#include "chain/ledger/testing/governors.hpp"
 #include "foundation/system/sockets/stream.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/json/json.hpp"
 #include "foundation/values/testing/results.hpp"
+#include "node/local_services/mailbox/mailbox_files.hpp"
+#include "node/local_services/mailbox/operations_request.hpp"
 #include "node/local_services/testing/submission_client.hpp"
+#include "tests/harness/mining_network.hpp"
 #include "tests/harness/node_network.hpp"
 
 namespace korvane::harness {
@@ -62,6 +70,93 @@ TEST(LocalServices, ANodeTakesPaymentsFromThisMachineAlsoAfterItWasKilled) {
   }
   must(network.stop());
   EXPECT_FALSE(system::connect_local(socket, Deadline(1s)));
+}
+
+// Who hands a request to a node that mines.
+class Operator {
+ public:
+  explicit Operator(NodeProcess& miner) : miner_(miner) {}
+
+  Result<JsonValue> call(std::vector<std::string> arguments) const {
+    const std::string printed = KORVANE_TRY(run_node(Proofs::stand_ins, std::move(arguments)));
+    return parse_json(bytes_of(printed), printed.size());
+  }
+
+  // An owner's proposal, for whichever block comes next. The status that must fit is up to two
+  // seconds old.
+  void submit() {
+    const std::string bundle = miner_.directory() + "/bundle.json";
+    for (const Deadline patience(2min);;) {
+      const JsonValue status = must(miner_.await_status(
+          [](const JsonValue& now) { return now.find("ready")->boolean() == true; }, patience));
+      const auto text = [&](std::string_view key) {
+        return std::string(status.find(key)->text().value());
+      };
+      const std::string height = std::to_string(status.find("height")->u64().value() + 1);
+      const Id network_id = from_hex<32>(text("network_id")).value();
+      const ledger::Action proposal{network_id, 1, ledger::IssuanceFeeProposal{7'000'000'000}};
+      const Bytes action = must(ledger::Governors().sign(proposal).encode());
+      const JsonObject operations{{"fund_claims", JsonArray()},
+                                  {"governance", JsonArray{to_hex(action)}},
+                                  {"height", height},
+                                  {"network", text("network_id")},
+                                  {"version", 1u}};
+      std::ofstream(bundle) << to_json(
+          JsonObject{{"issuances", JsonArray()}, {"operations", operations}, {"version", 1u}});
+      run_id_ = text("run_id");
+      const auto queued = call({"submit-operations", miner_.directory(), bundle, run_id_,
+                                text("tip"), height, "--expected-genesis", miner_.genesis_id()});
+      if (queued) return;
+      must(patience.check());
+    }
+  }
+
+  JsonValue await_outcome(std::string_view unlike) const {
+    for (const Deadline patience(2min);; std::this_thread::sleep_for(50ms)) {
+      JsonValue result = must(call({"operations-result", miner_.directory(), run_id_}));
+      if (result.find("outcome")->text() != unlike) return result;
+      must(patience.check());
+    }
+  }
+
+ private:
+  NodeProcess& miner_;
+  std::string run_id_;
+};
+
+TEST(LocalServices, AMinerPutsAnOperatorsRequestIntoItsNextBlock) {
+  const system::TemporaryDirectory folder;
+  MiningNetwork network = must(
+      MiningNetwork::open(folder.path("network"), MiningNetwork::Kind{.miners = 1, .seconds = 10}));
+  NodeProcess& miner = network.node(network.relays());
+  Operator someone(miner);
+  must(someone.call({"operations-template-refresh", miner.directory(), "enable",
+                     "--expected-genesis", miner.genesis_id()}));
+  must(network.start());
+  someone.submit();
+  const JsonValue taken = someone.await_outcome("queued");
+  ASSERT_EQ(taken.find("outcome")->text(), "preparing");
+  {
+    // Somebody stands still with the mailbox in his hands while the block is stored.
+    const auto lock = must(must(local_services::MailboxFiles::open(miner.directory())).lock());
+    const std::uint64_t height =
+        must(local_services::operations::height(taken.find("height")->text().value()));
+    must(miner.await_status(
+        [&](const JsonValue& status) {
+          return status.find("height")->u64() >= height &&
+                 !status.find("operations_error")->is_null();
+        },
+        Deadline(3min)));
+  }
+  const JsonValue result = someone.await_outcome("preparing");
+  EXPECT_EQ(result.find("outcome")->text(), "committed");
+  EXPECT_TRUE(network.has_found(network.relays(),
+                                std::string(result.find("block_id")->text().value_or(""))));
+  const JsonValue status = must(miner.await_status(
+      [](const JsonValue& now) { return now.find("operations_error")->is_null(); },
+      Deadline(1min)));
+  EXPECT_EQ(status.find("operations_template_refresh")->boolean(), true);
+  must(network.stop());
 }
 
 }  // namespace

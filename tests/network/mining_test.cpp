@@ -20,7 +20,7 @@ TEST(Mining, ANodeMakesBlocksAndGoesOnAfterItWasKilled) {
   MiningNetwork network = must(
       MiningNetwork::open(folder.path("network"), MiningNetwork::Kind{.miners = 1, .seconds = 1}));
   must(network.start());
-  NodeProcess& miner = network.node(MiningNetwork::RELAYS);
+  NodeProcess& miner = network.node(network.relays());
   const auto reaches = [&](std::uint64_t height) {
     return must(miner.await_status(
         [height](const JsonValue& status) { return status.find("height")->u64() >= height; },
@@ -29,7 +29,7 @@ TEST(Mining, ANodeMakesBlocksAndGoesOnAfterItWasKilled) {
   reaches(3);
   miner.signal(SIGKILL);
   must(miner.wait(Deadline(30s)));
-  must(network.start_node(MiningNetwork::RELAYS));
+  must(network.start_node(network.relays()));
   const JsonValue status = reaches(6);
   EXPECT_EQ(status.find("mining_enabled")->boolean(), true);
   EXPECT_EQ(own_blocks(status), status.find("height")->u64());

@@ -12,6 +12,7 @@ int main(int argc, char** argv) {
             return std::make_shared<const proofs::MarkedVerifier>(genesis, pool);
           },
       .make_prover = [](const proofs::ProofGenesis& genesis,
-                        WorkerPool&) { return std::make_unique<proofs::MarkedProver>(genesis); }};
+                        WorkerPool&) { return std::make_unique<proofs::MarkedProver>(genesis); },
+      .registration_zero_bits = 4};
   return runtime::run_command_line({argv + 1, argv + argc}, stand_ins);
 }

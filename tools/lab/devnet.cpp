@@ -11,6 +11,8 @@
 #include "tools/lab/lab.hpp"
 #include "tools/lab/miners.hpp"
 #include "tools/lab/payments.hpp"
+#include "tools/lab/wallet/faults.hpp"
+#include "tools/lab/wallet/wallet_network.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -299,14 +301,20 @@ Result<> devnet(const Call& call) {
       [&](const char* option) { return call.has(option); });
   if (!made_by_laboratory) {
     MinersRun run{.directory = directory + "-mined" + call.text("--randomx", ""),
-                  .kind = {.miners = call.number("--miners", 2),
+                  .kind = {.miners = call.number("--miners", call.has("--wallet") ? 1 : 2),
                            .randomx_mode = call.text("--randomx", ""),
                            .proofs = proofs},
                   .blocks = {},
                   .kills = call.number("--kill", 0)};
+    const auto wallets = WalletNetwork::create(call);
+    if (wallets) {
+      WalletNetwork::adapt(run.kind);
+      run.directory = directory + "-mined" + run.kind.randomx_mode;
+      run.companions.push_back(wallets.get());
+    }
     if (call.has("--blocks")) run.blocks = call.number("--blocks", 0);
     if (run.kind.miners < 1 || run.kind.miners > 8) give_up("--miners takes 1 to 8");
-    say("{} nodes in {}", MiningNetwork::RELAYS + run.kind.miners, run.directory);
+    say("{} nodes in {}", run.kind.relays + run.kind.miners, run.directory);
     return run_miners(run);
   }
   say("{} nodes in {}", NODES, directory);
@@ -336,6 +344,9 @@ const Subcommand DEVNET{
      {"--attack", "NAME",
       "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
       "or reader"},
+     {"--wallet", "DIR",
+      "with RandomX and three wallet services, for the application whose data lie there"},
+     {"--bad", "1=KIND,...", "these wallet services are " + fault_names()},
      {"--directory", "DIR", "where networks lie; your state folder otherwise"}}};
 
 }  // namespace

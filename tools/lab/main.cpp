@@ -4,6 +4,8 @@
 #include <charconv>
 #include <exception>
 
+#include "desktop/wallet/worker/worker_process.hpp"
+#include "tools/lab/commands/application.hpp"
 #include "tools/lab/lab.hpp"
 
 namespace korvane::lab {
@@ -124,6 +126,9 @@ void say_refused(std::string_view reason) { say("refused: {}", reason); }
 void give_up(const std::string& text) { throw GivenUp{text}; }
 
 int start(const std::vector<std::string>& words) {
+  if (!words.empty() && words[0] == wallet::WORKER_ARGUMENT) {
+    return run_wallet_worker(std::span(words).subspan(1));
+  }
   if (words.empty() || words[0] == "--help") {
     print_list();
     return words.empty() ? 2 : 0;

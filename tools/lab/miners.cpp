@@ -22,10 +22,14 @@ std::uint64_t number(const JsonValue* value) { return value ? value->u64().value
 class Miners {
  public:
   Miners(MiningNetwork network, const MinersRun& run)
-      : network_(std::move(network)), blocks_(run.blocks), kills_(run.kills) {}
+      : network_(std::move(network)),
+        blocks_(run.blocks),
+        kills_(run.kills),
+        companions_(run.companions) {}
 
   Result<> run() {
     KORVANE_TRY(network_.start());
+    for (Companion* const companion : companions_) KORVANE_TRY(companion->start(network_));
     say("A node says how it is with: ./run pelmira-zer2-node status {}",
         network_.node(0).directory());
     say("Ctrl-C stops the network; the next call goes on with its chain.\n");
@@ -45,6 +49,7 @@ class Miners {
     std::string last;
     while (!signals_.received()) {
       KORVANE_TRY(check_nodes());
+      for (Companion* const companion : companions_) KORVANE_TRY(companion->check());
       const auto status = network_.node(0).status();
       const JsonValue* tip = status ? status->find("tip") : nullptr;
       if (tip != nullptr && tip->text()) {
@@ -69,7 +74,7 @@ class Miners {
   }
 
   std::string finder(const std::string& block_id) const {
-    for (std::size_t i = MiningNetwork::RELAYS; i < network_.size(); ++i) {
+    for (std::size_t i = network_.relays(); i < network_.size(); ++i) {
       if (network_.has_found(i, block_id)) return fmt::format("node {}", i + 1);
     }
     return "nobody";
@@ -78,7 +83,7 @@ class Miners {
   // How long the miners did not hash behind this block.
   void show_pauses(const std::string& block_id) const {
     std::string pauses;
-    for (std::size_t i = MiningNetwork::RELAYS; i < network_.size(); ++i) {
+    for (std::size_t i = network_.relays(); i < network_.size(); ++i) {
       const auto pause = network_.pause_behind(i, block_id);
       if (pause) pauses += fmt::format("  node {}: {:.2f} s", i + 1, pause->count());
     }
@@ -117,7 +122,7 @@ class Miners {
 
   // The accounts of the miners must add up to a chain. Each has stopped at a block of its own.
   Result<> compare() {
-    for (std::size_t i = MiningNetwork::RELAYS; i < network_.size(); ++i) {
+    for (std::size_t i = network_.relays(); i < network_.size(); ++i) {
       const JsonValue status = KORVANE_TRY(network_.node(i).status());
       const JsonValue* own = status.find("canonical_local_blocks");
       if (own == nullptr) return fail("a miner does not say what it has found");
@@ -132,13 +137,22 @@ class Miners {
   MiningNetwork network_;
   std::optional<std::uint64_t> blocks_;
   std::uint64_t kills_, killed_ = 0;
+  const std::vector<Companion*> companions_;
   std::mt19937_64 random_{std::random_device()()};
 };
 
 }  // namespace
 
 Result<> run_miners(const MinersRun& run) {
-  return Miners(need(MiningNetwork::open(run.directory, run.kind)), run).run();
+  MiningNetwork::Kind kind = run.kind;
+  kind.environment = [&run](const NodeProcess& node) {
+    std::vector<std::string> all;
+    for (const Companion* const companion : run.companions) {
+      std::ranges::move(companion->environment(node), std::back_inserter(all));
+    }
+    return all;
+  };
+  return Miners(need(MiningNetwork::open(run.directory, kind)), run).run();
 }
 
 }  // namespace korvane::lab

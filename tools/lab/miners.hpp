@@ -5,6 +5,18 @@
 
 namespace korvane::lab {
 
+// What an option of `devnet` lets run beside the nodes.
+class Companion {
+ public:
+  virtual ~Companion() = default;
+  // What each node gets in its environment, as NAME=value.
+  virtual std::vector<std::string> environment(const harness::NodeProcess&) const { return {}; }
+  // The nodes have just started.
+  virtual Result<> start(harness::MiningNetwork& network) = 0;
+  // Every moment until the network stops. An error stops it.
+  virtual Result<> check() { return {}; }
+};
+
 // A network whose nodes make the blocks. It stops after so many further ones, or when the user or a
 // full disk ends it.
 struct MinersRun {
@@ -12,6 +24,7 @@ struct MinersRun {
   harness::MiningNetwork::Kind kind;
   std::optional<std::uint64_t> blocks;
   std::uint64_t kills = 0;  // at random moments meanwhile
+  std::vector<Companion*> companions = {};
 };
 Result<> run_miners(const MinersRun& run);
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <limits>
 #include <utility>
 
 #include "foundation/values/json/json.hpp"
@@ -19,6 +20,14 @@ std::optional<std::string> read_text(const JsonValue& value) {
 
 std::optional<bool> read_boolean(const JsonValue& value) { return value.boolean(); }
 std::optional<std::uint64_t> read_number(const JsonValue& value) { return value.u64(); }
+
+std::optional<std::uint32_t> read_u32(const JsonValue& value) {
+  const auto number = value.u64(std::numeric_limits<std::uint32_t>::max());
+  if (!number) return std::nullopt;
+  return static_cast<std::uint32_t>(*number);
+}
+
+std::optional<JsonValue> read_any(const JsonValue& value) { return value; }
 
 }  // namespace
 
@@ -73,6 +82,14 @@ CommandResult<std::optional<std::string>> Arguments::optional_text(std::string_v
 
 CommandResult<std::optional<bool>> Arguments::optional_boolean(std::string_view key) const {
   return optional(key, read_boolean);
+}
+
+CommandResult<std::optional<std::uint32_t>> Arguments::optional_u32(std::string_view key) const {
+  return optional(key, read_u32);
+}
+
+CommandResult<JsonValue> Arguments::value(std::string_view key) const {
+  return required(key, read_any);
 }
 
 }  // namespace korvane::application

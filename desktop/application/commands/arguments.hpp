@@ -20,9 +20,12 @@ class Arguments {
   CommandResult<std::string> text(std::string_view key) const;
   CommandResult<bool> boolean(std::string_view key) const;
   CommandResult<std::uint64_t> number(std::string_view key) const;
+  // Of any kind, but not null.
+  CommandResult<JsonValue> value(std::string_view key) const;
   // Nothing if it is absent or null.
   CommandResult<std::optional<std::string>> optional_text(std::string_view key) const;
   CommandResult<std::optional<bool>> optional_boolean(std::string_view key) const;
+  CommandResult<std::optional<std::uint32_t>> optional_u32(std::string_view key) const;
 
  private:
   Arguments(std::string_view command, JsonValue values)

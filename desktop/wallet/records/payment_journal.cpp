@@ -140,9 +140,9 @@ std::optional<VerifiedHead> head_of(ByteView packet, const Id& statement, const 
 
 }  // namespace
 
-Result<JournalEntry::Tracked> JournalEntry::tracked() const {
+Result<TrackedPayment> JournalEntry::tracked() const {
   const Id statement = KORVANE_TRY(addresses::hex_array<32>(status.statement_id));
-  return Tracked{prepared_head, statement};
+  return TrackedPayment{statement, prepared_head};
 }
 
 Result<std::vector<JournalEntry>> load_journal(const SealedRecords& records) {

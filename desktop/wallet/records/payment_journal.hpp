@@ -5,6 +5,14 @@
 
 namespace korvane::wallet {
 
+// What a scan looks for.
+struct TrackedPayment {
+  Id statement;
+  std::optional<VerifiedHead> prepared_head;  // it can only be included above that
+
+  bool operator==(const TrackedPayment&) const = default;
+};
+
 // A payment that the wallet has prepared and not forgotten yet.
 struct JournalEntry {
   PaymentStatus status;
@@ -15,12 +23,7 @@ struct JournalEntry {
 
   bool operator==(const JournalEntry&) const = default;
 
-  // What a scan looks for.
-  struct Tracked {
-    std::optional<VerifiedHead> prepared_head;
-    Id statement;
-  };
-  Result<Tracked> tracked() const;
+  Result<TrackedPayment> tracked() const;
 };
 
 // An entry without a head takes that of its packet, if that holds one. Empty without a file.

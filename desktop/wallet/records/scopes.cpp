@@ -1,6 +1,7 @@
 #include "desktop/wallet/records/scopes.hpp"
 
 #include "chain/addresses/public_network.hpp"
+#include "desktop/wallet/channel/wallet_errors.hpp"
 
 namespace korvane::wallet {
 
@@ -10,8 +11,7 @@ CommandResult<WalletScope> WalletScope::from_pins(std::string_view network,
   const auto network_id = from_hex<32>(network);
   const auto genesis_id = from_hex<32>(genesis);
   if (!network_id || !genesis_id) {
-    return std::unexpected(
-        CommandError{"WALLET_UNAVAILABLE", "The wallet process is not available."});
+    return std::unexpected(wallet_unavailable());
   }
   return WalletScope{*network_id, *genesis_id, isolated};
 }

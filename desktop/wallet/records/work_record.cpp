@@ -1,10 +1,9 @@
 #include "desktop/wallet/records/work_record.hpp"
 
-#include <fcntl.h>
-
 #include <algorithm>
 
 #include "desktop/platform/keychain_items.hpp"
+#include "desktop/wallet/records/program_digest.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/files/paths.hpp"
 #include "foundation/system/machine/entropy.hpp"
@@ -45,22 +44,6 @@ Result<> finish_writing(const WalletFolder& folder, std::string_view record,
   return folder.remove(NEXT);
 }
 
-// Of the program that runs.
-Result<Id> build_digest() {
-  // Not by its path, where another version may lie by now.
-  const system::Descriptor program(open("/proc/self/exe", O_RDONLY | O_CLOEXEC));
-  if (!program) return std::unexpected(file_error({system::FileStep::open, errno}));
-  crypto::Sha256 hash;
-  Bytes buffer(std::size_t{1} << 20);
-  for (std::uint64_t offset = 0;;) {
-    const auto count =
-        KORVANE_TRY(map_error(system::read_at(program.number(), offset, buffer), file_error));
-    if (count == 0) return hash.finish();
-    hash.update(ByteView(buffer).first(count));
-    offset += count;
-  }
-}
-
 }  // namespace
 
 WorkRecord::WorkRecord(platform::Keychain& keychain, std::string account, std::string record,
@@ -81,7 +64,7 @@ Result<WorkRecord> WorkRecord::create(const SealedRecords& records, platform::Ke
 
   // A locked keychain. Work that is saved meanwhile is only for this very program.
   records.folder().log("wallet_work_marker_unavailable");
-  const Id build = KORVANE_TRY(build_digest());
+  const Id build = KORVANE_TRY(program_digest());
   const auto replacement = to_hex(crypto::sha256(
       {bytes_of("korvane/wallet-work-replacement/v1"), Bytes{0}, bytes_of(account), build}));
   auto other = platform::wallet_work_marker(keychain, replacement);
@@ -99,13 +82,24 @@ Result<WorkRecord::Work> WorkRecord::load(const SealedRecords& records, const Id
   if (plain.size() < MAGIC.size() + SUMMARY_BYTES || !plain.text().starts_with(MAGIC)) {
     return fail("Invalid work summary.");
   }
-  Work work{SecretBytes(ByteView(plain).subspan(MAGIC.size())), {}};
+  Work work{SecretBytes(ByteView(plain).subspan(MAGIC.size()))};
   if (!equal(work.summary().first(HEAD_BYTES), ByteView(*marker_).subspan(HEAD, HEAD_BYTES))) {
     return fail("Attested wallet head differs from the platform marker.");
   }
-  const auto checkpoint = fixed_bytes(ByteView(*marker_).subspan<CHECKPOINT, CHECKPOINT_BYTES>());
-  if (checkpoint != FixedBytes<CHECKPOINT_BYTES>{}) work.checkpoint = checkpoint;
   return work;
+}
+
+std::optional<VerifiedHead> WorkRecord::head() const {
+  if (!marker_) return std::nullopt;
+  const ByteView head = ByteView(*marker_).subspan(HEAD, HEAD_BYTES);
+  return VerifiedHead{load_le<std::uint64_t>(head.data()), fixed_bytes(head.last<32>())};
+}
+
+std::optional<FixedBytes<WorkRecord::CHECKPOINT_BYTES>> WorkRecord::checkpoint() const {
+  if (!marker_) return std::nullopt;
+  const auto checkpoint = fixed_bytes(ByteView(*marker_).subspan<CHECKPOINT, CHECKPOINT_BYTES>());
+  if (checkpoint == FixedBytes<CHECKPOINT_BYTES>{}) return std::nullopt;
+  return checkpoint;
 }
 
 Result<> WorkRecord::commit(const SealedRecords& records, const Id& context,

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "desktop/platform/keychain.hpp"
-#include "desktop/wallet/records/sealed_records.hpp"
+#include "desktop/wallet/records/verified_head.hpp"
 
 namespace korvane::wallet {
 
@@ -20,11 +20,14 @@ class WorkRecord {
     ByteView prefix() const { return ByteView(bytes).subspan(SUMMARY_BYTES); }
 
     SecretBytes bytes;
-    std::optional<FixedBytes<CHECKPOINT_BYTES>> checkpoint;
   };
 
   // The keychain outlives this.
   static Result<WorkRecord> create(const SealedRecords& records, platform::Keychain& keychain);
+
+  // What was verified last, as far as the keychain knows.
+  std::optional<VerifiedHead> head() const;
+  std::optional<FixedBytes<CHECKPOINT_BYTES>> checkpoint() const;
 
   // `context` names the rules by which was verified. Work that was verified by others is refused.
   Result<Work> load(const SealedRecords& records, const Id& context) const;

@@ -77,6 +77,19 @@ ServiceResult<Bytes> ServiceClient::get_scan_bytes(const std::string& origin, st
   return std::move(response.body);
 }
 
+ServiceResult<std::optional<Bytes>> ServiceClient::find_scan_bytes(const std::string& origin,
+                                                                   std::string_view path,
+                                                                   std::size_t size,
+                                                                   const Deadline& deadline) const {
+  Response response = KORVANE_TRY(get(Origins::url(origin, path), size, deadline));
+  if (response.status == 204 || response.status == 404) return std::nullopt;
+  if (response.status != 200) return reject("Wallet artifact unavailable.");
+  if (response.excess != Excess::none || response.body.size() != size) {
+    return reject("Wallet artifact size rejected.");
+  }
+  return std::move(response.body);
+}
+
 ServiceResult<WalletService> probe_bound(const Origins& origins, const WalletScope& scope,
                                          const Cancellation& cancellation) {
   const ServiceClient client(origins);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <expected>
+#include <optional>
 #include <string>
 
 #include "desktop/wallet/channel/summary.hpp"
@@ -19,7 +20,7 @@ struct ServiceError {
   operator Error() const { return {text, {}}; }
   bool operator==(const ServiceError&) const = default;
 };
-template <class T>
+template <class T = void>
 using ServiceResult = std::expected<T, ServiceError>;
 
 ServiceError origin_unavailable();
@@ -36,6 +37,10 @@ class ServiceClient {
   // a large file needs no limit of time beside that.
   ServiceResult<Bytes> get_scan_bytes(const std::string& origin, std::string_view path,
                                       std::size_t most, const Deadline& deadline) const;
+  // The same for a file of this size that a service need not have.
+  ServiceResult<std::optional<Bytes>> find_scan_bytes(const std::string& origin,
+                                                      std::string_view path, std::size_t size,
+                                                      const Deadline& deadline) const;
 
  private:
   ServiceResult<web_client::Response> get(const std::string& url, std::size_t most,

@@ -33,8 +33,4 @@ DirectoryError proof(const addresses::DirectoryWireError& error) {
              : DirectoryError::invalid;
 }
 
-CommandError wallet_unavailable() {
-  return {"WALLET_UNAVAILABLE", "The wallet process is not available."};
-}
-
 }  // namespace korvane::wallet

@@ -4,6 +4,7 @@
 #include <expected>
 
 #include "chain/addresses/directory_wire_error.hpp"
+#include "desktop/wallet/channel/wallet_errors.hpp"
 #include "foundation/values/errors/command_error.hpp"
 
 namespace korvane::wallet {
@@ -24,8 +25,5 @@ using DirectoryOutcome = std::expected<T, DirectoryError>;
 // What the user is told.
 CommandError bridge(DirectoryError error);
 DirectoryError proof(const addresses::DirectoryWireError& error);
-
-// What every command for short addresses answers when this installation has no network.
-CommandError wallet_unavailable();
 
 }  // namespace korvane::wallet

@@ -123,6 +123,19 @@ bool DirectoryCopy::refresh(const web_client::Client& client, const std::string&
   return true;
 }
 
+std::vector<Bytes> DirectoryCopy::records(const addresses::Verifier& verifier) {
+  const std::lock_guard lock(mutex_);
+  std::vector<Bytes> records;
+  for (std::uint64_t after = 0; after < latest_; after += MOST_PAGE_RECORDS) {
+    const auto page = verifier.verify_page(snapshots_[latest_][changes(after, latest_)]);
+    if (!page) return {};
+    for (const auto& record : page->records) {
+      records.emplace_back(record.bytes.begin(), record.bytes.end());
+    }
+  }
+  return records;
+}
+
 WebServer::Answer DirectoryCopy::answer(const WebServer::Request& request) {
   const std::lock_guard lock(mutex_);
   const auto change = parse_changes(request.target);

@@ -42,6 +42,8 @@ class DirectoryCopy {
                const addresses::Verifier& verifier, const Cancellation& cancellation);
 
   web_client::WebServer::Answer answer(const web_client::WebServer::Request& request);
+  // All records, one after the other.
+  std::vector<Bytes> records(const addresses::Verifier& verifier);
 
  private:
   static constexpr std::size_t KEPT = 8;  // readers may be busy with an older one

@@ -16,6 +16,9 @@ class HeaderHistory {
  public:
   explicit HeaderHistory(const ledger::Genesis& genesis);
 
+  // The same network's, without any headers.
+  HeaderHistory before_first() const { return HeaderHistory(context_, rules_); }
+
   const ledger::HistoryContext& context() const { return context_; }
   const ledger::HeaderRules& rules() const { return rules_; }
   const std::vector<ledger::Header>& headers() const { return headers_; }
@@ -46,6 +49,9 @@ class HeaderHistory {
   void add(const ledger::Header& header) noexcept { headers_.push_back(header); }
 
  private:
+  HeaderHistory(const ledger::HistoryContext& context, const ledger::HeaderRules& rules)
+      : context_(context), rules_(rules) {}
+
   ledger::HistoryContext context_;
   ledger::HeaderRules rules_;
   std::vector<ledger::Header> headers_;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "chain/ledger/governance/governance_state.hpp"
+#include "chain/ledger/receipts/header_page.hpp"
 #include "desktop/wallet_engine/light_client/header_history.hpp"
 #include "desktop/wallet_engine/light_client/verified_checkpoint.hpp"
 #include "desktop/wallet_engine/notes/coins.hpp"
@@ -75,6 +76,8 @@ class LightState {
   Result<SecretBytes> local_cache() const;
   // Shown (headers read, headers) now and then.
   using Progress = std::function<void(std::size_t done, std::size_t all)>;
+  // The block at which a cache was made, without opening it.
+  static Result<ledger::HeaderPage::Head> cached_head(const Id& network, ByteView cache);
   // `fresh` knows no block yet. Proofs of work are not checked again: whoever could write the cache
   // could write any coins into it.
   static Result<LightState> open_local(LightState fresh, ByteView cache,

@@ -139,6 +139,18 @@ Result<SecretBytes> LightState::local_cache() const {
   return std::move(writer).take();
 }
 
+Result<ledger::HeaderPage::Head> LightState::cached_head(const Id& network, ByteView cache) {
+  constexpr std::size_t BEFORE = MAGIC.size() + ledger::HistoryContext::BINDING_BYTES + ADDRESS;
+  ByteReader reader(cache, "zer2 private cache truncated");
+  KORVANE_TRY(reader.take(BEFORE));
+  const ByteView headers = KORVANE_TRY(read_section(reader));
+  if (headers.size() < Header::BYTES) return fail("zer2 cache header history bound rejected");
+  const Header last = KORVANE_TRY(or_text(Header::decode(headers.last(Header::BYTES), network),
+                                          "zer2 cached header rejected"));
+  const Id block_id = KORVANE_TRY(or_text(last.id(), "zer2 cached header rejected"));
+  return ledger::HeaderPage::Head{last.height, block_id};
+}
+
 Result<LightState> LightState::open_local(LightState state, ByteView cache,
                                           const Progress& progress) {
   KORVANE_REQUIRE(state.height() == 0, "a cache is opened into a fresh state");

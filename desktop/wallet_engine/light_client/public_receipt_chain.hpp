@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "desktop/wallet_engine/light_client/header_history.hpp"
 
 namespace korvane::wallet_engine {
@@ -9,6 +11,13 @@ namespace korvane::wallet_engine {
 class PublicReceiptChain {
  public:
   static Result<PublicReceiptChain> create(ByteView genesis, const Id& pinned_id);
+  // Once more as far as it was verified on this machine: headers from height 1 on, and the hash of
+  // each one's work.
+  static Result<PublicReceiptChain> resume(ByteView genesis, const Id& pinned_id,
+                                           std::span<const ledger::Header> headers,
+                                           std::span<const Id> work_hashes);
+  // The same chain up to a block below its tip, from where others may go on.
+  Result<PublicReceiptChain> up_to(std::uint64_t height) const;
 
   const HeaderHistory& history() const { return history_; }
   const ledger::HeaderTip& tip() const { return tip_; }
@@ -18,10 +27,15 @@ class PublicReceiptChain {
   // nothing.
   Result<> append(ByteView header, ByteView receipt, std::uint64_t local_time,
                   const std::optional<Id>& attested_work = std::nullopt);
+  // For whom the work is enough.
+  Result<> append_header(ByteView header, std::uint64_t local_time,
+                         const std::optional<Id>& attested_work = std::nullopt);
 
  private:
-  explicit PublicReceiptChain(const ledger::Genesis& genesis)
-      : history_(genesis), tip_(ledger::HeaderTip::genesis(history_.rules())) {}
+  explicit PublicReceiptChain(HeaderHistory history)
+      : history_(std::move(history)), tip_(ledger::HeaderTip::genesis(history_.rules())) {}
+
+  Result<> add_verified(const ledger::Header& header, const Id& work_hash);
 
   HeaderHistory history_;
   ledger::HeaderTip tip_;

@@ -95,7 +95,9 @@ IoResult<> Stream::write(ByteView bytes, const Deadline& deadline) const {
   while (!bytes.empty()) {
     KORVANE_TRY(deadline.check());
     // Without the flag a connection that the other side closed would end the program by a signal.
-    const auto count = send(descriptor(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    auto count = send(descriptor(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    // A pipe has no such flag.
+    if (count < 0 && errno == ENOTSOCK) count = ::write(descriptor(), bytes.data(), bytes.size());
     if (count >= 0) {
       bytes = bytes.subspan(static_cast<std::size_t>(count));
     } else if (would_block(errno)) {

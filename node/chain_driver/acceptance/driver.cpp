@@ -78,4 +78,12 @@ Result<std::optional<chain_store::branches::CheckpointHeaders>> Driver::capture_
   return headers;
 }
 
+chain_store::HistoryResult<Driver::History> Driver::capture_history() const {
+  const Head head = KORVANE_TRY(or_error(this->head(), chain_store::HistoryError::capture_failed));
+  auto canonical = KORVANE_TRY(store_.historical_read());
+  History history{head, std::move(canonical), {}};
+  if (reorganization_) history.branches = KORVANE_TRY(reorganization_->branches.historical_read());
+  return history;
+}
+
 }  // namespace korvane::chain_driver

@@ -89,6 +89,15 @@ class Driver final : public Owner {
   Result<std::optional<chain_store::branches::CheckpointHeaders>> capture_checkpoint_headers()
       const;
 
+  // Our chain and, if they are kept, the other branches as they are now, for a thread that reads
+  // beside the lock.
+  struct History {
+    Head head;
+    chain_store::HistoryRead canonical;
+    std::optional<chain_store::branches::HistoryRead> branches;
+  };
+  chain_store::HistoryResult<History> capture_history() const;
+
   // Removes bodies that nobody needs any more, a few with each call: once a minute, or soon again
   // if there are more. `checkpoint` only while it is published and current.
   struct ProofUpkeep {

@@ -29,6 +29,10 @@ void DrivenChain::grow(std::size_t blocks, const ledger::BlockMaker::Content& co
   }
 }
 
+chain_store::StoredImport DrivenChain::checkpoint() {
+  return must(chain_store::StoredImport::create(chain_, driver.lock_always()->store()));
+}
+
 void DrivenChain::settle() {
   const auto owner = driver.lock_always();
   do {

@@ -2,7 +2,7 @@
 
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "node/chain_driver/acceptance/driver.hpp"
-#include "node/chain_store/testing/stored_chain.hpp"
+#include "node/chain_store/testing/stored_import.hpp"
 
 namespace korvane::chain_driver {
 
@@ -17,6 +17,8 @@ class DrivenChain {
   ledger::MadeBlock make(const ledger::BlockMaker::Content& content = {});
   void grow(std::size_t blocks, const ledger::BlockMaker::Content& content = {});
   BlockPosition tip() { return driver.lock_always()->tip().value(); }
+  // The newest checkpoint that the chain can have, signed, with its files.
+  chain_store::StoredImport checkpoint();
   // What the main loop does: changes to the branch of most work, if it knows a better one. It looks
   // every two seconds.
   void settle();

@@ -198,7 +198,7 @@ Result<CheckpointHeaders> BranchStore::capture_checkpoint_headers() const {
   return CheckpointHeaders(std::move(read), rules_.chain_id);
 }
 
-std::expected<HistoryRead, HistoryError> BranchStore::historical_read() const {
+HistoryResult<HistoryRead> BranchStore::historical_read() const {
   auto read = KORVANE_TRY(or_error(database_.read(), HistoryError::capture_failed));
   return HistoryRead(std::move(read), rules_.chain_id);
 }

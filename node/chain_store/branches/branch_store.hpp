@@ -169,7 +169,7 @@ class BranchStore {
   // The store as it is now, for other threads.
   Result<ShadowBranch> capture_shadow_branch() const;
   Result<CheckpointHeaders> capture_checkpoint_headers() const;
-  std::expected<HistoryRead, HistoryError> historical_read() const;
+  HistoryResult<HistoryRead> historical_read() const;
 
  private:
   BranchStore(database::Database database, const ledger::HeaderRules& rules,

@@ -1,7 +1,5 @@
 #include "node/chain_store/branches/snapshots.hpp"
 
-#include "foundation/values/bytes/writer.hpp"
-
 namespace korvane::chain_store::branches {
 
 using ledger::Header;
@@ -46,7 +44,7 @@ Result<std::optional<Header>> CheckpointHeaders::header(std::uint64_t height,
   return entry->header;
 }
 
-std::expected<ByteView, HistoryError> HistoryRead::body(const Header& header) const {
+HistoryResult<ByteView> HistoryRead::body(const Header& header) const {
   const Id block_id = KORVANE_TRY(or_error(header.id(), HistoryError::capture_failed));
   const auto body =
       KORVANE_TRY(or_error(snapshot_.get(BODIES, block_id), HistoryError::capture_failed));
@@ -54,22 +52,20 @@ std::expected<ByteView, HistoryError> HistoryRead::body(const Header& header) co
   return *body;
 }
 
-std::expected<std::uint64_t, HistoryError> HistoryRead::size(const Header& header,
-                                                             std::uint64_t most_body_bytes) const {
+HistoryResult<std::uint64_t> HistoryRead::size(const Header& header,
+                                               std::uint64_t most_body_bytes) const {
   const ByteView body = KORVANE_TRY(this->body(header));
   if (body.size() > most_body_bytes) return std::unexpected(HistoryError::capacity_exceeded);
   return Header::BYTES + body.size();
 }
 
-std::expected<Bytes, HistoryError> HistoryRead::frame(const Header& header) const {
+HistoryResult<FrameView> HistoryRead::frame(const Header& header) const {
   const ByteView body = KORVANE_TRY(this->body(header));
   const auto encoded = KORVANE_TRY(or_error(header.encode(), HistoryError::capture_failed));
-  ByteWriter frame(Header::BYTES + body.size());
-  frame.bytes(encoded).bytes(body);
-  return std::move(frame).take();
+  return FrameView{encoded, body};
 }
 
-std::expected<std::optional<Header>, HistoryError> HistoryRead::header(const Id& block_id) const {
+HistoryResult<std::optional<Header>> HistoryRead::header(const Id& block_id) const {
   const auto entry = KORVANE_TRY(
       or_error(find_entry(snapshot_, chain_id_, block_id), HistoryError::capture_failed));
   if (!entry) return std::nullopt;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "node/chain_store/branches/entry.hpp"
+#include "node/chain_store/store/history_read.hpp"
 #include "node/chain_store/store/records.hpp"
 
 // The file of branches as it was at one moment, for threads that do not own it. Old pages of the
@@ -35,22 +36,19 @@ class CheckpointHeaders {
   Id chain_id_;
 };
 
-// What historical captures are told.
-enum class HistoryError : std::uint8_t { body_unavailable, capacity_exceeded, capture_failed };
-
-// Blocks for historical captures. A frame is a header and the body behind it.
+// Blocks for historical captures.
 class HistoryRead {
  public:
   HistoryRead(database::ReadTransaction snapshot, const Id& chain_id)
       : snapshot_(std::move(snapshot)), chain_id_(chain_id) {}
 
-  std::expected<std::uint64_t, HistoryError> size(const ledger::Header& header,
-                                                  std::uint64_t most_body_bytes) const;
-  std::expected<Bytes, HistoryError> frame(const ledger::Header& header) const;
-  std::expected<std::optional<ledger::Header>, HistoryError> header(const Id& block_id) const;
+  HistoryResult<std::uint64_t> size(const ledger::Header& header,
+                                    std::uint64_t most_body_bytes) const;
+  HistoryResult<FrameView> frame(const ledger::Header& header) const;
+  HistoryResult<std::optional<ledger::Header>> header(const Id& block_id) const;
 
  private:
-  std::expected<ByteView, HistoryError> body(const ledger::Header& header) const;
+  HistoryResult<ByteView> body(const ledger::Header& header) const;
 
   database::ReadTransaction snapshot_;
   Id chain_id_;

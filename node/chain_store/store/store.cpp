@@ -88,6 +88,12 @@ Result<std::optional<std::uint64_t>> Store::body_availability(std::uint64_t heig
   return compact.body_length;
 }
 
+HistoryResult<HistoryRead> Store::historical_read() const {
+  if (!ensure_exportable()) return std::unexpected(HistoryError::capture_failed);
+  auto read = KORVANE_TRY(or_error(database_.read(), HistoryError::capture_failed));
+  return HistoryRead(std::move(read), engine_.genesis().rules().network_id, engine_.height());
+}
+
 // The head record that belongs to the engine's block, made from the index.
 Result<HeadRecord> Store::durable_head(const database::ReadTransaction& read) const {
   HeadRecord head{

@@ -9,6 +9,7 @@
 #include "node/chain_store/generations/generation_control.hpp"
 #include "node/chain_store/store/authentication.hpp"
 #include "node/chain_store/store/finalized_floor.hpp"
+#include "node/chain_store/store/history_read.hpp"
 
 namespace korvane::chain_store {
 
@@ -75,6 +76,8 @@ class Store {
   // Whether file and engine agree on the newest block.
   Result<> ensure_exportable() const;
   Result<CheckpointRevision> checkpoint_revision() const;
+  // The chain as it is now, for another thread.
+  HistoryResult<HistoryRead> historical_read() const;
 
   // Is told of each block once it is on disk, before the engine moves on to it.
   void observe(std::shared_ptr<ledger::CommitObserver> observer) {

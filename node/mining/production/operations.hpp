@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "chain/ledger/blocks/pending_operations.hpp"
 #include "chain/ledger/execution/engine.hpp"
+#include "node/block_building/templates/prepared_block.hpp"
 #include "node/peers/messages/control_messages.hpp"
 
 namespace korvane::mining {
@@ -16,7 +16,7 @@ class Operations {
    public:
     virtual ~Submission() = default;
 
-    virtual ledger::PendingOperations operations() const = 0;
+    virtual void add_to(block_building::BlockContent& content) const = 0;
     // What became of it: one of the two is called. The reason is a short word.
     virtual void failed(std::string_view reason) = 0;
     virtual void committed(const ledger::CommittedBlock& block) = 0;

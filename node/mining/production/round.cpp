@@ -180,7 +180,7 @@ Outcome<std::optional<Round::Draft>> Round::prepare() {
 
     draft.stages.assembly = context_.clock->monotonic();
     block_building::BlockContent content{std::max(now, chain.median_of() + 1), {}, {}};
-    if (draft.request) content.operations = draft.request->operations();
+    if (draft.request) draft.request->add_to(content);
     chain_driver::TemplateRequest request{slots_, recipient_, std::move(content)};
     auto made = overlap_ > 0 ? driver->prepare_overlapping_template(std::move(request))
                              : driver->prepare_block(std::move(request));

@@ -1,5 +1,9 @@
 #include "foundation/values/json/json.hpp"
+<<<<<<< HEAD
 #include "node/bootstrap/run/run.hpp"
+=======
+#include "node/local_services/mailbox/operations_commands.hpp"
+>>>>>>> main
 #include "node/runtime/commands/command.hpp"
 #include "node/runtime/commands/setup_commands.hpp"
 #include "node/runtime/commands/store_commands.hpp"
@@ -31,6 +35,12 @@ Result<JsonValue> start_from_checkpoint(Arguments given, const ProofSystem& proo
 Result<std::string> silent(Result<> result) {
   KORVANE_TRY(std::move(result));
   return "";
+}
+
+Result<std::string> switch_template_refresh(Arguments given) {
+  if (given[1] != "enable" && given[1] != "disable") return fail("expected enable or disable");
+  return printed(
+      local_services::operations::set_template_refresh(given[0], given[1] == "enable", given[2]));
 }
 
 }  // namespace
@@ -76,6 +86,18 @@ std::vector<Command> commands(const ProofSystem& proofs) {
        [proofs](Arguments given) { return printed(start_from_checkpoint(given, proofs)); }},
       {"status DIRECTORY",
        [](Arguments given) { return printed(service_files::exported_status(given[0])); }},
+      {"submit-operations DIRECTORY PUBLIC_BUNDLE_FILE RUN_ID PARENT NEXT_HEIGHT "
+       "--expected-genesis ID",
+       [](Arguments given) {
+         return printed(local_services::operations::submit(
+             given[0], given[1], {given[2], given[3], given[4]}, given[5]));
+       }},
+      {"operations-result DIRECTORY RUN_ID",
+       [](Arguments given) {
+         return printed(local_services::operations::result(given[0], given[1]));
+       }},
+      {"operations-template-refresh DIRECTORY enable|disable --expected-genesis ID",
+       switch_template_refresh},
       {"stop DIRECTORY EXPECTED_RUN_ID",
        [](Arguments given) {
          return silent(service_files::request_stop_expected(given[0], given[1]));

@@ -57,6 +57,7 @@ Result<> run_main_loop(Resident& node, const NodeThread& network, std::uint64_t&
     if (network.finished()) return fail("resident network owner exited unexpectedly");
     KORVANE_TRY(look_after_chain(node));
     KORVANE_TRY(node.headers->tick());
+    if (node.operations) node.operations->write_outcome();
     if (std::chrono::steady_clock::now() >= next_status) {
       KORVANE_TRY(export_status(node, Phase::networking, ++status_sequence));
       next_status = std::chrono::steady_clock::now() + STATUS_EVERY;

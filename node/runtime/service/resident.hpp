@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "node/chain_driver/acceptance/driver.hpp"
+#include "node/local_services/mailbox/operations_mailbox.hpp"
 #include "node/mining/production/status.hpp"
 #include "node/runtime/service/proof_upkeep.hpp"
 #include "node/service_files/configuration/configuration.hpp"
@@ -37,6 +38,8 @@ struct Resident {
   ProofUpkeep proofs;  // of the main loop alone
   // Of the blocks that this node makes itself, if it does.
   Guarded<mining::ProductionStatus> production = Guarded<mining::ProductionStatus>();
+  // What operators want of the next block. Missing if its folder cannot be used.
+  std::unique_ptr<local_services::operations::Mailbox> operations = {};
   // New blocks on their way through the node. It works on what stands above.
   std::unique_ptr<sync::BlockTraffic> blocks = {};
 };

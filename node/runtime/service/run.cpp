@@ -1,5 +1,7 @@
 #include "node/runtime/service/run.hpp"
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <thread>
 
@@ -11,12 +13,15 @@
 #include "node/local_services/sockets/submission.hpp"
 #include "node/mining/production/producer.hpp"
 #include "node/mining/search/memory_rule.hpp"
+#include "node/runtime/service/directory_service.hpp"
 #include "node/runtime/service/environment.hpp"
 #include "node/runtime/service/main_loop.hpp"
+#include "node/runtime/service/operator_requests.hpp"
 #include "node/runtime/service/status_file.hpp"
 #include "node/runtime/service/stop_watch.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/service_files/run/lease.hpp"
+#include "node/service_files/run/lookup_socket.hpp"
 #include "node/service_files/run/publication.hpp"
 #include "node/sync/sessions/network_owner.hpp"
 
@@ -63,6 +68,19 @@ std::shared_ptr<service_files::Recorder> record_events(Driver& driver, const std
   return recorder;
 }
 
+// A node that serves others answers lookups also if nobody has chosen a place for that.
+Result<> choose_lookup_socket(const std::string& directory, Configuration& configuration) {
+  const bool serves = configuration.role == service_files::Role::bootstrap ||
+                      configuration.role == service_files::Role::validator;
+  if (!configuration.directory_anchor || configuration.directory_lookup_socket || !serves) {
+    return {};
+  }
+  auto path = service_files::prepare_runtime_socket(directory, geteuid());
+  if (!path) return fail("Directory lookup socket setup failed: " + path.error().text);
+  configuration.directory_lookup_socket = *std::move(path);
+  return {};
+}
+
 // What a node needs that makes blocks itself.
 struct MiningSetup {
   service_files::MiningPreferences preferences;
@@ -92,7 +110,7 @@ mining::Context mining_context(Resident& node, const MiningSetup& setup) {
 Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis& genesis,
                std::shared_ptr<const NativeIdentity> identity,
                std::shared_ptr<mesh::Preparation> port_mapping,
-               const std::optional<MiningSetup>& mining) {
+               const std::optional<MiningSetup>& mining, unsigned registration_zero_bits) {
   // Whatever ends this ends the threads first.
   struct StopThreads {
     ~StopThreads() { stop.cancel(); }
@@ -105,16 +123,19 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
                                                         .genesis = genesis,
                                                         .configuration = node.configuration,
                                                         .stop = node.stop}));
-  const sync::NetworkSetup setup{
-      genesis,
-      std::move(identity),
-      node.configuration,
-      {node.connections, node.budget},
-      sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop),
-      node.directory,
-      std::move(port_mapping)};
+  auto session = sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop);
+  const auto directory = DirectoryService::start(node, genesis, registration_zero_bits);
+  if (directory) session.directory = &directory->exchange();
+  const sync::NetworkSetup setup{genesis,
+                                 std::move(identity),
+                                 node.configuration,
+                                 {node.connections, node.budget},
+                                 std::move(session),
+                                 node.directory,
+                                 std::move(port_mapping)};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
+  std::optional<OperatorRequests> operations;
   std::optional<mining::Context> production;
   std::optional<Thread> submissions;
   std::optional<NodeThread> network, admission, producer;
@@ -136,6 +157,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
 
   if (mining) {
     production.emplace(mining_context(node, *mining));
+    if (node.operations) production->operations = &operations.emplace(node, *node.operations);
     const auto produce = [&] { return mining::run(*production, *mining->staging); };
     producer = KORVANE_TRY(or_text(NodeThread::start("zer2-native-producer", produce),
                                    "resident producer creation failed"));
@@ -152,6 +174,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
   if (Result<> ended = network->join("resident network worker panicked"); !ended) outcome = ended;
   if (Result<> ended = stop_watch.finish(); !ended && outcome) outcome = ended;
   node.events->finish();
+  if (node.operations) node.operations->finish();
   const Result<> written =
       export_status(node, outcome ? Phase::stopped : Phase::error, status_sequence + 1);
   return outcome ? written : outcome;
@@ -176,6 +199,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                           "existing versioned identity unavailable; keys are never regenerated")));
   Configuration configuration =
       KORVANE_TRY(Configuration::load(home, configuration_path, genesis, *identity));
+  KORVANE_TRY(choose_lookup_socket(home, configuration));
   if (configuration.randomx_mode) {
     KORVANE_TRY(mining::admit_mode(*configuration.randomx_mode));
   }
@@ -234,11 +258,15 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 std::move(headers),
                 sync::NetworkStatus(network_settings),
                 std::move(upkeep)};
+  auto operations = local_services::operations::Mailbox::open(
+      home, {node.run.run_id, genesis.rules().network_id, genesis.genesis_id()});
+  if (operations) node.operations = *std::move(operations);
   if (mining) {
     node.production.lock_always()->local_blocks =
         mining::LocalBlocks::read(home, genesis.rules().network_id);
   }
-  return serve(node, signals, genesis, identity, std::move(port_mapping), mining);
+  return serve(node, signals, genesis, identity, std::move(port_mapping), mining,
+               proofs.registration_zero_bits);
 }
 
 }  // namespace korvane::runtime

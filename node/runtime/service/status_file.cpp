@@ -25,18 +25,28 @@ void append(JsonObject& status, JsonObject more) {
   std::ranges::move(more, std::back_inserter(status));
 }
 
+JsonValue operations_error(const Resident& node) {
+  if (!node.operations) return "local_operations_unavailable";
+  return node.operations->error();
+}
+
 // What every status has.
 JsonObject common(const Resident& node, std::uint64_t sequence, std::uint64_t now) {
-  return {
+  JsonObject status{
       {"elapsed_monotonic_ms",
        milliseconds(elapsed(node.started, std::chrono::steady_clock::now()))},
       {"historical_proof_replay", false},
+      {"operations_error", operations_error(node)},
       {"process_id", node.run.process_id},
       {"run_id", node.run.run_id},
       {"schema_version", 2u},
       {"sequence", sequence},
       {"updated_unix_ms", now},
   };
+  if (node.operations && node.operations->template_refresh()) {
+    status.push_back({"operations_template_refresh", true});
+  }
+  return status;
 }
 
 JsonObject without_chain(Phase phase) {

@@ -1,29 +1,76 @@
-// Serves what a node exports for wallets.
+// Serves what a node exports for wallets, and short addresses beside it.
 
+#include <fstream>
 #include <thread>
 
 #include "node/runtime/service/stop_signals.hpp"
+#include "node/service_files/run/genesis_file.hpp"
 #include "tools/lab/publication/wallet_service.hpp"
+#include "tools/lab/wallet/directory.hpp"
+#include "tools/lab/wallet/faults.hpp"
 
 namespace korvane::lab {
 namespace {
+
+using web_client::WebServer;
+
+std::string content(const std::string& path) {
+  std::ifstream stream(path, std::ios::binary);
+  std::string text{std::istreambuf_iterator<char>(stream), {}};
+  if (text.empty()) give_up("there is nothing to read in " + path);
+  return text;
+}
+
+Answers directory_of(const Call& call, const std::string& node, const std::string& fault) {
+  if (!call.has("--directory") && !call.has("--copy")) return {};
+  const auto genesis =
+      need(service_files::load_genesis(node, need(service_files::genesis_identifier(node))));
+  const addresses::Chain chain{genesis.rules().network_id, genesis.genesis_id()};
+  const auto seed = from_hex<32>(call.text("--directory-key", to_hex(DIRECTORY_KEY_SEED)));
+  if (!seed) give_up("a key has 64 hexadecimal digits");
+  if (fault == "fork") return forked_directory(chain, *seed);
+  if (call.has("--directory")) {
+    return signed_directory(chain, *seed, call.text("--directory", ""));
+  }
+  const std::string origin = call.text("--copy", ""), root = content(call.text("--root", ""));
+  return fault == "forged" ? forged_directory(chain, *seed, origin, root)
+                           : copied_directory(chain, *seed, origin, root);
+}
 
 Result<> serve(const Call& call) {
   if (call.arguments().size() != 1) give_up("name the folder of a node, or of an export");
   const auto address = system::SocketAddress::parse(call.text("--listen", "127.0.0.1:0"));
   if (!address) give_up("an address looks like 127.0.0.1:8080");
+  const std::string node = std::filesystem::absolute(call.arguments()[0]);
+  const std::string fault = call.text("--bad", "");
+  const std::string certificate =
+      call.has("--certificate") ? content(call.text("--certificate", "")) : "";
+
   const runtime::StopSignals signals;
-  const WalletService service(std::filesystem::absolute(call.arguments()[0]), *address);
-  say("http://{}", service.address().text());
+  const WalletService files(node);
+  const Answers directory = directory_of(call, node, fault);
+  const Answers honest = [&](const WebServer::Request& request) {
+    if (directory && request.target.starts_with("/directory/")) return directory(request);
+    return files.answer(request);
+  };
+  const auto server = need(WebServer::start(*address, certificate, spoiled(honest, fault)));
+  say("{}", server->origin());
   while (!signals.received()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
   return {};
 }
 
-const Subcommand SERVE{"history serve",
-                       "Answers wallets from what a node exports, until it is interrupted",
-                       serve,
-                       {{"--listen", "ADDRESS", "where (127.0.0.1:0, a free port)"}},
-                       "DIR"};
+const Subcommand SERVE{
+    "history serve",
+    "Answers wallets from what a node exports, until it is interrupted",
+    serve,
+    {{"--listen", "ADDRESS", "where (127.0.0.1:0, a free port)"},
+     {"--certificate", "FILE", "over HTTPS, with this certificate and its key"},
+     {"--directory", "FILE", "signs a directory of short addresses, whose records lie there"},
+     {"--copy", "ORIGIN", "copies that directory from another service"},
+     {"--root", "FILE", "the root certificate which vouches for that one"},
+     {"--directory-key", "SEED", "of the directory, if it is not the laboratory's"},
+     {"--bad", "KIND", "is " + fault_names()}},
+    "DIR"};
 
 }  // namespace
 }  // namespace korvane::lab

@@ -215,8 +215,9 @@ TEST(WorkRecord, IsBelievedOnlyWhereTheKeychainPointsToIt) {
   must(commit(first, 1));
   EXPECT_EQ(refusal(commit(second, 2)), "Wallet work credential could not be committed.");
   EXPECT_EQ(must(load()).summary()[0], 1);
+  EXPECT_EQ(open().head()->height, 1u);
   EXPECT_TRUE(equal(must(load()).prefix(), Bytes{1, 2, 3}));
-  EXPECT_EQ(must(load()).checkpoint->bytes[0], 5);
+  EXPECT_EQ(open().checkpoint()->bytes[0], 5);
   EXPECT_EQ(refusal(load(1)), CLOSED);
 
   // An older copy comes back.

@@ -60,6 +60,34 @@ class StoreTest : public testing::Test {
   StoredChain chain_{folder_.path(), pool()};
 };
 
+TEST_F(StoreTest, HandsOutPastBlocksToAnotherThread) {
+  Store store = created(2);
+  const ledger::Header first = must(store.compact(1)).header;
+  const HistoryRead before = store.historical_read().value();
+  grow(store, 1);
+  EXPECT_EQ(before.header(0).value(), std::nullopt);
+  EXPECT_EQ(before.header(2).value()->id().value(), id_at(store, 2));
+  EXPECT_EQ(before.header(3).value(), std::nullopt);
+
+  const FrameView frame = before.frame(first).value();
+  EXPECT_EQ(frame.header, first.encode().value());
+  EXPECT_TRUE(first.verify_body(frame.body, frame.body.size()));
+  EXPECT_EQ(before.size(first), frame.size());
+  ledger::Header other = first;
+  other.nonce ^= 1;
+  EXPECT_EQ(before.size(other).error(), HistoryError::body_unavailable);
+
+  {
+    auto write = store.write().value();
+    ASSERT_TRUE(write.erase(BLOCKS, 1));
+    ASSERT_TRUE(write.commit());
+  }
+  EXPECT_EQ(before.frame(first)->size(), frame.size());
+  const HistoryRead after = store.historical_read().value();
+  EXPECT_EQ(after.size(first), frame.size());
+  EXPECT_EQ(after.frame(first).error(), HistoryError::body_unavailable);
+}
+
 struct Observer final : ledger::CommitObserver {
   void committed(const ledger::Header& header) override { heights.push_back(header.height); }
   std::vector<std::uint64_t> heights;

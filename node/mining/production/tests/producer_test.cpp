@@ -126,7 +126,9 @@ TEST_F(RoundTest, MakesOneBlockAfterTheOther) {
 struct Request final : Operations {
   struct Taken final : Submission {
     explicit Taken(Request& by) : request(by) {}
-    ledger::PendingOperations operations() const override { return request.operations; }
+    void add_to(block_building::BlockContent& content) const override {
+      content.operations = request.operations;
+    }
     void failed(std::string_view reason) override { request.answers.emplace_back(reason); }
     void committed(const ledger::CommittedBlock& block) override {
       request.answers.push_back("block " + std::to_string(block.height));

@@ -1,0 +1,75 @@
+#include "desktop/application/start/wallet.hpp"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <utility>
+
+#include "desktop/application/commands/wallet_commands.hpp"
+#include "desktop/launch_config/launch_config.hpp"
+#include "desktop/wallet/worker/worker_process.hpp"
+
+namespace korvane::application {
+namespace {
+
+constexpr const char* PROGRESS = "KORVANE_WALLET_PROGRESS";
+constexpr const char* HAND_BACK = "KORVANE_WALLET_REFRESH_SESSION";
+
+// Language and keychain are found by it.
+std::vector<std::string> worker_environment() {
+  std::vector<std::string> kept;
+  for (char** entry = environ; *entry != nullptr; ++entry) {
+    const std::string_view text = *entry;
+    const std::string_view name = text.substr(0, text.find('='));
+    if (name != PROGRESS && name != HAND_BACK) kept.emplace_back(text);
+  }
+  return kept;
+}
+
+// What a worker can do with the chain.
+wallet::Engine engine() { return {}; }
+
+// What goes on while the wallet is locked.
+wallet::FollowChain follow_chain(const wallet::InstalledChain&) { return {}; }
+
+}  // namespace
+
+Wallet::Wallet(const Services& services)
+    : worker_({.data_directory = services.data_directory,
+               .scope = wallet::custody_scope(services.network.chain()),
+               .dialogs = services.dialogs,
+               .screen = services.screen,
+               .clock = services.clock,
+               .hold = hold_,
+               .send_event =
+                   [this](const std::string& name, const JsonValue& value) {
+                     if (application_ != nullptr) application_->send_event(name, value);
+                   },
+               .environment = worker_environment(),
+               .review_recipient = [&network = services.network](
+                                       const std::string& full_address,
+                                       const wallet::ShortRecipientReview& review,
+                                       const Cancellation& cancellation) -> CommandResult<> {
+                 KORVANE_TRY(network.short_addresses().authorize_review(full_address, review,
+                                                                        cancellation));
+                 return {};
+               },
+               .follow_chain = follow_chain(services.network.chain())}) {}
+
+void Wallet::join(Application& application) {
+  application_ = &application;
+  add_wallet_commands(application.commands(), application.steps(), worker_);
+}
+
+int run_wallet_worker(std::span<const std::string> arguments, platform::Keychain& keychain) {
+  const auto chain = [](const platform::Path& data) {
+    return wallet::release_chain(launch_config::load_installed(data));
+  };
+  return wallet::run_worker(arguments, {.installed_chain = chain,
+                                        .keychain = keychain,
+                                        .engine = engine(),
+                                        .reports_progress = std::getenv(PROGRESS) != nullptr,
+                                        .hands_back = std::getenv(HAND_BACK) != nullptr});
+}
+
+}  // namespace korvane::application

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <atomic>
+#include <span>
+#include <string>
+
+#include "desktop/application/start/network.hpp"
+#include "desktop/platform/keychain.hpp"
+#include "desktop/wallet/session/worker.hpp"
+
+namespace korvane::application {
+
+// The wallet of this installation, as the window and the laboratory both have it. Outlives the
+// application that it joins.
+class Wallet {
+ public:
+  struct Services {
+    std::optional<platform::Path> data_directory;
+    Network& network;
+    platform::Dialogs& dialogs;
+    prompts::Screen screen;
+    const Clock& clock;
+  };
+  explicit Wallet(const Services& services);
+
+  // Adds its commands and steps. From now on the page hears of it.
+  void join(Application& application);
+
+  wallet::Worker& worker() { return worker_; }
+  wallet::UpdateHold& hold() { return hold_; }
+
+ private:
+  wallet::UpdateHold hold_;
+  Application* application_ = nullptr;  // set before anything runs
+  wallet::Worker worker_;
+};
+
+// What this program is when the wallet starts it: `wallet::WORKER_ARGUMENT`.
+int run_wallet_worker(std::span<const std::string> arguments, platform::Keychain& keychain);
+
+}  // namespace korvane::application

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <functional>
+
+#include "desktop/wallet/scan/certificates.hpp"
+#include "desktop/wallet/scan/in_background.hpp"
+#include "desktop/wallet/scan/public_work.hpp"
+#include "desktop/wallet/scan/saved_scans.hpp"
+#include "desktop/wallet/scan/served_chain.hpp"
+#include "desktop/wallet/services/release_chain.hpp"
+#include "foundation/concurrency/time/clock.hpp"
+
+namespace korvane::wallet {
+
+// How far a scan is, and a payment that was just found in a block. Neither number ever falls.
+struct ScanProgress {
+  std::uint64_t done = 0;
+  std::uint64_t all = 0;
+  struct Found {
+    Id statement;
+    std::uint64_t height = 0;
+  };
+  std::optional<Found> found;
+};
+
+// What one operation scans with.
+struct ScanTools {
+  const ReleaseChain& chain;
+  const SealedRecords& records;
+  platform::Keychain& keychain;
+  // The payments to look for. None stands there twice.
+  std::span<const TrackedPayment> tracked;
+  WorkerPool& pool;
+  RoundTiming& timing;
+  const Clock& clock;
+  std::function<void(const ScanProgress&)> report;
+  Cancellation cancellation;
+};
+
+// Brings a wallet up to date with one service after the other. What one has shown and the next one
+// has too is not read again.
+class ChainScan {
+  // The next page is fetched while one is applied.
+  using PageAhead = std::optional<InBackground<ServiceResult<ServedPage>>>;
+
+ public:
+  // `public_work` outlives this; null pointer: there is none.
+  ChainScan(const ScanTools& tools, const ServiceClient& client, const PublicWork* public_work,
+            std::filesystem::path receipts);
+
+  // A wallet that knows no block yet.
+  Result<wallet_engine::LightState> fresh() const;
+  // A point that is believed, beside those that were saved.
+  void offer(ScanPoint point);
+
+  // Up to the newest block of this service, which must hold what is final.
+  ServiceResult<> follow(const std::string& origin, const Head& head,
+                         const Certificates& certificates);
+  const ScanPoint& point() const { return *point_; }
+  ScanPoint take() { return *std::exchange(point_, std::nullopt); }
+  SavedScans& saved() { return saved_; }
+
+ private:
+  ServiceResult<> choose_start(const ServedChain& served);
+  enum class Moved : std::uint8_t { stayed, goes_on, elsewhere };
+  ServiceResult<Moved> move_on(ServedChain& served);
+  // Nothing: the scan goes on at another place.
+  ServiceResult<std::optional<ServedPage>> take_page(ServedChain& served, PageAhead& ahead);
+  ServiceResult<> apply(const ServedChain& served, ServedPage page);
+  Result<> append(const ServedBlock& block, const std::optional<Id>& work);
+  Result<> save_now_and_then(std::uint64_t target);
+  void report(std::uint64_t all, const std::optional<ScanProgress::Found>& found = {});
+
+  const ScanTools& tools_;
+  const ServiceClient& client_;
+  const PublicWork* public_work_;
+  std::filesystem::path receipts_;
+  SavedScans saved_;
+  std::optional<ScanPoint> point_;
+  Instant last_saved_;
+  int reorganizations_ = 0;
+  ScanProgress shown_;
+};
+
+// The head of a service, if it may be the goal of a scan.
+ServiceResult<> check_goal(const ScanTools& tools, const Head& head,
+                           const ledger::HistoryContext& context);
+
+}  // namespace korvane::wallet

@@ -1,0 +1,53 @@
+#include "desktop/wallet/scan/finality.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+using wallet_engine::VerifiedCheckpoint;
+using Record = FixedBytes<VerifiedCheckpoint::BYTES>;
+
+const Finality PAUSED{{}, true};
+
+std::uint64_t height_of(const Record& record) { return load_le<std::uint64_t>(record.data() + 32); }
+
+}  // namespace
+
+Result<Finality> settle_finality(const SealedRecords& records,
+                                 const wallet_engine::LightState& state,
+                                 const std::optional<VerifiedCheckpoint>& shown,
+                                 const std::optional<Record>& attested) {
+  const auto stored = records.load(CHECKPOINT_RECORD);
+  // What cannot be read may have said more than others know.
+  if (!stored) return PAUSED;
+  std::optional<Record> known;
+  if (*stored) {
+    // A byte more stands behind one that this wallet's chain has contradicted.
+    if ((*stored)->size() != Record::size()) return PAUSED;
+    known = fixed_bytes(ByteView(**stored).first<Record::size()>());
+  }
+  if (known && attested && *known != *attested) {
+    if (height_of(*known) == height_of(*attested)) return PAUSED;
+    const bool attested_is_higher = height_of(*attested) > height_of(*known);
+    if (!state.restore_local_checkpoint(attested_is_higher ? *known : *attested)) return PAUSED;
+    if (attested_is_higher) known = attested;
+  } else if (!known) {
+    known = attested;
+  }
+
+  std::optional<VerifiedCheckpoint> restored;
+  if (known) {
+    const auto checkpoint = state.restore_local_checkpoint(*known);
+    if (!checkpoint) {
+      if (shown && shown->height >= height_of(*known)) {
+        KORVANE_TRY(records.save(CHECKPOINT_RECORD, {*known, Bytes{1}}));
+      }
+      return PAUSED;
+    }
+    restored = *checkpoint;
+  }
+  if (!shown || (restored && restored->height >= shown->height)) return Finality{restored, false};
+  KORVANE_TRY(records.save(CHECKPOINT_RECORD, {shown->local_record()}));
+  return Finality{shown, false};
+}
+
+}  // namespace korvane::wallet

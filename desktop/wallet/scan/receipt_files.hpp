@@ -1,0 +1,50 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+
+#include "foundation/system/files/lock_file.hpp"
+#include "foundation/system/files/private_file.hpp"
+#include "foundation/values/bytes/bytes.hpp"
+
+// Receipts of blocks that the application fetches while no wallet is open, one file each:
+// "HEIGHT-BLOCKID.receipt". The header of a block commits to every byte, so nobody need trust them.
+namespace korvane::wallet {
+
+// For scans. Nothing if there is none, for whatever reason.
+std::optional<Bytes> read_receipt(const std::filesystem::path& directory, std::uint64_t height,
+                                  const Id& block_id);
+
+// For whoever fetches them. There is one at a time.
+class ReceiptCache {
+ public:
+  static constexpr std::uint64_t MOST_BYTES = std::uint64_t{256} << 20;  // and as much stays free
+
+  // Nothing: somebody else has it, or there is none to be had.
+  static std::optional<ReceiptCache> open(const std::filesystem::path& directory);
+
+  bool contains(std::uint64_t height, const Id& block_id) const;
+  // Whether receipts above the floor may still fit.
+  bool has_room() const;
+  // False: it was not kept.
+  bool store(std::uint64_t height, const Id& block_id, ByteView receipt);
+
+  // Wallets have what lies up to here: it is not kept, and makes room for the rest.
+  void set_floor(std::uint64_t height) { floor_ = height; }
+  std::uint64_t floor() const { return floor_; }
+
+ private:
+  using Key = std::pair<std::uint64_t, std::string>;
+
+  ReceiptCache(system::PrivateDirectory directory, system::LockFile lock, std::string path);
+  bool drop_lowest();
+
+  system::PrivateDirectory directory_;
+  system::LockFile lock_;
+  std::string path_;
+  std::map<Key, std::uint64_t> sizes_;
+  std::uint64_t total_ = 0;
+  std::uint64_t floor_ = 0;
+};
+
+}  // namespace korvane::wallet

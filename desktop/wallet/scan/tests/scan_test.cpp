@@ -1,0 +1,220 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "desktop/platform/testing/file_keychain.hpp"
+#include "desktop/wallet/records/tests/wallet.hpp"
+#include "desktop/wallet/scan/chain_view.hpp"
+#include "desktop/wallet/testing/chain_service.hpp"
+#include "desktop/wallet_engine/testing/payment_network.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+using Fault = ChainServices::Fault;
+
+// One wallet and the network that it belongs to.
+struct Scan : testing::Test {
+  ChainForWallets chain() {
+    ChainForWallets all;
+    for (std::uint64_t i = 1; i <= network.height(); ++i) all.blocks.push_back(network.block(i));
+    return all;
+  }
+  Bytes certificate(const ChainForWallets& of, std::uint64_t anchor, std::uint64_t head) {
+    const ledger::Genesis& genesis = network.genesis();
+    const Id& id = genesis.rules().network_id;
+    const auto block_id = [&](std::uint64_t height) {
+      return ledger::Header::decode(of.blocks[height - 1].header, id).value().id().value();
+    };
+    const auto& roster = genesis.governance().roster();
+    const ledger::Statement statement{
+        id, anchor, block_id(anchor), head, block_id(head), roster.sequence, roster.digest(id)};
+    const auto encoded =
+        ledger::Certificate{statement, {governors.vote(statement, 0), governors.vote(statement, 1)}}
+            .encode();
+    return Bytes(encoded->begin(), encoded->end());
+  }
+
+  SealedRecords records() const {
+    const WalletScope& scope = services.release().scope;
+    SessionMaterial material{scope.network, 0, {}};
+    material.secret.data()[0] = 3;
+    return must(SealedRecords::open(wallet.custody_file, scope, material));
+  }
+  const proofs::PaymentAddress& address() {
+    static const auto keys = must(wallet_engine::WalletKeys::from_seed(
+        network.genesis().rules().network_id, records().material().secret, 0));
+    return keys.address();
+  }
+
+  // All that it has read.
+  void forget() {
+    for (const auto* record :
+         {"scan-complete", "scan-cursor", "scan-cursor-2", "scan-attested", "verified-head"}) {
+      must(records().folder().remove(record));
+    }
+  }
+
+  ServiceResult<ChainView> scan(std::span<const TrackedPayment> tracked = {}) {
+    return scan(tracked, pool);
+  }
+  ServiceResult<ChainView> scan(std::span<const TrackedPayment> tracked, WorkerPool& workers) {
+    const auto own = records();
+    platform::FileKeychain keychain(wallet.home.path("keychain"));
+    RoundTiming timing(std::nullopt);
+    const SystemClock clock;
+    shown.clear();
+    const ScanTools tools{
+        services.release(), own, keychain, tracked, workers, timing, clock, report, {}};
+    auto view = scan_services(tools, wallet.home.path());
+    for (std::size_t i = 1; i < shown.size(); ++i) {
+      EXPECT_GE(shown[i].done, shown[i - 1].done);
+      EXPECT_GE(shown[i].all, shown[i - 1].all);
+    }
+    read = timing.verify.blocks;
+    return view;
+  }
+
+  WorkerPool pool{"scan", 4};
+  wallet_engine::PaymentNetwork network{pool};
+  ledger::Governors governors;
+  WalletForTests wallet;
+  ChainServices services{network.genesis()};
+  std::vector<ScanProgress> shown;
+  std::function<void(const ScanProgress&)> report = [this](const ScanProgress& progress) {
+    shown.push_back(progress);
+  };
+  std::uint64_t read = 0;  // blocks in the last scan, those of a cache too
+};
+
+}  // namespace
+
+TEST_F(Scan, OneGoodServiceIsEnough) {
+  network.add_blocks(30);
+  network.add_block(address(), 1000);
+  network.add_blocks(9);
+  const auto good = chain();
+  services.serve(good);
+  const auto view = must(scan());
+  EXPECT_EQ(view.head().height, 40u);
+  EXPECT_EQ(view.service, (WalletService{1, 3}));
+  EXPECT_EQ(view.state.wallet().size(), 5u);
+  EXPECT_TRUE(view.persisted);
+  EXPECT_FALSE(view.finality.paused);
+
+  auto old = good;
+  old.blocks.resize(20);
+  const struct {
+    Fault first, second;
+    std::size_t failed;
+  } cases[] = {{Fault::dead, Fault::damaged, 1}, {Fault::busy, Fault::dead, 0}};
+  for (const auto& [first, second, failed] : cases) {
+    forget();
+    services.serve(good);
+    services.disturb(0, first);
+    services.disturb(1, second);
+    const auto found = must(scan());
+    EXPECT_EQ(found.service.index, 3u);
+    EXPECT_EQ(found.failed_services.size(), failed);
+    EXPECT_EQ(found.state.fingerprint(), view.state.fingerprint());
+  }
+  // A service whose node has lost its peers.
+  services.serve(good);
+  services.serve(0, old);
+  services.serve(1, old);
+  EXPECT_EQ(must(scan()).head().height, 40u);
+
+  for (std::size_t i = 0; i < 3; ++i) services.disturb(i, Fault::dead);
+  EXPECT_EQ(scan().error(), origin_unavailable());
+}
+
+TEST_F(Scan, ABranchWithoutTheFinalBlockIsRefused) {
+  network.add_blocks(40);
+  auto honest = chain();
+  honest.certificate = certificate(honest, 10, 36);
+  // It leaves the chain below the final block, is longer, and pays.
+  network.orphan(35);
+  network.add_block(address(), 1'000'000);
+  network.add_blocks(40);
+  const auto forged = chain();
+
+  services.serve(honest);
+  services.serve(0, forged);
+  const auto view = must(scan());
+  EXPECT_EQ(view.service.index, 2u);
+  EXPECT_EQ(view.head().height, 40u);
+  EXPECT_EQ(view.state.wallet().size(), 0u);
+  EXPECT_EQ(view.finality.checkpoint->height, 10u);
+  EXPECT_EQ(view.failed_services.size(), 1u);
+
+  // Two of them hide the certificate, and one is enough.
+  services.serve(1, forged);
+  EXPECT_EQ(must(scan()).service.index, 3u);
+  // Without any answer about it nobody goes on.
+  services.serve(honest);
+  EXPECT_EQ(must(scan()).finality.checkpoint->height, 10u);
+}
+
+TEST_F(Scan, AnOrphanedBlockCostsFewBlocks) {
+  network.add_blocks(200);
+  services.serve(chain());
+  must(scan());
+  const auto received = services.receipts_served();
+  for (int round = 0; round < 5; ++round) {
+    network.orphan(1);
+    network.add_blocks(2 + static_cast<std::size_t>(round) * 7);
+    services.serve(chain());
+    const auto before = services.receipts_served();
+    EXPECT_EQ(must(scan()).head().height, network.height());
+    EXPECT_LT(services.receipts_served() - before, 100u);
+  }
+  EXPECT_EQ(received, 200u);
+}
+
+TEST_F(Scan, GoesOnWhereItWasKilled) {
+  network.add_blocks(8);
+  services.serve(chain());
+  const auto alone = must(scan()).state.fingerprint();
+  forget();
+  const auto live = [this] {
+    WorkerPool own_pool("scan", 1);
+    return scan({}, own_pool) ? 0 : 1;
+  };
+  const std::uint64_t changes = system::run_disturbed(live).changes;
+  std::mt19937_64 random(55);
+  for (int killed = 0; killed < 200;) {
+    const auto end = system::run_disturbed(live, system::Disturbance{.at = random() % changes});
+    if (!end.exit_status) {
+      ++killed;
+      continue;
+    }
+    // It has arrived, and the next one begins anew.
+    ASSERT_EQ(end.exit_status, 0);
+    forget();
+  }
+  EXPECT_EQ(must(scan()).state.fingerprint(), alone);
+  must(map_error(records().folder().directory().each_name([](const std::string& name) {
+    EXPECT_FALSE(name.starts_with(".")) << name;
+    return system::FileResult<>{};
+  }),
+                 file_error));
+}
+
+TEST_F(Scan, FindsThePaymentsThatAreWatched) {
+  network.add_blocks(3);
+  services.serve(chain());
+  const Id nobody{{7}};
+  const VerifiedHead tip = must(scan()).head();
+  const TrackedPayment at_tip{nobody, tip}, unknown{nobody, std::nullopt};
+
+  // Prepared at the tip, it cannot have been missed; of another one nobody knows.
+  const auto before = services.receipts_served();
+  EXPECT_TRUE(must(scan(std::span(&at_tip, 1))).index.checked_absent(nobody));
+  EXPECT_EQ(services.receipts_served(), before);
+  forget();
+  EXPECT_TRUE(must(scan(std::span(&unknown, 1))).index.checked_absent(nobody));
+  EXPECT_EQ(services.receipts_served(), before + 3);
+}
+
+}  // namespace korvane::wallet

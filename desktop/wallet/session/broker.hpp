@@ -1,0 +1,52 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "desktop/platform/dialogs.hpp"
+#include "desktop/prompts/prompt.hpp"
+#include "desktop/wallet/channel/channel.hpp"
+#include "desktop/wallet/channel/payment_requests.hpp"
+#include "desktop/wallet/channel/reply.hpp"
+#include "desktop/wallet/session/background_sync.hpp"
+#include "desktop/wallet/session/session.hpp"
+
+namespace korvane::wallet {
+
+// Whether the short address that a user has paid to still is what he was shown. `review` is what
+// came with the payment.
+using ReviewRecipient = std::function<CommandResult<>(
+    const std::string& full_address, const ShortRecipientReview& review, const Cancellation&)>;
+
+// Whom the questions of a worker reach.
+struct Answers {
+  Session& session;
+  platform::Dialogs& dialogs;
+  prompts::Screen screen;
+  SendEvent send_event;
+  ReviewRecipient review_recipient;
+  Cancellation cancellation;
+};
+
+// What one worker may ask for.
+struct Rights {
+  Session::Ticket ticket = 0;
+  std::size_t most_reply = 0;  // bytes
+  bool has_material = false;   // got the secret, and hence may not ask for passwords
+  bool hands_back = false;     // may give one back
+  bool silent = false;         // nobody has asked for it
+  bool pays = false;
+  bool asks_session = false;  // whether the wallet is still open
+};
+
+struct Served {
+  CommandResult<Reply> reply;
+  std::optional<SessionMaterial> material;
+  bool payment_confirmed = false;  // it may go out, whatever happens to the worker
+};
+
+// Answers a worker until its reply or the first thing that is wrong. Then the worker is of no more
+// use. Waits for it and for the user.
+Served serve(const Channel& channel, const Answers& answers, const Rights& rights);
+
+}  // namespace korvane::wallet

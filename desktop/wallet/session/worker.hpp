@@ -1,0 +1,134 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "desktop/wallet/records/scopes.hpp"
+#include "desktop/wallet/session/background_sync.hpp"
+#include "desktop/wallet/session/broker.hpp"
+#include "desktop/wallet/session/session.hpp"
+#include "desktop/wallet/session/update_hold.hpp"
+#include "foundation/concurrency/threads/threads.hpp"
+
+namespace korvane::wallet {
+
+// What is known of the public chain after following it for a while, without a wallet.
+struct Followed {
+  std::optional<std::uint64_t> verified_height;
+  std::optional<std::uint64_t> cached_height;
+};
+// Goes on from the block that the user's view has. Ends soon once `unwanted` is true.
+using FollowChain = std::function<Followed(const std::optional<AppliedView>& applied,
+                                           const std::function<bool()>& unwanted)>;
+
+// What a worker is started for. The words are those of `worker/operations.cpp`.
+struct Operation {
+  std::string word;
+  std::optional<SecretBytes> request = {};  // what it reads first
+  std::optional<std::uint32_t> account = {};
+};
+
+struct Outcome {
+  Reply reply;
+  std::optional<SessionMaterial> material;  // of a wallet that was opened
+};
+
+// The wallet as the application has it: its session, and a process of its own for everything that
+// needs the keys. There is one such process at a time.
+class Worker {
+ public:
+  // All of it outlives the worker.
+  struct Services {
+    std::optional<platform::Path> data_directory;
+    CommandResult<CustodyScope> scope;  // of this installation, or why nobody knows
+    platform::Dialogs& dialogs;
+    prompts::Screen screen;
+    const Clock& clock;
+    const UpdateHold& hold;
+    SendEvent send_event;
+    std::vector<std::string> environment;  // NAME=value; the worker gets these
+    ReviewRecipient review_recipient;
+    FollowChain follow_chain = {};  // none: the chain is not followed
+  };
+  explicit Worker(Services services);
+  ~Worker();
+
+  const Services& services() const { return services_; }
+  Session& session() { return session_; }
+  BackgroundSync& sync() { return sync_; }
+
+  // The threads that lock an idle wallet, and keep an open one up to date.
+  Result<> start_idle_timer();
+  Result<> start_sync();
+  // Nothing opens the wallet again. Waits until these threads have ended; commands may still run.
+  void end();
+
+  // Runs a worker to its end. Waits for it, and for the user. `ticket` is from before the command
+  // looked at anything. What the worker hands back is wiped with the outcome.
+  CommandResult<Outcome> run(const Operation& operation, Session::Ticket ticket,
+                             const Cancellation& cancellation);
+
+  // One payment is reviewed at a time: WALLET_PAYMENT_IN_PROGRESS for all others.
+  class PaymentTurn;
+  CommandResult<PaymentTurn> begin_payment();
+
+  // Whether the chain may be followed without a wallet: it is locked, and no worker runs.
+  bool public_sync_allowed();
+
+  // DATA/public-wallets/…/wallet.pmnvlt
+  CommandResult<platform::Path> custody_file() const;
+
+  // Locks the wallet and lets no worker start while `copy` runs. "busy" if one runs now,
+  // "backup_failed" if the copy fails.
+  Result<> with_update_backup(const std::function<Result<>()>& copy);
+  // Where the rewards of a miner go that was set up for this wallet: its own address, while it is
+  // open. MINING_WALLET_REQUIRED, MINING_WALLET_LOCKED or "Mining is unavailable.".
+  Result<addresses::AddressBytes> mining_recipient(const CustodyBinding& binding);
+
+ private:
+  struct Kind;
+  using Turn = std::unique_lock<std::mutex>;
+
+  CommandResult<Turn> take_turn(const Kind& kind, Turn& silent);
+  CommandResult<Outcome> run_process(const Operation& operation, const Kind& kind,
+                                     Session::Ticket ticket, const Cancellation& cancellation);
+  CommandResult<Outcome> outcome_of(Served served, const Kind& kind, bool authorized);
+  void sync_once(BackgroundSync::Generation generation);
+
+  const Services services_;
+  Session session_;
+  BackgroundSync sync_;
+  // Nobody waits for these two. A silent refresh holds the first one, every worker the second.
+  std::mutex silent_refresh_;
+  std::mutex operation_;
+  std::atomic<bool> at_work_ = false;  // somebody has the second one
+  std::atomic<bool> refresh_gave_way_ = false;
+  std::atomic<bool> paying_ = false;
+
+  std::mutex idle_mutex_;
+  std::condition_variable ending_;
+  bool ended_ = false;
+  const Cancellation end_;
+  std::optional<Thread> idle_timer_;
+  std::optional<Thread> sync_thread_;
+};
+
+class Worker::PaymentTurn {
+ public:
+  PaymentTurn(PaymentTurn&& other) noexcept : paying_(std::exchange(other.paying_, nullptr)) {}
+  ~PaymentTurn() {
+    if (paying_ != nullptr) *paying_ = false;
+  }
+
+ private:
+  friend class Worker;
+  explicit PaymentTurn(std::atomic<bool>& paying) : paying_(&paying) {}
+
+  std::atomic<bool>* paying_;
+};
+
+}  // namespace korvane::wallet

@@ -1,0 +1,133 @@
+#include "desktop/wallet/testing/chain_service.hpp"
+
+#include <thread>
+
+#include "chain/ledger/receipts/header_page.hpp"
+#include "foundation/concurrency/time/clock.hpp"
+#include "foundation/values/json/json.hpp"
+#include "foundation/values/numbers/decimal.hpp"
+#include "foundation/values/testing/results.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+using ledger::HeaderPage;
+
+constexpr std::string_view PREFIX = "/api/v2/wallet/";
+
+std::string_view parameter(std::string_view target, std::string_view name) {
+  const auto at = target.find(name);
+  if (at == std::string_view::npos) return {};
+  const auto value = target.substr(at + name.size());
+  return value.substr(0, value.find('&'));
+}
+
+Id id_of(const wallet_engine::ServedBlock& block, const Id& network) {
+  return ledger::Header::decode(block.header, network).value().id().value();
+}
+
+}  // namespace
+
+ChainServices::ChainServices(const ledger::Genesis& genesis) : context_(genesis) {
+  const auto identity = web_client::ServerIdentity::create();
+  const system::SocketAddress any_port{system::IpAddress::v4(127, 0, 0, 1), 0};
+  std::array<system::SocketAddress, COUNT> addresses;
+  for (std::size_t i = 0; i < COUNT; ++i) {
+    services_[i].server = must(web_client::WebServer::start(
+        any_port, identity.certificate_and_key,
+        [this, i](const auto& request) { return answer(i, request.target); }));
+    addresses[i] = services_[i].server->address();
+  }
+  const std::string& root = identity.root_certificate;
+  release_ = release_chain(launch_config::LaunchConfig{
+                               .context = context_,
+                               .genesis = genesis.encode(),
+                               .wallet = launch_config::LocalWallet{Bytes(root.begin(), root.end()),
+                                                                    addresses}})
+                 .value();
+}
+
+void ChainServices::serve(const ChainForWallets& chain) {
+  for (std::size_t i = 0; i < COUNT; ++i) serve(i, chain);
+}
+
+void ChainServices::serve(std::size_t service, const ChainForWallets& chain) {
+  const std::lock_guard held(mutex_);
+  services_[service].chain = std::make_shared<ChainForWallets>(chain);
+  services_[service].fault = Fault::none;
+}
+
+void ChainServices::disturb(std::size_t service, Fault fault) {
+  const std::lock_guard held(mutex_);
+  services_[service].fault = fault;
+}
+
+ChainServices::Answer ChainServices::answer(std::size_t number, std::string_view target) {
+  std::unique_lock held(mutex_);
+  Service& service = services_[number];
+  const auto chain = service.chain;
+  const Fault fault = service.fault;
+  held.unlock();
+  if (fault == Fault::dead) return {.hang_up = true};
+  if (fault == Fault::busy) return {.status = 503};
+  if (!target.starts_with(PREFIX)) return {};
+  target.remove_prefix(PREFIX.size());
+  if (fault == Fault::slow && target != "head" && !target.starts_with("checkpoint")) {
+    while (!service.server->stopping()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+  }
+  Answer answer = chain_answer(*chain, target);
+  if (fault == Fault::damaged && target.starts_with("receipts") && !answer.body.empty()) {
+    answer.body[answer.body.size() / 2] ^= 1;
+  }
+  return answer;
+}
+
+ChainServices::Answer ChainServices::chain_answer(const ChainForWallets& chain,
+                                                  std::string_view target) {
+  const Id& network = context_.rules.network_id;
+  const auto binding = context_.binding();
+  const auto id = [&](std::size_t i) { return to_hex(ByteView(binding).subspan(i * 32, 32)); };
+  if (target == "head") {
+    const auto json = to_json(JsonObject{
+        {"version", 2},
+        {"network", id(0)},
+        {"genesis", id(1)},
+        {"rules", id(2)},
+        {"profile", id(3)},
+        {"fee_mode", 0},
+        {"height", chain.height()},
+        {"tip", chain.blocks.empty() ? id(1) : to_hex(id_of(chain.blocks.back(), network))},
+        {"published_unix_seconds", SystemClock().unix_seconds()}});
+    return {200, Bytes(json.begin(), json.end())};
+  }
+  if (target.starts_with("checkpoint")) {
+    return chain.certificate ? Answer{200, *chain.certificate} : Answer{};
+  }
+  if (target.starts_with("headers")) {
+    const auto height = u64_from_decimal(parameter(target, "height="));
+    const auto tip = from_hex<32>(parameter(target, "tip="));
+    const auto from = u64_from_decimal(parameter(target, "from="));
+    const auto limit = u64_from_decimal(parameter(target, "limit="));
+    if (!height || !tip || !from || !limit || *height > chain.height() || *from == 0 ||
+        *from > *height || id_of(chain.blocks[*height - 1], network) != *tip) {
+      return {};
+    }
+    HeaderPage page{{*height, *tip}, {}};
+    for (std::uint64_t i = *from; i <= std::min(*height, *from + *limit - 1); ++i) {
+      page.headers.push_back(ledger::Header::decode(chain.blocks[i - 1].header, network).value());
+    }
+    return {200, must(page.encode(context_))};
+  }
+  if (target.starts_with("receipts/")) {
+    target.remove_prefix(9);
+    const auto height = u64_from_decimal(target.substr(0, target.find('/')));
+    if (!height || *height == 0 || *height > chain.height()) return {};
+    ++receipts_served_;
+    return {200, chain.blocks[*height - 1].receipt};
+  }
+  return {};
+}
+
+}  // namespace korvane::wallet

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "desktop/wallet/services/release_chain.hpp"
+#include "desktop/wallet_engine/testing/person.hpp"
+#include "foundation/web_client/testing/server_identity.hpp"
+#include "foundation/web_client/testing/web_server.hpp"
+
+namespace korvane::wallet {
+
+// A chain as wallet services have it.
+struct ChainForWallets {
+  std::vector<wallet_engine::ServedBlock> blocks;  // from height 1 on
+  std::optional<Bytes> certificate;
+
+  std::uint64_t height() const { return blocks.size(); }
+};
+
+// Three wallet services of one network over HTTPS, which tests let fail and lie. What they serve
+// may change at any time.
+class ChainServices {
+ public:
+  static constexpr std::size_t COUNT = 3;
+
+  explicit ChainServices(const ledger::Genesis& genesis);
+
+  const ReleaseChain& release() const { return *release_; }
+
+  // Each has the same chain from now on, and no fault.
+  void serve(const ChainForWallets& chain);
+  void serve(std::size_t service, const ChainForWallets& chain);
+
+  enum class Fault : std::uint8_t {
+    none,
+    dead,     // hangs up
+    busy,     // 503
+    slow,     // gives the head, and then nothing more
+    damaged,  // a byte of each receipt is wrong
+  };
+  void disturb(std::size_t service, Fault fault);
+  std::uint64_t receipts_served() const { return receipts_served_; }
+
+ private:
+  using Answer = web_client::WebServer::Answer;
+  struct Service {
+    std::shared_ptr<const ChainForWallets> chain = std::make_shared<ChainForWallets>();
+    Fault fault = Fault::none;
+    std::unique_ptr<web_client::WebServer> server;
+  };
+
+  Answer answer(std::size_t service, std::string_view target);
+  Answer chain_answer(const ChainForWallets& chain, std::string_view target);
+
+  ledger::HistoryContext context_;
+  std::mutex mutex_;
+  std::atomic<std::uint64_t> receipts_served_ = 0;
+  std::optional<ReleaseChain> release_;
+  std::array<Service, COUNT> services_;
+};
+
+}  // namespace korvane::wallet

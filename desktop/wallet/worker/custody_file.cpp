@@ -1,0 +1,85 @@
+#include "desktop/wallet/worker/custody_file.hpp"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <array>
+
+#include "desktop/wallet/records/wallet_folder.hpp"
+#include "foundation/system/files/lock_file.hpp"
+#include "foundation/system/files/paths.hpp"
+#include "foundation/system/machine/entropy.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+using std::filesystem::path;
+
+std::unexpected<Word> unavailable_file() { return std::unexpected(Word("unavailable")); }
+
+template <class T, class E>
+WordResult<T> or_unavailable(std::expected<T, E> result) {
+  return or_error(std::move(result), Word("unavailable"));
+}
+
+// Keeps the name of an earlier wallet apart from all others.
+WordResult<std::string> backup_name() {
+  constexpr std::string_view LETTERS = "abcdefghijklmnopqrstuvwxyz234567";
+  std::array<std::uint8_t, 6> random{};
+  if (!system::fill_random(random)) return unavailable_file();
+  std::string name = "wallet-before-recovery-";
+  for (const std::uint8_t byte : random) name += LETTERS[byte % LETTERS.size()];
+  return name + ".pmnvlt";
+}
+
+}  // namespace
+
+WordResult<Bytes> read_wallet_backup(const path& file) {
+  const auto opened = KORVANE_TRY(or_unavailable(system::open_path(file.native(), O_RDONLY)));
+  const auto facts = KORVANE_TRY(or_unavailable(system::facts_of(opened.number())));
+  if (facts.kind != system::FileKind::file) return unavailable_file();
+  Bytes content(SealedWallet::size() + 1);
+  content.resize(KORVANE_TRY(or_unavailable(system::read_at(opened.number(), 0, content))));
+  return content;
+}
+
+WordResult<SealedWallet> read_existing_wallet(const path& custody_file) {
+  const Bytes content = KORVANE_TRY(read_wallet_backup(custody_file));
+  if (content.size() != SealedWallet::size() || !text_of(content).starts_with("PMNVLT01")) {
+    return unavailable_file();
+  }
+  return fixed_bytes(ByteView(content).first<SealedWallet::size()>());
+}
+
+WordResult<bool> check_no_wallet(const path& custody_file) {
+  const auto facts = system::facts_at(custody_file.native());
+  if (facts) return std::unexpected("already_exists");
+  if (!facts.error().missing()) return unavailable_file();
+  return true;
+}
+
+WordResult<bool> persist_custody(const path& custody_file, ByteView sealed) {
+  const auto folder = KORVANE_TRY(or_unavailable(WalletFolder::open(custody_file)));
+  auto file = KORVANE_TRY(or_unavailable(system::PendingFile::create(folder.directory())));
+  KORVANE_TRY(or_unavailable(file.write(sealed)));
+  KORVANE_TRY(or_unavailable(file.publish_new(custody_file.filename().native())));
+  return true;
+}
+
+WordResult<bool> replace_recovered_wallet(const path& custody_file, const SealedWallet& previous,
+                                          const SealedWallet& next,
+                                          const std::function<WordResult<bool>()>& check) {
+  const auto folder = KORVANE_TRY(or_unavailable(WalletFolder::open(custody_file)));
+  const auto lock = KORVANE_TRY(or_unavailable(
+      system::LockFile::try_lock(folder.directory(), folder.file_name("recovery-lock"))));
+  const SealedWallet now = KORVANE_TRY(read_existing_wallet(custody_file));
+  if (now != previous) return unavailable_file();
+  KORVANE_TRY(check());
+  const std::string backup = KORVANE_TRY(backup_name());
+  KORVANE_TRY(or_unavailable(system::write_once(folder.directory(), backup, previous)));
+  KORVANE_TRY(or_unavailable(
+      system::replace_file(folder.directory(), custody_file.filename().native(), next)));
+  return true;
+}
+
+}  // namespace korvane::wallet

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <functional>
+
+#include "desktop/wallet/worker/engine.hpp"
+#include "desktop/wallet_engine/keys/wallet_material.hpp"
+
+// The one file that a wallet cannot do without: its secret, sealed under the password.
+namespace korvane::wallet {
+
+using SealedWallet = wallet_engine::WalletMaterial::Sealed;
+
+WordResult<SealedWallet> read_existing_wallet(const std::filesystem::path& custody_file);
+// "already_exists" if there is anything at all.
+WordResult<bool> check_no_wallet(const std::filesystem::path& custody_file);
+// A file of the user's, of at most a byte more than a wallet has.
+WordResult<Bytes> read_wallet_backup(const std::filesystem::path& file);
+
+// Never replaces anything.
+WordResult<bool> persist_custody(const std::filesystem::path& custody_file, ByteView sealed);
+// Keeps a copy of the earlier wallet beside it, for good. Only if that still is `previous`, and
+// `check` agrees once more.
+WordResult<bool> replace_recovered_wallet(const std::filesystem::path& custody_file,
+                                          const SealedWallet& previous, const SealedWallet& next,
+                                          const std::function<WordResult<bool>()>& check);
+
+}  // namespace korvane::wallet

@@ -1,0 +1,139 @@
+#include "desktop/wallet/records/recovery_check.hpp"
+#include "desktop/wallet/worker/custody_file.hpp"
+#include "desktop/wallet/worker/open_wallet.hpp"
+#include "desktop/wallet/worker/questions.hpp"
+#include "foundation/system/files/lock_file.hpp"
+
+// The operations of which the application knows no secret yet.
+namespace korvane::wallet {
+namespace {
+
+using wallet_engine::WalletMaterial;
+
+// A reply that ends an operation before its end.
+using Step = std::expected<WalletMaterial, Reply>;
+
+std::unexpected<Reply> refused(Word word) {
+  return std::unexpected<Reply>(reply::Refused{std::move(word)});
+}
+std::unexpected<Reply> cancelled() { return std::unexpected<Reply>(reply::Cancelled{}); }
+
+template <class T>
+std::expected<T, Reply> or_refused(WordResult<T> result) {
+  return map_error(std::move(result), [](Word word) -> Reply { return reply::Refused{word}; });
+}
+template <class T>
+std::expected<T, Reply> or_refused(Result<T> result, Word word) {
+  return or_error(std::move(result), Reply(reply::Refused{std::move(word)}));
+}
+
+std::expected<SecretBytes, Reply> ask_for(const WorkerRun& run, Tag question) {
+  auto typed = KORVANE_TRY(or_refused(ask(run.channel, question)));
+  if (!typed) return cancelled();
+  return *std::move(typed);
+}
+
+Reply finish(const WorkerRun& run, Step step) {
+  if (!step) return std::move(step).error();
+  const SessionMaterial material{step->network(), step->account(), step->entropy().clone()};
+  return open_wallet(run, material, View::saved);
+}
+
+// What is sealed must also open.
+std::expected<SealedWallet, Reply> seal_anew(const WorkerRun& run, const WalletMaterial& material) {
+  const SecretBytes password = KORVANE_TRY(ask_for(run, Tag::new_password));
+  const SealedWallet sealed =
+      KORVANE_TRY(or_refused(material.seal(password.text()), "invalid_password"));
+  KORVANE_TRY(
+      or_refused(WalletMaterial::open(sealed, password.text(), run.scope.id), "unavailable"));
+  return sealed;
+}
+
+Step store_new(const WorkerRun& run, WalletMaterial material) {
+  const SealedWallet sealed = KORVANE_TRY(seal_anew(run, material));
+  KORVANE_TRY(or_refused(persist_custody(run.custody_file, sealed)));
+  return material;
+}
+
+Step from_words(const WorkerRun& run) {
+  SecretBytes words = KORVANE_TRY(ask_for(run, Tag::words));
+  return or_refused(WalletMaterial::restore(run.scope.id, run.account, std::move(words)),
+                    "invalid_recovery");
+}
+
+Step unlock_wallet(const WorkerRun& run) {
+  const SealedWallet sealed = KORVANE_TRY(or_refused(read_existing_wallet(run.custody_file)));
+  const SecretBytes password = KORVANE_TRY(ask_for(run, Tag::password));
+  return or_refused(WalletMaterial::open(sealed, password.text(), run.scope.id), "invalid_unlock");
+}
+
+Step create_wallet(const WorkerRun& run) {
+  KORVANE_TRY(or_refused(check_no_wallet(run.custody_file)));
+  auto material = KORVANE_TRY(or_refused(WalletMaterial::generate(run.scope.id, 0), "unavailable"));
+  const bool written_down = KORVANE_TRY(or_refused(confirm_backup(run.channel, material.words())));
+  if (!written_down) return cancelled();
+  return store_new(run, std::move(material));
+}
+
+Step restore_wallet(const WorkerRun& run) {
+  KORVANE_TRY(or_refused(check_no_wallet(run.custody_file)));
+  auto material = KORVANE_TRY(from_words(run));
+  return store_new(run, std::move(material));
+}
+
+Step recover_wallet(const WorkerRun& run) {
+  const SealedWallet previous = KORVANE_TRY(or_refused(read_existing_wallet(run.custody_file)));
+  auto material = KORVANE_TRY(from_words(run));
+  const auto check = [&]() -> WordResult<bool> {
+    if (run.chain == nullptr) return true;
+    const auto records = KORVANE_TRY(or_error(
+        SealedRecords::open(run.custody_file, run.chain->scope,
+                            {material.network(), material.account(), material.entropy().clone()}),
+        Word("recovery_mismatch")));
+    KORVANE_TRY(or_error(check_recovery_records(records), Word("recovery_mismatch")));
+    return true;
+  };
+  KORVANE_TRY(or_refused(check()));
+  const bool agreed = KORVANE_TRY(or_refused(confirm_replacement(run.channel)));
+  if (!agreed) return cancelled();
+  const SealedWallet next = KORVANE_TRY(seal_anew(run, material));
+
+  // Its payments stand still meanwhile.
+  std::optional<system::LockFile> payments;
+  if (run.chain != nullptr) {
+    const auto folder =
+        KORVANE_TRY(or_refused(WalletFolder::open(run.custody_file), "payment_journal"));
+    auto lock = system::LockFile::try_lock(folder.directory(), folder.file_name("payment-lock"));
+    if (!lock) {
+      const bool held = lock.error().number == EWOULDBLOCK;
+      return refused(held ? "payment_pending" : "payment_journal");
+    }
+    payments = *std::move(lock);
+  }
+  KORVANE_TRY(or_refused(replace_recovered_wallet(run.custody_file, previous, next, check)));
+  return material;
+}
+
+Step import_wallet(const WorkerRun& run) {
+  KORVANE_TRY(or_refused(check_no_wallet(run.custody_file)));
+  const auto file = KORVANE_TRY(or_refused(or_error(run.channel.read_text(), Word("unavailable"))));
+  if (!file) return cancelled();
+  const std::filesystem::path path(file->text());
+  if (!path.is_absolute()) return refused("unavailable");
+  const Bytes sealed = KORVANE_TRY(or_refused(read_wallet_backup(path)));
+  const SecretBytes password = KORVANE_TRY(ask_for(run, Tag::password));
+  auto material = KORVANE_TRY(
+      or_refused(WalletMaterial::open(sealed, password.text(), run.scope.id), "invalid_password"));
+  KORVANE_TRY(or_refused(persist_custody(run.custody_file, sealed)));
+  return material;
+}
+
+}  // namespace
+
+Reply unlock(const WorkerRun& run) { return finish(run, unlock_wallet(run)); }
+Reply create(const WorkerRun& run) { return finish(run, create_wallet(run)); }
+Reply restore(const WorkerRun& run) { return finish(run, restore_wallet(run)); }
+Reply recover(const WorkerRun& run) { return finish(run, recover_wallet(run)); }
+Reply import_public(const WorkerRun& run) { return finish(run, import_wallet(run)); }
+
+}  // namespace korvane::wallet

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <expected>
+#include <filesystem>
+#include <functional>
+#include <string>
+
+#include "desktop/platform/keychain.hpp"
+#include "desktop/user_messages/confirmations.hpp"
+#include "desktop/wallet/channel/channel.hpp"
+#include "desktop/wallet/channel/payment_requests.hpp"
+#include "desktop/wallet/channel/reply.hpp"
+#include "desktop/wallet/services/release_chain.hpp"
+
+namespace korvane::wallet {
+
+// Why a worker refuses, as one word. `session/refusals.cpp` has the sentences.
+using Word = std::string;
+template <class T>
+using WordResult = std::expected<T, Word>;
+
+// An open wallet on its network, for as long as an operation takes.
+struct OpenWallet {
+  const ReleaseChain& chain;
+  const std::filesystem::path& custody_file;
+  const SessionMaterial& material;
+  platform::Keychain& keychain;
+  // Whether the user still has it open. Asks the application: before whatever cannot be undone.
+  std::function<bool()> still_allowed;
+  std::function<void(const Progress&)> report;
+};
+
+// What the user has read, and whether he agrees. Only then a short recipient is looked up again.
+using ConfirmSend = std::function<WordResult<bool>(const SendRequest&)>;
+using ConfirmRetry = std::function<WordResult<bool>(const std::string& full_address,
+                                                    std::uint64_t amount, std::uint64_t fee)>;
+using ConfirmBatch = std::function<WordResult<bool>(
+    const std::string& full_address, const user_messages::BatchTotals& totals, bool priority,
+    const std::optional<ShortRecipientReview>& short_recipient)>;
+
+// What a worker can do with an open wallet. What is missing is refused as "unavailable".
+struct Engine {
+  // The wallet's view of the chain, after it has sent what waits. `silent`: nobody has asked for
+  // it. Without this, a wallet shows what was saved last.
+  std::function<Result<Summary>(const OpenWallet&, bool silent)> summarize;
+
+  // Nothing: the user has cancelled.
+  using Paid = WordResult<std::optional<PaymentStatus>>;
+  std::function<Paid(const OpenWallet&, const SendRequest&, const ConfirmSend&)> send;
+  std::function<Paid(const OpenWallet&, const ConfirmRetry&)> retry;
+  std::function<WordResult<std::optional<QueuedBatch>>(const OpenWallet&, const BatchRequest&,
+                                                       const ConfirmBatch&)>
+      send_batch;
+  // By its identifier. Nothing: there is none.
+  std::function<WordResult<std::optional<QueuedBatch>>(const OpenWallet&, std::string_view id)>
+      lookup_batch;
+  std::function<WordResult<ConsolidationFeeView>(const OpenWallet&, const ConsolidationFeeRequest&)>
+      consolidation_fee;
+};
+
+}  // namespace korvane::wallet

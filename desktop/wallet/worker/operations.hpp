@@ -1,0 +1,47 @@
+#pragma once
+
+#include "desktop/wallet/worker/worker_process.hpp"
+
+namespace korvane::wallet {
+
+// The operation that this process was started for.
+struct WorkerRun {
+  const WorkerProgram& program;
+  const Channel& channel;
+  const std::filesystem::path& custody_file;
+  std::uint32_t account = 0;  // of a wallet that is restored
+  CustodyScope scope;
+  const ReleaseChain* chain = nullptr;  // none: the installation belongs to no network yet
+};
+
+struct WorkerOperation {
+  std::string_view word;
+  enum class Needs : std::uint8_t {
+    nothing,
+    account,  // may be given one
+    network,
+    payment_network,  // the same, with a word of its own if there is none
+  } needs{};
+  Reply (*run)(const WorkerRun& run);
+};
+
+// Null if there is none of this name.
+const WorkerOperation* find_operation(std::string_view word);
+
+// With the secret still to be found, or made.
+Reply unlock(const WorkerRun& run);
+Reply create(const WorkerRun& run);
+Reply restore(const WorkerRun& run);
+Reply recover(const WorkerRun& run);
+Reply import_public(const WorkerRun& run);
+
+// With the secret that the application has, on the wallet's network.
+Reply refresh(const WorkerRun& run);
+Reply refresh_silent(const WorkerRun& run);
+Reply send(const WorkerRun& run);
+Reply retry_payment(const WorkerRun& run);
+Reply send_batch(const WorkerRun& run);
+Reply lookup_batch(const WorkerRun& run);
+Reply consolidation_fee(const WorkerRun& run);
+
+}  // namespace korvane::wallet

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "desktop/wallet/worker/engine.hpp"
+
+namespace korvane::wallet {
+
+// The program's first argument when it is a worker.
+inline constexpr std::string_view WORKER_ARGUMENT = "--korvane-wallet-worker";
+
+// What the program gives its worker.
+struct WorkerProgram {
+  // Of the application with this data directory.
+  std::function<InstalledChain(const std::filesystem::path& data_directory)> installed_chain;
+  platform::Keychain& keychain;
+  Engine engine;
+  bool reports_progress = false;
+  bool hands_back = false;  // the secret, once the wallet is open
+};
+
+// One operation on a wallet, in a process that has no other purpose and ends with it. `arguments`
+// are those behind the first one: the operation, the wallet's file, and for some an account. Talks
+// through the standard streams. Returns the exit status: 0, whatever the reply says.
+int run_worker(std::span<const std::string> arguments, const WorkerProgram& program);
+
+}  // namespace korvane::wallet

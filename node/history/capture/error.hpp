@@ -1,0 +1,11 @@
+#pragma once
+
+#include "node/chain_store/store/history_read.hpp"
+
+namespace korvane::history {
+
+// `chain_store::text` gives the words that outside programs know.
+using Error = chain_store::HistoryError;
+using chain_store::HistoryResult;
+
+}  // namespace korvane::history

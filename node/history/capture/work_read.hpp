@@ -1,0 +1,63 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "foundation/concurrency/limits/deadline.hpp"
+#include "foundation/crypto/hashing/sha2.hpp"
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/history/capture/error.hpp"
+#include "node/history/capture/materials.hpp"
+#include "node/history/capture/results.hpp"
+
+namespace korvane::history {
+
+// What one capture reads, on its own thread. Blocks are hashed and cut where they lie in the store.
+class WorkRead {
+ public:
+  static constexpr std::uint64_t MOST_FRAMES = 4096;
+
+  WorkRead(chain_driver::Driver::History history, const ledger::HeaderRules& rules,
+           std::shared_ptr<const Bytes> genesis, std::optional<Materials> materials);
+
+  // Finds the chain up to the target, compares the request with it, and hashes all objects. Once,
+  // before the first chunk.
+  HistoryResult<Inventory> prepare(const Request& request, const Id& capture_id,
+                                   const Deadline& deadline);
+
+  // A stretch of an object. Each object is cut from its beginning on, without a gap: with its last
+  // byte it must have the digest that the inventory says.
+  HistoryResult<Chunk> chunk(const Inventory& inventory, const Range& range);
+
+ private:
+  HistoryResult<> find_branch(const Target& target, const Deadline& deadline);
+  HistoryResult<> verify_branch(const Deadline& deadline) const;
+  HistoryResult<ledger::Header> header(std::uint64_t height) const;
+  HistoryResult<Id> block_id(std::uint64_t height) const;
+  HistoryResult<U512> canonical_work(std::uint64_t height, const Deadline& deadline) const;
+  HistoryResult<U512> work(std::uint64_t height, const Deadline& deadline) const;
+  HistoryResult<bool> has(const Target& target, const Deadline& deadline) const;
+
+  HistoryResult<std::uint64_t> frame_size(const ledger::Header& header) const;
+  HistoryResult<chain_store::FrameView> frame(const ledger::Header& header) const;
+  HistoryResult<Bytes> cut(const Object& object, const Range& range) const;
+
+  chain_driver::Driver::History history_;
+  ledger::HeaderRules rules_;
+  std::shared_ptr<const Bytes> genesis_;
+  std::optional<Materials> materials_;
+
+  // The chain up to the target: ours up to `fork_`, then these headers of another branch.
+  std::uint64_t fork_ = 0;
+  std::vector<ledger::Header> branch_;
+
+  struct Reading {
+    std::uint64_t object = 0;
+    std::uint64_t offset = 0;
+    crypto::Sha256 hash;  // of the object up to there
+  };
+  Reading reading_;
+};
+
+}  // namespace korvane::history

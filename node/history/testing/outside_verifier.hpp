@@ -1,0 +1,26 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <span>
+
+#include "node/history/capture/results.hpp"
+
+// What somebody outside does who has a node's past captured. No program of the product does it.
+namespace korvane::history {
+
+// A request with the greatest limits. Its own names are made up.
+Request request_for(const Identity& identity, const Context& context, const Target& target);
+
+// How he talks to the node about an open capture.
+struct CaptureReader {
+  std::function<Result<std::vector<Chunk>>(std::span<const Range>)> read;
+  std::function<Result<Closed>()> close;
+};
+
+// Reads a whole capture and writes it into the folder of a verification session, as
+// `historical-verify` expects it. Gives the folder of the capture.
+Result<std::filesystem::path> lay_down(const Inventory& inventory, const CaptureReader& reader,
+                                       const std::filesystem::path& session);
+
+}  // namespace korvane::history

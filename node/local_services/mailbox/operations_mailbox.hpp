@@ -1,0 +1,91 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "chain/ledger/execution/engine.hpp"
+#include "chain/ledger/headers/header.hpp"
+#include "foundation/concurrency/limits/budget.hpp"
+#include "foundation/concurrency/time/instant.hpp"
+#include "node/local_services/mailbox/mailbox_files.hpp"
+#include "node/local_services/mailbox/operations_request.hpp"
+#include "node/peers/messages/control_messages.hpp"
+
+namespace korvane::local_services::operations {
+
+// The node's side of the operator's requests, for one run.
+class Mailbox {
+ public:
+  struct Run {
+    std::string run_id;
+    Id network_id, genesis_id;
+  };
+
+  // A request that a template has taken. Nobody hears of it again unless one of the two is called
+  // before it goes; then the operator learns that production was interrupted.
+  class Submission {
+   public:
+    Submission(Mailbox& mailbox, Outcome preparing, Bundle bundle, const Id& parent_id,
+               Budget::Reservation memory);
+    Submission(const Submission&) = delete;
+    ~Submission();
+
+    const Bundle& bundle() const { return bundle_; }
+    void failed(std::string_view reason);
+    // `stored` is what the chain now has at the height of this block.
+    void committed(const ledger::CommittedBlock& block, const Result<ledger::Header>& stored);
+
+   private:
+    void finish(std::string_view outcome, const std::optional<Id>& block_id = {});
+
+    Mailbox& mailbox_;
+    Outcome outcome_;
+    Bundle bundle_;
+    Id parent_id_;
+    Budget::Reservation memory_;
+    bool finished_ = false;
+  };
+
+  // What an earlier run has left undone becomes "interrupted".
+  static Result<std::unique_ptr<Mailbox>> open(const std::string& node_directory, Run run);
+
+  // Whether a request is worth a new template, as the operator has chosen before this run.
+  bool template_refresh() const { return template_refresh_; }
+  // Whether there is a request that could be taken at once.
+  bool requested();
+  // For the block behind `parent`. Null: there is none, or too little memory for it now.
+  std::unique_ptr<Submission> take(const peers::BlockPosition& parent, const Budget& budget);
+
+  // Writes what became of a request. Call it often: somebody else may have the mailbox now.
+  void write_outcome();
+  // The last time: waits for up to a second.
+  void finish();
+  // Why operators must not hand in anything now.
+  std::optional<std::string_view> error();
+
+ private:
+  Mailbox(MailboxFiles files, Run run, bool template_refresh)
+      : files_(std::move(files)), run_(std::move(run)), template_refresh_(template_refresh) {}
+
+  Result<std::unique_ptr<Submission>> take_request(const peers::BlockPosition& parent,
+                                                   const Budget& budget);
+  Result<Bundle> read_request(ByteView bytes, const peers::BlockPosition& parent) const;
+  Result<> write_locked(const system::LockFile& lock);
+  Result<> write(const Outcome& outcome) const;
+  void note(bool usable);
+
+  const MailboxFiles files_;
+  const Run run_;
+  const bool template_refresh_;
+
+  std::mutex mutex_;  // of what follows; nobody touches a file under it
+  struct Unwritten {
+    Outcome outcome;
+    Instant since;
+  };
+  std::optional<Unwritten> unwritten_;
+  bool unusable_ = false;      // the last look into the mailbox failed
+  bool contradicted_ = false;  // the chain differs from what was told of a block
+};
+
+}  // namespace korvane::local_services::operations

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <mutex>
+#include <set>
+
+#include "node/recipient_directory/allowance.hpp"
+#include "node/recipient_directory/replica.hpp"
+#include "node/sync/mesh_sessions/directory_exchange.hpp"
+
+namespace korvane::recipient_directory {
+
+// Passes the directory on from node to node.
+//
+// Whoever fetches opens a conversation. The other side offers first evidence, then its newest head,
+// each by a notice that is answered with requests: for the evidence, or for the pages up to the
+// head and at last for the head itself. That the fetching side has them already changes nothing.
+class Exchange final : public sync::DirectoryExchange {
+ public:
+  explicit Exchange(Replica& replica) : replica_(replica) {}
+
+  bool fetch(peers::Peer& peer, const Cancellation& end) override;
+  bool serve(peers::Peer& peer, std::uint64_t request, const Cancellation& end) override;
+
+ private:
+  friend class Fetch;
+  friend class Serve;
+  using Allowance = Guarded<TransferAllowance>;
+
+  Replica& replica_;
+  Allowance fetched_{std::chrono::steady_clock::now()};
+  Allowance served_{std::chrono::steady_clock::now()};
+
+  // Four peers are served at a time, each once. What this node fetches needs no place, or strangers
+  // could keep it from fetching.
+  std::mutex mutex_;
+  std::set<Id> serving_;
+};
+
+}  // namespace korvane::recipient_directory

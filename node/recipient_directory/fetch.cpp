@@ -1,0 +1,114 @@
+#include "node/recipient_directory/fetch.hpp"
+
+#include "foundation/crypto/hashing/sha2.hpp"
+#include "node/peers/messages/control_messages.hpp"
+
+namespace korvane::recipient_directory {
+
+namespace {
+
+constexpr std::uint64_t NOTICES = 1;
+
+template <class T>
+Step<T> taken(Taken<T> result) {
+  return map_error(std::move(result),
+                   [](const Refusal& refusal) { return End{refusal.sender_at_fault()}; });
+}
+
+}  // namespace
+
+Step<> Fetch::run() {
+  KORVANE_TRY(open());
+  for (;;) {
+    const auto notice = KORVANE_TRY(talk_.receive_on(NOTICES));
+    if (std::holds_alternative<Status>(notice.frame)) return {};
+    const auto* const head = std::get_if<HeadNotice>(&notice.frame);
+    const auto* const evidence = std::get_if<EvidenceNotice>(&notice.frame);
+    if (head == nullptr && evidence == nullptr) return at_fault();
+    const bool allowed =
+        allowance_.lock_always()->notice(talk_.fingerprint(), std::chrono::steady_clock::now());
+    if (!allowed) return {};
+    KORVANE_TRY(head != nullptr ? take_head(*head) : take_evidence(*evidence));
+  }
+}
+
+Step<> Fetch::open() {
+  KORVANE_TRY(talk_.send_bytes(
+      NOTICES, peers::encode_height(peers::Tag::header_request, peers::OPEN_DIRECTORY)));
+  const auto answer = KORVANE_TRY(talk_.receive_bytes());
+  if (answer.id != NOTICES) return at_fault();
+  if (equal(answer.payload, encode(Ready()))) return {};
+  const bool declined =
+      peers::decode_height(peers::Tag::absent, answer.payload) == peers::OPEN_DIRECTORY;
+  return std::unexpected(End{!declined});
+}
+
+Step<> Fetch::take_head(const HeadNotice& notice) {
+  const SignedHead head = KORVANE_TRY(taken(replica_.accept_head(notice.head)));
+  KORVANE_TRY(take_pages(head));
+  const Bytes confirmed = KORVANE_TRY(pull(PageRequest{head.position, head.position}));
+  if (!equal(confirmed, notice.head)) return at_fault();
+  return {};
+}
+
+Step<> Fetch::take_pages(const SignedHead& head) {
+  const std::uint64_t last = head.position.count;
+  Position start = KORVANE_TRY(taken(replica_.end()));
+  // What is missing comes first. Without that the peer shows what else it has: the more nodes have
+  // a record, the more its reader can rely on it.
+  bool missing = start.count < last;
+  if (!missing) {
+    start = KORVANE_TRY(taken(replica_.without_source(0, last, talk_.fingerprint())));
+  }
+  while (start.count < last) {
+    const Bytes page = KORVANE_TRY(pull(PageRequest{head.position, start}));
+    const auto end = replica_.apply_page(head, start, page, talk_.fingerprint());
+    if (end) {
+      start = *end;
+    } else if (missing && end.error().kind == Refusal::Kind::elsewhere) {
+      // The peer has other records than this node. What proves it lies further back.
+      missing = false;
+      start = {};
+    } else {
+      return std::unexpected(End{end.error().sender_at_fault()});
+    }
+    if (!missing) {
+      start = KORVANE_TRY(taken(replica_.without_source(start.count, last, talk_.fingerprint())));
+    }
+  }
+  return {};
+}
+
+Step<> Fetch::take_evidence(const EvidenceNotice& notice) {
+  const Bytes evidence = KORVANE_TRY(pull(EvidenceRequest{notice.id}));
+  return taken(replica_.accept_evidence(evidence));
+}
+
+Step<Bytes> Fetch::pull(const Frame& request) {
+  const auto* const evidence = std::get_if<EvidenceRequest>(&request);
+  const auto item = evidence != nullptr ? Announcement::Item::evidence : Announcement::Item::page;
+  KORVANE_TRY(talk_.send(++stream_, request));
+  const auto answer = KORVANE_TRY(talk_.receive_on(stream_));
+  if (std::holds_alternative<Status>(answer.frame)) return over();
+  const auto* const announced = std::get_if<Announcement>(&answer.frame);
+  if (announced == nullptr || announced->item != item ||
+      (evidence != nullptr && announced->sha256 != evidence->id)) {
+    return at_fault();
+  }
+  const auto memory = KORVANE_TRY(or_error(talk_.peer().reserve(announced->size), End{}));
+  Bytes bytes;
+  bytes.reserve(announced->size);
+  while (bytes.size() < announced->size) {
+    const auto received = KORVANE_TRY(talk_.receive_on(stream_));
+    const auto* const chunk = std::get_if<Chunk>(&received.frame);
+    if (chunk == nullptr || chunk->offset != bytes.size() ||
+        chunk->data.size() > announced->size - bytes.size()) {
+      return at_fault();
+    }
+    append(bytes, chunk->data);
+  }
+  if (crypto::sha256(bytes) != announced->sha256) return at_fault();
+  return bytes;
+}
+
+}  // namespace korvane::recipient_directory

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "node/recipient_directory/conversation.hpp"
+#include "node/recipient_directory/exchange.hpp"
+
+namespace korvane::recipient_directory {
+
+// The side that fetches.
+class Fetch {
+ public:
+  Fetch(Exchange& exchange, peers::Peer& peer, const Cancellation& end)
+      : replica_(exchange.replica_), allowance_(exchange.fetched_), talk_(peer, end) {}
+
+  Step<> run();
+
+ private:
+  Step<> open();
+  Step<> take_head(const HeadNotice& notice);
+  Step<> take_pages(const SignedHead& head);
+  Step<> take_evidence(const EvidenceNotice& notice);
+  // One item. The peer may have nothing to give: then the conversation is over.
+  Step<Bytes> pull(const Frame& request);
+
+  Replica& replica_;
+  Exchange::Allowance& allowance_;
+  Conversation talk_;
+  std::uint64_t stream_ = 1;  // of the notices; each request has one of its own
+};
+
+}  // namespace korvane::recipient_directory

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <variant>
+
+#include "node/recipient_directory/journal.hpp"
+
+// What two nodes say to each other about the directory. Each frame is one message: a letter, the
+// version 2 and its content, little-endian.
+namespace korvane::recipient_directory {
+
+inline constexpr std::size_t CHUNK_BYTES = 16'384;
+inline constexpr std::uint32_t LONGEST_FRAME = 8 + CHUNK_BYTES;
+
+struct Ready {  // r
+  bool operator==(const Ready&) const = default;
+};
+struct HeadNotice {  // s
+  FixedBytes<SignedHead::BYTES> head;
+
+  bool operator==(const HeadNotice&) const = default;
+};
+// For the page with the record behind `start`, on the way to `head`. From the head itself on: for
+// the head.
+struct PageRequest {  // t
+  Position head, start;
+  std::uint16_t limit = addresses::MOST_PAGE_RECORDS;
+
+  bool operator==(const PageRequest&) const = default;
+};
+struct Announcement {  // u
+  enum class Item : std::uint8_t { page = 1, evidence = 2 };
+
+  Item item = Item::page;
+  std::uint32_t size = 0;
+  Id sha256;
+
+  bool operator==(const Announcement&) const = default;
+};
+struct Chunk {  // v
+  std::uint32_t offset = 0;
+  ByteView data;  // of the frame
+
+  bool operator==(const Chunk& other) const {
+    return offset == other.offset && equal(data, other.data);
+  }
+};
+struct EvidenceNotice {  // w
+  Id id;
+
+  bool operator==(const EvidenceNotice&) const = default;
+};
+struct EvidenceRequest {  // x
+  Id id;
+
+  bool operator==(const EvidenceRequest&) const = default;
+};
+struct Status {  // y
+  enum class Code : std::uint8_t { nothing = 1, busy = 2, no_page = 3 };
+
+  Code code = Code::nothing;
+  std::uint32_t retry_ms = 0;  // with `busy`, 250 to 5000
+
+  bool operator==(const Status&) const = default;
+};
+
+using Frame = std::variant<Ready, HeadNotice, PageRequest, Announcement, Chunk, EvidenceNotice,
+                           EvidenceRequest, Status>;
+Bytes encode(const Frame& frame);
+// Nothing: no honest node sends this. A chunk points into the bytes.
+std::optional<Frame> decode(ByteView bytes);
+
+}  // namespace korvane::recipient_directory

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+
+#include "chain/addresses/verifier.hpp"
+#include "foundation/database/database.hpp"
+#include "node/recipient_directory/quarantine.hpp"
+
+namespace korvane::recipient_directory {
+
+using addresses::Position;
+using database::DatabaseResult;
+
+// A page without records, signed: it says that the directory has come so far.
+struct SignedHead {
+  static constexpr std::size_t BYTES = addresses::LEAST_PAGE_BYTES;
+
+  Position position;
+  FixedBytes<BYTES> bytes;
+};
+
+inline constexpr std::size_t MOST_SOURCES = 32;  // that are counted for a record
+
+// The copy on disk: pages as they came, the heads that they reach, who has them too, and what must
+// not be given out. Whoever writes has checked it. A file that is damaged, or belongs to another
+// directory, is refused and stays as it is.
+//
+//   directory-v3-meta            chain-anchor-binding: 32 bytes; stored-cursor, published-cursor:
+//                                positions; quarantined-suffix: u64
+//   directory-v3-pages           last position of a page -> the page
+//   directory-v3-ranges          the same -> positions of its head, start and end
+//   directory-v3-signed-heads    position -> its hash, the signed head
+//   directory-v3-sources         position -> 32 bytes for each peer that has served the record
+//   directory-v3-equivocation    position -> evidence
+//   directory-v3-evidence-ids    SHA-256 of the evidence -> its position, u64
+//   directory-v3-blocked         fingerprint -> 1
+// A position is its count, u64, and its hash. Numbers in values are little-endian.
+class Journal {
+ public:
+  // `binding` names the directory.
+  static DatabaseResult<Journal> open(const std::filesystem::path& path, const Id& binding);
+
+  struct State {
+    Position stored;
+    bool published = false;
+    Quarantine quarantine;
+  };
+  DatabaseResult<State> state() const;
+  // In order. `end` is where the journal has the page.
+  DatabaseResult<> each_page(
+      const std::function<DatabaseResult<>(std::uint64_t end, ByteView page)>& visit) const;
+  DatabaseResult<> each_source(
+      const std::function<DatabaseResult<>(std::uint64_t record, const Id& source)>& visit) const;
+
+  // Goes on where the journal ends; may repeat what it has. The directory counts as published from
+  // the first head that it reaches.
+  struct Page {
+    const addresses::PageContents& contents;
+    ByteView bytes;
+    std::optional<Id> source;
+    const SignedHead* head = nullptr;  // if it ends there
+  };
+  DatabaseResult<> append(const Page& page);
+  // The same page from another peer.
+  DatabaseResult<> add_source(std::uint64_t start, std::uint64_t end, const Id& source);
+  // The stored records reach it.
+  DatabaseResult<> keep_head(const SignedHead& head);
+
+  // The page that holds the record behind `start`, if it ends at or below `head`.
+  DatabaseResult<std::optional<Bytes>> page(std::uint64_t head, std::uint64_t start,
+                                            std::size_t most_records) const;
+  // The last one up to `most`.
+  DatabaseResult<std::optional<SignedHead>> newest_head(std::uint64_t most) const;
+
+  // Which of these fingerprints the quarantine now holds, and from where on it holds everything.
+  // False: there was evidence for that position already.
+  struct Evidence {
+    std::uint64_t position = 0;
+    Id id;
+    Bytes bytes;
+  };
+  DatabaseResult<bool> block(std::span<const Id> fingerprints, const Quarantine& quarantine,
+                             const Evidence* evidence = nullptr);
+  // The first behind this position.
+  DatabaseResult<std::optional<Evidence>> next_evidence(std::uint64_t after) const;
+  DatabaseResult<std::optional<Bytes>> evidence(const Id& id) const;
+
+ private:
+  explicit Journal(database::Database database) : database_(std::move(database)) {}
+
+  database::Database database_;
+};
+
+}  // namespace korvane::recipient_directory

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <memory>
+#include <variant>
+
+#include "foundation/concurrency/threads/guarded.hpp"
+#include "node/recipient_directory/index.hpp"
+
+namespace korvane::recipient_directory {
+
+// Why a head, a page or evidence was not taken.
+struct Refusal {
+  enum class Kind : std::uint8_t {
+    unverified,   // it is not what the directory has signed, or not what was asked for
+    duplicate,    // an address has two records
+    elsewhere,    // it does not go on from what is here: its sender may have another directory
+    conflict,     // the directory has signed two records for one position
+    quarantined,  // it belongs to what is withheld
+    unavailable,  // this node cannot use its own copy
+  };
+
+  Kind kind = Kind::unavailable;
+  addresses::DirectoryWireError::Kind rule = {};  // that `unverified` breaks
+
+  std::string_view reason() const;  // as operators read it
+  // Whether no honest node could have sent it. The directory's own lies are nobody else's fault,
+  // and neither is a new key of the directory that only one of the two knows.
+  bool sender_at_fault() const;
+};
+template <class T = void>
+using Taken = std::expected<T, Refusal>;
+
+// This node's copy of the directory. Threads share it; signatures are checked outside of its lock.
+class Replica {
+ public:
+  // Checks all that is stored. `binding` names the directory.
+  static Result<std::unique_ptr<Replica>> open(const std::filesystem::path& path, const Id& binding,
+                                               const addresses::Verifier& verifier);
+
+  // The directory counts as published once the records here reach a head.
+  Taken<SignedHead> accept_head(ByteView head);
+  // The page holds the record behind `start`, and nothing behind `head`. Gives its end.
+  Taken<Position> apply_page(const SignedHead& head, const Position& start, ByteView page,
+                             const std::optional<Id>& source);
+  Taken<> accept_evidence(ByteView evidence);
+
+  Taken<Position> end();
+  // See Index.
+  Taken<Position> without_source(std::uint64_t from, std::uint64_t end, const Id& peer);
+
+  // What peers are offered and ask for. Nothing: there is none.
+  Taken<std::optional<SignedHead>> newest_head(const std::optional<std::uint64_t>& behind);
+  Taken<std::optional<Journal::Evidence>> next_evidence(std::uint64_t after);
+  // Of the head itself, if the request begins there.
+  Taken<std::optional<Bytes>> page(const Position& head, const Position& start,
+                                   std::size_t most_records);
+  Taken<std::optional<Bytes>> evidence(const Id& id);
+  bool published();
+
+  struct Found {
+    Bytes record;
+    std::size_t sources = 0;
+  };
+  enum class Missing : std::uint8_t { unknown = 1, unavailable = 2, withheld = 3 };
+  // Never waits for work on the directory: then it is unavailable.
+  std::variant<Found, Missing> lookup(const Id& fingerprint);
+
+ private:
+  struct Copy {
+    Journal journal;
+    Index index;
+    Quarantine quarantine;
+    bool published = false;
+    bool failed = false;  // the disk may have something else than the memory
+  };
+  using Lock = Guarded<Copy>::Lock;
+
+  Replica(Copy copy, const addresses::Verifier& verifier)
+      : verifier_(verifier), copy_(std::move(copy)) {}
+  Taken<Lock> lock();
+  static Taken<> written(Copy& copy, const DatabaseResult<>& result);
+
+  // What the operator is told once the lock is free again.
+  using Report = std::optional<Journal::Evidence>;
+  Taken<> apply(const SignedHead& head, const addresses::PageContents& page, ByteView bytes,
+                const std::optional<Id>& source, Report& report);
+  static Taken<> block_duplicate(Copy& copy, const Id& fingerprint);
+  static Taken<> block_conflict(Copy& copy, const addresses::VerifiedRecord& a,
+                                const addresses::VerifiedRecord& b, Report& report);
+  static void tell(const Report& report);
+
+  const addresses::Verifier verifier_;
+  Guarded<Copy> copy_;
+};
+
+}  // namespace korvane::recipient_directory

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "chain/addresses/testing/signed_directory.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "node/recipient_directory/replica.hpp"
+
+namespace korvane::recipient_directory {
+
+// The service of a directory for tests: its registrations take no work.
+addresses::SignedDirectory sample_service(std::size_t records);
+// Makes the next records, from a fixed time on. Another `variant` makes others.
+void grow(addresses::SignedDirectory& service, std::size_t records, std::uint64_t variant = 0);
+
+// A node's copy in a folder of its own, which can be opened again.
+struct DirectoryCopy {
+  explicit DirectoryCopy(const addresses::SignedDirectory& service);
+
+  // What the service gives to a node, in pages of so many records, up to this head.
+  void feed(const addresses::SignedDirectory& service, std::size_t each = 128,
+            std::optional<std::size_t> head = {});
+  void reopen();
+  // What a wallet hears of this record of the service.
+  std::variant<Replica::Found, Replica::Missing> lookup(const addresses::SignedDirectory& service,
+                                                        std::size_t record) const;
+  bool finds(const addresses::SignedDirectory& service, std::size_t record) const;
+
+  const system::TemporaryDirectory folder;
+  const addresses::Verifier verifier;
+  std::unique_ptr<Replica> replica;
+};
+
+}  // namespace korvane::recipient_directory

@@ -1,0 +1,210 @@
+#include "node/recipient_directory/replica.hpp"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "foundation/values/testing/results.hpp"
+#include "node/recipient_directory/intake.hpp"
+#include "node/recipient_directory/testing/directory_copy.hpp"
+
+namespace korvane::recipient_directory {
+namespace {
+
+using addresses::SignedDirectory;
+using Missing = Replica::Missing;
+
+const SignedDirectory& service() {
+  static const SignedDirectory service = sample_service(300);
+  return service;
+}
+
+std::optional<Missing> missing(const std::variant<Replica::Found, Missing>& answer) {
+  const auto* const found = std::get_if<Missing>(&answer);
+  return found == nullptr ? std::nullopt : std::optional(*found);
+}
+
+TEST(Replica, AnswersOnceItsRecordsReachAnyHead) {
+  DirectoryCopy copy(service());
+  // Somebody shows a head and has no pages for it.
+  const SignedHead far = copy.replica->accept_head(service().page(300)).value();
+  ASSERT_TRUE(copy.replica->apply_page(far, {}, service().page_of(128, 0), {}));
+  EXPECT_EQ(missing(copy.lookup(service(), 0)), Missing::unavailable);
+  copy.reopen();
+  EXPECT_FALSE(copy.replica->published());
+
+  // The records are there already when their head comes.
+  ASSERT_TRUE(copy.replica->accept_head(service().page_of(128, 128)));
+  for (int run = 0; run < 2; ++run) {
+    EXPECT_TRUE(copy.finds(service(), 127));
+    EXPECT_EQ(missing(copy.lookup(service(), 128)), Missing::unknown);
+    copy.reopen();
+  }
+  copy.feed(service(), 50);
+  EXPECT_TRUE(copy.finds(service(), 299));
+  EXPECT_EQ(copy.replica->newest_head({}).value()->position, service().position(300));
+}
+
+TEST(Replica, GoesOnWithPagesThatBeginElsewhere) {
+  DirectoryCopy even(service()), odd(service());
+  even.feed(service(), 100, 200);
+  odd.feed(service(), 70, 150);
+  even.feed(service(), 100);
+  const SignedHead head = odd.replica->accept_head(service().page(300)).value();
+  const Id peer{{9}};
+  for (Position start = service().position(150); start != head.position;) {
+    const auto page = even.replica->page(head.position, start, 128).value();
+    ASSERT_TRUE(page.has_value());
+    start = odd.replica->apply_page(head, start, *page, peer).value();
+  }
+  odd.reopen();
+  EXPECT_TRUE(odd.finds(service(), 299));
+  // The page with the record behind 150 began behind 100: the peer has these, too.
+  EXPECT_EQ(odd.replica->without_source(0, 300, peer).value(), service().position(0));
+  EXPECT_EQ(odd.replica->without_source(100, 300, peer).value(), service().position(300));
+  EXPECT_EQ(std::get<Replica::Found>(odd.lookup(service(), 100)).sources, 1U);
+
+  EXPECT_EQ(even.replica->page(head.position, head.position, 128).value(), service().page(300));
+  EXPECT_EQ(even.replica->page(head.position, {}, 99).value(), std::nullopt);
+  EXPECT_EQ(even.replica->page(service().position(150), service().position(100), 128).value(),
+            std::nullopt);  // it ends behind that
+}
+
+TEST(Replica, KnowsWhoseFaultItIs) {
+  SignedDirectory foreign({{{1}}, {{2}}}, Id{{7}}.bytes, 0);
+  grow(foreign, 10);
+  Bytes damaged = service().page(200);
+  damaged[5000] ^= 1;
+  SignedDirectory repeating = sample_service(200);
+  repeating.append(service().record(
+      service().position(200),
+      service().verifier().verify_record(service().records()[3]).value().registration.bytes,
+      1'800'000'000));
+  const struct {
+    Bytes page;
+    std::string_view reason;
+    bool sender;
+  } cases[] = {
+      {damaged, "DIRECTORY_INVALID_SERVER_SIGNATURE", true},
+      {service().page(100), "", false},  // all of it is known but the last 28
+      {service().page(0), "DIRECTORY_SEQUENCE_MISMATCH", true},
+      {service().page(228), "DIRECTORY_SEQUENCE_MISMATCH", true},
+      {foreign.page(0), "DIRECTORY_UNTRUSTED_ANCHOR", false},
+      {repeating.page(150), "invalid_page", true},
+  };
+  for (const auto& [page, reason, sender] : cases) {
+    DirectoryCopy copy(service());
+    copy.feed(service(), 128, 200);
+    const SignedHead head = copy.replica->accept_head(service().page(300)).value();
+    const auto taken = copy.replica->apply_page(head, service().position(200), page, {});
+    EXPECT_EQ(taken ? "" : taken.error().reason(), reason);
+    EXPECT_EQ(!taken && taken.error().sender_at_fault(), sender) << reason;
+  }
+}
+
+TEST(Replica, WithholdsWhatTheDirectoryHasContradicted) {
+  SignedDirectory other = sample_service(200);
+  grow(other, 150, 1);
+  DirectoryCopy copy(service()), peer(service()), fresh(service());
+  copy.feed(service());
+  const SignedHead head = copy.replica->accept_head(other.page(350)).value();
+  const struct {
+    std::size_t from;
+    Refusal::Kind kind;
+  } pages[] = {
+      {300, Refusal::Kind::elsewhere},  // it cannot be seen yet who is wrong
+      {180, Refusal::Kind::conflict},
+      {180, Refusal::Kind::conflict},
+  };
+  for (const auto& [from, kind] : pages) {
+    const auto taken = copy.replica->apply_page(head, other.position(from), other.page(from), {});
+    ASSERT_FALSE(taken);
+    EXPECT_EQ(taken.error().kind, kind);
+    EXPECT_FALSE(taken.error().sender_at_fault());
+  }
+
+  const Journal::Evidence evidence = copy.replica->next_evidence(0).value().value();
+  EXPECT_EQ(evidence.position, 201U);
+  EXPECT_EQ(copy.replica->next_evidence(201).value(), std::nullopt);
+  peer.feed(other);
+  for (DirectoryCopy* each : {&peer, &fresh}) {
+    ASSERT_TRUE(each->replica->accept_evidence(evidence.bytes));
+    ASSERT_TRUE(each->replica->accept_evidence(evidence.bytes));
+  }
+  for (DirectoryCopy* each : {&copy, &peer}) {
+    for (int run = 0; run < 2; ++run) {
+      EXPECT_TRUE(each->finds(service(), 199));
+      EXPECT_EQ(missing(each->lookup(service(), 200)), Missing::withheld);
+      EXPECT_EQ(missing(each->lookup(other, 200)), Missing::withheld);
+      EXPECT_EQ(each->replica->newest_head({}).value(), std::nullopt);
+      EXPECT_EQ(each->replica->evidence(evidence.id).value(), evidence.bytes);
+      each->reopen();
+    }
+  }
+  EXPECT_EQ(missing(peer.lookup(other, 250)), Missing::withheld);
+}
+
+TEST(Replica, RefusesAForeignOrDamagedFileAndLeavesIt) {
+  DirectoryCopy copy(service());
+  copy.feed(service());
+  copy.replica.reset();
+  const std::string path = copy.folder.path("replica.kvdb");
+  constexpr auto refused = "directory journal verification failed";
+  EXPECT_EQ(refusal(Replica::open(path, Id{{6}}, copy.verifier)), refused);
+  EXPECT_EQ(refusal(Replica::open(path, Id{{5}},
+                                  SignedDirectory({{{1}}, {{2}}}, Id{{7}}.bytes, 0).verifier())),
+            refused);
+  copy.reopen();
+  EXPECT_TRUE(copy.finds(service(), 299));
+}
+
+TEST(Quarantine, WithholdsEverythingRatherThanForgetting) {
+  Quarantine quarantine;
+  for (std::uint64_t i = 0; i < Quarantine::MOST_FINGERPRINTS; ++i) {
+    Id fingerprint;
+    store_le(fingerprint.data(), i);
+    quarantine.block(fingerprint);
+    quarantine.block(fingerprint);
+  }
+  EXPECT_FALSE(quarantine.withholds(1));
+  quarantine.block(Id{{0xff, 0xff, 0xff}});
+  EXPECT_TRUE(quarantine.withholds(1));
+}
+
+TEST(Intake, TakesThePageWithTheNextRecord) {
+  DirectoryCopy copy(service());
+  copy.feed(service(), 128, 50);
+  const auto inbox = std::filesystem::path(copy.folder.path("inbox"));
+  const auto pages = inbox / to_hex(service().position(300).hash);
+  const auto write = [](const std::filesystem::path& path, const Bytes& bytes) {
+    std::ofstream(path, std::ios::binary) << text_of(bytes);
+    std::filesystem::permissions(path, std::filesystem::perms(0600));
+  };
+  for (const auto& folder : {inbox, pages}) {
+    std::filesystem::create_directory(folder);
+    std::filesystem::permissions(folder, std::filesystem::perms(0700));
+  }
+  const auto count_after_a_look = [&] {
+    EXPECT_TRUE(take_in(*copy.replica, inbox));
+    return copy.replica->end().value().count;
+  };
+  EXPECT_EQ(count_after_a_look(), 50U);
+  write(inbox / "head.bin", service().page(300));
+  for (const std::size_t start : {0U, 128U, 256U}) {
+    write(pages / (std::to_string(start) + ".page"), service().page(start));
+  }
+  std::filesystem::permissions(pages, std::filesystem::perms(0750));
+  EXPECT_EQ(count_after_a_look(), 50U);
+  std::filesystem::permissions(pages, std::filesystem::perms(0700));
+  EXPECT_EQ(count_after_a_look(), 128U);
+  EXPECT_EQ(count_after_a_look(), 256U);
+  write(pages / "256.page", Bytes(500));
+  EXPECT_EQ(take_in(*copy.replica, inbox).error().reason(), "DIRECTORY_INVALID_ENCODING");
+  write(pages / "256.page", service().page(256));
+  EXPECT_EQ(count_after_a_look(), 300U);
+  EXPECT_TRUE(copy.finds(service(), 299));
+}
+
+}  // namespace
+}  // namespace korvane::recipient_directory

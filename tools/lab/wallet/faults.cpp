@@ -1,0 +1,72 @@
+#include "tools/lab/wallet/faults.hpp"
+
+#include <mutex>
+
+#include "foundation/concurrency/time/clock.hpp"
+#include "foundation/values/json/json.hpp"
+
+namespace korvane::lab {
+
+namespace {
+
+using web_client::WebServer;
+using Answer = WebServer::Answer;
+using Request = WebServer::Request;
+
+constexpr std::array<std::string_view, 4> NAMES = {"dead", "behind", "fork", "forged"};
+
+// The service has lost touch: what is newest was so when it was first asked, with a new time.
+class Behind {
+ public:
+  explicit Behind(Answers honest) : honest_(std::move(honest)) {}
+
+  Answer answer(const Request& request) {
+    if (!request.target.ends_with("/head") && !request.target.ends_with("/latest")) {
+      return honest_(request);
+    }
+    const std::lock_guard lock(mutex_);
+    Answer& first = first_[request.target];
+    if (first.status != 200) first = honest_(request);
+    Answer now = first;
+    if (auto head = parse_json(now.body, now.body.size()); head && head->object() != nullptr) {
+      JsonObject members = *head->object();
+      for (JsonMember& member : members) {
+        if (member.key == "published_unix_seconds") member.value = SystemClock().unix_seconds();
+      }
+      const std::string text = to_json(members);
+      now.body.assign(text.begin(), text.end());
+    }
+    return now;
+  }
+
+ private:
+  const Answers honest_;
+  std::mutex mutex_;
+  std::map<std::string, Answer> first_;  // by target
+};
+
+}  // namespace
+
+std::string fault_names() {
+  std::string names;
+  for (const std::string_view name : NAMES) {
+    names += names.empty() ? "" : name == NAMES.back() ? " or " : ", ";
+    names += name;
+  }
+  return names;
+}
+
+bool is_fault(const std::string& name) { return std::ranges::find(NAMES, name) != NAMES.end(); }
+
+Answers spoiled(Answers honest, const std::string& fault) {
+  if (!fault.empty() && !is_fault(fault)) give_up("a service can be " + fault_names());
+  if (fault == "dead") return [](const Request&) { return Answer{.hang_up = true}; };
+  if (fault == "behind") {
+    return [behind = std::make_shared<Behind>(std::move(honest))](const Request& request) {
+      return behind->answer(request);
+    };
+  }
+  return honest;
+}
+
+}  // namespace korvane::lab
