@@ -114,6 +114,10 @@ class Driver final : public Owner {
   Result<> refresh_bootstrap(const chain_store::PublishedCheckpoint* checkpoint,
                              const Budget& budget);
   bool bootstrap_available() const;
+  // Whether the chain is that of the open mesh. Before that is known, nothing is offered there.
+  void set_in_step(bool in_step) {
+    if (offers_) offers_->set_in_step(in_step);
+  }
 
   // Transactions. A packet is that of the mempool.
   Result<Id> submit_local_transaction(ByteView packet, const Deadline& deadline);
@@ -153,8 +157,8 @@ class Driver final : public Owner {
   // stays, and can still prevent it.
   using Barrier = std::function<Result<>(std::uint64_t ancestor_height)>;
   Result<> reorganization_tick(const Barrier& barrier);
-  // Replays that were given up. Take them under the lock and destroy them after it: their files are
-  // large.
+  // Replays that were given up, and old offers. Take them under the lock and destroy them after it:
+  // their files are large.
   using Discarded = std::vector<std::shared_ptr<const void>>;
   Discarded take_discarded();
 
@@ -189,7 +193,7 @@ class Driver final : public Owner {
   Result<> discovery_body(const DiscoveryRequest& request, const ledger::Header& header,
                           const ledger::Body& body) override;
   Result<> discovery_deferred(const DiscoveryRequest& request) override;
-  bool serves_bootstrap_ranges() const override { return offers_ && offers_->serving(); }
+  bool serves_bootstrap_ranges() const override { return offers_ && offers_->in_open_mesh(); }
   Result<std::optional<Bytes>> bootstrap_manifest(const peers::bootstrap::ManifestRequest& request,
                                                   const Id& peer) override;
   Result<std::optional<ServedChunk>> leased_bootstrap_chunk(const BootstrapPart& part,
@@ -247,7 +251,6 @@ class Driver final : public Owner {
   block_building::Mempool mempool_;
   block_building::PaddingPool padding_;
   std::unique_ptr<OfferBook> offers_;
-  std::optional<std::uint64_t> next_receipt_;  // the first that is missing; not known at first
   std::uint64_t template_generation_ = 0;
   std::optional<std::string> archive_error_;
   ledger::Observation observation_;

@@ -14,21 +14,6 @@ namespace {
 constexpr std::string_view PAUSED = "canonical switching pauses owner activities";
 constexpr std::chrono::milliseconds RECEIPTS_AT_ONCE{100};  // under the owner lock
 
-// Receipts are stored from height 1 on, without a gap.
-Result<std::uint64_t> first_missing_receipt(const chain_store::Store& store, std::uint64_t end) {
-  std::uint64_t first = 1, last = end + 1;
-  while (first < last) {
-    const std::uint64_t middle = first + (last - first) / 2;
-    const auto stored = KORVANE_TRY(permanent_receipt_chunk(store, middle, 0, 1));
-    if (stored) {
-      first = middle + 1;
-    } else {
-      last = middle;
-    }
-  }
-  return first;
-}
-
 }  // namespace
 
 Result<Driver::ProofUpkeep> Driver::maintain_proofs(
@@ -65,11 +50,10 @@ Result<> Driver::refresh_bootstrap(const PublishedCheckpoint* checkpoint, const 
   KORVANE_TRY(checkpoint->check_current(store_));
 
   const std::uint64_t height = checkpoint->certificate().statement.anchor_height;
-  if (!next_receipt_) next_receipt_ = KORVANE_TRY(first_missing_receipt(store_, height));
-  for (; *next_receipt_ <= height; ++*next_receipt_) {
+  const std::uint64_t stored = KORVANE_TRY(chain_store::retention::permanent_receipts(store_));
+  for (std::uint64_t missing = stored + 1; missing <= height; ++missing) {
     if (elapsed(start, clock_->monotonic()) >= RECEIPTS_AT_ONCE) return {};
-    KORVANE_TRY(
-        chain_store::retention::materialize_permanent_receipt(store_, *next_receipt_, budget));
+    KORVANE_TRY(chain_store::retention::materialize_permanent_receipt(store_, missing, budget));
   }
   if (!offers_->preparation_allowed()) return {};
   const bool published = KORVANE_TRY(offers_->prepare(store_, *checkpoint, budget));
@@ -118,12 +102,11 @@ Result<std::optional<ServedChunk>> Driver::leased_bootstrap_chunk(const Bootstra
     chunk =
         ServedChunk{{receipt->receipt.digest, receipt->receipt.size}, std::move(receipt->bytes)};
   } else {
-    const ByteView snapshot = offer->snapshot();
-    const BootstrapPart::Whole whole{offer->snapshot_digest(), snapshot.size()};
-    if (part.offset >= snapshot.size() || (part.whole && *part.whole != whole)) return std::nullopt;
-    const std::size_t length = std::min<std::size_t>(part.length, snapshot.size() - part.offset);
-    const ByteView data = snapshot.subspan(part.offset, length);
-    chunk = ServedChunk{whole, Bytes(data.begin(), data.end())};
+    const BootstrapPart::Whole whole{offer->snapshot_digest(), offer->snapshot_size()};
+    if (part.offset >= whole.size || (part.whole && *part.whole != whole)) return std::nullopt;
+    const std::uint64_t length = std::min(part.length, whole.size - part.offset);
+    Bytes data = KORVANE_TRY(offer->read_snapshot(part.offset, length));
+    chunk = ServedChunk{whole, std::move(data)};
   }
   if (!offers_->charge_chunk(peer, part.offer_id, chunk->data.size())) return std::nullopt;
   return chunk;

@@ -172,7 +172,6 @@ Result<> Driver::take_from_branches() {
 void Driver::leave_branch() {
   invalidate_verification();
   ++template_generation_;
-  next_receipt_.reset();  // the new file may have fewer
   padding_.discard_unpublished_template();
   clear_progress_context();
 }
@@ -187,8 +186,10 @@ void Driver::arrive_on_branch(const LastChange& change) {
 }
 
 Driver::Discarded Driver::take_discarded() {
-  if (!reorganization_) return {};
-  return std::exchange(reorganization_->discarded, {});
+  Discarded discarded;
+  if (reorganization_) discarded = std::exchange(reorganization_->discarded, {});
+  if (offers_) std::ranges::move(offers_->take_discarded(), std::back_inserter(discarded));
+  return discarded;
 }
 
 std::string_view Driver::reorganization_status() const {

@@ -80,6 +80,13 @@ Result<ReceiptId> materialize_permanent_receipt(Store& store, std::uint64_t heig
   return ReceiptId{digest, receipt.size()};
 }
 
+Result<std::uint64_t> permanent_receipts(const Store& store) {
+  KORVANE_TRY(store.ensure_exportable());
+  constexpr std::string_view UNAVAILABLE = "bootstrap receipt transaction unavailable";
+  const auto read = KORVANE_TRY(or_text(store.read(), std::string(UNAVAILABLE)));
+  return row_count(read, PERMANENT_RECEIPTS, UNAVAILABLE, UNAVAILABLE);
+}
+
 Result<std::optional<Bytes>> permanent_receipt(const Store& store, std::uint64_t height) {
   KORVANE_TRY(store.ensure_exportable());
   if (height == 0 || height > store.engine().height()) return std::nullopt;

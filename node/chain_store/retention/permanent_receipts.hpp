@@ -20,6 +20,9 @@ struct ReceiptId {
 Result<ReceiptId> materialize_permanent_receipt(Store& store, std::uint64_t height,
                                                 const Budget& budget);
 
+// How many are stored: those from height 1 on, without a gap.
+Result<std::uint64_t> permanent_receipts(const Store& store);
+
 // Nothing if none is stored.
 Result<std::optional<Bytes>> permanent_receipt(const Store& store, std::uint64_t height);
 

@@ -1,10 +1,21 @@
 #pragma once
 
-#include "chain/ledger/checkpoints/certificate.hpp"
+#include <memory>
+
+#include "chain/ledger/checkpoints/authorization_witness.hpp"
+#include "foundation/system/files/private_file.hpp"
 
 namespace korvane::chain_store {
 
 class Store;
+
+// The state at a checkpoint. It lies in a file that stays open, whatever becomes of its name.
+struct PublishedSnapshot {
+  std::shared_ptr<const system::PrivateFile> file;
+  std::uint64_t offset = 0;
+  std::uint64_t size = 0;
+  Id digest;  // BLAKE3
+};
 
 // A certified checkpoint that this node has checked and published.
 class PublishedCheckpoint {
@@ -12,6 +23,9 @@ class PublishedCheckpoint {
   virtual ~PublishedCheckpoint() = default;
 
   virtual const ledger::Certificate& certificate() const = 0;
+  // What a node without a chain needs beside the certificate.
+  virtual const ledger::AuthorizationWitness& witness() const = 0;
+  virtual PublishedSnapshot snapshot() const = 0;
   virtual std::uint64_t published_at() const = 0;  // seconds since 1970
   // Whether the store still holds it, and its signers are still those in office.
   virtual Result<> check_current(const Store& store) const = 0;

@@ -90,6 +90,13 @@ class PreparedCheckpoint {
 class CertifiedCheckpoint final : public chain_store::PublishedCheckpoint {
  public:
   const ledger::Certificate& certificate() const override { return certificate_; }
+  const ledger::AuthorizationWitness& witness() const override {
+    return prepared_.proposal().witness;
+  }
+  chain_store::PublishedSnapshot snapshot() const override {
+    const auto& [bytes, digest, candidate, artifact] = prepared_.snapshot();
+    return {bytes.file, bytes.offset, bytes.size, digest};
+  }
   std::uint64_t published_at() const override { return published_at_; }
   void set_published_at(std::uint64_t unix_seconds) { published_at_ = unix_seconds; }
   Result<> check_current(const chain_store::Store& store) const override {

@@ -14,8 +14,12 @@ using Network = BranchingNode::Network;
 struct FakeOffer final : Offer {
   const ledger::Certificate& certificate() const override { return signed_; }
   ByteView manifest() const override { return manifest_; }
-  ByteView snapshot() const override { return snapshot_; }
+  std::uint64_t snapshot_size() const override { return snapshot_.size(); }
   const Id& snapshot_digest() const override { return digest_; }
+  Result<Bytes> read_snapshot(std::uint64_t offset, std::uint64_t length) const override {
+    const ByteView part = ByteView(snapshot_).subspan(offset, length);
+    return Bytes(part.begin(), part.end());
+  }
   Result<> check_current(const chain_store::Store&) const override { return {}; }
 
   ledger::Certificate signed_;
@@ -24,6 +28,8 @@ struct FakeOffer final : Offer {
 };
 
 struct FakeOffers final : OfferBook {
+  bool in_open_mesh() const override { return false; }
+  void set_in_step(bool) override {}
   bool serving() const override { return true; }
   std::vector<HeightRange> reconcile(const chain_store::Store&, Instant) override { return {}; }
   std::shared_ptr<const Offer> current() const override { return offer; }
@@ -45,6 +51,8 @@ struct FakeOffers final : OfferBook {
     charged += bytes;
     return charged <= 1000;
   }
+
+  std::vector<std::shared_ptr<const Offer>> take_discarded() override { return {}; }
 
   std::shared_ptr<FakeOffer> offer;
   std::uint64_t charged = 0;

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <map>
+
+#include "chain/ledger/limits.hpp"
+#include "node/bootstrap/offers/provider.hpp"
+
+namespace korvane::bootstrap {
+
+// The offers of this node, and the peers that are downloading them. Each of these has a lease for
+// two hours, which also keeps its offer. Peers are strangers: what one of them can cost is limited,
+// and when all leases are taken, the one unused for longest gives way.
+class Registry final : public chain_driver::OfferBook {
+ public:
+  static constexpr std::size_t MOST_PEERS = 4096, MOST_LEASES = 8192, MOST_LEASES_OF_PEER = 2;
+  static constexpr std::size_t MOST_LEASED_OFFERS = 3;
+  static constexpr std::uint64_t MOST_REQUESTS = 1 << 20;                // on one lease
+  static constexpr std::uint64_t MOST_BYTES = std::uint64_t{256} << 30;  // the same
+  static constexpr std::chrono::hours LEASE{2};
+  // Of all snapshots that somebody downloads, and of all.
+  static constexpr std::uint64_t MOST_LEASED_SNAPSHOTS = 3 * ledger::MOST_SNAPSHOT_BYTES;
+  static constexpr std::uint64_t MOST_SNAPSHOTS = 4 * ledger::MOST_SNAPSHOT_BYTES;
+
+  explicit Registry(bool in_open_mesh) : in_open_mesh_(in_open_mesh) {}
+
+  bool in_open_mesh() const override { return in_open_mesh_; }
+  void set_in_step(bool in_step) override { in_step_ = in_step; }
+  bool serving() const override { return !in_open_mesh_ || in_step_; }
+
+  // All others are called after it, under the same lock, and go by its time.
+  std::vector<chain_driver::HeightRange> reconcile(const chain_store::Store& store,
+                                                   Instant now) override;
+
+  std::shared_ptr<const chain_driver::Offer> current() const override;
+  bool preparation_allowed() const override { return room_for(1); }
+  Result<bool> prepare(const chain_store::Store& store,
+                       const chain_store::PublishedCheckpoint& checkpoint,
+                       const Budget& budget) override;
+
+  std::shared_ptr<const chain_driver::Offer> manifest_for(
+      const Id& peer, const peers::bootstrap::ManifestRequest& request) override;
+  std::shared_ptr<const chain_driver::Offer> leased_to(const Id& peer, const Id& offer_id) override;
+  bool charge_chunk(const Id& peer, const Id& offer_id, std::uint64_t bytes) override;
+
+  std::vector<std::shared_ptr<const chain_driver::Offer>> take_discarded() override;
+
+ private:
+  struct Lease {
+    Instant expires;
+    std::uint64_t last_use = 0;  // counted over all leases
+    std::uint64_t requests = 0, bytes = 0;
+    bool revoked = false;  // it had all that a peer may have
+  };
+  using Key = std::pair<Id, Id>;  // offer, peer
+  using Leases = std::map<Key, Lease>;
+
+  bool room_for(std::uint64_t snapshot_bytes) const;
+  bool leased(const Id& offer_id) const;
+  // Without those that `keep` refuses, and without leases on nothing.
+  void discard_offers(const std::function<bool(const Provider&)>& keep);
+  void grant(const Id& peer);
+  Leases::iterator erase(Leases::iterator lease);
+  // Counts what the peer gets. Null: it may not have it.
+  std::shared_ptr<const Provider> use(const Id& offer_id, const Id& peer, std::uint64_t requests,
+                                      std::uint64_t bytes);
+
+  const bool in_open_mesh_;
+  bool in_step_ = false;
+  Instant now_;
+  std::map<Id, std::shared_ptr<const Provider>> offers_;  // by their binding
+  std::optional<Id> current_;
+  Leases leases_;
+  std::map<Id, std::size_t> holders_;  // leases of each peer
+  std::uint64_t uses_ = 0;
+  Instant next_expiry_ = Instant::max();  // none runs out before
+  std::vector<std::shared_ptr<const chain_driver::Offer>> discarded_;
+};
+
+}  // namespace korvane::bootstrap

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <functional>
+
+#include "foundation/concurrency/limits/deadline.hpp"
+#include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/database/database.hpp"
+#include "node/peers/messages/bootstrap_messages.hpp"
+
+// What a quarantine's file holds.
+namespace korvane::bootstrap {
+
+using NumberedRows = database::Table<std::uint64_t>;
+
+inline constexpr database::Table<std::string_view> META{"bootstrap-meta-v1"};  // "manifest"
+// By height: those that came upwards, and those that came down from the head.
+inline constexpr NumberedRows HEADERS{"bootstrap-headers-v1"};
+inline constexpr NumberedRows REVERSE_HEADERS{"bootstrap-reverse-headers-v1"};
+inline constexpr NumberedRows OBJECTS{"bootstrap-objects-v1"};  // `ObjectRecord` by number
+// By number and offset, each 8 bytes with the highest first: BLAKE3 of the data, and the data.
+inline constexpr database::Table<ByteView> CHUNKS{"bootstrap-chunks-v1"};
+
+// 52 bytes, the fields in their order, little-endian.
+struct ObjectRecord {
+  static constexpr std::size_t BYTES = 52;
+
+  std::uint64_t total = 0;
+  Id digest;  // BLAKE3 of the whole
+  std::uint64_t received = 0;
+  std::uint32_t chunks = 0;
+
+  bool complete() const { return received == total; }
+  Bytes encode() const;
+  static Result<ObjectRecord> decode(ByteView bytes);
+};
+
+inline constexpr std::uint32_t MOST_CHUNKS = 1'048'576;  // of one object
+
+using ChunkKey = std::array<std::uint8_t, 16>;
+ChunkKey chunk_key(std::uint64_t number, std::uint64_t offset);
+
+// Nothing before the first chunk.
+Result<std::optional<ObjectRecord>> stored_record(const database::ReadTransaction& read,
+                                                  std::uint64_t number);
+
+// Asked again and again by whatever reads much.
+Result<> check_time(const Deadline& deadline);
+
+// Hands out the chunks of an object in order, each checked, and then compares their sum with the
+// record. Gives the hash over them, which is that of the whole if the object is complete.
+using ChunkVisitor = std::function<Result<>(ByteView data)>;
+Result<crypto::Hasher> scan(const database::ReadTransaction& read, std::uint64_t number,
+                            const ObjectRecord& record, const ChunkVisitor& visit);
+
+// What an object takes while it is read, with all that its reader makes of it.
+Result<std::uint64_t> reading_memory(std::uint64_t total);
+// All of it in one piece. The caller has reserved the memory.
+Result<Bytes> read_whole(const database::ReadTransaction& read, std::uint64_t number,
+                         const ObjectRecord& record);
+// The chunk that follows what the record counts, which then counts it.
+Result<> write_chunk(database::WriteTransaction& write, std::uint64_t number, ObjectRecord& record,
+                     ByteView data);
+Result<> write_whole(database::WriteTransaction& write, std::uint64_t number, ByteView bytes);
+Result<> erase_object(database::WriteTransaction& write, std::uint64_t number,
+                      const ObjectRecord& record);
+
+}  // namespace korvane::bootstrap

@@ -1,0 +1,230 @@
+#include "node/bootstrap/quarantine/quarantine.hpp"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "node/bootstrap/quarantine/database_directory.hpp"
+#include "node/bootstrap/testing/offering_node.hpp"
+
+namespace korvane::bootstrap {
+namespace {
+
+const Deadline FAR(std::chrono::hours(1));
+
+WorkerPool& pool() {
+  static WorkerPool workers("quarantine", 2);
+  return workers;
+}
+
+class QuarantineTest : public testing::Test {
+ protected:
+  // One chain for all: blocks up to 60, checkpoint at 36.
+  static OfferingNode& node() {
+    static OfferingNode made(pool(), 60);
+    return made;
+  }
+  static const Provider& offer() {
+    static const auto made = node().offer();
+    return *made;
+  }
+  Manifest manifest() const {
+    return must(Manifest::decode(offer().manifest(), node().chain.genesis()));
+  }
+  Result<Quarantine> reopen(std::uint64_t payload = 1 << 30) const {
+    return Quarantine::reopen_bounded(place_, manifest(), {.payload_budget = payload},
+                                      node().chain.genesis(), node().budget, FAR);
+  }
+  Quarantine bound() const {
+    Quarantine quarantine = must(quarantine_for(node(), offer(), place_));
+    must(quarantine.bind_verified_headers(node().headers(60)));
+    return quarantine;
+  }
+
+  const system::TemporaryDirectory folder_;
+  const Path place_ = Path(folder_.path()) / "offer";
+};
+
+TEST_F(QuarantineTest, KeepsWhatWasFetchedAcrossRuns) {
+  {
+    Quarantine quarantine = bound();
+    for (const std::uint64_t number : {0u, 1u, 37u}) {
+      must(node().bring(offer(), number, quarantine));
+    }
+    const Bytes receipt = node().object(offer(), 2);
+    must(quarantine.push(node().target(2), 0,
+                         {crypto::blake3(receipt), receipt.size(), ByteView(receipt).first(1000)}));
+    EXPECT_EQ(refusal(quarantine.source()), "bootstrap source object incomplete or exceeds bound");
+    EXPECT_EQ(refusal(reopen()), "bootstrap quarantine damaged or unavailable");  // it is open
+  }
+  EXPECT_EQ(must(Quarantine::retained_manifest(place_)),
+            Bytes(offer().manifest().begin(), offer().manifest().end()));
+  // Another budget than before holds now.
+  EXPECT_EQ(refusal(reopen(60 * 190 + offer().snapshot_size())),
+            "bootstrap resume exceeds operation budget");
+  Quarantine quarantine = must(reopen(1 << 29));
+  const std::uint64_t reserved = must(quarantine.reserved_payload());
+  EXPECT_EQ(refusal(quarantine.restrict_payload(reserved - 1)),
+            "bootstrap operation byte budget exceeded");
+  must(quarantine.bind_verified_headers(node().headers(60)));
+  EXPECT_EQ(must(quarantine.progress(node().target(2))), 1000u);
+  EXPECT_TRUE(must(quarantine.progress_at(37))->complete());
+  for (std::uint64_t number = 0; number <= 60; ++number) {
+    must(node().bring(offer(), number, quarantine));
+  }
+  EXPECT_EQ(must(quarantine.read_snapshot()).bytes, node().object(offer(), 0));
+  CacheSource source = must(quarantine.source());
+  EXPECT_EQ(must(source.receipt(2, 1 << 20)), node().object(offer(), 2));
+  EXPECT_EQ(must(source.body(60, 1 << 30)), node().object(offer(), 60));
+  EXPECT_EQ(refusal(source.receipt(37, 1 << 20)), "bootstrap receipt source range rejected");
+}
+
+TEST_F(QuarantineTest, RefusesWhatDoesNotBelongToTheOffer) {
+  Quarantine quarantine = bound();
+  const Bytes sound = node().object(offer(), 5);
+  const auto push = [&](std::uint64_t number, std::uint64_t offset, ByteView data, ByteView whole) {
+    return refusal(quarantine.push(node().target(number), offset,
+                                   {crypto::blake3(whole), whole.size(), data}));
+  };
+  // Its digest is that of what the source sends, and still it is no receipt of this block.
+  Bytes altered = sound;
+  altered[sound.size() / 2] ^= 1;
+  EXPECT_EQ(push(5, 0, altered, altered), "bootstrap completed object digest differs");
+  EXPECT_EQ(push(6, 0, sound, sound), "bootstrap completed object digest differs");
+  EXPECT_FALSE(must(quarantine.progress_at(5)));
+
+  const ByteView first = ByteView(altered).first(700), rest = ByteView(altered).subspan(700);
+  constexpr std::string_view ORDER = "bootstrap chunk descriptor, order or resource bound rejected";
+  EXPECT_EQ(push(5, 0, first, altered), "");
+  EXPECT_EQ(push(5, 0, first, altered), ORDER);
+  EXPECT_EQ(push(5, 700, rest, sound), ORDER);
+  EXPECT_EQ(push(5, 700, rest, altered), "bootstrap completed object digest differs");
+  EXPECT_EQ(must(quarantine.progress(node().target(5))), 700u);
+  must(quarantine.discard_unverified(node().target(5)));
+  must(node().bring(offer(), 5, quarantine));
+  EXPECT_EQ(refusal(quarantine.discard_unverified(node().target(5))),
+            "bootstrap reset rejected for complete or malformed object");
+
+  EXPECT_EQ(push(0, 0, sound, sound), "bootstrap snapshot descriptor differs");
+  EXPECT_EQ(push(37, 0, sound, sound), "bootstrap object is outside manifest availability");
+  auto target = node().target(7);
+  target->digest = Id();
+  EXPECT_EQ(refusal(quarantine.progress(target)), "bootstrap object differs from selected header");
+  EXPECT_EQ(refusal(quarantine.put_body(must(node().store.compact(40)).header,
+                                        node().object(offer(), 41))),
+            "bootstrap completed object digest differs");
+
+  must(quarantine.restrict_payload(must(quarantine.reserved_payload())));
+  EXPECT_EQ(refusal(node().bring(offer(), 8, quarantine)),
+            "bootstrap operation byte budget exceeded");
+}
+
+TEST_F(QuarantineTest, BeginsAnewWhereACreationWasInterrupted) {
+  EXPECT_FALSE(must(Quarantine::retained_manifest(place_)));
+  std::filesystem::create_directory(place_);
+  std::filesystem::permissions(place_, std::filesystem::perms(0750));
+  EXPECT_EQ(refusal(Quarantine::retained_manifest(place_)),
+            "bootstrap quarantine requires owner-only directory");
+  std::filesystem::permissions(place_, std::filesystem::perms(0700));
+  EXPECT_FALSE(must(Quarantine::retained_manifest(place_)));
+  // The file is there, and its tables are not.
+  must(create_database(place_));
+  EXPECT_FALSE(must(Quarantine::retained_manifest(place_)));
+  EXPECT_EQ(refusal(reopen()), "initialized native database missing");
+  must(quarantine_for(node(), offer(), place_));
+  EXPECT_EQ(refusal(quarantine_for(node(), offer(), place_)),
+            "bootstrap quarantine requires a new directory");
+  must(reopen());
+}
+
+TEST_F(QuarantineTest, NoticesADamagedFile) {
+  {
+    Quarantine quarantine = bound();
+    must(node().bring(offer(), 0, quarantine));
+    must(node().bring(offer(), 9, quarantine));
+  }
+  // A byte of the receipt, wherever the file has it.
+  const Bytes receipt = node().object(offer(), 9);
+  const std::string_view sought = text_of(receipt).substr(receipt.size() - 32);
+  const Path file = place_ / "bootstrap-quarantine.kvdb";
+  std::string content(std::filesystem::file_size(file), 0);
+  std::ifstream(file).read(content.data(), static_cast<std::streamsize>(content.size()));
+  const std::size_t at = content.find(sought);
+  ASSERT_NE(at, std::string::npos);
+  std::fstream(file).seekp(static_cast<std::streamoff>(at)).put(static_cast<char>(~content[at]));
+  EXPECT_EQ(refusal(reopen()), "bootstrap retained chunk order, hash or bound differs");
+
+  // The next offer takes what is whole.
+  Quarantine next = must(quarantine_for(node(), offer(), Path(folder_.path()) / "next"));
+  must(next.bind_verified_headers(node().headers(60)));
+  EXPECT_EQ(must(next.take_over(place_, node().headers(60), FAR)), 0u);
+  EXPECT_TRUE(must(next.progress_at(0))->complete());
+  EXPECT_FALSE(std::filesystem::exists(place_));
+}
+
+TEST_F(QuarantineTest, ServesTheOfferOfANewerCheckpoint) {
+  OfferingNode other(pool(), 60);
+  const auto first = other.offer();
+  {
+    Quarantine quarantine = must(quarantine_for(other, *first, place_));
+    must(quarantine.bind_verified_headers(other.headers(60)));
+    for (std::uint64_t number = 0; number <= 60; ++number) {
+      must(other.bring(*first, number, quarantine));
+    }
+  }
+  other.grow(12);
+  const auto second = other.offer();
+  ASSERT_EQ(second->bodies().first, 49u);
+  Quarantine next = must(quarantine_for(other, *second, Path(folder_.path()) / "next"));
+  const auto headers = other.headers(72);
+  must(next.bind_verified_headers(headers));
+  EXPECT_EQ(must(next.take_over(place_, headers, FAR)), 60u);
+  EXPECT_FALSE(std::filesystem::exists(place_));
+  EXPECT_FALSE(must(next.progress_at(0)));
+  for (std::uint64_t number = 61; number <= 72; ++number) {
+    must(other.bring(*second, number, next));
+  }
+  // Where there were bodies, there are receipts now.
+  CacheSource source = must(next.source());
+  for (const std::uint64_t height : {1u, 36u, 37u, 48u}) {
+    EXPECT_EQ(must(source.receipt(height, 1 << 23)), other.object(*second, height));
+  }
+  EXPECT_EQ(must(source.body(49, 1 << 30)), other.object(*second, 49));
+}
+
+TEST_F(QuarantineTest, JoinsHeadersFromBothSides) {
+  const auto run = node().headers(60);
+  const std::span headers(run.headers());
+  Quarantine quarantine = must(quarantine_for(node(), offer(), place_));
+  EXPECT_EQ(must(quarantine.next_header(FAR)), 1u);
+  must(quarantine.put_headers(headers.first(30)));
+  must(quarantine.put_headers(headers.first(30)));
+  auto other = headers[29];
+  other.nonce ^= 1;
+  EXPECT_EQ(refusal(quarantine.put_headers({&other, 1})), "bootstrap conflicting header preserved");
+  EXPECT_EQ(refusal(quarantine.put_headers(headers.first(33))),
+            "bootstrap header batch is not a bounded consecutive range");
+  EXPECT_EQ(must(quarantine.next_header(FAR)), 31u);
+  EXPECT_EQ(must(quarantine.forward_prefix(FAR)).ids.back(), run.id(30).value());
+
+  BlockPosition cursor = must(quarantine.reverse_cursor(FAR));
+  EXPECT_EQ(cursor, (BlockPosition{60, run.id(60).value()}));
+  const std::vector<ledger::Header> down(headers.rbegin(), headers.rbegin() + 32);
+  EXPECT_EQ(refusal(quarantine.put_reverse_headers(cursor, std::span(down).subspan(1))),
+            "bootstrap reverse header differs from requested block");
+  const BlockPosition below = must(quarantine.put_reverse_headers(cursor, down));
+  EXPECT_EQ(below, (BlockPosition{28, run.id(28).value()}));
+  EXPECT_EQ(must(quarantine.next_header(FAR)), 29u);  // each is kept once
+  EXPECT_EQ(must(quarantine.reverse_cursor(FAR)), below);
+  EXPECT_EQ(must(quarantine.reverse_suffix(below, FAR)).front(), headers[28]);
+  EXPECT_EQ(refusal(quarantine.reverse_suffix(cursor, FAR)),
+            "bootstrap reverse header parent differs");
+  EXPECT_EQ(refusal(quarantine.headers_bounded(FAR)),
+            "bootstrap complete header history not acquired");
+  const Deadline over(std::chrono::seconds(0));
+  EXPECT_EQ(refusal(quarantine.reverse_cursor(over)), "bootstrap quarantine read deadline expired");
+}
+
+}  // namespace
+}  // namespace korvane::bootstrap

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "node/bootstrap/offers/provider.hpp"
+#include "node/bootstrap/quarantine/quarantine.hpp"
+#include "node/publication/checkpoints/prepared_checkpoint.hpp"
+#include "node/publication/testing/publishing_node.hpp"
+
+namespace korvane::bootstrap {
+
+// A node with a chain, whose newest checkpoint two signers have signed. All proofs are stand-ins.
+class OfferingNode : public publication::PublishingNode {
+ public:
+  // The pool must outlive this. A chain that lies in `folder` already goes on.
+  explicit OfferingNode(WorkerPool& pool, std::uint64_t blocks, const std::string& folder = "");
+
+  // Of the newest block that can have one.
+  publication::CertifiedCheckpoint certify();
+  // What it offers then, with all receipts in place.
+  std::shared_ptr<const Provider> offer(bool at_authorization = false);
+  ledger::VerifiedHeaders headers(std::uint64_t count) const;
+
+  // The objects of an offer, as the quarantine numbers them.
+  Bytes object(const Provider& offer, std::uint64_t number) const;
+  ObjectTarget target(std::uint64_t number) const;
+  // Brings one of them to a quarantine, as far as it is not there.
+  Result<> bring(const Provider& offer, std::uint64_t number, Quarantine& quarantine) const;
+
+  const Budget budget{std::uint64_t{1} << 30};
+
+ private:
+  publication::PublicExport files_;
+};
+
+// A new quarantine for an offer of this node.
+Result<Quarantine> quarantine_for(const OfferingNode& node, const Provider& offer,
+                                  const Path& directory);
+
+}  // namespace korvane::bootstrap
