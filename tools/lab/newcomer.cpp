@@ -24,12 +24,21 @@ using system::SocketAddress;
 namespace {
 
 constexpr std::uint64_t SOURCES = 4;
+// What a source prints, one after the other.
+constexpr char LISTENS[] = "listens", KNOWN[] = "is known";
 constexpr std::size_t BLOCKS = 100;  // of the chain of these sources
 
 SocketAddress address_of(std::size_t source) {
   return {IpAddress::v4(static_cast<std::uint8_t>(20 + source), 7, 0, 1), 9000};
 }
 std::uint8_t number_of(std::size_t source) { return static_cast<std::uint8_t>(source + 1); }
+
+Result<> await_line(const system::Stream& output, std::string_view line) {
+  Bytes read(line.size() + 1);
+  KORVANE_TRY(or_text(output.read_exactly(read, Deadline(60s)),
+                      fmt::format("no source says that it {}", line)));
+  return {};
+}
 
 SourceWay way_named(const std::string& name) {
   if (name == "honest") return SourceWay::honest;
@@ -83,8 +92,9 @@ Result<> run_source(const Call& call, const std::string& directory) {
                            .mesh_seed = true});
   }
   SourceServer server(chain.genesis(), setup, std::move(offered));
+  say(LISTENS);
   while (trusted && server.reached() < SOURCES - 1) std::this_thread::sleep_for(50ms);
-  say("ready");
+  say(KNOWN);
   const runtime::StopSignals signals;
   while (!signals.received()) std::this_thread::sleep_for(50ms);
   return {};
@@ -115,6 +125,7 @@ Result<> run_cheated_newcomer(harness::NetworkRoom room, const std::string& dire
     std::filesystem::copy(original, path_of(i), std::filesystem::copy_options::recursive);
   }
   std::vector<system::ChildProcess> sources;
+  std::vector<system::Stream> outputs;
   for (std::size_t i = 0; i < SOURCES; ++i) {
     const std::size_t host = need(room.add_host());
     need(room.join_internet(host, address_of(i).ip));
@@ -128,14 +139,12 @@ Result<> run_cheated_newcomer(harness::NetworkRoom room, const std::string& dire
     const system::Command command{words[0], {words.begin() + 1, words.end()}, {}, false, true,
                                   false};
     auto source = KORVANE_TRY(system::ChildProcess::start(command));
+    outputs.push_back(*source.take_output());
     sources.push_back(std::move(source));
+    // The others ask the first one at once, and then a minute later.
+    KORVANE_TRY(await_line(outputs.back(), LISTENS));
   }
-  for (auto& source : sources) {
-    const auto output = source.take_output();
-    std::array<std::uint8_t, 6> ready{};
-    if (!output->read_exactly(ready, Deadline(60s)))
-      return fail("the sources do not find each other");
-  }
+  for (const system::Stream& output : outputs) KORVANE_TRY(await_line(output, KNOWN));
   say("source 1 is honest and trusted; {} others know him, and cheat: {}", SOURCES - 1, way);
 
   const std::string new_folder = folder("new");
