@@ -39,10 +39,12 @@ sync::RoundResult<> exchange_payments(peers::Peer& peer, Guarded<ColdOwner>& own
 
 peers::Reply<> ColdSession::agree_on_features() {
   constexpr std::uint64_t QUESTIONS_ASKED = 2;
+  constexpr std::chrono::seconds PATIENCE{20};  // any node answers this at once
   const auto last = ids_.next(QUESTIONS_ASKED);
   if (!last) return std::unexpected(peers::Code::capacity);
   asked_before_ += QUESTIONS_ASKED;
-  KORVANE_TRY(peers::probe_mesh_features(peer_, *last - 1, peers::BUSY_REPLIES | peers::RANGES));
+  KORVANE_TRY(
+      peers::probe_mesh_features(peer_, *last - 1, peers::BUSY_REPLIES | peers::RANGES, PATIENCE));
   return {};
 }
 

@@ -1,9 +1,6 @@
 #include "foundation/values/json/json.hpp"
-<<<<<<< HEAD
 #include "node/bootstrap/run/run.hpp"
-=======
 #include "node/local_services/mailbox/operations_commands.hpp"
->>>>>>> main
 #include "node/runtime/commands/command.hpp"
 #include "node/runtime/commands/setup_commands.hpp"
 #include "node/runtime/commands/store_commands.hpp"
