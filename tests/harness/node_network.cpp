@@ -9,6 +9,7 @@
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/json/json.hpp"
+#include "node/publication/testing/signer_file.hpp"
 
 namespace korvane::harness {
 
@@ -104,6 +105,21 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
   return NodeNetwork(std::move(nodes), std::move(miners), std::move(stranger));
 }
 
+Result<> NodeNetwork::appoint_signers(std::size_t count) {
+  for (std::size_t slot = 0; slot < count; ++slot) {
+    constexpr std::size_t FIRST_SIGNER = 2;  // among the governors
+    // Keys do not lie in a node's own folder.
+    const std::string folder = nodes_[slot].directory() + "-signer";
+    signer_keys_.push_back(folder + "/key");
+    if (std::filesystem::exists(signer_keys_.back())) continue;
+    KORVANE_TRY(or_text(system::PrivateDirectory::create(folder), "no folder for a signer's key"));
+    publication::write_signer_file(signer_keys_.back(), miner().genesis(),
+                                   static_cast<std::uint8_t>(slot), FIRST_SIGNER + slot);
+    KORVANE_TRY(nodes_[slot].make_vote_history(signer_keys_.back()));
+  }
+  return {};
+}
+
 Result<> NodeNetwork::start(bool strangers) {
   strangers_ = strangers;
   bridges_.clear();
@@ -155,6 +171,10 @@ Result<> NodeNetwork::start_node(std::size_t i, std::optional<std::uint64_t> mos
   settings.listen = addresses_[i];
   settings.most_file_kib = most_file_kib;
   settings.strangers = strangers_;
+  if (i < signer_keys_.size()) {
+    settings.role = "validator";
+    settings.checkpoint_key = signer_keys_[i];
+  }
   settings.environment = {"PELMIRA_ZER2_SUBMIT_SOCKET=" + submission_socket(i)};
   const MinerFolder& miner = miners_[half_of(i)];
   settings.neighbours.push_back(

@@ -24,6 +24,9 @@ class NodeNetwork {
   // Where a node takes payments from this machine.
   std::string submission_socket(std::size_t i) const { return nodes_[i].directory() + "/submit"; }
 
+  // Lets the first nodes sign checkpoints, at most three. In a new network, or as the last time.
+  Result<> appoint_signers(std::size_t count);
+
   // On new ports. `strangers` may come as peers of a mesh.
   Result<> start(bool strangers = false);
   // Where node `i` listens.
@@ -61,6 +64,7 @@ class NodeNetwork {
   std::vector<system::SocketAddress> addresses_;  // of the nodes
   std::vector<Bridge> bridges_;
   bool strangers_ = false;
+  std::vector<std::string> signer_keys_;  // paths, of the first nodes
 };
 
 // A node of a network that lies in this folder, with this genesis. What a killed program has left

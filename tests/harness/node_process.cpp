@@ -64,7 +64,8 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
       {"role", settings.role},
       {"mining", settings.mining.has_value()},
       {"listen", settings.listen ? JsonValue(settings.listen->text()) : JsonValue()},
-      {"checkpoint_key", nullptr},
+      {"checkpoint_key",
+       settings.checkpoint_key.empty() ? JsonValue() : JsonValue(settings.checkpoint_key)},
       {"peers", std::move(peers)},
   };
   if (settings.mining) {
@@ -166,6 +167,11 @@ Result<> NodeProcess::pin(const std::string& fingerprint, const std::string& des
       write(RECEIPT,
             JsonObject{{"descriptor", descriptor}, {"fingerprint", fingerprint}, {"version", 1u}}));
   KORVANE_TRY(command("peer-pin", {fmt::format("{}/{}", directory_, RECEIPT), fingerprint}));
+  return {};
+}
+
+Result<> NodeProcess::make_vote_history(const std::string& key_path) const {
+  KORVANE_TRY(command("checkpoint-votes-init", {key_path}));
   return {};
 }
 

@@ -69,6 +69,7 @@ class NodeProcess {
       std::string randomx_mode;  // "light" or "fast", on a network with RandomX
     };
     std::optional<Mining> mining;             // of a node with the role "miner"
+    std::string checkpoint_key;               // path, of a node that signs
     std::vector<std::string> command_prefix;  // a program that starts the node, with its arguments
   };
   // Starts from a signed checkpoint of those whom it dials, and ends then.
@@ -85,6 +86,9 @@ class NodeProcess {
                            const std::string& reward_mode) const;
   Result<> start(const Settings& settings);
   bool running();
+
+  // Makes the vote history of a signer's key, before the chain has a block.
+  Result<> make_vote_history(const std::string& key_path) const;
 
   // What the node has published last, also if it does not run any more.
   Result<JsonValue> status() const;

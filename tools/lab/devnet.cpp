@@ -13,6 +13,7 @@
 #include "tools/lab/payments.hpp"
 #include "tools/lab/wallet/faults.hpp"
 #include "tools/lab/wallet/wallet_network.hpp"
+#include "tools/lab/signers.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -296,6 +297,7 @@ Result<> devnet(const Call& call) {
     give_up("this attack needs --payments");
   }
   const std::string directory = network_directory(call, proofs);
+  if (call.has("--signers")) return run_signers(call, directory + "-signed", proofs);
   const bool made_by_laboratory = std::ranges::any_of(
       std::array{"--late", "--fork", "--stale", "--race", "--full", "--payments", "--attack"},
       [&](const char* option) { return call.has(option); });
@@ -341,6 +343,8 @@ const Subcommand DEVNET{
      {"--full", "", "the same, and the disk of one node runs full for a while"},
      {"--payments", "COUNT",
       "the same, and each node gets so many payments, which blocks must take"},
+     {"--signers", "COUNT",
+      "the same, and so many nodes sign checkpoints, 3 at most: then blocks become final"},
      {"--attack", "NAME",
       "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
       "or reader"},

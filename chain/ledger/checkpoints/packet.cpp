@@ -100,7 +100,16 @@ Result<CheckpointCertificate> read_certificate(ByteView body, const Id& chain_id
   return packet;
 }
 
+struct StatementOf {
+  const Statement& operator()(const CheckpointCertificate& packet) const {
+    return packet.certificate.statement;
+  }
+  const Statement& operator()(const auto& packet) const { return packet.statement; }
+};
+
 }  // namespace
+
+const Statement& Incoming::statement() const { return std::visit(StatementOf(), content); }
 
 Result<Bytes> Incoming::encode(std::uint64_t governance_bound) const {
   ByteWriter writer;

@@ -44,6 +44,8 @@ struct Incoming {
 
   bool operator==(const Incoming&) const = default;
 
+  const Statement& statement() const;
+
   // The caller's bound for the governance bytes can only lower the general one.
   Result<Bytes> encode(std::uint64_t governance_bound) const;
   static Result<Incoming> decode(ByteView bytes, const Id& expected_chain_id,

@@ -121,7 +121,7 @@ void Driver::prune_waiting() {
 void Driver::archive_boundary() {
   const std::uint64_t height = store_.engine().height();
   if (height == 0 || height % chain_store::retention::ARCHIVE_SPACING != 0) return;
-  const auto archived = chain_store::retention::archive_checkpoint_anchor(store_);
+  const auto archived = chain_store::retention::archive_checkpoint_anchor(store_, kept_archives_);
   archive_error_ = archived ? std::nullopt : std::optional(archived.error().text);
 }
 

@@ -98,6 +98,9 @@ class Driver final : public Owner {
   };
   chain_store::HistoryResult<History> capture_history() const;
 
+  // States at these heights stay in the archive, however old they get.
+  void keep_archives(std::vector<std::uint64_t> heights) { kept_archives_ = std::move(heights); }
+
   // Removes bodies that nobody needs any more, a few with each call: once a minute, or soon again
   // if there are more. `checkpoint` only while it is published and current.
   struct ProofUpkeep {
@@ -253,6 +256,7 @@ class Driver final : public Owner {
   std::unique_ptr<OfferBook> offers_;
   std::uint64_t template_generation_ = 0;
   std::optional<std::string> archive_error_;
+  std::vector<std::uint64_t> kept_archives_;
   ledger::Observation observation_;
   bool observed_ = false;
 };

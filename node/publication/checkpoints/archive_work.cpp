@@ -18,9 +18,6 @@ namespace {
 
 const crypto::HashContext INPUT("pelmira zer2 checkpoint native input identity v1");
 
-// What a candidate keeps in memory beside its witness.
-constexpr std::uint64_t CANDIDATE_BYTES = 14224;
-
 Result<> go_on(const Cancellation& cancelled) {
   if (cancelled.cancelled()) return fail("checkpoint archive preparation cancelled");
   return {};
@@ -58,6 +55,11 @@ Result<Bytes> replay(const Genesis& genesis, ArchiveRead archive, const Header& 
 }
 
 }  // namespace
+
+std::uint64_t kept_bytes(const CheckpointProposal& proposal) {
+  constexpr std::uint64_t BESIDE_WITNESS = 14224;
+  return BESIDE_WITNESS + proposal.witness.governance.size();
+}
 
 Result<Id> bound_input_identity(ByteView genesis, const Header& anchor,
                                 const PreparationBounds& bounds, const Id& input_digest) {
@@ -165,7 +167,7 @@ budget_diagnostic::Result<ValidatedArchive> ArchiveWork::validate(
     result.files = KORVANE_TRY(
         CheckpointSnapshot::write_beforehand(directory, *result.proposal, snapshot, bounds));
     result.identity.snapshot_digest = result.files.digest;
-    kept = CANDIDATE_BYTES + result.proposal->witness.governance.size();
+    kept = kept_bytes(*result.proposal);
   } else {
     result.identity.snapshot_digest = crypto::blake3(snapshot);
     result.snapshot = std::move(snapshot);

@@ -70,6 +70,9 @@ struct ArchiveWork {
   budget_diagnostic::Result<ValidatedArchive> validate(const Cancellation& cancelled) &&;
 };
 
+// What a candidate keeps in memory.
+std::uint64_t kept_bytes(const ledger::CheckpointProposal& proposal);
+
 // Names what a state is made of.
 Result<Id> bound_input_identity(ByteView genesis, const ledger::Header& anchor,
                                 const PreparationBounds& bounds, const Id& input_digest);

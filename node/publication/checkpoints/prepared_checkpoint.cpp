@@ -21,6 +21,10 @@ ChainBinding binding_of(const Store& store, const Header& header) {
   return {genesis.genesis_id(), genesis.rules_digest(), header.parent_id};
 }
 
+ImmutableContext chain_of(const Store& store) {
+  return ImmutableContext::of(store.engine().genesis());
+}
+
 const ActiveRoster& roster_of(const Store& store) {
   return store.engine().state().governance.roster();
 }
@@ -82,7 +86,7 @@ Result<std::optional<PreparedCheckpoint>> PreparedCheckpoint::prepare(const Stor
                                                 PreparationBounds::of(store));
   };
   CheckpointSnapshot snapshot = KORVANE_TRY(write());
-  PreparedCheckpoint prepared(store, std::move(proposal),
+  PreparedCheckpoint prepared(chain_of(store), std::move(proposal),
                               {row.header, tip.header, roster_of(store)}, std::move(snapshot));
   KORVANE_TRY(prepared.check_current(store));
   return prepared;
@@ -119,11 +123,11 @@ Result<ProposalContext> PreparedCheckpoint::proposal_context(const Store& store,
     return fail("checkpoint preparation is outside the executed canonical prefix");
   }
   constexpr std::string_view EPOCH = "checkpoint witness does not authorize its signer epoch";
-  ActiveRoster roster = KORVANE_TRY(
-      witnessed_roster(proposal, row.header, PreparationBounds::of(store).witness_bytes,
-                       {.encoding = "invalid checkpoint authorization witness",
-                        .binding = "checkpoint witness differs from executed authorization header",
-                        .epoch = EPOCH}));
+  ActiveRoster roster = KORVANE_TRY(witnessed_roster(
+      statement, proposal.witness, row.header, PreparationBounds::of(store).witness_bytes,
+      {.encoding = "invalid checkpoint authorization witness",
+       .binding = "checkpoint witness differs from executed authorization header",
+       .epoch = EPOCH}));
   if (roster.digest(network) != roster_of(store).digest(network)) return fail(std::string(EPOCH));
   return ProposalContext{anchor_row.header, row.header, std::move(roster)};
 }
@@ -138,7 +142,8 @@ Result<PreparedCheckpoint> PreparedCheckpoint::from_proposal(
                                                 PreparationBounds::of(store));
   };
   CheckpointSnapshot snapshot = KORVANE_TRY(write());
-  PreparedCheckpoint prepared(store, std::move(proposal), std::move(context), std::move(snapshot));
+  PreparedCheckpoint prepared(chain_of(store), std::move(proposal), std::move(context),
+                              std::move(snapshot));
   KORVANE_TRY(prepared.check_current(store));
   return prepared;
 }
@@ -154,11 +159,24 @@ Result<PreparedCheckpoint> PreparedCheckpoint::from_validated_archive(const Stor
     return fail("checkpoint preparation differs from independently validated archive");
   }
   ProposalContext context = KORVANE_TRY(proposal_context(store, proposal));
-  PreparedCheckpoint prepared(store, std::move(proposal), std::move(context),
+  PreparedCheckpoint prepared(chain_of(store), std::move(proposal), std::move(context),
                               std::move(archive.files));
   prepared.reservation_ = std::move(archive.reservation);
   prepared.identity_ = std::move(archive.identity);
   KORVANE_TRY(prepared.check_current(store));
+  return prepared;
+}
+
+PreparedCheckpoint PreparedCheckpoint::from_saved(CandidateParts saved, ProposalContext context,
+                                                  ValidatedArchive archive) {
+  PreparedCheckpoint prepared(
+      archive.identity.context, std::move(saved.proposal), std::move(context),
+      {std::move(saved.snapshot), archive.identity.snapshot_digest, nullptr, nullptr});
+  archive.snapshot = {};
+  // What is left is far smaller than the state was.
+  static_cast<void>(archive.reservation.shrink_to(kept_bytes(prepared.proposal_)));
+  prepared.reservation_ = std::move(archive.reservation);
+  prepared.identity_ = std::move(archive.identity);
   return prepared;
 }
 
@@ -176,7 +194,7 @@ Result<PreparedCheckpoint> PreparedCheckpoint::restore_prefix(
   ActiveRoster roster = KORVANE_TRY(
       saved_roster(saved.proposal, row.header, PreparationBounds::of(store).witness_bytes));
   const Id digest = KORVANE_TRY(blake3_of(saved.snapshot));
-  PreparedCheckpoint prepared(store, std::move(saved.proposal),
+  PreparedCheckpoint prepared(chain_of(store), std::move(saved.proposal),
                               {anchor, row.header, std::move(roster)},
                               {std::move(saved.snapshot), digest, nullptr, nullptr});
   KORVANE_TRY(prepared.check_prefix(store));

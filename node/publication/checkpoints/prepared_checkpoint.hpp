@@ -46,6 +46,9 @@ class PreparedCheckpoint {
                                             const proofs::BlockVerifier& verifier);
   static Result<PreparedCheckpoint> restore_prefix(chain_store::Store& store, CandidateParts saved,
                                                    const proofs::BlockVerifier& verifier);
+  // The same for whoever has checked the context and compared the snapshot with the archive.
+  static PreparedCheckpoint from_saved(CandidateParts saved, ProposalContext context,
+                                       ValidatedArchive archive);
 
   const ledger::Statement& statement() const { return proposal_.statement; }
   const ledger::CheckpointProposal& proposal() const { return proposal_; }
@@ -67,9 +70,9 @@ class PreparedCheckpoint {
                                       std::uint64_t published_at) &&;
 
  private:
-  PreparedCheckpoint(const chain_store::Store& store, ledger::CheckpointProposal proposal,
+  PreparedCheckpoint(const ImmutableContext& chain, ledger::CheckpointProposal proposal,
                      ProposalContext context, CheckpointSnapshot snapshot)
-      : context_(ImmutableContext::of(store.engine().genesis())),
+      : context_(chain),
         proposal_(std::move(proposal)),
         anchor_(context.anchor),
         authorization_(context.authorization),
@@ -89,6 +92,13 @@ class PreparedCheckpoint {
 // Two signers have voted for it.
 class CertifiedCheckpoint final : public chain_store::PublishedCheckpoint {
  public:
+  // For whoever has checked the certificate's signatures.
+  static CertifiedCheckpoint from_saved(PreparedCheckpoint prepared,
+                                        ledger::Certificate certificate,
+                                        std::uint64_t published_at) {
+    return {std::move(prepared), std::move(certificate), published_at};
+  }
+
   const ledger::Certificate& certificate() const override { return certificate_; }
   const ledger::AuthorizationWitness& witness() const override {
     return prepared_.proposal().witness;

@@ -48,10 +48,10 @@ Result<Header> saved_anchor(Store& store, const Statement& statement, const File
   return row.header;
 }
 
-Result<ActiveRoster> witnessed_roster(const CheckpointProposal& proposal,
+Result<ActiveRoster> witnessed_roster(const Statement& statement,
+                                      const ledger::AuthorizationWitness& witness,
                                       const Header& authorization, std::uint64_t most_witness_bytes,
                                       const WitnessTexts& texts) {
-  const auto& [statement, witness] = proposal;
   KORVANE_TRY(or_text(witness.check_shape(most_witness_bytes), std::string(texts.encoding)));
   const auto component = Component::from_local_encoding(ComponentId::governance, witness.governance,
                                                         most_witness_bytes);
@@ -78,7 +78,7 @@ Result<ActiveRoster> witnessed_roster(const CheckpointProposal& proposal,
 Result<ActiveRoster> saved_roster(const CheckpointProposal& proposal, const Header& authorization,
                                   std::uint64_t most_witness_bytes) {
   return witnessed_roster(
-      proposal, authorization, most_witness_bytes,
+      proposal.statement, proposal.witness, authorization, most_witness_bytes,
       {.encoding = "invalid saved authorization witness",
        .binding = "saved checkpoint witness differs from its authorization header",
        .epoch = "saved checkpoint witness does not authorize its signer epoch"});

@@ -21,7 +21,8 @@ struct WitnessTexts {
   std::string_view encoding, binding, epoch;
 };
 // The roster that a witness proves for the statement's authorization block.
-Result<ledger::ActiveRoster> witnessed_roster(const ledger::CheckpointProposal& proposal,
+Result<ledger::ActiveRoster> witnessed_roster(const ledger::Statement& statement,
+                                              const ledger::AuthorizationWitness& witness,
                                               const ledger::Header& authorization,
                                               std::uint64_t most_witness_bytes,
                                               const WitnessTexts& texts);

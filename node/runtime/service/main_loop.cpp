@@ -12,6 +12,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto PASS = 100ms;
+constexpr auto CHECKPOINTS_EVERY = 1s;
 constexpr auto STATUS_EVERY = 2s;  // readers take one that is older than 5 s for none
 
 // Each new block tells the hub of itself; a change of branch does not.
@@ -37,26 +38,42 @@ Result<> look_after_chain(Resident& node) {
   chain_driver::Driver::Discarded discarded;  // goes after the lock
   const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
   // What keeps it from another branch stands in the status.
-  std::ignore = driver->reorganization_tick([&node](std::uint64_t) -> Result<> {
+  std::ignore = driver->reorganization_tick([&node](std::uint64_t ancestor_height) -> Result<> {
     node.headers->revoke_forwarding_context();
     if (node.blocks) node.blocks->cancel();
-    return {};
+    return node.finality ? node.finality->leave_branch(ancestor_height) : Result<>();
   });
   tell_header_hub(node, *driver);
   discarded = driver->take_discarded();
-  node.proofs.tick(*driver, node.budget, SystemClock().unix_seconds(),
+  if (node.finality) KORVANE_TRY(node.finality->look_after(*driver));
+  const auto* const checkpoint =
+      node.finality ? node.finality->final_checkpoint(driver->store()) : nullptr;
+  node.proofs.tick(*driver, checkpoint, node.budget, SystemClock().unix_seconds(),
                    elapsed(node.started, std::chrono::steady_clock::now()));
   // A store whose last write has failed refuses everything. The next start reads from the disk what
   // has become of it.
   return driver->store().ensure_exportable();
 }
 
+Result<> look_after_checkpoints(Resident& node) {
+  const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
+  KORVANE_TRY(driver->store().ensure_exportable());
+  const auto head = KORVANE_TRY(driver->head());
+  const bool in_step = KORVANE_TRY(node.network.ready_at(head.tip));
+  return node.finality->tick(*driver, in_step);
+}
+
 Result<> run_main_loop(Resident& node, const NodeThread& network, std::uint64_t& status_sequence) {
   Instant next_status = std::chrono::steady_clock::now();
+  Instant next_checkpoints = next_status;
   while (!node.stop.cancelled()) {
     if (network.finished()) return fail("resident network owner exited unexpectedly");
     KORVANE_TRY(look_after_chain(node));
     KORVANE_TRY(node.headers->tick());
+    if (std::chrono::steady_clock::now() >= next_checkpoints) {
+      KORVANE_TRY(look_after_checkpoints(node));
+      next_checkpoints = std::chrono::steady_clock::now() + CHECKPOINTS_EVERY;
+    }
     if (node.operations) node.operations->write_outcome();
     if (std::chrono::steady_clock::now() >= next_status) {
       KORVANE_TRY(export_status(node, Phase::networking, ++status_sequence));

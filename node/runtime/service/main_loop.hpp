@@ -8,6 +8,8 @@ namespace korvane::runtime {
 // What the node does for its chain ten times a second, under the owner lock. Fails once the chain
 // cannot be read or written any more.
 Result<> look_after_chain(Resident& node);
+// And once a second, for the checkpoints that make its blocks final.
+Result<> look_after_checkpoints(Resident& node);
 
 // The node's clock, on the thread that has started the node: looks after the chain ten times a
 // second and writes the status every two. Returns once the node is to stop, or with the reason why

@@ -27,14 +27,15 @@ Result<ProofUpkeep> ProofUpkeep::create(
   return ProofUpkeep(KORVANE_TRY(Maintenance::create(policy)));
 }
 
-void ProofUpkeep::tick(chain_driver::Driver& driver, const Budget& budget,
+void ProofUpkeep::tick(chain_driver::Driver& driver,
+                       const chain_store::PublishedCheckpoint* checkpoint, const Budget& budget,
                        std::uint64_t unix_seconds, std::chrono::nanoseconds running) {
   if (!maintenance_ || running < next_ || !driver.activities_allowed()) return;
   next_ = running + 60s;
   const auto seconds =
       static_cast<std::uint64_t>(std::chrono::duration_cast<std::chrono::seconds>(running).count());
-  // Nothing is published yet that would say which blocks are final.
-  const auto done = driver.maintain_proofs(*maintenance_, nullptr, unix_seconds, seconds, budget);
+  const auto done =
+      driver.maintain_proofs(*maintenance_, checkpoint, unix_seconds, seconds, budget);
   if (!done) {
     observation_ = JsonObject{{"enabled", true},
                               {"last_deletion", last_deletion_},
@@ -44,11 +45,13 @@ void ProofUpkeep::tick(chain_driver::Driver& driver, const Budget& budget,
   const auto& chain = done->chain;
   if (chain.more_eligible) next_ = running + 1s;
   if (chain.removed_blocks > 0) {
-    last_deletion_ = JsonObject{{"height", driver.store().engine().height()},
-                                {"checkpoint_height", nullptr},
-                                {"pruned_through", chain.pruned_through},
-                                {"removed_blocks", chain.removed_blocks},
-                                {"removed_encoded_bytes", chain.removed_encoded_bytes}};
+    last_deletion_ = JsonObject{
+        {"height", driver.store().engine().height()},
+        {"checkpoint_height",
+         checkpoint == nullptr ? JsonValue() : checkpoint->certificate().statement.anchor_height},
+        {"pruned_through", chain.pruned_through},
+        {"removed_blocks", chain.removed_blocks},
+        {"removed_encoded_bytes", chain.removed_encoded_bytes}};
   }
   observation_ = JsonObject{{"enabled", true},
                             {"last_deletion", last_deletion_},

@@ -13,9 +13,10 @@ class ProofUpkeep {
   static Result<ProofUpkeep> create(const std::optional<service_files::ProofRetention>& retention);
 
   // Every pass of the main loop: does something once a minute, or soon again if there is more. The
-  // caller holds the owner lock. `running` is how long the node has been.
-  void tick(chain_driver::Driver& driver, const Budget& budget, std::uint64_t unix_seconds,
-            std::chrono::nanoseconds running);
+  // caller holds the owner lock. `checkpoint` says which blocks are final, and may be null.
+  // `running` is how long the node has been.
+  void tick(chain_driver::Driver& driver, const chain_store::PublishedCheckpoint* checkpoint,
+            const Budget& budget, std::uint64_t unix_seconds, std::chrono::nanoseconds running);
 
   const JsonValue& observation() const { return observation_; }  // null before the first time
 

@@ -5,6 +5,7 @@
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/local_services/mailbox/operations_mailbox.hpp"
 #include "node/mining/production/status.hpp"
+#include "node/runtime/service/finality.hpp"
 #include "node/runtime/service/proof_upkeep.hpp"
 #include "node/service_files/configuration/configuration.hpp"
 #include "node/service_files/events/recorder.hpp"
@@ -42,6 +43,7 @@ struct Resident {
   std::unique_ptr<local_services::operations::Mailbox> operations = {};
   // New blocks on their way through the node. It works on what stands above.
   std::unique_ptr<sync::BlockTraffic> blocks = {};
+  std::unique_ptr<Finality> finality = {};
 };
 
 inline constexpr std::string_view OWNER_POISONED = "resident owner lock poisoned";

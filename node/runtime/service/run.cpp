@@ -102,6 +102,8 @@ mining::Context mining_context(Resident& node, const MiningSetup& setup) {
           .verifier = setup.verifier,
           .make_prover = setup.make_prover,
           .peers_ready = [&node](const auto& tip) { return node.network.ready_at(tip); },
+          .checkpoint_blocks =
+              [&node](const Driver& driver) { return node.finality->blocks_mining(driver); },
           .stop = node.stop,
           .sleep = [](std::chrono::milliseconds time) { std::this_thread::sleep_for(time); }};
 }
@@ -126,6 +128,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
   auto session = sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop);
   const auto directory = DirectoryService::start(node, genesis, registration_zero_bits);
   if (directory) session.directory = &directory->exchange();
+  session.checkpoints = node.finality.get();
   const sync::NetworkSetup setup{genesis,
                                  std::move(identity),
                                  node.configuration,
@@ -173,6 +176,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
   }
   if (Result<> ended = network->join("resident network worker panicked"); !ended) outcome = ended;
   if (Result<> ended = stop_watch.finish(); !ended && outcome) outcome = ended;
+  if (Result<> ended = node.finality->stop(); !ended && outcome) outcome = ended;
   node.events->finish();
   if (node.operations) node.operations->finish();
   const Result<> written =
@@ -265,6 +269,12 @@ Result<> run_configured(const std::string& directory, const std::string& configu
     node.production.lock_always()->local_blocks =
         mining::LocalBlocks::read(home, genesis.rules().network_id);
   }
+  node.finality = KORVANE_TRY(
+      Finality::open(*node.driver.lock_always(), {.directory = home,
+                                                  .signer_path = node.configuration.checkpoint_key,
+                                                  .verifier = verifier,
+                                                  .budget = budget,
+                                                  .state_copies = state_copies}));
   return serve(node, signals, genesis, identity, std::move(port_mapping), mining,
                proofs.registration_zero_bits);
 }

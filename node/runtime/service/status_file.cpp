@@ -101,11 +101,12 @@ JsonObject readiness(Resident& node, const Driver& driver, PeerReadiness peers) 
 
 // The last rounds with peers, and what readiness was decided on.
 JsonObject peer_rounds(Resident& node, const Driver& driver, const Driver::Head& head,
-                       const sync::NetworkObservation& network, PeerReadiness peers) {
+                       const sync::NetworkObservation& network, PeerReadiness peers,
+                       const Finality::Status& finality) {
   JsonObject observation = network.json(node.started);
   observation.push_back(
       {"inputs", JsonObject{{"activities_allowed", driver.activities_allowed()},
-                            {"checkpoint_conflict", false},
+                            {"checkpoint_conflict", finality.conflict},
                             {"cumulative_work", to_decimal(head.work)},
                             {"height", head.tip.height},
                             {"peer_reason", code(peers)},
@@ -115,7 +116,8 @@ JsonObject peer_rounds(Resident& node, const Driver& driver, const Driver::Head&
 }
 
 // The mesh in short, for the desktop program. Nothing without one.
-std::optional<JsonObject> mesh_summary(Resident& node, const sync::NetworkObservation& network) {
+std::optional<JsonObject> mesh_summary(Resident& node, const sync::NetworkObservation& network,
+                                       const Finality::Status& finality) {
   const auto& mesh = network.totals.mesh_discovery;
   if (!mesh || !network.mesh_sessions) return std::nullopt;
   const auto member = [&](std::string_view key) {
@@ -125,7 +127,7 @@ std::optional<JsonObject> mesh_summary(Resident& node, const sync::NetworkObserv
   const auto& [inbound, outbound, reserved] = *network.mesh_sessions;
   const auto uploads = node.network.uploads().snapshot(std::chrono::steady_clock::now());
   return JsonObject{
-      {"checkpoint_stalled", false},
+      {"checkpoint_stalled", finality.stalled},
       {"data_served_bytes", uploads.served[0] + uploads.served[1] + uploads.served[2]},
       {"inbound_limit", member("inbound_limit")},
       {"inbound_reachable", member("reachable")},
@@ -235,7 +237,10 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       append(status, chain_members(*head));
       const auto [peers, observed] = KORVANE_TRY(node.network.observed_readiness_at(head->tip));
       append(status, readiness(node, *driver, peers));
-      if (auto mesh = mesh_summary(node, observed)) {
+      Finality::Status finality;
+      if (node.finality) finality = KORVANE_TRY(node.finality->status(driver->store()));
+      append(status, std::move(finality.members));
+      if (auto mesh = mesh_summary(node, observed, finality)) {
         status.push_back({"mesh_status", *std::move(mesh)});
       }
       append(status, KORVANE_TRY(peer_members(node, phase)));
@@ -244,17 +249,17 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       const auto production = KORVANE_TRY(node.production.lock("resident status lock poisoned"));
       append(status,
              mining::production_members(*production, *driver, std::chrono::steady_clock::now()));
-      append(status,
-             {{"checkpoint_worker_budget", worker_budget(node)},
-              {"mining_enabled", node.configuration.mining},
-              {"native_accept_observation", acceptance(*driver, node.started)},
-              {"native_block_events", node.events->diagnostic()},
-              {"peer_round_observation", peer_rounds(node, *driver, *head, observed, peers)},
-              {"phase", phase == Phase::networking ? production->phase : text(phase)},
-              {"pow_mode", mining_mode(node.configuration)},
-              {"pow_search_threads", node.configuration.pow_search_threads},
-              {"proof_retention", node.proofs.observation()},
-              {"sync_progress_clock", nullptr}});
+      append(status, {{"checkpoint_worker_budget", worker_budget(node)},
+                      {"mining_enabled", node.configuration.mining},
+                      {"native_accept_observation", acceptance(*driver, node.started)},
+                      {"native_block_events", node.events->diagnostic()},
+                      {"peer_round_observation",
+                       peer_rounds(node, *driver, *head, observed, peers, finality)},
+                      {"phase", phase == Phase::networking ? production->phase : text(phase)},
+                      {"pow_mode", mining_mode(node.configuration)},
+                      {"pow_search_threads", node.configuration.pow_search_threads},
+                      {"proof_retention", node.proofs.observation()},
+                      {"sync_progress_clock", nullptr}});
     }
   }
   bound_status_observations(status);

@@ -28,25 +28,14 @@ struct Kind {
   std::uint8_t operator()(const CheckpointCertificate&) const { return CERTIFICATE; }
 };
 
-struct StatementOf {
-  const ledger::Statement& operator()(const CheckpointCertificate& packet) const {
-    return packet.certificate.statement;
-  }
-  const ledger::Statement& operator()(const auto& packet) const { return packet.statement; }
-};
-
 }  // namespace
-
-const ledger::Statement& statement_of(const Incoming& packet) {
-  return std::visit(StatementOf(), packet.content);
-}
 
 void CheckpointRelay::expire(std::deque<Entry>& entries, Instant now) {
   std::erase_if(entries, [now](const Entry& entry) { return elapsed(entry.saved, now) >= LIFE; });
 }
 
 Result<> CheckpointRelay::save(const Incoming& packet, const Budget& budget, Instant now) {
-  const ledger::Statement& statement = statement_of(packet);
+  const ledger::Statement& statement = packet.statement();
   const auto encoded =
       KORVANE_TRY(or_text(statement.encode(), "mesh checkpoint statement rejected"));
   const std::array kind{std::visit(Kind(), packet.content)};

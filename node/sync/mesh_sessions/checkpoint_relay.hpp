@@ -10,8 +10,6 @@
 
 namespace korvane::sync {
 
-const ledger::Statement& statement_of(const ledger::Incoming& packet);
-
 // Sound packets about checkpoints that mesh peers have sent: for ten minutes the others hear them
 // too.
 class CheckpointRelay {

@@ -37,7 +37,7 @@ class CheckpointDesk {
   virtual Result<CheckpointVerdict> observe(
       const chain_store::Store& store,
       const std::optional<chain_store::branches::CheckpointHeaders>& branches,
-      std::uint64_t unix_seconds, const ledger::Incoming& packet) = 0;
+      const ledger::Incoming& packet) = 0;
 
   // An accepted packet. Without room for it, it is dropped.
   virtual Result<> enqueue(peers::checkpoint_exchange::OwnedIncoming packet, bool mesh) = 0;

@@ -1,6 +1,6 @@
 #include "node/sync/sessions/checkpoint_phase.hpp"
 
-#include "foundation/concurrency/time/clock.hpp"
+#include <algorithm>
 
 namespace korvane::sync {
 
@@ -69,6 +69,10 @@ class CheckpointPhase {
     auto received = KORVANE_TRY(exchanged(
         peers::checkpoint_exchange::receive_batch(peer_, peer_.chain().chain_id, deadline_)));
     if (!connection_.initiator) KORVANE_TRY(send(packets));
+    // Whoever proposes has voted for it, and counts only with that vote.
+    std::ranges::stable_partition(received, [](const OwnedIncoming& packet) {
+      return std::holds_alternative<ledger::CheckpointVote>(packet.packet.content);
+    });
     for (OwnedIncoming& packet : received) KORVANE_TRY(take(std::move(packet)));
     return check_time();
   }
@@ -127,8 +131,7 @@ class CheckpointPhase {
     by_checkpoints_ = owner->store().engine().genesis().checkpoint_fork_choice();
     const auto branches = KORVANE_TRY(owner->capture_checkpoint_headers());
     const bool was_unsettled = KORVANE_TRY(desk.unsettled());
-    const CheckpointVerdict verdict =
-        KORVANE_TRY(desk.observe(owner->store(), branches, SystemClock().unix_seconds(), packet));
+    const CheckpointVerdict verdict = KORVANE_TRY(desk.observe(owner->store(), branches, packet));
     const bool unsettled = KORVANE_TRY(desk.unsettled());
     if (was_unsettled && !unsettled && !by_checkpoints_) {
       KORVANE_TRY(context_.status.invalidate_head_evidence());

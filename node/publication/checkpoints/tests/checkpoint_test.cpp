@@ -185,7 +185,7 @@ TEST(Checkpoints, AnotherThreadPreparesTheState) {
   const Budget budget(std::uint64_t{1} << 30);
   const std::shared_ptr<const proofs::BlockVerifier> verifier(std::shared_ptr<void>(),
                                                               &node.chain.verifier());
-  ArchiveWorker worker;
+  ArchiveWorker<ArchiveWork> worker;
   const auto work = [&] {
     return must(ArchiveWork::capture(node.store, proposal, files, verifier, budget));
   };

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <optional>
+
+#include "node/publication/export_directory/immutable_context.hpp"
+
+namespace korvane::publication {
+
+// What "checkpoint-status-zer2.json" says to wallets and operators.
+struct CheckpointStatus {
+  enum class Alarm : std::uint8_t { unavailable, stale, signer_not_current, quorum_conflict };
+
+  std::optional<std::uint64_t> checkpoint_height, published_at;  // of the published one
+  std::optional<std::uint64_t> pending_height;                   // votes are collected for
+  std::uint64_t height = 0;                                      // of the chain
+  std::optional<std::uint8_t> signer_slot;
+  bool pruning_paused = false;
+  std::optional<Alarm> alarm;
+
+  std::string encode(const ImmutableContext& chain, std::uint64_t observed_at) const;
+
+  bool operator==(const CheckpointStatus&) const = default;
+};
+
+}  // namespace korvane::publication

@@ -1,0 +1,293 @@
+#include "node/publication/host/host.hpp"
+
+#include "foundation/system/machine/entropy.hpp"
+#include "node/chain_store/store/finality.hpp"
+#include "node/publication/checkpoints/saved_checks.hpp"
+
+// A tick of the host, from what peers have said to what they are told.
+namespace korvane::publication {
+
+using chain_store::Store;
+using ledger::Certificate;
+using ledger::CheckpointCertificate;
+using ledger::CheckpointProposal;
+using ledger::CheckpointVote;
+using ledger::Incoming;
+using ledger::Statement;
+using ledger::Vote;
+
+Result<Host> Host::open_resident(const Store& store, Setup setup) {
+  PublicExport files = KORVANE_TRY(PublicExport::open_unrestored(setup.export_directory, store));
+  KORVANE_TRY(files.clean_up());
+  std::optional<ExistingSigner> signer;
+  if (setup.signer_path) {
+    signer.emplace(KORVANE_TRY(
+        ExistingSigner::load_for_host(*setup.signer_path, setup.export_directory, store)));
+  }
+  Host host(std::move(setup), std::move(files));
+  host.signer_ = std::move(signer);
+  return host;
+}
+
+std::string_view Host::stage() const {
+  switch (stage_) {
+    case Stage::context:
+      return "context";
+    case Stage::preparation:
+      return "preparation";
+    case Stage::proposal:
+      return "proposal";
+    case Stage::vote:
+      return "vote";
+    case Stage::certificate:
+      return "certificate";
+    case Stage::candidate_preparation:
+      return "candidate_preparation";
+    case Stage::vote_signing:
+      return "vote_signing";
+    case Stage::certificate_publication:
+      return "certificate_publication";
+    case Stage::finality_persistence:
+      return "finality_persistence";
+    case Stage::status_publication:
+      return "status_publication";
+    case Stage::current_projection:
+      return "current_projection";
+    case Stage::done:
+      break;
+  }
+  return "";
+}
+
+const CertifiedCheckpoint* Host::final_checkpoint(const Store& store) const {
+  return completed_ && restored_ && completed_->check_current(store) ? &*completed_ : nullptr;
+}
+
+std::vector<std::uint64_t> Host::saved_heights() const {
+  std::vector<std::uint64_t> heights;
+  if (completed_) heights.push_back(completed_->certificate().statement.anchor_height);
+  if (candidate_) heights.push_back(candidate_->statement().anchor_height);
+  return heights;
+}
+
+std::optional<Statement> Host::candidate(const Store& store) const {
+  if (!candidate_ || !open_height(store, candidate_->statement().anchor_height) ||
+      !candidate_->check_current(store)) {
+    return std::nullopt;
+  }
+  return candidate_->statement();
+}
+
+void Host::tick_wallet_export(const Store& store, const Budget& budget) {
+  if (!restored_) return wallet_.await_authentication();
+  wallet_.tick(files_, store, *clock_, budget);
+}
+
+Result<Host::Tick> Host::tick_resident(Store& store, std::vector<CheckpointMailbox::Letter> letters,
+                                       const Observer& observer) {
+  const std::uint64_t writes = files_.material_writes();
+  auto tick = run_tick(store, std::move(letters), observer);
+  // Whatever was written, or broke off, is compared with the chain again.
+  const bool broke_off = !tick && stage_ != Stage::context;
+  if (broke_off || files_.material_writes() != writes) pause_reorganization_exports();
+  if (tick) stage_ = Stage::done;
+  return tick;
+}
+
+Result<Host::Tick> Host::run_tick(Store& store, std::vector<CheckpointMailbox::Letter> letters,
+                                  const Observer& observer) {
+  stage_ = Stage::context;
+  if (store.engine().genesis().checkpoint_fork_choice()) {
+    if (const auto trouble = observer.trouble()) return fail(std::string(code(*trouble)));
+  }
+  KORVANE_TRY(store.ensure_exportable());
+  if (!restored_) return fail("checkpoint retained restoration unavailable");
+  const ResidentSigningReadiness readiness(observer, store);
+  now_ = std::max(now_, clock_->unix_seconds());
+  if (candidate_ && !candidate(store)) drop_candidate();
+
+  stage_ = Stage::preparation;
+  KORVANE_TRY(advance_preparation(store));
+
+  Tick tick;
+  for (const auto& letter : letters) {
+    const Use used = KORVANE_TRY(
+        std::visit([&](const auto& packet) { return use(store, packet); }, letter.packet.content));
+    if (used == Use::done) tick.acknowledged.push_back(letter.digest);
+  }
+
+  stage_ = Stage::candidate_preparation;
+  const bool can_sign = signer_ && signer_->can_sign(store);
+  const auto due = eligible_anchor(store.engine().height());
+  constexpr std::uint8_t PROPOSER = 0;
+  if (can_sign && signer_->slot() == PROPOSER && !candidate_ && due && open_height(store, *due) &&
+      readiness.guard(store) == Readiness::ready) {
+    KORVANE_TRY(start_local_preparation(store, *due));
+  }
+
+  stage_ = Stage::vote_signing;
+  const bool signs = can_sign && KORVANE_TRY(sign(store, readiness));
+
+  stage_ = Stage::certificate_publication;
+  KORVANE_TRY(certify(store));
+
+  stage_ = Stage::status_publication;
+  KORVANE_TRY(write_status(store, readiness, signs));
+  stage_ = Stage::current_projection;
+  KORVANE_TRY(write_projection(store));
+  tick.messages = messages(signs);
+  return tick;
+}
+
+Result<Host::Use> Host::use(Store& store, const CheckpointProposal& proposal) {
+  stage_ = Stage::proposal;
+  if (candidate_ || !open_height(store, proposal.statement.anchor_height)) return Use::done;
+  if (!request_) KORVANE_TRY(start_preparation(store, proposal, {}));
+  return Use::early;  // should the preparation fail, it begins anew
+}
+
+Result<Host::Use> Host::use(Store& store, const CheckpointVote& vote) {
+  stage_ = Stage::vote;
+  if (!open_height(store, vote.statement.anchor_height)) return Use::done;
+  if (!candidate_) return Use::early;
+  if (vote.statement != candidate_->statement() ||
+      !verify_saved_vote(candidate_->roster(), vote.statement, vote.vote)) {
+    return Use::done;
+  }
+  auto& place = votes_[vote.vote.signer_slot];
+  if (!place) place = vote.vote;
+  return Use::done;
+}
+
+Result<Host::Use> Host::use(Store& store, const CheckpointCertificate& packet) {
+  stage_ = Stage::certificate;
+  const auto& [certificate, witness] = packet;
+  const Statement& statement = certificate.statement;
+  if (!open_height(store, statement.anchor_height)) return Use::done;
+  if (candidate_ && candidate_->statement() == statement) {
+    take_votes(certificate.votes);
+    return Use::done;
+  }
+  if (request_ && request_->statement == statement) {
+    request_->votes = certificate.votes;
+    return Use::early;
+  }
+  // What two have signed goes before what somebody has proposed.
+  if (request_) invalidate_preparation();
+  KORVANE_TRY(start_preparation(store, {statement, witness}, certificate.votes));
+  return Use::early;
+}
+
+Result<bool> Host::sign(const Store& store, const SigningReadiness& readiness) {
+  if (!candidate_ || !open_height(store, candidate_->statement().anchor_height)) return true;
+  auto& place = votes_[signer_->slot()];
+  if (place && own_vote_ && own_vote_->statement == candidate_->statement()) return true;
+  if (!candidate_->check_current(store) || readiness.guard(store) != Readiness::ready) return true;
+
+  SecretArray<32> randomness;
+  if (!system::fill_random({randomness.data(), randomness.size()})) {
+    return fail("checkpoint signing entropy unavailable");
+  }
+  const std::span<const std::uint8_t, 32> random(randomness.data(), 32);
+  if (store.engine().genesis().checkpoint_fork_choice()) {
+    const auto vote = signer_->sign(store, *candidate_, random);
+    if (!vote || !*vote) return false;
+    KORVANE_TRY(record_custody_vote(files_, store, *candidate_, **vote));
+    place = **vote;
+  } else {
+    place =
+        KORVANE_TRY(sign_vote(files_, store, *candidate_, signer_->slot(), signer_->key(), random));
+  }
+  own_vote_ = {candidate_->statement(), *place};
+  return true;
+}
+
+Result<> Host::certify(Store& store) {
+  if (!candidate_ || !open_height(store, candidate_->statement().anchor_height)) return {};
+  std::vector<Vote> votes;
+  for (const auto& vote : votes_) {
+    if (vote) votes.push_back(*vote);
+  }
+  // The store may have it as final already, if a kill came before it was published.
+  const auto final_one = KORVANE_TRY(chain_store::finalized_checkpoint(store));
+  if (final_one && final_one->statement == candidate_->statement()) {
+    votes.assign(final_one->votes.begin(), final_one->votes.end());
+  }
+  if (votes.size() < 2 || !candidate_->check_current(store)) return {};
+  PreparedCheckpoint prepared = *std::exchange(candidate_, std::nullopt);
+  return publish(store, std::move(prepared), {votes[0], votes[1]});
+}
+
+Result<> Host::publish(Store& store, PreparedCheckpoint prepared,
+                       const std::array<Vote, 2>& votes) {
+  stage_ = Stage::certificate_publication;
+  CertifiedCheckpoint certified = KORVANE_TRY(std::move(prepared).certify(store, votes, now_));
+  if (store.engine().genesis().checkpoint_fork_choice()) {
+    stage_ = Stage::finality_persistence;
+    KORVANE_TRY(chain_store::admit_finalized_checkpoint(store, certified));
+    stage_ = Stage::certificate_publication;
+  }
+  const bool published = KORVANE_TRY(publish_checkpoint(files_, store, certified));
+  if (published) completed_.emplace(std::move(certified));
+  drop_candidate();
+  return {};
+}
+
+Result<> Host::write_status(const Store& store, const SigningReadiness& readiness, bool signs) {
+  using Alarm = CheckpointStatus::Alarm;
+  const auto& published = files_.publication();
+  CheckpointStatus status{.checkpoint_height = {},
+                          .published_at = {},
+                          .pending_height = {},
+                          .height = store.engine().height(),
+                          .signer_slot = {},
+                          .pruning_paused = files_.pruning_paused(now_),
+                          .alarm = {}};
+  if (published) {
+    status.checkpoint_height = published->height;
+    status.published_at = published->published_at;
+  }
+  if (candidate_) status.pending_height = candidate_->statement().anchor_height;
+  if (signer_) status.signer_slot = signer_->slot();
+  const Readiness ready = readiness.guard(store);
+  if (signer_ && ready == Readiness::unsettled) {
+    status.alarm = Alarm::quorum_conflict;
+  } else if (signer_ && !signs) {
+    status.alarm = Alarm::signer_not_current;
+  } else if (!published || (signer_ && ready == Readiness::changed)) {
+    status.alarm = Alarm::unavailable;
+  } else if (status.pruning_paused) {
+    status.alarm = Alarm::stale;
+  }
+  if (status_ == status) return {};
+  KORVANE_TRY(files_.write_status(bytes_of(status.encode(files_.context(), now_))));
+  status_ = status;
+  return {};
+}
+
+Result<> Host::write_projection(const Store& store) {
+  const Projection projection{
+      store.engine().tip_id(),
+      files_.publication() ? std::optional(files_.publication()->height) : std::nullopt};
+  if (projection_ == projection) return {};
+  KORVANE_TRY(explorer_.publish_current(files_, store, now_, completed_ ? &*completed_ : nullptr));
+  projection_ = projection;
+  return {};
+}
+
+std::vector<Incoming> Host::messages(bool signs) const {
+  std::vector<Incoming> messages;
+  if (candidate_) {
+    messages.push_back({candidate_->proposal()});
+    if (signs && own_vote_ && own_vote_->statement == candidate_->statement()) {
+      messages.push_back({CheckpointVote{own_vote_->statement, own_vote_->vote}});
+    }
+  }
+  if (completed_) {
+    messages.push_back({CheckpointCertificate{completed_->certificate(),
+                                              completed_->prepared().proposal().witness}});
+  }
+  return messages;
+}
+
+}  // namespace korvane::publication

@@ -1,0 +1,195 @@
+#pragma once
+
+#include "node/publication/checkpoints/archive_worker.hpp"
+#include "node/publication/checkpoints/existing_signer.hpp"
+#include "node/publication/explorer/explorer.hpp"
+#include "node/publication/host/checkpoint_status.hpp"
+#include "node/publication/host/mailbox.hpp"
+#include "node/publication/host/retained_failure.hpp"
+#include "node/publication/host/retained_work.hpp"
+#include "node/publication/host/signing_readiness.hpp"
+#include "node/publication/host/wallet_export.hpp"
+
+namespace korvane::publication {
+
+// The node's part in the finality of blocks, and whoever writes its export directory while it runs.
+// Signers vote for a candidate, and two votes make it final; every other node follows them.
+//
+// All calls come from one thread, which holds the owner lock. Heavy work runs beside it.
+class Host {
+ public:
+  struct Setup {
+    std::string export_directory;            // it exists
+    std::optional<std::string> signer_path;  // of a key, on a node that signs
+    std::shared_ptr<const proofs::BlockVerifier> verifier;
+    Budget state_copies;
+    std::shared_ptr<const Clock> clock = std::make_shared<SystemClock>();
+  };
+  static Result<Host> open_resident(const chain_store::Store& store, Setup setup);
+
+  // Whether the saved checkpoints are known to fit the chain. If not, that is being found out, and
+  // nothing else is done meanwhile. Once a second.
+  budget_diagnostic::Result<bool> reconcile_retained_async(const chain_store::Store& store,
+                                                           BranchHeaders branches);
+
+  // Then this: votes, publishes what is certified, and says what peers should hear. Only the disk,
+  // the store or a lack of memory can make it fail. Under the lock of the observer.
+  struct Tick {
+    std::vector<ledger::Incoming> messages;
+    std::vector<Id> acknowledged;  // letters that need not come again
+  };
+  Result<Tick> tick_resident(chain_store::Store& store,
+                             std::vector<CheckpointMailbox::Letter> letters,
+                             const Observer& observer);
+  // What votes are collected for.
+  std::optional<ledger::Statement> candidate(const chain_store::Store& store) const;
+  // Where the last tick has stopped. Empty after a success.
+  std::string_view stage() const;
+
+  // The newest checkpoint that is published, if it holds on this chain. May be null.
+  const CertifiedCheckpoint* final_checkpoint(const chain_store::Store& store) const;
+  std::optional<std::uint64_t> published_height() const {
+    return files_.publication() ? std::optional(files_.publication()->height) : std::nullopt;
+  }
+  // Heights of checkpoints whose state may be asked for again.
+  std::vector<std::uint64_t> saved_heights() const;
+
+  // Before the chain leaves its branch, which stays up to this height. What was signed above it is
+  // worth nothing any more.
+  Result<> pause_reorganization_exports_at(std::uint64_t ancestor_height);
+  // Everything has to be compared with the chain again.
+  void pause_reorganization_exports();
+  // At the end of the node.
+  Result<> stop_preparation();
+
+  WalletExport& wallet_export() { return wallet_; }
+  const WalletExport& wallet_export() const { return wallet_; }
+  void tick_wallet_export(const chain_store::Store& store, const Budget& budget);
+  void enable_wallet_export(const chain_store::Store& store, const Budget& budget) {
+    wallet_.enable(files_, store, *clock_, budget);
+  }
+
+  const RetainedFailures& failures() const { return failures_; }
+  // How long nothing could be done, because saved checkpoints are still compared.
+  std::chrono::nanoseconds stalled_for() const;
+
+ private:
+  // The steps of a tick, as the node's status names them.
+  enum class Stage : std::uint8_t {
+    context,
+    preparation,
+    proposal,
+    vote,
+    certificate,
+    candidate_preparation,
+    vote_signing,
+    certificate_publication,
+    finality_persistence,
+    status_publication,
+    current_projection,
+    done,
+  };
+  enum class Use : std::uint8_t {
+    done,   // used, or it never will be
+    early,  // it may be of use when it comes again
+  };
+  // When the saved checkpoints were last compared with the chain.
+  struct Restoration {
+    chain_store::CheckpointRevision revision;
+    std::optional<std::uint64_t> due;  // the anchor at that time
+    std::uint64_t material_writes = 0;
+    std::optional<RetainedPublicationPin> pin;
+  };
+  // What the worker makes a candidate of, and the votes for it if it is certified already.
+  struct Request {
+    ledger::Statement statement;
+    std::optional<std::array<ledger::Vote, 2>> votes;
+  };
+  // Only one of the two runs at a time.
+  struct Workers {
+    ArchiveWorker<ArchiveWork> archive;
+    ArchiveWorker<RetainedWork> retained;
+  };
+
+  Host(Setup setup, PublicExport files)
+      : clock_(std::move(setup.clock)),
+        verifier_(std::move(setup.verifier)),
+        state_copies_(std::move(setup.state_copies)),
+        files_(std::move(files)) {}
+
+  // Comparing saved checkpoints.
+  budget_diagnostic::Result<bool> restore(const chain_store::Store& store, BranchHeaders branches);
+  bool still_restored(const chain_store::Store& store) const;
+  budget_diagnostic::Result<> begin_restoration(const chain_store::Store& store,
+                                                BranchHeaders branches);
+  budget_diagnostic::Result<bool> finish_restoration(const chain_store::Store& store);
+  Result<> install(const chain_store::Store& store, ValidatedRetained work);
+  Result<> install_publication(ValidatedRetained& work);
+  Result<> install_candidate(const chain_store::Store& store, Restored restored);
+
+  // Preparing candidates.
+  Result<> advance_preparation(const chain_store::Store& store);
+  Result<> start_preparation(const chain_store::Store& store, ledger::CheckpointProposal proposal,
+                             const std::optional<std::array<ledger::Vote, 2>>& votes);
+  Result<> start_local_preparation(const chain_store::Store& store, std::uint64_t anchor_height);
+  // Whether anybody could still want a checkpoint of this height.
+  bool open_height(const chain_store::Store& store, std::uint64_t anchor_height) const;
+  void invalidate_preparation();
+  void retire_anchor(std::uint64_t height);
+  void drop_candidate();
+  void take_votes(const std::array<ledger::Vote, 2>& votes);
+
+  // The steps of a tick.
+  Result<Tick> run_tick(chain_store::Store& store, std::vector<CheckpointMailbox::Letter> letters,
+                        const Observer& observer);
+  Result<Use> use(chain_store::Store& store, const ledger::CheckpointProposal& proposal);
+  Result<Use> use(chain_store::Store& store, const ledger::CheckpointVote& vote);
+  Result<Use> use(chain_store::Store& store, const ledger::CheckpointCertificate& packet);
+  // False: this node abstains.
+  Result<bool> sign(const chain_store::Store& store, const SigningReadiness& readiness);
+  Result<> certify(chain_store::Store& store);
+  Result<> publish(chain_store::Store& store, PreparedCheckpoint prepared,
+                   const std::array<ledger::Vote, 2>& votes);
+  Result<> write_status(const chain_store::Store& store, const SigningReadiness& readiness,
+                        bool signs);
+  Result<> write_projection(const chain_store::Store& store);
+  std::vector<ledger::Incoming> messages(bool signs) const;
+
+  std::shared_ptr<const Clock> clock_;
+  std::shared_ptr<const proofs::BlockVerifier> verifier_;
+  Budget state_copies_;
+  PublicExport files_;
+  std::optional<ExistingSigner> signer_;
+
+  std::optional<PreparedCheckpoint> candidate_;
+  Votes votes_;  // for it
+  std::optional<vote_history::SavedVote> own_vote_;
+  std::optional<CertifiedCheckpoint> completed_;
+  std::optional<std::uint64_t> retired_;  // nothing up to this height is signed any more
+
+  std::unique_ptr<Workers> workers_ = std::make_unique<Workers>();  // none after the end
+  std::optional<Request> request_;  // none: nobody wants the worker's result any more
+  std::uint64_t preparations_ = 0;  // counts how often all that was given up
+
+  std::optional<Restoration> restored_;
+  std::optional<Instant> stalled_since_;
+  RetainedFailures failures_;
+  RetainedFailures::Stage restoration_stage_{};
+  RetainedFailures::Changes changes_;
+
+  Stage stage_ = Stage::done;
+  std::uint64_t now_ = 0;  // in Unix time; never goes back
+  std::optional<CheckpointStatus> status_;
+  struct Projection {
+    Id tip;
+    std::optional<std::uint64_t> published;
+
+    bool operator==(const Projection&) const = default;
+  };
+  std::optional<Projection> projection_;
+  Id material_identity_;
+  Explorer explorer_;
+  WalletExport wallet_;
+};
+
+}  // namespace korvane::publication

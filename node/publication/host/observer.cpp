@@ -1,0 +1,148 @@
+#include "node/publication/host/observer.hpp"
+
+#include <algorithm>
+
+#include "node/chain_store/store/finality.hpp"
+#include "node/publication/checkpoints/checkpoint_terms.hpp"
+
+namespace korvane::publication {
+
+using chain_store::Store;
+using ledger::ActiveRoster;
+using ledger::CheckpointCertificate;
+using ledger::CheckpointProposal;
+using ledger::CheckpointVote;
+using ledger::Header;
+using ledger::Incoming;
+using ledger::Statement;
+
+namespace {
+
+const std::unexpected UNAVAILABLE(ObservationError::unavailable);
+
+constexpr std::uint8_t PROPOSER = 0;  // his place among the signers
+
+}  // namespace
+
+Result<> Observer::open_evidence(const std::string& export_directory, const Store& store) {
+  evidence_ = KORVANE_TRY(PublicExport::open_unrestored(export_directory, store));
+  const auto conflict = accepted_conflict(*evidence_, store);
+  if (!conflict) {
+    failure_ = ObservationError::evidence_unavailable;
+  } else if (*conflict) {
+    failure_ = ObservationError::current_quorum_conflict;
+  }
+  return {};
+}
+
+std::optional<ObservationError> Observer::trouble() const { return failure_ ? failure_ : status_; }
+
+void Observer::reconcile(const Store& store, const BranchHeaders&) {
+  if (!store.ensure_exportable()) return;
+  status_.reset();
+}
+
+Observed<Observation> Observer::observe(const Store& store, const BranchHeaders& branches,
+                                        const Incoming& packet) {
+  if (failure_) return std::unexpected(*failure_);
+  if (!store.ensure_exportable()) {
+    status_ = ObservationError::unavailable;
+    return UNAVAILABLE;
+  }
+  const auto seen = check_bounded_view({store, branches}, packet);
+  if (!seen && (seen.error() == ObservationError::current_quorum_conflict ||
+                seen.error() == ObservationError::evidence_unavailable)) {
+    failure_ = seen.error();
+  }
+  return seen;
+}
+
+Observed<Observation> Observer::check_bounded_view(const ObservedChain& chain,
+                                                   const Incoming& packet) {
+  // What is not for the anchor that is due would be of no use, however good it is. A certificate
+  // may still say something about our chain.
+  const auto due = eligible_anchor(chain.height());
+  if (const auto* proposal = std::get_if<CheckpointProposal>(&packet.content)) {
+    if (proposal->statement.anchor_height != due) return UNAVAILABLE;
+    return check_proposal(chain, *proposal);
+  }
+  if (const auto* vote = std::get_if<CheckpointVote>(&packet.content)) {
+    if (vote->statement.anchor_height != due) return UNAVAILABLE;
+    return check_vote(chain, *vote);
+  }
+  const auto& certificate = std::get<CheckpointCertificate>(packet.content);
+  const auto seen = check_certificate(chain, certificate);
+  if (seen == Observation::accepted && certificate.certificate.statement.anchor_height != due) {
+    return UNAVAILABLE;
+  }
+  return seen;
+}
+
+Observed<Observation> Observer::check_proposal(const ObservedChain& chain,
+                                               const CheckpointProposal& proposal) const {
+  // Anybody can make a proposal that holds. If signers took up different ones, nothing would ever
+  // be final.
+  if (proposal.statement != proposed_) return UNAVAILABLE;
+  const auto positions = KORVANE_TRY(chain.positions(proposal.statement));
+  if (!positions.are_of(proposal.statement)) return UNAVAILABLE;
+  const ActiveRoster roster =
+      KORVANE_TRY(chain.authority(proposal.statement, proposal.witness, positions.authorization));
+  return roster.sequence < chain.roster().sequence ? Observation::stale_roster
+                                                   : Observation::accepted;
+}
+
+Observed<Observation> Observer::check_vote(const ObservedChain& chain, const CheckpointVote& vote) {
+  const auto positions = KORVANE_TRY(chain.positions(vote.statement));
+  if (!positions.are_of(vote.statement)) return UNAVAILABLE;
+  KORVANE_TRY(chain.check_vote(vote));
+  if (vote.vote.signer_slot == PROPOSER) proposed_ = vote.statement;
+  return Observation::accepted;
+}
+
+Observed<Observation> Observer::check_certificate(const ObservedChain& chain,
+                                                  const CheckpointCertificate& packet) {
+  const auto& [certificate, witness] = packet;
+  const Statement& statement = certificate.statement;
+  const bool by_current = statement.roster_sequence == chain.roster().sequence;
+  if (by_current) KORVANE_TRY(chain.authenticate(certificate));
+  const auto positions = chain.positions(statement);
+  if (positions && positions->are_of(statement)) {
+    const ActiveRoster roster =
+        KORVANE_TRY(chain.authority(statement, witness, positions->authorization));
+    if (!by_current) {
+      KORVANE_TRY(check_signatures(certificate, roster));
+      return Observation::stale_roster;
+    }
+    highest_quorum_ = std::max(highest_quorum_.value_or(0), statement.anchor_height);
+    return Observation::accepted;
+  }
+  if (by_current) KORVANE_TRY(compare_with_final(chain, packet));
+  return UNAVAILABLE;
+}
+
+// Whether a certificate of another branch contradicts the checkpoint that is final here.
+Observed<> Observer::compare_with_final(const ObservedChain& chain,
+                                        const CheckpointCertificate& packet) {
+  const auto& [certificate, witness] = packet;
+  const Statement& statement = certificate.statement;
+  const auto final_one = chain_store::finalized_checkpoint(chain.store());
+  if (!final_one || !*final_one) return UNAVAILABLE;
+  const Statement& ours = (*final_one)->statement;
+  const Header authorization = KORVANE_TRY(
+      chain.exact_header(statement.authorization_height, statement.authorization_block_id));
+  KORVANE_TRY(chain.authority(statement, witness, authorization));
+  const std::uint64_t height = std::min(statement.anchor_height, ours.anchor_height);
+  const Id theirs = KORVANE_TRY(chain.certified_ancestor(statement, authorization, height));
+  Id expected = ours.anchor_block_id;
+  if (height < ours.anchor_height) {
+    const Header header = KORVANE_TRY(chain.header(height));
+    expected = header.id().value_or(Id());
+  }
+  if (theirs == expected) return UNAVAILABLE;
+  if (!evidence_ || !write_accepted_conflict(*evidence_, chain.store(), **final_one, certificate)) {
+    return std::unexpected(ObservationError::evidence_unavailable);
+  }
+  return std::unexpected(ObservationError::current_quorum_conflict);
+}
+
+}  // namespace korvane::publication

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "foundation/concurrency/limits/budget_diagnostic.hpp"
+#include "foundation/values/json/value.hpp"
+
+namespace korvane::publication {
+
+// What goes wrong while saved checkpoints are compared with the chain, for the node's status.
+class RetainedFailures {
+ public:
+  enum class Stage : std::uint8_t {
+    worker_completion,
+    revision_check,
+    installation,
+    preparation_drain,
+    header_capture,
+    material_capture,
+    worker_start,
+    stale_result_withdrawal,
+  };
+  // What had changed when the result could not be taken.
+  struct Changes {
+    bool preparations = false, material = false, retirement = false;
+  };
+
+  void record(Stage stage, const budget_diagnostic::Error& error, const Changes& changes);
+  // What was done about it has failed too.
+  void withdrawal_failed(const std::string& text);
+
+  const JsonValue& last() const { return last_; }  // null: none in this run
+  std::uint64_t of_budgets() const { return of_budgets_; }
+
+ private:
+  JsonValue last_;
+  std::uint64_t count_ = 0, of_budgets_ = 0;
+};
+
+// The word for the text of such a failure.
+std::string_view retained_cause(std::string_view text);
+
+}  // namespace korvane::publication

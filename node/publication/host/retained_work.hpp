@@ -1,0 +1,85 @@
+#pragma once
+
+#include <variant>
+
+#include "node/chain_store/branches/snapshots.hpp"
+#include "node/publication/checkpoints/prepared_checkpoint.hpp"
+#include "node/publication/checkpoints/vote_history.hpp"
+#include "node/publication/export_directory/retained_reader.hpp"
+
+namespace korvane::publication {
+
+using Votes = std::array<std::optional<ledger::Vote>, ledger::ActiveRoster::SLOTS>;
+
+// A checkpoint that this run has made or checked before: whoever finds its files unchanged need not
+// make its state again.
+struct LiveArchive {
+  NativeArchiveIdentity identity;
+  ledger::Statement statement;
+
+  static std::optional<LiveArchive> of(const PreparedCheckpoint* prepared);
+  bool matches(const PreparedCheckpoint* prepared) const;
+
+  bool operator==(const LiveArchive&) const = default;
+};
+
+// It does not hold any more, or never did on this chain. Nothing up to its height is signed again.
+struct Obsolete {
+  std::uint64_t height = 0;
+};
+using Restored = std::variant<std::monostate, Obsolete, LiveArchive, PreparedCheckpoint>;
+
+struct ValidatedRetained {
+  chain_store::CheckpointRevision revision;  // of the chain that it was compared with
+  std::uint64_t preparations = 0;            // the caller's numbers at that time
+  std::uint64_t material_writes = 0;
+  std::optional<std::uint64_t> retired_height;
+
+  Restored publication;
+  Bytes cursor;  // of the publication, if there is one
+  std::optional<ledger::Certificate> certificate;
+  std::uint64_t published_at = 0;
+  std::optional<RetainedPublicationPin> pin;
+  bool unfinished = false;  // a kill came before the cursor was written
+  Restored candidate;
+  std::optional<std::uint64_t> obsolete_height;  // of the candidates
+  Id material_identity;
+};
+
+// Compares the files of checkpoints with the chain, on a thread of its own: after a start, and
+// whenever something may have changed. It only reads.
+struct RetainedWork {
+  std::optional<chain_store::branches::CheckpointHeaders> branches;
+  RetainedReader reader;
+  chain_store::retention::CheckpointRestoreRead read;
+  PreparationBounds bounds;
+  Budget budget;
+  std::shared_ptr<const proofs::BlockVerifier> verifier;
+  WorkerPool* pool = nullptr;
+
+  // What the node has already.
+  struct Live {
+    struct Publication {
+      LiveArchive archive;
+      Id certificate_digest;
+      std::uint64_t published_at = 0;
+    };
+    std::optional<Publication> publication;
+    std::optional<LiveArchive> candidate;
+    Votes votes;  // for the candidate
+    std::optional<vote_history::SavedVote> own_vote;
+    std::optional<ledger::Certificate> final_certificate;  // the store's
+  } live;
+  std::uint64_t preparations = 0;
+  std::uint64_t material_writes = 0;
+  std::optional<std::uint64_t> retired_height;
+
+  static budget_diagnostic::Result<RetainedWork> capture(
+      const chain_store::Store& store,
+      std::optional<chain_store::branches::CheckpointHeaders> branches, const PublicExport& files,
+      std::shared_ptr<const proofs::BlockVerifier> verifier, const Budget& budget);
+
+  budget_diagnostic::Result<ValidatedRetained> validate(const Cancellation& cancelled) &&;
+};
+
+}  // namespace korvane::publication

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "chain/ledger/checkpoints/certificate.hpp"
+#include "chain/ledger/headers/header.hpp"
+
+namespace korvane::publication {
+
+// The headers of a chain and of its branches.
+struct KnownHeaders {
+  std::uint64_t height = 0;  // of the chain's newest block
+  std::function<Result<ledger::Header>(std::uint64_t height)> canonical;
+  // Nothing for a block that no branch has.
+  std::function<Result<std::optional<ledger::Header>>(std::uint64_t height, const Id& block_id)>
+      branch;
+};
+
+// The block whose state says who may sign.
+struct SavedAuthorization {
+  ledger::Header header;
+  bool canonical = false;  // or on a branch that has left the chain at most 24 blocks below it
+};
+// Nothing if it is neither.
+Result<std::optional<SavedAuthorization>> find_authorization(const ledger::Statement& statement,
+                                                             const KnownHeaders& headers);
+
+}  // namespace korvane::publication

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "foundation/values/json/value.hpp"
+#include "node/chain_driver/acceptance/driver.hpp"
+#include "node/publication/host/host.hpp"
+#include "node/sync/sessions/checkpoint_desk.hpp"
+
+namespace korvane::runtime {
+
+// Joins finality to the node: the main loop keeps the host going, and sessions hand in and out what
+// peers say about checkpoints.
+class Finality final : public sync::CheckpointDesk {
+ public:
+  struct Setup {
+    std::string directory;                   // of the node
+    std::optional<std::string> signer_path;  // on a node that signs
+    std::shared_ptr<const proofs::BlockVerifier> verifier;
+    Budget budget;        // of messages
+    Budget state_copies;  // of whole states beside the node's own
+  };
+  static Result<std::unique_ptr<Finality>> open(const chain_driver::Driver& driver, Setup setup);
+
+  // For the main loop, which holds the owner lock. The first in every pass, the second once a
+  // second. `in_step`: whether some peer has the same newest block.
+  Result<> look_after(const chain_driver::Driver& driver);
+  Result<> tick(chain_driver::Driver& driver, bool in_step);
+  // The chain is about to leave its branch, which stays up to this height.
+  Result<> leave_branch(std::uint64_t ancestor_height);
+  Result<> stop() { return host_.stop_preparation(); }
+
+  // The newest final checkpoint, for whoever offers it or removes what lies below it. Null while
+  // there is none, or something speaks against it. For the main loop.
+  const publication::CertifiedCheckpoint* final_checkpoint(const chain_store::Store& store);
+  // Whether miners have to wait until it is clear which blocks are final. For any thread.
+  Result<bool> blocks_mining(const chain_driver::Driver& driver);
+
+  // Of the main loop, for the node's status.
+  struct Status {
+    bool conflict = false;  // two who sign now have signed against our chain
+    bool stalled = false;   // nothing has become final for half a day
+    JsonObject members;
+  };
+  Result<Status> status(const chain_store::Store& store);
+
+  Result<std::optional<peers::BlockPosition>> next_target() override;
+  Result<bool> unsettled() override;
+  Result<std::vector<Bytes>> outgoing(bool restricted) override;
+  Result<sync::CheckpointVerdict> observe(const chain_store::Store& store,
+                                          const publication::BranchHeaders& branches,
+                                          const ledger::Incoming& packet) override;
+  Result<> enqueue(peers::checkpoint_exchange::OwnedIncoming packet, bool mesh) override;
+
+ private:
+  Finality(publication::Host host, const Setup& setup)
+      : budget_(setup.budget), host_(std::move(host)), mailbox_(setup.budget) {}
+  Result<Guarded<publication::Observer>::Lock> observer();
+  Result<> tick_host(chain_driver::Driver& driver);
+
+  Budget budget_;
+  publication::Host host_;  // of the main loop
+  Guarded<publication::Observer> observer_;
+  publication::CheckpointMailbox mailbox_;
+  // Why the host does nothing, and where it has stopped. Empty: it does its work.
+  std::string_view trouble_, stage_;
+};
+
+}  // namespace korvane::runtime
