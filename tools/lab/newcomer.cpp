@@ -7,6 +7,7 @@
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/bootstrap/testing/source_server.hpp"
+#include "node/publication/checkpoints/checkpoint_terms.hpp"
 #include "node/runtime/service/stop_signals.hpp"
 #include "tests/harness/node_network.hpp"
 
@@ -16,6 +17,7 @@ using namespace std::chrono_literals;
 using bootstrap::SourceServer;
 using bootstrap::SourceWay;
 using chain_store::StoredChain;
+using harness::NodeNetwork;
 using harness::NodeProcess;
 using harness::Proofs;
 using system::IpAddress;
@@ -67,7 +69,153 @@ void show(const JsonValue& result, Instant start) {
       number("object_source_index") + 1);
 }
 
+// Nodes whose checkpoints are signed, and the one that is to join them.
+class Joining {
+ public:
+  Joining(NodeNetwork network, std::string folder, Proofs proofs)
+      : network_(std::move(network)), folder_(std::move(folder)), proofs_(proofs) {}
+
+  Result<> prepare(std::uint64_t blocks) {
+    KORVANE_TRY(network_.start());
+    for (std::uint64_t i = 0; i < blocks; ++i) KORVANE_TRY(network_.miner().mine());
+    KORVANE_TRY(network_.await_sync(Deadline(5min)));
+    const auto offered = [](const JsonValue& status) {
+      return status.find("signed_bootstrap_available")->boolean() == true &&
+             status.find("checkpoint_effective_height")->u64() ==
+                 publication::eligible_anchor(status.find("height")->u64().value_or(0));
+    };
+    for (std::size_t i = 0; i < network_.size(); ++i) {
+      KORVANE_TRY(network_.node(i).await_status(offered, Deadline(3min)));
+    }
+    say("{} nodes offer a checkpoint of their {} blocks", network_.size(),
+        network_.miner().tip().height);
+    return {};
+  }
+
+  Result<> join() {
+    KORVANE_TRY(begin());
+    const Instant start = std::chrono::steady_clock::now();
+    KORVANE_TRY(node_->start_signed(settings_, {}));
+    return finish(start);
+  }
+
+  // The nodes make a block every second meanwhile.
+  Result<> join_killed(std::uint64_t kills) {
+    std::jthread blocks([this](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        std::ignore = network_.miner().mine();
+        std::this_thread::sleep_for(1s);
+      }
+    });
+    KORVANE_TRY(begin());
+    constexpr std::uint64_t LONGEST_MS = 3000;  // a whole start takes less
+    std::minstd_rand random(1);
+    std::uint64_t killed = 0, joined = 0;
+    const Instant start = std::chrono::steady_clock::now();
+    while (killed < kills) {
+      const std::string command = random() % 2 == 0 ? "bootstrap-signed" : "resume-signed";
+      KORVANE_TRY(node_->start_signed(settings_, {.command = command}));
+      const Instant end =
+          std::chrono::steady_clock::now() + std::chrono::milliseconds(random() % LONGEST_MS);
+      while (node_->running() && std::chrono::steady_clock::now() < end) {
+        std::this_thread::sleep_for(1ms);
+      }
+      if (node_->running()) {
+        node_->signal(SIGKILL);
+        KORVANE_TRY(node_->wait(Deadline(10s)));
+        ++killed;
+        continue;
+      }
+      // It was done before. The next one begins with nothing.
+      const auto ended = KORVANE_TRY(node_->wait(Deadline(10s)));
+      KORVANE_TRY(check_end(ended));
+      ++joined;
+      KORVANE_TRY(begin());
+    }
+    say("killed {} times, arrived {} times in between", killed, joined);
+    KORVANE_TRY(node_->start_signed(settings_, {.command = "resume-signed"}));
+    KORVANE_TRY(finish(start));
+    return {};
+  }
+
+  // It follows the others now, and has the same state.
+  Result<> compare() {
+    KORVANE_TRY(node_->start(settings_));
+    const std::string tip = to_hex(network_.miner().tip().block_id);
+    const auto there = [&](const JsonValue& status) { return status.find("tip")->text() == tip; };
+    KORVANE_TRY(node_->await_status(there, Deadline(3min)));
+    KORVANE_TRY(node_->stop());
+    KORVANE_TRY(network_.await_sync(Deadline(1min)));
+    KORVANE_TRY(network_.stop());
+    const JsonValue ours = KORVANE_TRY(node_->restart_check());
+    const JsonValue theirs = KORVANE_TRY(network_.node(0).restart_check());
+    for (const char* key : {"height", "tip", "state_sha256"}) {
+      if (*ours.find(key) != *theirs.find(key)) return fail("the new node has another state");
+    }
+    say("the new node has the others' state at block {}", ours.find("height")->u64().value_or(0));
+    return {};
+  }
+
+ private:
+  // A new folder.
+  Result<> begin() {
+    std::filesystem::remove_all(folder_);
+    const auto directory = system::PrivateDirectory::create(folder_);
+    if (!directory ||
+        !system::write_once(*directory, "genesis.bin", network_.miner().genesis().encode())) {
+      give_up("cannot make " + folder_);
+    }
+    node_ = KORVANE_TRY(NodeProcess::set_up_newcomer(folder_, proofs_));
+    settings_ = {.role = "miner"};
+    for (std::size_t i = 0; i < network_.size(); ++i) {
+      const NodeProcess& peer = network_.node(i);
+      KORVANE_TRY(node_->pin(peer.fingerprint(), peer.descriptor()));
+      settings_.neighbours.push_back(
+          {peer.fingerprint(), peer.descriptor(), network_.address(i), true, ""});
+    }
+    return {};
+  }
+
+  // A process that is killed behind its last step has left nothing to do.
+  Result<> check_end(const harness::ProcessEnd& end) {
+    const auto result = node_->signed_result(end);
+    if (result || node_->restart_check()) return {};
+    return fail(result.error().text);
+  }
+
+  Result<> finish(Instant start) {
+    const auto end = KORVANE_TRY(node_->wait(Deadline(10min)));
+    const auto result = node_->signed_result(end);
+    if (!result) return check_end(end);
+    if (result->find("rounds") == nullptr) return {};
+    show(*result, start);
+    const std::uint64_t height = result->find("height")->u64().value_or(0);
+    if (result->find("rounds")->u64().value_or(0) > height / 8 + 100) {
+      return fail("that took too many rounds");
+    }
+    return {};
+  }
+
+  NodeNetwork network_;
+  const std::string folder_;
+  const Proofs proofs_;
+  std::optional<NodeProcess> node_;
+  NodeProcess::Settings settings_;
+};
+
 }  // namespace
+
+Result<> run_newcomer(const Call& call, const std::string& directory) {
+  const Proofs proofs = call.has("--real-proofs") ? Proofs::real : Proofs::stand_ins;
+  const std::string home = std::filesystem::absolute(directory);
+  NodeNetwork network = need(NodeNetwork::open(home, call.number("--nodes", 4), proofs));
+  KORVANE_TRY(network.appoint_signers(3));
+  Joining joining(std::move(network), home + "/newcomer", proofs);
+  KORVANE_TRY(joining.prepare(call.number("--blocks", 400)));
+  const std::uint64_t kills = call.number("--kill", 0);
+  KORVANE_TRY(kills > 0 ? joining.join_killed(kills) : joining.join());
+  return joining.compare();
+}
 
 Result<> run_source(const Call& call, const std::string& directory) {
   const std::size_t number = call.number("--number", 0);

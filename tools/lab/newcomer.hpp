@@ -5,7 +5,8 @@
 
 namespace korvane::lab {
 
-// A node without a chain starts from a signed checkpoint of four running nodes.
+// A node without a chain starts from a signed checkpoint of running nodes. With `--kill` that is
+// tried as often as the option says, and the process is killed each time, while the nodes go on.
 Result<> run_newcomer(const Call& call, const std::string& directory);
 
 // The same with one honest source that its operator trusts, and three that it finds by itself, who
