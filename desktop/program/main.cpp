@@ -60,7 +60,7 @@ int run(const std::vector<std::string>& arguments) {
   application::OwnerState owner({data, dialogs, screen});
   application::ReleaserState releaser({data, keychain, dialogs, screen});
   application::Network network(data, clock);
-  application::Wallet wallet({data, network, dialogs, screen, clock});
+  application::Wallet wallet({data, network, dialogs, screen, clock, keychain});
   platform_linux::Notifier notifier;
   const user_messages::LocalMessages messages({data, keychain, notifier, window, clock});
   application::Application korvane({loop, window, dialogs, events, &passwords, &owner},

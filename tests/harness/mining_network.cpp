@@ -53,14 +53,19 @@ Result<Bytes> genesis_of(const system::PrivateDirectory& directory,
   return genesis;
 }
 
-// Somebody who is paid, and never spends.
-Result<> pay_somebody(const NodeProcess& miner, std::size_t number) {
+Result<> choose_reward(const NodeProcess& miner, std::size_t number, ByteView genesis,
+                       const MiningNetwork::Kind& kind) {
+  const std::string_view mode = number % 2 == 0 ? "voyager" : "holder";
+  if (kind.reward) {
+    const auto network = KORVANE_TRY(ledger::Genesis::decode(genesis));
+    return miner.configure_miner(kind.reward(network.rules().network_id), std::string(mode));
+  }
   if (std::filesystem::exists(miner.directory() + "/mining-preferences.json")) return {};
   proofs::Digest owner;
   owner.elements[0] = proofs::Field(number + 1);
   const auto key = KORVANE_TRY(
       or_text(proofs::RecipientViewKey::generate(owner), "no payment address can be made"));
-  return miner.configure_miner(key.address(), number % 2 == 0 ? "voyager" : "holder");
+  return miner.configure_miner(key.address(), std::string(mode));
 }
 
 }  // namespace
@@ -73,7 +78,7 @@ Result<MiningNetwork> MiningNetwork::open(const std::string& path, const Kind& k
   for (std::size_t i = 0; i < kind.relays + kind.miners; ++i) {
     nodes.push_back(KORVANE_TRY(
         open_node(directory, path, fmt::format("node{}", i + 1), genesis, kind.proofs)));
-    if (i >= kind.relays) KORVANE_TRY(pay_somebody(nodes.back(), i - kind.relays));
+    if (i >= kind.relays) KORVANE_TRY(choose_reward(nodes.back(), i - kind.relays, genesis, kind));
   }
   for (const NodeProcess& node : nodes) {
     for (const NodeProcess& peer : nodes) KORVANE_TRY(pin_node(node, peer));

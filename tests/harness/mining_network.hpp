@@ -1,6 +1,7 @@
 #pragma once
 
 #include "chain/ledger/testing/fixture_network.hpp"
+#include "chain/proofs/notes/encryption.hpp"
 #include "foundation/system/files/private_directory.hpp"
 #include "tests/harness/node_process.hpp"
 
@@ -18,6 +19,8 @@ class MiningNetwork {
     std::uint64_t seconds = 5;  // between blocks, until the difficulty has risen
     // What a node gets in its environment, as NAME=value.
     std::function<std::vector<std::string>(const NodeProcess&)> environment = {};
+    // Who gets the rewards on a network; otherwise somebody who never spends.
+    std::function<proofs::PaymentAddress(const Id& network)> reward = {};
   };
   static Result<MiningNetwork> open(const std::string& directory, const Kind& kind);
 

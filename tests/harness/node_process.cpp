@@ -22,10 +22,6 @@ namespace {
 
 constexpr std::size_t MOST_OUTPUT = 1 << 20;
 
-std::string program(Proofs proofs) {
-  return proofs == Proofs::real ? KORVANE_NODE : KORVANE_STAND_IN_NODE;
-}
-
 std::string read_to_end(const system::Stream& stream, const Deadline& deadline) {
   std::string text;
   std::array<std::uint8_t, 4096> part;
@@ -88,6 +84,10 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
 
 }  // namespace
 
+std::string node_program(Proofs proofs) {
+  return proofs == Proofs::real ? KORVANE_NODE : KORVANE_STAND_IN_NODE;
+}
+
 Result<system::SocketAddress> free_address() {
   const auto listener =
       KORVANE_TRY(system::Listener::bind_tcp({system::IpAddress::v4(127, 0, 0, 1), 0}));
@@ -97,8 +97,8 @@ Result<system::SocketAddress> free_address() {
 Result<std::string> run_node(Proofs proofs, std::vector<std::string> arguments) {
   const Deadline deadline(5min);
   const std::string name = arguments.empty() ? "" : arguments.front();
-  auto process = KORVANE_TRY(
-      system::ChildProcess::start({program(proofs), std::move(arguments), {}, false, true, true}));
+  auto process = KORVANE_TRY(system::ChildProcess::start(
+      {node_program(proofs), std::move(arguments), {}, false, true, true}));
   std::string output = read_to_end(*process.take_output(), deadline);
   std::string errors = read_to_end(*process.take_errors(), deadline);
   const auto status = KORVANE_TRY(process.wait(deadline));
@@ -229,7 +229,7 @@ Result<> NodeProcess::start_program(const Settings& settings, std::vector<std::s
                                     const std::string& shell) {
   KORVANE_TRY(write("peers.json", configuration_file(settings)));
   arguments.insert(arguments.end(), {"--expected-genesis", genesis_id_});
-  system::Command command{program(proofs_), std::move(arguments), settings.environment};
+  system::Command command{node_program(proofs_), std::move(arguments), settings.environment};
   const auto run_by = [&command](const std::vector<std::string>& prefix) {
     command.arguments.insert(command.arguments.begin(), command.program);
     command.arguments.insert(command.arguments.begin(), prefix.begin() + 1, prefix.end());

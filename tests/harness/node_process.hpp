@@ -14,6 +14,7 @@
 namespace korvane::harness {
 
 enum class Proofs { real, stand_ins };
+std::string node_program(Proofs proofs);  // its path
 
 // A free port of this machine. Somebody else may take it before the caller does.
 Result<system::SocketAddress> free_address();

@@ -11,9 +11,10 @@
 #include "tools/lab/lab.hpp"
 #include "tools/lab/miners.hpp"
 #include "tools/lab/payments.hpp"
-#include "tools/lab/wallet/faults.hpp"
-#include "tools/lab/wallet/wallet_network.hpp"
 #include "tools/lab/signers.hpp"
+#include "tools/lab/wallet/faults.hpp"
+#include "tools/lab/wallet/reward.hpp"
+#include "tools/lab/wallet/wallet_network.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -314,6 +315,7 @@ Result<> devnet(const Call& call) {
       run.directory = directory + "-mined" + run.kind.randomx_mode;
       run.companions.push_back(wallets.get());
     }
+    run.kind.reward = reward_of(call);
     if (call.has("--blocks")) run.blocks = call.number("--blocks", 0);
     if (run.kind.miners < 1 || run.kind.miners > 8) give_up("--miners takes 1 to 8");
     say("{} nodes in {}", run.kind.relays + run.kind.miners, run.directory);
@@ -350,6 +352,8 @@ const Subcommand DEVNET{
       "or reader"},
      {"--wallet", "DIR",
       "with RandomX and three wallet services, for the application whose data lie there"},
+     {"--reward", "FILE",
+      "the nodes mine for the wallet with these 24 words; without a file for a new one"},
      {"--bad", "1=KIND,...", "these wallet services are " + fault_names()},
      {"--directory", "DIR", "where networks lie; your state folder otherwise"}}};
 

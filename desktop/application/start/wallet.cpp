@@ -7,6 +7,8 @@
 
 #include "desktop/application/commands/wallet_commands.hpp"
 #include "desktop/launch_config/launch_config.hpp"
+#include "desktop/wallet/payments/summary.hpp"
+#include "desktop/wallet/scan/public_sync.hpp"
 #include "desktop/wallet/worker/worker_process.hpp"
 
 namespace korvane::application {
@@ -27,10 +29,29 @@ std::vector<std::string> worker_environment() {
 }
 
 // What a worker can do with the chain.
-wallet::Engine engine() { return {}; }
+wallet::Engine engine() {
+  wallet::Engine engine;
+  engine.summarize = [](const wallet::OpenWallet& open, bool /*silent*/) {
+    return wallet::summarize(open.chain, open.custody_file, open.material, open.keychain,
+                             open.report);
+  };
+  return engine;
+}
 
 // What goes on while the wallet is locked.
-wallet::FollowChain follow_chain(const wallet::InstalledChain&) { return {}; }
+wallet::FollowChain follow_chain(const Wallet::Services& services) {
+  const auto& chain = services.network.chain();
+  if (!chain || !*chain || !services.data_directory) return {};
+  const auto sync = std::make_shared<wallet::PublicSync>(**chain, *services.data_directory,
+                                                         services.keychain, services.clock);
+  return [sync](const std::optional<wallet::AppliedView>& applied,
+                const std::function<bool()>& unwanted) -> wallet::Followed {
+    std::optional<wallet::VerifiedHead> head;
+    if (applied) head = {applied->height, applied->tip};
+    const auto round = sync->run(head, unwanted);
+    return {round.verified_height, round.cached_height};
+  };
+}
 
 }  // namespace
 
@@ -54,7 +75,7 @@ Wallet::Wallet(const Services& services)
                                                                         cancellation));
                  return {};
                },
-               .follow_chain = follow_chain(services.network.chain())}) {}
+               .follow_chain = follow_chain(services)}) {}
 
 void Wallet::join(Application& application) {
   application_ = &application;

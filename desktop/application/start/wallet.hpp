@@ -20,6 +20,7 @@ class Wallet {
     platform::Dialogs& dialogs;
     prompts::Screen screen;
     const Clock& clock;
+    platform::Keychain& keychain;
   };
   explicit Wallet(const Services& services);
 

@@ -35,8 +35,8 @@ Certificates::Verdict Certificates::judge(const wallet_engine::LightState& view)
     const bool holds = history.contains(anchor_height, anchor) &&
                        (head_height > view.height() || history.contains(head_height, head));
     if (!holds) return {Standing::refuted, {}};
-    return {Standing::fits,
-            wallet_engine::VerifiedCheckpoint{history.context().genesis_id, anchor, anchor_height}};
+    verdict.checkpoint = {history.context().genesis_id, anchor, anchor_height};
+    break;
   }
   return verdict;
 }

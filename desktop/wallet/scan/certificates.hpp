@@ -26,7 +26,7 @@ class Certificates {
   };
   struct Verdict {
     Standing standing = Standing::fits;
-    std::optional<wallet_engine::VerifiedCheckpoint> checkpoint;
+    std::optional<wallet_engine::VerifiedCheckpoint> checkpoint;  // the highest that holds
   };
   Verdict judge(const wallet_engine::LightState& view) const;
 

@@ -12,6 +12,7 @@ using wallet_engine::LightState;
 constexpr auto BETWEEN_SAVES = 30s;
 // Near the tip, points are saved to which a wallet can go back.
 constexpr std::uint64_t NEAR_TIP = 48;
+constexpr auto NO_LIMIT = 24h * 365;
 constexpr int MOST_ATTEMPTS = 5;         // at a page,
 constexpr auto MOST_ATTEMPTS_TIME = 5s;  // if they fail at once
 constexpr int MOST_REORGANIZATIONS = 3;
@@ -107,6 +108,8 @@ ServiceResult<ChainScan::Moved> ChainScan::move_on(ServedChain& served) {
     return Moved::stayed;
   }
   KORVANE_TRY(check_goal(tools_, newest, point_->state.history().context()));
+  // One of several nodes behind a service may be a block late.
+  if (newest.height < point_->state.height()) return std::unexpected(origin_unavailable());
   served.move_to(newest);
   const bool goes_on = KORVANE_TRY(served.contains(point_->head()));
   if (goes_on) return Moved::goes_on;
@@ -153,7 +156,7 @@ ServiceResult<> ChainScan::follow(const std::string& origin, const Head& head,
   const auto context = KORVANE_TRY(own(ledger::HistoryContext::from_genesis(
       tools_.chain.origins.genesis(), tools_.chain.scope.genesis)));
   KORVANE_TRY(check_goal(tools_, head, context));
-  ServedChain served(client_, origin, context, head, receipts_, running);
+  ServedChain served(client_, origin, context, head, receipts_, Deadline(NO_LIMIT, running));
   reorganizations_ = 0;
   KORVANE_TRY(choose_start(served));
   tools_.timing.begins_at(point_->state.height());

@@ -4,6 +4,7 @@
 
 #include "chain/ledger/checkpoints/certificate.hpp"
 #include "desktop/wallet/records/work_record.hpp"
+#include "desktop/wallet/scan/generation_download.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 
 namespace korvane::wallet {
@@ -86,9 +87,8 @@ Id verifier_context(const ScanTools& tools, const Id& binding) {
 Result<bool> persist(const ScanTools& tools, ChainScan& scan, const Finality& finality,
                      Remembered& before) {
   const ScanPoint& point = scan.point();
-  KORVANE_TRY(scan.saved().keep(point));
-  KORVANE_TRY(scan.saved().write_kept());
-  const bool saved = KORVANE_TRY(scan.saved().save_newest(point));
+  const SecretBytes bytes = KORVANE_TRY(encode_point(point));
+  const bool saved = KORVANE_TRY(scan.saved().accept(point, bytes));
   if (!saved) return false;
 
   const auto binding = tools.records.checkpoint_binding();
@@ -98,12 +98,11 @@ Result<bool> persist(const ScanTools& tools, ChainScan& scan, const Finality& fi
   if (before.work && binding && !attested) {
     // Without it the next scan takes longer, no more.
     const auto summary = point.state.local_work_binding();
-    const auto prefix = encode_point(point);
     std::optional<FixedBytes<WorkRecord::CHECKPOINT_BYTES>> checkpoint;
     if (finality.checkpoint) checkpoint = finality.checkpoint->local_record();
-    if (summary && prefix) {
+    if (summary) {
       static_cast<void>(before.work->commit(tools.records, verifier_context(tools, *binding),
-                                            *summary, *prefix, checkpoint));
+                                            *summary, bytes, checkpoint));
     }
   }
   if (before.saved != head) KORVANE_TRY(optional_write(save_verified_head(tools.records, head)));
@@ -131,11 +130,19 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
                                        const std::filesystem::path& data_directory) {
   const auto own = [](Error error) { return ServiceError{false, std::move(error.text)}; };
   const auto& origins = tools.chain.origins;
+  const ServiceClient client(origins);
+  if (origins.trusted() == tools.chain.scope.isolated.has_value()) {
+    return std::unexpected(ServiceError{false, "Wallet origin and network scope do not match."});
+  }
+  if (!origins.trusted()) {
+    ScanPoint point = KORVANE_TRY(download_generation(tools, client));
+    return ChainView{std::move(point.state), std::move(point.index), {}, {1, 1}, {}, false};
+  }
+
   // Killed scans leave files as large as all that a wallet knows.
   KORVANE_TRY(map_error(tools.records.folder().remove_unfinished(), own));
   Remembered before = Remembered::of(tools);
 
-  const ServiceClient client(origins);
   const auto answers = ask_all(client, tools, before.head());
   Certificates certificates(tools.chain.scope.network);
   bool unavailable = false, certificates_known = false;
@@ -155,7 +162,8 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   offer_attested(tools, scan, before);
 
   std::vector<std::string> failed;
-  // A view whose signers are not the last ones, unless another one knows them.
+  // A view in which nobody knows the signers of the highest certificate. It counts if that is so in
+  // all views: then they are none.
   std::optional<std::pair<ScanPoint, std::size_t>> doubtful;
   std::optional<std::size_t> chosen;
   for (const auto& answer : answers) {
@@ -172,6 +180,8 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
       chosen = answer.service;
       break;
     }
+    // The next service goes on from here, if it has the same chain.
+    KORVANE_TRY(map_error(scan.saved().save_newest(scan.point()), own));
     if (!doubtful) doubtful.emplace(scan.take(), answer.service);
   }
   if (!chosen && doubtful) {
@@ -188,7 +198,6 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   const auto attested = before.work ? before.work->checkpoint() : std::nullopt;
   auto finality = settle_finality(tools.records, scan.point().state, verdict.checkpoint, attested)
                       .value_or(Finality{{}, true});
-  if (verdict.standing != Standing::fits) finality = {{}, true};
   bool persisted = false;
   if (!finality.paused) {
     persisted = KORVANE_TRY(map_error(persist(tools, scan, finality, before), own));

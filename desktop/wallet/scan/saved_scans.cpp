@@ -122,14 +122,16 @@ Result<> SavedScans::keep(const ScanPoint& point) {
   return {};
 }
 
-Result<> SavedScans::write_kept() {
-  for (const auto& [head, bytes] : std::exchange(kept_, {})) {
+Result<bool> SavedScans::accept(const ScanPoint& point, ByteView bytes) {
+  if (is_due(point)) kept_.push_back({point.head(), SecretBytes(bytes)});
+  for (const auto& [head, own] : std::exchange(kept_, {})) {
     const auto worth = [&head](const std::optional<VerifiedHead>& old) {
       return old && old->height <= head.height ? old->height : 0;
     };
-    KORVANE_TRY(save(worth(heads_[1]) <= worth(heads_[2]) ? 1 : 2, head, bytes));
+    KORVANE_TRY(save(worth(heads_[1]) <= worth(heads_[2]) ? 1 : 2, head, own));
   }
-  return {};
+  if (heads_[0] == point.head()) return true;
+  return save(0, point.head(), bytes);
 }
 
 }  // namespace korvane::wallet

@@ -47,7 +47,8 @@ class SavedScans {
   // A point to go back to, if the last such one lies deep enough below. It is written once its
   // chain is known to be the right one: no service may push out what others have shown.
   Result<> keep(const ScanPoint& point);
-  Result<> write_kept();
+  // The scan has ended at the right chain's newest block. `bytes` are those of the point.
+  Result<bool> accept(const ScanPoint& point, ByteView bytes);
 
  private:
   static constexpr std::size_t KINDS = 3;  // the newest comes first

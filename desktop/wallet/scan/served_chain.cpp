@@ -21,28 +21,27 @@ std::unexpected<ServiceError> reject(std::string text) {
 
 }  // namespace
 
-Deadline patient(const Cancellation& cancellation) { return Deadline(24h, cancellation); }
-
 ServedChain::ServedChain(const ServiceClient& client, std::string origin,
                          const ledger::HistoryContext& context, const Head& head,
-                         std::filesystem::path receipts, Cancellation cancellation)
+                         std::filesystem::path receipts, Deadline deadline)
     : client_(client),
       origin_(std::move(origin)),
       context_(context),
       head_{head.height, head.tip},
       receipts_(std::move(receipts)),
-      cancellation_(std::move(cancellation)) {}
+      deadline_(std::move(deadline)) {}
 
 ServiceResult<Head> ServedChain::newest_head() const {
-  return client_.read_head(origin_, Deadline(HEAD_LIMIT, cancellation_));
+  return client_.read_head(origin_,
+                           deadline_.capped_at(std::chrono::steady_clock::now() + HEAD_LIMIT));
 }
 
 ServiceResult<std::vector<ledger::Header>> ServedChain::headers(std::uint64_t from,
                                                                 std::size_t count) const {
   const auto path = fmt::format("headers?height={}&tip={}&from={}&limit={}", head_.height,
                                 to_hex(head_.block_id), from, count);
-  const Bytes bytes = KORVANE_TRY(
-      client_.get_scan_bytes(origin_, path, HeaderPage::MOST_BYTES, patient(cancellation_)));
+  const Bytes bytes =
+      KORVANE_TRY(client_.get_scan_bytes(origin_, path, HeaderPage::MOST_BYTES, deadline_));
   auto page = HeaderPage::decode(context_, head_, bytes);
   if (!page) return reject(std::move(page).error().text);
   if (page->headers.size() != count || page->headers.front().height != from) {
@@ -62,8 +61,7 @@ ServiceResult<bool> ServedChain::contains(const VerifiedHead& block) const {
 ServiceResult<Bytes> ServedChain::receipt(std::uint64_t height, const Id& block_id) const {
   const auto path = fmt::format("receipts/{}/{}?height={}&tip={}", height, to_hex(block_id),
                                 head_.height, to_hex(head_.block_id));
-  return client_.get_scan_bytes(origin_, path, ledger::ReceiptBlock::MOST_BYTES,
-                                patient(cancellation_));
+  return client_.get_scan_bytes(origin_, path, ledger::ReceiptBlock::MOST_BYTES, deadline_);
 }
 
 ServiceResult<> ServedChain::fetch_receipts(std::span<ServedBlock> blocks,

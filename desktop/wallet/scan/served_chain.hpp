@@ -26,10 +26,11 @@ class ServedChain {
   // Receipts move in pages of so many: each may have 8 MB.
   static constexpr std::size_t PAGE = 16;
 
-  // All of it outlives this, but the head. `receipts` is a folder of receipts, or empty.
+  // Client and context outlive this. `receipts` is a folder of receipts, or empty. The deadline is
+  // that of everything; that no service stands still is the client's business.
   ServedChain(const ServiceClient& client, std::string origin,
               const ledger::HistoryContext& context, const Head& head,
-              std::filesystem::path receipts, Cancellation cancellation);
+              std::filesystem::path receipts, Deadline deadline);
 
   const std::string& origin() const { return origin_; }
   const ledger::HeaderPage::Head& head() const { return head_; }
@@ -54,10 +55,7 @@ class ServedChain {
   const ledger::HistoryContext& context_;
   ledger::HeaderPage::Head head_;
   std::filesystem::path receipts_;
-  Cancellation cancellation_;
+  Deadline deadline_;
 };
-
-// No limit but that a service may not stand still, which the client sees to.
-Deadline patient(const Cancellation& cancellation);
 
 }  // namespace korvane::wallet

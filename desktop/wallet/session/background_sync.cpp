@@ -66,6 +66,11 @@ std::optional<BackgroundSync::Generation> BackgroundSync::next() {
   }
 }
 
+bool BackgroundSync::is_due() {
+  const std::lock_guard held(schedule_mutex_);
+  return !stopped_ && !suspended_ && clock_.monotonic() >= due_;
+}
+
 bool BackgroundSync::current(Generation generation) {
   const std::lock_guard held(schedule_mutex_);
   return !stopped_ && !suspended_ && generation == generation_;

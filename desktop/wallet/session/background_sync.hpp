@@ -49,6 +49,8 @@ class BackgroundSync {
 
   // Waits until it is time. Nothing: it has stopped. For one thread.
   std::optional<Generation> next();
+  // Whether `next` would not wait.
+  bool is_due();
   // Whether what began with this one is still wanted.
   bool current(Generation generation);
 

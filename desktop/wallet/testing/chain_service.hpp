@@ -40,6 +40,7 @@ class ChainServices {
     damaged,  // a byte of each receipt is wrong
   };
   void disturb(std::size_t service, Fault fault);
+  web_client::WebServer::Answer answer(std::size_t service, std::string_view target);
   std::uint64_t receipts_served() const { return receipts_served_; }
 
  private:
@@ -50,7 +51,6 @@ class ChainServices {
     std::unique_ptr<web_client::WebServer> server;
   };
 
-  Answer answer(std::size_t service, std::string_view target);
   Answer chain_answer(const ChainForWallets& chain, std::string_view target);
 
   ledger::HistoryContext context_;

@@ -61,6 +61,7 @@ Reply run_operation(std::span<const std::string> arguments, const WorkerProgram&
 }  // namespace
 
 int run_worker(std::span<const std::string> arguments, const WorkerProgram& program) {
+  prctl(PR_SET_DUMPABLE, 0);  // no other program of this user may read our memory, nor our streams
   if (!dies_with_application()) return 0;
   const auto channel = Channel::of_this_process();
   if (!channel) return 0;

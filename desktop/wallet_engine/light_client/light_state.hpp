@@ -9,6 +9,7 @@
 #include "desktop/wallet_engine/light_client/header_history.hpp"
 #include "desktop/wallet_engine/light_client/verified_checkpoint.hpp"
 #include "desktop/wallet_engine/notes/coins.hpp"
+#include "foundation/values/json/value.hpp"
 
 namespace korvane::wallet_engine {
 
@@ -67,7 +68,7 @@ class LightState {
 
   // For the user interface, as JSON.
   Result<std::string> balance_json() const;
-  std::string checkpoint_history_json(const std::optional<VerifiedCheckpoint>& checkpoint) const;
+  JsonArray checkpoint_history(const std::optional<VerifiedCheckpoint>& checkpoint) const;
 
   // Everything but the keys, so that the wallet need not begin anew. It holds the notes in the
   // clear. Whoever stores it keeps an older one too, at least 24 blocks below the tip: when blocks

@@ -62,7 +62,7 @@ Result<std::string> LightState::balance_json() const {
                  {"version", 2}});
 }
 
-std::string LightState::checkpoint_history_json(
+JsonArray LightState::checkpoint_history(
     const std::optional<VerifiedCheckpoint>& checkpoint) const {
   JsonArray history;
   for (const OwnedNote& owned : wallet().notes()) {
@@ -79,7 +79,7 @@ std::string LightState::checkpoint_history_json(
                                  {"spent", owned.spent},
                                  {"unlock_height", owned.note.unlock_height}});
   }
-  return to_json(std::move(history));
+  return history;
 }
 
 }  // namespace korvane::wallet_engine

@@ -96,17 +96,32 @@ std::shared_ptr<const Offer> Registry::manifest_for(
 
 void Registry::grant(const Id& peer) {
   if (!current_ || leases_.contains({*current_, peer})) return;
-  const auto holder = holders_.find(peer);
-  if (holder != holders_.end() && holder->second >= MOST_LEASES_OF_PEER) return;
-  const std::size_t most_others = holder == holders_.end() ? MOST_PEERS - 1 : MOST_PEERS;
-  while (leases_.size() >= MOST_LEASES || holders_.size() > most_others) {
-    erase(std::ranges::min_element(leases_, {},
-                                   [](const auto& lease) { return lease.second.last_use; }));
+  const auto held = [&] {
+    const auto holder = holders_.find(peer);
+    return holder == holders_.end() ? 0 : holder->second;
+  };
+  // Of his own first: whoever begins again with each new checkpoint is no stranger.
+  if (held() >= MOST_LEASES_OF_PEER) {
+    erase(longest_unused([&](const Key& key) { return key.second == peer; }));
+  }
+  while (leases_.size() >= MOST_LEASES || (held() == 0 && holders_.size() >= MOST_PEERS)) {
+    erase(longest_unused([](const Key&) { return true; }));
   }
   const Instant expires = now_ + LEASE;
   leases_.emplace(Key(*current_, peer), Lease{.expires = expires});
   ++holders_[peer];
   next_expiry_ = std::min(next_expiry_, expires);
+}
+
+Registry::Leases::iterator Registry::longest_unused(const std::function<bool(const Key&)>& of) {
+  auto longest = leases_.end();
+  for (auto lease = leases_.begin(); lease != leases_.end(); ++lease) {
+    if (!of(lease->first)) continue;
+    if (longest == leases_.end() || lease->second.last_use < longest->second.last_use) {
+      longest = lease;
+    }
+  }
+  return longest;
 }
 
 std::shared_ptr<const Offer> Registry::leased_to(const Id& peer, const Id& offer_id) {

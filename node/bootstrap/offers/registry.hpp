@@ -59,6 +59,7 @@ class Registry final : public chain_driver::OfferBook {
   // Without those that `keep` refuses, and without leases on nothing.
   void discard_offers(const std::function<bool(const Provider&)>& keep);
   void grant(const Id& peer);
+  Leases::iterator longest_unused(const std::function<bool(const Key&)>& of);
   Leases::iterator erase(Leases::iterator lease);
   // Counts what the peer gets. Null: it may not have it.
   std::shared_ptr<const Provider> use(const Id& offer_id, const Id& peer, std::uint64_t requests,

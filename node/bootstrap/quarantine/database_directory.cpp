@@ -57,6 +57,11 @@ Result<Database> create_database(const Path& directory) {
   return database;
 }
 
+bool is_damaged(const Path& directory) {
+  const auto opened = Database::open(directory / FILE_NAME);
+  return !opened && opened.error() == Failure::damaged;
+}
+
 Result<> remove_database_directory(const Path& directory) {
   const auto removed = database::remove_database(directory / FILE_NAME);
   if (!removed && removed.error() != Failure::missing) {

@@ -16,6 +16,8 @@ inline constexpr std::uint64_t DATABASE_CACHE_BYTES = 16 << 20;
 Result<std::optional<database::Database>> open_database(const Path& directory);
 // Without tables yet. The parent of the directory exists.
 Result<database::Database> create_database(const Path& directory);
+// Whether nobody can ever open it again.
+bool is_damaged(const Path& directory);
 // With all that lies in it. Refused while it is open.
 Result<> remove_database_directory(const Path& directory);
 

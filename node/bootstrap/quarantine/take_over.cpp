@@ -23,9 +23,11 @@ Result<std::uint64_t> Quarantine::take_over(const Path& older,
   {
     const auto cache = KORVANE_TRY(or_text(budget_.reserve(DATABASE_CACHE_BYTES),
                                            "bootstrap quarantine cache memory unavailable"));
-    const auto database = KORVANE_TRY(open_database(older));
-    if (database) {
-      const auto read = KORVANE_TRY(or_text(database->read(), "bootstrap object read unavailable"));
+    const auto database = open_database(older);
+    if (!database && !is_damaged(older)) return std::unexpected(database.error());
+    if (database && *database) {
+      const auto read =
+          KORVANE_TRY(or_text((*database)->read(), "bootstrap object read unavailable"));
       KORVANE_TRY(take_snapshot(read, deadline));
       taken = KORVANE_TRY(take_blocks(read, headers, deadline));
     }

@@ -12,13 +12,13 @@ OfferingNode::OfferingNode(WorkerPool& pool, std::uint64_t blocks, const std::st
   if (store.engine().height() < blocks) grow(blocks - store.engine().height());
 }
 
-publication::CertifiedCheckpoint OfferingNode::certify() {
-  auto prepared =
-      *must(publication::PreparedCheckpoint::prepare_from_archive(store, files_, chain.verifier()));
+publication::CertifiedCheckpoint OfferingNode::certify(chain_store::Store& chain_of_this_node) {
+  auto prepared = *must(publication::PreparedCheckpoint::prepare_from_archive(
+      chain_of_this_node, files_, chain.verifier()));
   const ledger::Statement statement = prepared.statement();
   const std::array votes{chain.governors().vote(statement, 0),
                          chain.governors().vote(statement, 2)};
-  return must(std::move(prepared).certify(store, votes, 1));
+  return must(std::move(prepared).certify(chain_of_this_node, votes, 1));
 }
 
 std::shared_ptr<const Provider> OfferingNode::offer(bool at_authorization) {

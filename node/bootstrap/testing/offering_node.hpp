@@ -13,8 +13,9 @@ class OfferingNode : public publication::PublishingNode {
   // The pool must outlive this. A chain that lies in `folder` already goes on.
   explicit OfferingNode(WorkerPool& pool, std::uint64_t blocks, const std::string& folder = "");
 
-  // Of the newest block that can have one.
-  publication::CertifiedCheckpoint certify();
+  // Of the newest block that can have one. For a store that has been given away, too.
+  publication::CertifiedCheckpoint certify() { return certify(store); }
+  publication::CertifiedCheckpoint certify(chain_store::Store& chain_of_this_node);
   // What it offers then, with all receipts in place.
   std::shared_ptr<const Provider> offer(bool at_authorization = false);
   ledger::VerifiedHeaders headers(std::uint64_t count) const;

@@ -89,6 +89,9 @@ class Driver final : public Owner {
   Result<std::optional<chain_store::branches::CheckpointHeaders>> capture_checkpoint_headers()
       const;
 
+  // States at these heights stay in the archive, however old they get.
+  void keep_archives(std::vector<std::uint64_t> heights) { kept_archives_ = std::move(heights); }
+
   // Our chain and, if they are kept, the other branches as they are now, for a thread that reads
   // beside the lock.
   struct History {
@@ -97,9 +100,6 @@ class Driver final : public Owner {
     std::optional<chain_store::branches::HistoryRead> branches;
   };
   chain_store::HistoryResult<History> capture_history() const;
-
-  // States at these heights stay in the archive, however old they get.
-  void keep_archives(std::vector<std::uint64_t> heights) { kept_archives_ = std::move(heights); }
 
   // Removes bodies that nobody needs any more, a few with each call: once a minute, or soon again
   // if there are more. `checkpoint` only while it is published and current.

@@ -41,7 +41,7 @@ Result<Driver::ProofUpkeep> Driver::maintain_proofs(
 
 Result<> Driver::refresh_bootstrap(const PublishedCheckpoint* checkpoint, const Budget& budget) {
   if (!activities_allowed()) return fail(std::string(PAUSED));
-  if (!offers_) return {};
+  if (!offers_ || !offers_->serving()) return {};
   const Instant start = clock_->monotonic();
   offers_->reconcile(store_, start);
   if (checkpoint == nullptr) return {};

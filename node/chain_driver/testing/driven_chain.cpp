@@ -29,8 +29,8 @@ void DrivenChain::grow(std::size_t blocks, const ledger::BlockMaker::Content& co
   }
 }
 
-chain_store::StoredImport DrivenChain::checkpoint() {
-  return must(chain_store::StoredImport::create(chain_, driver.lock_always()->store()));
+Result<chain_store::StoredImport> DrivenChain::checkpoint(std::optional<std::uint64_t> height) {
+  return chain_store::StoredImport::create(chain_, driver.lock_always()->store(), height);
 }
 
 void DrivenChain::settle() {

@@ -13,12 +13,15 @@ class DrivenChain {
   explicit DrivenChain(WorkerPool& pool);
 
   const ledger::Genesis& genesis() const { return chain_.genesis(); }
+  WorkerPool& pool() const { return chain_.pool(); }
+  // Of the transactions in further blocks. Real proofs are long.
+  void lengthen_proofs(std::size_t bytes) { chain_.lengthen_proofs(bytes); }
   // The next block, which the chain does not take yet.
   ledger::MadeBlock make(const ledger::BlockMaker::Content& content = {});
   void grow(std::size_t blocks, const ledger::BlockMaker::Content& content = {});
   BlockPosition tip() { return driver.lock_always()->tip().value(); }
-  // The newest checkpoint that the chain can have, signed, with its files.
-  chain_store::StoredImport checkpoint();
+  // A signed checkpoint with its files: at a height, or the newest that the chain can have.
+  Result<chain_store::StoredImport> checkpoint(std::optional<std::uint64_t> height = {});
   // What the main loop does: changes to the branch of most work, if it knows a better one. It looks
   // every two seconds.
   void settle();

@@ -10,10 +10,11 @@ namespace korvane::chain_store {
 using ledger::AdmissionPlan;
 using ledger::VerifiedHeaders;
 
-Result<StoredImport> StoredImport::create(const StoredChain& chain, Store& store) {
+Result<StoredImport> StoredImport::create(const StoredChain& chain, Store& store,
+                                          std::optional<std::uint64_t> at) {
   const std::uint64_t tip = store.engine().height();
   if (tip < 36) return fail("the chain has no checkpoint yet");
-  const std::uint64_t height = (tip - AdmissionPlan::LEAST_DISTANCE) / 12 * 12;
+  const std::uint64_t height = at.value_or((tip - AdmissionPlan::LEAST_DISTANCE) / 12 * 12);
   std::vector<ledger::Header> headers;
   for (std::uint64_t i = 1; i <= tip; ++i) {
     const CompactRow row = KORVANE_TRY(store.compact(i));

@@ -9,8 +9,10 @@ namespace korvane::chain_store {
 // would come from peers.
 class StoredImport final : public generations::Source {
  public:
-  // The checkpoint is the newest that the chain can have. The store must outlive this.
-  static Result<StoredImport> create(const StoredChain& chain, Store& store);
+  // The newest checkpoint that the chain can have, or the one at a height. The store must outlive
+  // this.
+  static Result<StoredImport> create(const StoredChain& chain, Store& store,
+                                     std::optional<std::uint64_t> at = {});
 
   generations::ImportInput input() const;
   static generations::ImportLimits limits();

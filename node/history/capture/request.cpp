@@ -85,16 +85,6 @@ Result<Anchor> read_anchor(const JsonValue& value) {
   return anchor;
 }
 
-Result<Prefix> read_prefix(const JsonValue& value) {
-  auto fields = KORVANE_TRY(JsonFields::of_record(value));
-  Prefix prefix;
-  prefix.cache = KORVANE_TRY(fields.byte_array<32>("cache"));
-  const JsonValue* target = KORVANE_TRY(fields.value("target"));
-  prefix.target = KORVANE_TRY(read_target(*target));
-  KORVANE_TRY(fields.finish());
-  return prefix;
-}
-
 JsonValue json_limits(const Limits& limits) {
   return JsonObject{
       {"headers", limits.headers},           {"frame_bytes", limits.frame_bytes},
@@ -162,6 +152,16 @@ JsonValue to_json_value(const Request& request) {
       {"anchor", json_anchor(request.anchor)},
       {"prefix", request.prefix ? to_json_value(*request.prefix) : JsonValue(nullptr)},
       {"limits", json_limits(request.limits)}};
+}
+
+Result<Prefix> read_prefix(const JsonValue& value) {
+  auto fields = KORVANE_TRY(JsonFields::of_record(value));
+  Prefix prefix;
+  prefix.cache = KORVANE_TRY(fields.byte_array<32>("cache"));
+  const JsonValue* target = KORVANE_TRY(fields.value("target"));
+  prefix.target = KORVANE_TRY(read_target(*target));
+  KORVANE_TRY(fields.finish());
+  return prefix;
 }
 
 Result<Request> read_request(const JsonValue& value) {

@@ -110,6 +110,7 @@ JsonValue to_json_value(const Target& target);
 JsonValue to_json_value(const Prefix& prefix);
 JsonValue to_json_value(const Request& request);
 
+Result<Prefix> read_prefix(const JsonValue& value);
 Result<Request> read_request(const JsonValue& value);
 
 }  // namespace korvane::history

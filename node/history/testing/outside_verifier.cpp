@@ -36,6 +36,17 @@ Request request_for(const Identity& identity, const Context& context, const Targ
           .limits = Control::GREATEST_LIMITS};
 }
 
+CaptureReader CaptureReader::of(Capture capture) {
+  const auto in_words = [](Error error) {
+    return korvane::Error{std::string(chain_store::text(error)), {}};
+  };
+  const auto open = std::make_shared<Capture>(std::move(capture));
+  return {[open, in_words](std::span<const Range> ranges) {
+            return map_error(open->read_batch(open->inventory().capture_id, ranges), in_words);
+          },
+          [open, in_words] { return map_error(std::move(*open).close(), in_words); }};
+}
+
 Result<std::filesystem::path> lay_down(const Inventory& inventory, const CaptureReader& reader,
                                        const std::filesystem::path& session) {
   const auto captures = KORVANE_TRY(

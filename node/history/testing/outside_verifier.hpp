@@ -4,7 +4,7 @@
 #include <functional>
 #include <span>
 
-#include "node/history/capture/results.hpp"
+#include "node/history/capture/capture.hpp"
 
 // What somebody outside does who has a node's past captured. No program of the product does it.
 namespace korvane::history {
@@ -16,6 +16,9 @@ Request request_for(const Identity& identity, const Context& context, const Targ
 struct CaptureReader {
   std::function<Result<std::vector<Chunk>>(std::span<const Range>)> read;
   std::function<Result<Closed>()> close;
+
+  // Without anything between them.
+  static CaptureReader of(Capture capture);
 };
 
 // Reads a whole capture and writes it into the folder of a verification session, as

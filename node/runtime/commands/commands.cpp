@@ -1,5 +1,8 @@
+#include <iostream>
+
 #include "foundation/values/json/json.hpp"
 #include "node/bootstrap/run/run.hpp"
+#include "node/history/replay/session.hpp"
 #include "node/local_services/mailbox/operations_commands.hpp"
 #include "node/runtime/commands/command.hpp"
 #include "node/runtime/commands/setup_commands.hpp"
@@ -83,6 +86,11 @@ std::vector<Command> commands(const ProofSystem& proofs) {
        [proofs](Arguments given) { return printed(start_from_checkpoint(given, proofs)); }},
       {"status DIRECTORY",
        [](Arguments given) { return printed(service_files::exported_status(given[0])); }},
+      {"historical-verify DISPOSABLE_DIRECTORY",
+       [proofs](Arguments given) {
+         return silent(
+             history::verify_session(given[0], std::cin, std::cout, proofs.make_verifier));
+       }},
       {"submit-operations DIRECTORY PUBLIC_BUNDLE_FILE RUN_ID PARENT NEXT_HEIGHT "
        "--expected-genesis ID",
        [](Arguments given) {

@@ -82,11 +82,25 @@ std::shared_ptr<service_files::Recorder> record_events(Driver& driver, const std
   return recorder;
 }
 
+// Whether it is there for others, as the operator says.
+bool is_service(const Configuration& configuration) {
+  return configuration.role == service_files::Role::bootstrap ||
+         configuration.role == service_files::Role::validator;
+}
+
+// Offers checkpoints to nodes without a chain, if this node is there for others or takes part in
+// the open mesh.
+void offer_checkpoints(Driver& driver, const Configuration& configuration,
+                       const sync::NetworkSettings& network) {
+  const bool in_open_mesh = network.automatic_bootstrap && configuration.listener;
+  if (!in_open_mesh && !is_service(configuration)) return;
+  driver.offer_checkpoints(std::make_unique<bootstrap::Registry>(in_open_mesh));
+}
+
 // A node that serves others answers lookups also if nobody has chosen a place for that.
 Result<> choose_lookup_socket(const std::string& directory, Configuration& configuration) {
-  const bool serves = configuration.role == service_files::Role::bootstrap ||
-                      configuration.role == service_files::Role::validator;
-  if (!configuration.directory_anchor || configuration.directory_lookup_socket || !serves) {
+  if (!configuration.directory_anchor || configuration.directory_lookup_socket ||
+      !is_service(configuration)) {
     return {};
   }
   auto path = service_files::prepare_runtime_socket(directory, geteuid());
@@ -140,9 +154,9 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
                                                         .configuration = node.configuration,
                                                         .stop = node.stop}));
   auto session = sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop);
+  session.checkpoints = node.finality.get();
   const auto directory = DirectoryService::start(node, genesis, registration_zero_bits);
   if (directory) session.directory = &directory->exchange();
-  session.checkpoints = node.finality.get();
   const sync::NetworkSetup setup{genesis,
                                  std::move(identity),
                                  node.configuration,
@@ -263,6 +277,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   auto headers = KORVANE_TRY(sync::Hub::create(driver, identity->fingerprint()));
   driver.observe_headers(headers);
   const auto network_settings = sync::NetworkSettings::of(configuration);
+  offer_checkpoints(driver, configuration, network_settings);
   Resident node{home,
                 std::move(run),
                 std::move(configuration),

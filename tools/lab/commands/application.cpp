@@ -30,7 +30,7 @@ Application::Application(Settings settings)
       owner_({settings_.data, dialogs_, {panel_, clock_}}),
       releaser_({settings_.data, keychain_, dialogs_, {panel_, clock_}}),
       network_(settings_.data, clock_),
-      wallet_({settings_.data, network_, dialogs_, {panel_, clock_}, clock_}),
+      wallet_({settings_.data, network_, dialogs_, {panel_, clock_}, clock_, keychain_}),
       window_(settings_.hear),
       messages_({settings_.data, keychain_, notifier_, window_, clock_}),
       korvane_({loop_, window_, dialogs_, events_, &passwords_, &owner_},

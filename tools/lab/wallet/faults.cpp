@@ -1,6 +1,7 @@
 #include "tools/lab/wallet/faults.hpp"
 
 #include <mutex>
+#include <thread>
 
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/values/json/json.hpp"
@@ -13,7 +14,13 @@ using web_client::WebServer;
 using Answer = WebServer::Answer;
 using Request = WebServer::Request;
 
-constexpr std::array<std::string_view, 4> NAMES = {"dead", "behind", "fork", "forged"};
+constexpr std::array<std::string_view, 6> NAMES = {"dead",   "slow", "damaged",
+                                                   "behind", "fork", "forged"};
+
+// Whether somebody asks for the chain itself, and not only how far it is.
+bool asks_for_chain(const Request& request) {
+  return request.target.contains("/headers?") || request.target.contains("/receipts/");
+}
 
 // The service has lost touch: what is newest was so when it was first asked, with a new time.
 class Behind {
@@ -61,6 +68,20 @@ bool is_fault(const std::string& name) { return std::ranges::find(NAMES, name) !
 Answers spoiled(Answers honest, const std::string& fault) {
   if (!fault.empty() && !is_fault(fault)) give_up("a service can be " + fault_names());
   if (fault == "dead") return [](const Request&) { return Answer{.hang_up = true}; };
+  if (fault == "slow") {
+    return [honest](const Request& request) {
+      if (!asks_for_chain(request)) return honest(request);
+      std::this_thread::sleep_for(std::chrono::minutes(1));  // longer than anybody waits
+      return Answer{.hang_up = true};
+    };
+  }
+  if (fault == "damaged") {
+    return [honest](const Request& request) {
+      Answer answer = honest(request);
+      if (asks_for_chain(request) && !answer.body.empty()) answer.body.back() ^= 1;
+      return answer;
+    };
+  }
   if (fault == "behind") {
     return [behind = std::make_shared<Behind>(std::move(honest))](const Request& request) {
       return behind->answer(request);

@@ -4,8 +4,8 @@
 
 namespace korvane::lab {
 
-// What can be wrong with a wallet service, as "dead, behind, fork or forged". The last two concern
-// its directory, see directory.hpp.
+// What can be wrong with a wallet service, as "dead, slow, damaged, behind, fork or forged". The
+// last two concern its directory, see directory.hpp.
 std::string fault_names();
 bool is_fault(const std::string& name);
 

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "chain/ledger/receipts/wallet_generation.hpp"
 #include "desktop/platform/testing/file_keychain.hpp"
 #include "desktop/wallet/records/tests/wallet.hpp"
 #include "desktop/wallet/scan/chain_view.hpp"
@@ -215,6 +216,50 @@ TEST_F(Scan, FindsThePaymentsThatAreWatched) {
   forget();
   EXPECT_TRUE(must(scan(std::span(&unknown, 1))).index.checked_absent(nobody));
   EXPECT_EQ(services.receipts_served(), before + 3);
+}
+
+TEST_F(Scan, OnANetworkOfTestsTheWholeHistoryComesAtOnce) {
+  using namespace ledger::wallet_generation;
+  network.add_blocks(5);
+  const auto served = chain();
+  const ledger::HistoryContext context(network.genesis());
+  Chunk chunk;
+  std::map<std::string, Bytes> files;
+  for (const auto& block : served.blocks) {
+    chunk.records.push_back(must(Record::from_receipt(context, block.header, block.receipt)));
+    const auto height = chunk.records.size();
+    files[fmt::format("receipts/{}/{}", height, to_hex(chunk.records.back().block_id))] =
+        block.receipt;
+  }
+  const Bytes encoded = must(chunk.encode(context));
+  const Descriptor descriptor = Descriptor::of(chunk, encoded);
+  const Id tip = chunk.records.back().block_id;
+  files["chunks/" + to_hex(descriptor.digest)] = encoded;
+  files["generations/5/" + to_hex(tip)] = must(Manifest{5, tip, {descriptor}}.encode(context));
+  const auto server = must(web_client::WebServer::start(
+      {system::IpAddress::v4(127, 0, 0, 1), 0}, "",
+      [&](const auto& request) -> web_client::WebServer::Answer {
+        const auto path = request.target.substr(std::string("/api/v2/wallet/").size());
+        if (path == "head") return services.answer(0, request.target);
+        return files.contains(path) ? web_client::WebServer::Answer{200, files.at(path)}
+                                    : web_client::WebServer::Answer{};
+      }));
+
+  services.serve(served);
+  ReleaseChain isolated{services.release().scope,
+                        Origins::loopback(server->address(), network.genesis().encode())};
+  const auto own = records();
+  platform::FileKeychain keychain(wallet.home.path("keychain"));
+  RoundTiming timing(std::nullopt);
+  const SystemClock clock;
+  const ScanTools tools{isolated, own, keychain, {}, pool, timing, clock, {}, {}};
+  EXPECT_EQ(scan_services(tools, wallet.home.path()).error().text,
+            "Wallet origin and network scope do not match.");
+  isolated.scope.isolated = 1;
+  const auto view = scan_services(tools, wallet.home.path());
+  ASSERT_TRUE(view) << view.error().text;
+  EXPECT_EQ(view->head(), (VerifiedHead{5, tip}));
+  EXPECT_FALSE(view->persisted);
 }
 
 }  // namespace korvane::wallet

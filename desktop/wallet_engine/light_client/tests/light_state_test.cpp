@@ -289,7 +289,7 @@ TEST_F(LightClient, ShowsBalanceAndHistory) {
   EXPECT_FALSE(balance.find("locked_tranches")->array()->empty());
 
   const VerifiedCheckpoint checkpoint{genesis.genesis_id(), must(state.id_at(20)), 20};
-  const std::string text = state.checkpoint_history_json(checkpoint);
+  const std::string text = to_json(state.checkpoint_history(checkpoint));
   const JsonValue history = must(parse_json(bytes_of(text), 1 << 20));
   EXPECT_EQ(history, sort_keys(history));
   std::set<std::string> kinds;

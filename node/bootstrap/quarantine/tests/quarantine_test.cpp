@@ -158,6 +158,12 @@ TEST_F(QuarantineTest, NoticesADamagedFile) {
   // The next offer takes what is whole.
   Quarantine next = must(quarantine_for(node(), offer(), Path(folder_.path()) / "next"));
   must(next.bind_verified_headers(node().headers(60)));
+  const Path cut = Path(folder_.path()) / "cut";
+  std::filesystem::copy(place_, cut);
+  std::filesystem::permissions(cut, std::filesystem::perms(0700));
+  std::filesystem::resize_file(cut / "bootstrap-quarantine.kvdb", 5000);
+  EXPECT_EQ(must(next.take_over(cut, node().headers(60), FAR)), 0u);
+  EXPECT_FALSE(std::filesystem::exists(cut));
   EXPECT_EQ(must(next.take_over(place_, node().headers(60), FAR)), 0u);
   EXPECT_TRUE(must(next.progress_at(0))->complete());
   EXPECT_FALSE(std::filesystem::exists(place_));

@@ -3,38 +3,19 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "chain/ledger/limits.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
-#include "node/chain_driver/testing/driven_chain.hpp"
-#include "node/history/testing/outside_verifier.hpp"
+#include "foundation/values/testing/results.hpp"
+#include "node/history/testing/captured_node.hpp"
 
 namespace korvane::history {
 namespace {
-
-using chain_driver::DrivenChain;
 
 constexpr Error EXPIRED = Error::capture_expired;
 
 class ControlTest : public testing::Test {
  protected:
-  ControlTest() { chain.grow(6); }
+  ControlTest() { node.chain.grow(6); }
 
-  Control::Settings settings() const {
-    return {identity, chain.genesis().encode(), Control::GREATEST_LIMITS, budget, stop};
-  }
-  // The block at a height of our chain, with the work up to it.
-  Target target(std::uint64_t height) {
-    const auto driver = chain.driver.lock_always();
-    U512 work;
-    for (std::uint64_t at = 1; at <= height; ++at) {
-      work = *checked_add(work, ledger::block_work(driver->header(at).value()->target));
-    }
-    const ledger::Header header = driver->header(height).value().value();
-    return {height, header.id().value(), work, header.execution_commitment};
-  }
-  Request request(const Target& wanted) const {
-    return request_for(identity, context_of(chain.genesis()), wanted);
-  }
   // All objects, in reads of `length` bytes.
   static std::vector<Bytes> read_all(Capture& capture, std::uint64_t length) {
     std::vector<Bytes> objects;
@@ -55,16 +36,13 @@ class ControlTest : public testing::Test {
   }
 
   WorkerPool pool{"test", 2};
-  DrivenChain chain{pool};
-  const Identity identity{Id{{1}}, Id{{2}}, Id{{3}}, Id{{4}}};
-  const Budget budget{std::uint64_t{200} << 20};
-  const Cancellation stop;
+  CapturedNode node{pool};
 };
 
 TEST_F(ControlTest, HandsOutAStretchOfTheChain) {
-  Control control = Control::create(chain.driver, settings()).value();
-  Request wanted = request(target(5));
-  wanted.prefix = Prefix{Id{{9}}, target(2)};
+  Control control = node.serve().value();
+  Request wanted = node.request(node.target(5));
+  wanted.prefix = Prefix{Id{{9}}, node.target(2)};
   Capture capture = control.begin(wanted, {}).value();
   const Inventory inventory = capture.inventory();
   EXPECT_EQ(inventory.request, wanted);
@@ -73,11 +51,11 @@ TEST_F(ControlTest, HandsOutAStretchOfTheChain) {
   ASSERT_EQ(inventory.objects.size(), 4);
   EXPECT_EQ(control.begin(wanted, {}).error(), Error::capacity_exceeded);
 
-  chain.grow(1);  // the node goes on meanwhile
+  node.chain.grow(1);  // the node goes on meanwhile
   const std::vector<Bytes> objects = read_all(capture, 100);
-  EXPECT_EQ(objects[0], chain.genesis().encode());
+  EXPECT_EQ(objects[0], node.chain.genesis().encode());
   for (std::uint64_t height = 3; height <= 5; ++height) {
-    const auto block = chain.driver.lock_always()->body(height).value();
+    const auto block = node.chain.driver.lock_always()->body(height).value();
     Bytes frame;
     append(frame, block->header().encode().value());
     append(frame, block->bytes());
@@ -87,16 +65,16 @@ TEST_F(ControlTest, HandsOutAStretchOfTheChain) {
   }
   const Closed closed = std::move(capture).close().value();
   EXPECT_EQ(closed, (Closed{inventory.capture_id, inventory.digest, inventory.total_bytes}));
-  EXPECT_EQ(budget.available(), budget.maximum());
+  EXPECT_EQ(node.budget.available(), node.budget.maximum());
   EXPECT_TRUE(control.begin(wanted, {}));
 
-  wanted.prefix->target = target(5);
+  wanted.prefix->target = node.target(5);
   EXPECT_EQ(control.begin(wanted, {}).value().inventory().objects.size(), 1);
 }
 
 TEST_F(ControlTest, RefusesRequestsThatItCannotServe) {
-  Control control = Control::create(chain.driver, settings()).value();
-  const Target second = target(2);
+  Control control = node.serve().value();
+  const Target second = node.target(2);
   const struct {
     Error error;
     std::function<void(Request&)> change;
@@ -131,25 +109,25 @@ TEST_F(ControlTest, RefusesRequestsThatItCannotServe) {
       {EXPIRED, [](Request& r) { r.limits.wall = {0, 1}; }},
       {EXPIRED, [](Request& r) { r.limits.wall = r.limits.expiry = {0, 1}; }},
   };
-  const Request good = request(target(5));
+  const Request good = node.request(node.target(5));
   for (const auto& [error, change] : cases) {
     Request bad = good;
     change(bad);
     const auto begun = control.begin(bad, {});
     ASSERT_FALSE(begun) << &change - &cases[0].change;
     EXPECT_EQ(chain_store::text(begun.error()), chain_store::text(error));
-    EXPECT_EQ(budget.available(), budget.maximum());
+    EXPECT_EQ(node.budget.available(), node.budget.maximum());
   }
   EXPECT_TRUE(control.begin(good, {}));
 
-  Control::Settings foreign = settings();
+  Control::Settings foreign = node.settings();
   foreign.identity.release = {};
-  EXPECT_EQ(Control::create(chain.driver, foreign).error(), Error::context_mismatch);
+  EXPECT_EQ(Control::create(node.chain.driver, foreign).error(), Error::context_mismatch);
 }
 
 TEST_F(ControlTest, IsReadInOrder) {
-  Control control = Control::create(chain.driver, settings()).value();
-  const Request wanted = request(target(1));
+  Control control = node.serve().value();
+  const Request wanted = node.request(node.target(1));
   Capture capture = control.begin(wanted, {}).value();
   const Id id = capture.inventory().capture_id;
   const std::uint64_t genesis = capture.inventory().objects[0].bytes;
@@ -169,7 +147,7 @@ TEST_F(ControlTest, IsReadInOrder) {
   EXPECT_EQ(std::move(capture).close().error(), Error::capture_failed);
   capture = control.begin(wanted, {}).value();
   EXPECT_FALSE(capture.ended());
-  stop.cancel();
+  node.stop.cancel();
   EXPECT_EQ(capture.read_batch(capture.inventory().capture_id, std::span(right).first(1)).error(),
             EXPIRED);
   EXPECT_TRUE(capture.ended());
@@ -177,30 +155,16 @@ TEST_F(ControlTest, IsReadInOrder) {
 }
 
 TEST_F(ControlTest, FollowsBranchesThatAreKept) {
-  DrivenChain other(pool);
-  for (std::uint64_t i = 0; i < 2; ++i) {
-    const ledger::Header header = chain.driver.lock_always()->header(i + 1).value().value();
-    const auto block = chain.driver.lock_always()->store().block(i + 1).value();
-    ASSERT_TRUE(other.driver.lock_always()->accept_observed_with_receipts(header, block.body));
-  }
-  other.grow(2, {.variant = 7});
-  U512 work = target(2).work;
-  Target lost;
-  for (std::uint64_t height = 3; height <= 4; ++height) {
-    const auto block = other.driver.lock_always()->store().block(height).value();
-    ASSERT_TRUE(chain.driver.lock_always()->retain_fast_body(block.header, block.body).value());
-    work = *checked_add(work, ledger::block_work(block.header.target));
-    lost = {height, block.header.id().value(), work, block.header.execution_commitment};
-  }
-  Control control = Control::create(chain.driver, settings()).value();
+  const Target lost = node.keep_branch(2, 2);
+  Control control = node.serve().value();
   const auto observed = control.original_header(4, lost.tip).value();
   EXPECT_EQ(observed.origin, HeaderOrigin::retained_branch);
-  EXPECT_EQ(control.original_header(4, target(4).tip).value().origin, HeaderOrigin::canonical);
+  EXPECT_EQ(control.original_header(4, node.target(4).tip).value().origin, HeaderOrigin::canonical);
   EXPECT_EQ(control.original_header(3, lost.tip).error(), Error::context_mismatch);
   EXPECT_EQ(control.original_header(4, Id{{1}}).error(), Error::branch_not_retained);
   EXPECT_EQ(control.original_header(0, lost.tip).error(), Error::context_mismatch);
 
-  Capture capture = control.begin(request(lost), {}).value();
+  Capture capture = control.begin(node.request(lost), {}).value();
   const std::vector<Bytes> objects = read_all(capture, Range::MOST_BYTES);
   ASSERT_EQ(objects.size(), 5);
   EXPECT_FALSE(capture.inventory().objects[2].retained_branch);
@@ -208,55 +172,49 @@ TEST_F(ControlTest, FollowsBranchesThatAreKept) {
   EXPECT_TRUE(equal(ByteView(objects[4]).first(190), observed.header));
   EXPECT_TRUE(std::move(capture).close());
 
-  Request wrong = request(lost);
-  wrong.target.work = target(4).work;
+  Request wrong = node.request(lost);
+  wrong.target.work = node.target(4).work;
   wrong.target.work.limbs[0] += 1;
   EXPECT_EQ(control.begin(wrong, {}).error(), Error::context_mismatch);
 }
 
 TEST_F(ControlTest, GivesTheFilesOfACheckpoint) {
-  chain.grow(34);
-  const auto checkpoint = chain.checkpoint();
+  node.chain.grow(34);
   const system::TemporaryDirectory files;
-  const auto folder = system::PrivateDirectory::open(files.path()).value();
-  const auto written = [&](std::string_view name, const Bytes& bytes) {
-    EXPECT_TRUE(system::replace_file(folder, name, bytes));
-    return system::PrivateFile::open(folder, name).value();
-  };
-  const auto materials = [&] {
-    return Materials{written("certificate", checkpoint.certificate),
-                     written("witness", checkpoint.witness),
-                     written("snapshot", checkpoint.snapshot)};
-  };
-  Request wanted = request(target(40));
-  wanted.anchor = materials().anchor(checkpoint.height(), target(checkpoint.height()).tip).value();
-  EXPECT_EQ(wanted.anchor.snapshot, crypto::sha256(checkpoint.snapshot));
-
-  Control control = Control::create(chain.driver, settings()).value();
-  Capture capture = control.begin(wanted, materials()).value();
+  Request wanted = node.request(node.target(40));
+  Control control = node.serve().value();
+  Materials materials = must(node.checkpoint(files.path(), wanted));
+  Capture capture = control.begin(wanted, std::move(materials)).value();
+  const chain_store::StoredImport checkpoint = must(node.chain.checkpoint());
   const std::vector<Bytes> objects = read_all(capture, 5000);
-  EXPECT_EQ(objects[1], checkpoint.certificate);
   EXPECT_EQ(objects[2], checkpoint.witness);
   EXPECT_EQ(objects[3], checkpoint.snapshot);
   EXPECT_TRUE(std::move(capture).close());
 
   Request other = wanted;
-  other.anchor.id = target(1).tip;
-  EXPECT_EQ(control.begin(other, materials()).error(), Error::anchor_not_ancestor);
-  other = request(target(40));
-  EXPECT_EQ(control.begin(other, materials()).error(), Error::anchor_not_ancestor);
+  materials = must(node.checkpoint(files.path(), other));
+  other.anchor.id = node.target(1).tip;
+  EXPECT_EQ(control.begin(other, std::move(materials)).error(), Error::anchor_not_ancestor);
+  materials = must(node.checkpoint(files.path(), other));
+  other.anchor.witness = {};
+  EXPECT_EQ(control.begin(other, std::move(materials)).error(), Error::context_mismatch);
+  materials = must(node.checkpoint(files.path(), other));
+  EXPECT_EQ(control.begin(node.request(wanted.target), std::move(materials)).error(),
+            Error::anchor_not_ancestor);
 
   // A file that changes after it was hashed is noticed with its last byte.
-  capture = control.begin(wanted, materials()).value();
+  materials = must(node.checkpoint(files.path(), wanted));
+  capture = control.begin(wanted, std::move(materials)).value();
   const Id id = capture.inventory().capture_id;
   const std::uint64_t genesis = capture.inventory().objects[0].bytes;
   ASSERT_TRUE(capture.read(id, {0, 0, 60000}));
   ASSERT_TRUE(capture.read(id, {0, 60000, genesis - 60000}));
+  const auto folder = system::PrivateDirectory::open(files.path()).value();
   const auto open = system::PrivateFile::open_writable(folder, "certificate").value();
   ASSERT_EQ(pwrite(open.descriptor(), "x", 1, 0), 1);
   ASSERT_TRUE(capture.read(id, {1, 0, 1000}));
-  EXPECT_EQ(capture.read(id, {1, 1000, checkpoint.certificate.size() - 1000}).error(),
-            Error::capture_failed);
+  const std::uint64_t rest = capture.inventory().objects[1].bytes - 1000;
+  EXPECT_EQ(capture.read(id, {1, 1000, rest}).error(), Error::capture_failed);
 }
 
 }  // namespace

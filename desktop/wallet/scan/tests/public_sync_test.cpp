@@ -1,0 +1,117 @@
+#include "desktop/wallet/scan/public_sync.hpp"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "desktop/platform/testing/fake_keychain.hpp"
+#include "desktop/wallet/records/tests/wallet.hpp"
+#include "desktop/wallet/scan/chain_view.hpp"
+#include "desktop/wallet/testing/chain_service.hpp"
+#include "desktop/wallet_engine/testing/payment_network.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+struct PublicChain : testing::Test {
+  void serve() {
+    ChainForWallets chain;
+    for (std::uint64_t i = 1; i <= network.height(); ++i) chain.blocks.push_back(network.block(i));
+    services.serve(chain);
+  }
+  VerifiedHead head(std::uint64_t height) {
+    const auto header =
+        ledger::Header::decode(network.block(height).header, network.genesis().rules().network_id);
+    return {height, header->id().value()};
+  }
+  // As after a start of the application.
+  PublicSync started() { return {services.release(), home.path(), keychain, clock}; }
+  std::optional<PublicWork> work() {
+    const auto& scope = services.release().scope;
+    const auto file = must(PublicWorkFile::create(scope.directory(home.path()), scope, keychain));
+    return must(file.load());
+  }
+
+  WorkerPool pool{"network", 2};
+  wallet_engine::PaymentNetwork network{pool};
+  ChainServices services{network.genesis()};
+  const system::TemporaryDirectory home;
+  platform::FakeKeychain keychain;
+  SystemClock clock;
+  std::function<bool()> wanted = [] { return false; };
+};
+
+}  // namespace
+
+TEST_F(PublicChain, GoesOnWhereItWasAndBackToTheForkOnly) {
+  network.add_blocks(150);
+  serve();
+  services.disturb(0, ChainServices::Fault::dead);
+  auto first = started();
+  const auto round = first.run({}, wanted);
+  EXPECT_EQ(round.verified_height, 150u);
+  EXPECT_EQ(round.cached_height, 150u);
+  EXPECT_EQ(services.receipts_served(), 150u);
+  EXPECT_EQ(work()->work_of(work()->headers[149]), work()->work_hashes[149]);
+
+  // A new start, and blocks that were replaced. Up to what the wallet has shown nothing is fetched.
+  network.orphan(2);
+  network.add_blocks(12);
+  serve();
+  auto second = started();
+  const auto next = second.run(head(155), wanted);
+  EXPECT_EQ(next.verified_height, 160u);
+  EXPECT_EQ(next.cached_height, 160u);
+  EXPECT_EQ(services.receipts_served(), 155u);
+  EXPECT_EQ(work()->applied, head(155));
+
+  // A shorter chain is no reason to go back, and nobody waits for what he no longer wants.
+  network.orphan(5);
+  serve();
+  EXPECT_EQ(second.run({}, wanted).verified_height, std::nullopt);
+  EXPECT_EQ(second.height(), 160u);
+  for (std::size_t i = 0; i < 3; ++i) services.disturb(i, ChainServices::Fault::slow);
+  EXPECT_EQ(second.run({}, [] { return true; }).verified_height, std::nullopt);
+
+  // Another program has another key, and whoever changes the file none.
+  auto file = home.path("engineering-wallets");
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(file)) {
+    if (entry.path().filename() == "verified-work-v2") file = entry.path();
+  }
+  std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(100).put('x');
+  const auto& scope = services.release().scope;
+  const auto changed = must(PublicWorkFile::create(scope.directory(home.path()), scope, keychain));
+  EXPECT_EQ(refusal(changed.load()), "Public work record is damaged.");
+  EXPECT_EQ(started().height(), 0u);
+}
+
+TEST_F(PublicChain, LeavesWalletsLittleToDo) {
+  network.add_blocks(40);
+  serve();
+  started().run({}, wanted);
+  const auto fetched = services.receipts_served();
+
+  const WalletForTests wallet;
+  const auto& scope = services.release().scope;
+  const auto records =
+      must(SealedRecords::open(wallet.custody_file, scope, {scope.network, 0, {}}));
+  RoundTiming timing(std::nullopt);
+  const ScanTools tools{services.release(), records, keychain, {}, pool, timing, clock, {}, {}};
+  const auto scan = [&] { return scan_services(tools, home.path()).value().head(); };
+  EXPECT_EQ(scan(), head(40));
+  EXPECT_EQ(timing.reused_work_blocks, 40u);
+  EXPECT_EQ(services.receipts_served(), fetched);
+
+  // A damaged receipt comes from a service.
+  for (const auto* record : {"scan-complete", "scan-cursor", "scan-cursor-2", "scan-attested"}) {
+    must(records.folder().remove(record));
+  }
+  const auto receipts = scope.directory(home.path()) / "public-receipts-v1";
+  const auto name = "7-" + to_hex(head(7).tip) + ".receipt";
+  std::fstream(receipts / name, std::ios::in | std::ios::out | std::ios::binary).seekp(9).put('x');
+  EXPECT_EQ(scan(), head(40));
+  EXPECT_EQ(services.receipts_served(), fetched + 1);
+}
+
+}  // namespace korvane::wallet

@@ -1,0 +1,111 @@
+#include "desktop/wallet/session/tests/test_worker.hpp"
+
+#include <fmt/format.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "desktop/platform/testing/fake_keychain.hpp"
+#include "desktop/wallet/worker/questions.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+constexpr const char* CONDUCT = "KORVANE_TEST_WORKER";
+
+[[noreturn]] void crash() {
+  prctl(PR_SET_DUMPABLE, 0);
+  std::abort();
+}
+
+// Says something that is no good, or breaks off.
+void misbehave(std::string_view conduct) {
+  const auto say = [](std::string_view text) {
+    std::ignore = ::write(STDOUT_FILENO, text.data(), text.size());
+  };
+  if (conduct == "silent") return;
+  if (conduct == "babbles") say("Hello, application!");
+  if (conduct == "breaks off") say(R"(D{"status":"canc)");
+  if (conduct == "crashes before") crash();
+  if (conduct == "says more") say(R"(D{"status":"cancelled"} {})");
+  if (conduct == "crashes after") {
+    say(R"(D{"status":"cancelled"})");
+    crash();
+  }
+  if (conduct == "stays") {
+    say(R"(D{"status":"cancelled"})");
+    close(STDOUT_FILENO);
+    pause();
+  }
+  const auto channel = Channel::of_this_process();
+  if (conduct == "asks four times") {
+    for (int i = 0; i < 4; ++i) std::ignore = ask(*channel, Tag::password);
+  }
+  if (conduct == "asks for a review") {
+    std::ignore = channel->write_text(Tag::recipient, {}, "[]");
+    std::ignore = channel->read_text();
+  }
+  if (conduct == "pays and dies") {
+    std::ignore = channel->read_material();
+    const std::string_view text = "Pay 7 DUV?";
+    std::ignore = confirm_payment(*channel, SecretBytes(bytes_of(text)));
+    crash();
+  }
+  if (conduct == "waits") pause();
+}
+
+Engine engine() {
+  Engine engine;
+  engine.summarize = [](const OpenWallet& wallet, bool) -> Result<Summary> {
+    wallet.report({1, 2, 0, {}});
+    if (!wallet.still_allowed()) return fail("locked");
+    return summary_of_tests();
+  };
+  return engine;
+}
+
+}  // namespace
+
+std::vector<std::string> environment_for(const std::string& conduct) {
+  return {fmt::format("{}={}", CONDUCT, conduct)};
+}
+
+WalletScope scope_of_tests() {
+  WalletScope scope;
+  scope.network.bytes.fill(1);
+  scope.genesis.bytes.fill(2);
+  return scope;
+}
+
+Summary summary_of_tests() {
+  Summary summary;
+  summary.service = {1, 3};
+  summary.height = 7;
+  summary.tip = std::string(64, 'a');
+  summary.synced_at = 9;
+  summary.persisted_scan = true;
+  return summary;
+}
+
+int run_test_worker(std::span<const std::string> arguments) {
+  const char* const conduct = std::getenv(CONDUCT);
+  const std::string_view name = conduct == nullptr ? "" : conduct;
+  if (!name.empty() && name != "pending") {
+    misbehave(name);
+    return 0;
+  }
+  const auto chain = [&](const std::filesystem::path&) -> InstalledChain {
+    if (name == "pending") return std::nullopt;
+    return ReleaseChain{scope_of_tests(), Origins::loopback({}, {})};
+  };
+  platform::FakeKeychain keychain;
+  return run_worker(arguments,
+                    {.installed_chain = chain,
+                     .keychain = keychain,
+                     .engine = engine(),
+                     .reports_progress = std::getenv("KORVANE_WALLET_PROGRESS") != nullptr,
+                     .hands_back = std::getenv("KORVANE_WALLET_REFRESH_SESSION") != nullptr});
+}
+
+}  // namespace korvane::wallet

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "desktop/wallet/worker/worker_process.hpp"
+
+namespace korvane::wallet {
+
+// The environment of a worker that is to behave so.
+std::vector<std::string> environment_for(const std::string& conduct);
+
+// The network that its wallets are on, unless its conduct is "pending".
+WalletScope scope_of_tests();
+Summary summary_of_tests();
+
+int run_test_worker(std::span<const std::string> arguments);
+
+}  // namespace korvane::wallet

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <functional>
+
+#include "chain/proofs/notes/encryption.hpp"
+#include "tools/lab/lab.hpp"
+
+namespace korvane::lab {
+
+// For --reward: the address on a network of the wallet whose words the file has. Nothing without
+// it.
+std::function<proofs::PaymentAddress(const Id& network)> reward_of(const Call& call);
+
+}  // namespace korvane::lab
