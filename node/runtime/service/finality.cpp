@@ -155,7 +155,12 @@ Result<Finality::Status> Finality::status(const Store& store) {
   return status;
 }
 
-Result<std::optional<peers::BlockPosition>> Finality::next_target() { return std::nullopt; }
+Result<std::optional<peers::BlockPosition>> Finality::next_target() {
+  const auto lock = KORVANE_TRY(observer());
+  const auto missing = lock->next_missing();
+  if (!missing) return std::nullopt;
+  return peers::BlockPosition{missing->height, missing->block_id};
+}
 
 Result<bool> Finality::unsettled() {
   const auto lock = KORVANE_TRY(observer());
