@@ -49,19 +49,6 @@ Result<> keep_branches(Driver& driver, const std::string& directory, const Budge
   return driver.enable_reorganization_with_budget(std::move(branches), {budget, state_copies});
 }
 
-// Services hand signed checkpoints to new nodes, and so does every node of the open mesh that
-// others can reach.
-void offer_checkpoints(Driver& driver, const Configuration& configuration) {
-  using service_files::Role;
-  const bool service =
-      configuration.role == Role::bootstrap || configuration.role == Role::validator;
-  const bool in_open_mesh = !service && configuration.listener && configuration.mesh_limits &&
-                            !configuration.mesh_pinned_only;
-  if (service || in_open_mesh) {
-    driver.offer_checkpoints(std::make_unique<bootstrap::Registry>(in_open_mesh));
-  }
-}
-
 // Who is told what happens to each block.
 std::shared_ptr<service_files::Recorder> record_events(Driver& driver, const std::string& directory,
                                                        const RunIdentity& run,
@@ -281,7 +268,6 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   const Budget state_copies(configuration.checkpoint_worker_budget_bytes.value_or(
       system::memory().available.value_or(2 * BUDGET) / 2));
   KORVANE_TRY(keep_branches(driver, home, budget, state_copies));
-  offer_checkpoints(driver, configuration);
   auto headers = KORVANE_TRY(sync::Hub::create(driver, identity->fingerprint()));
   driver.observe_headers(headers);
   const auto network_settings = sync::NetworkSettings::of(configuration);
