@@ -12,6 +12,7 @@
 #include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
+#include "node/publication/checkpoints/prepared_checkpoint.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/sync/lanes/block_traffic.hpp"
 #include "node/sync/sessions/network_owner.hpp"
@@ -59,11 +60,13 @@ struct Miner::Network {
                                                 .genesis = miner.genesis_,
                                                 .configuration = configuration,
                                                 .stop = stop}))),
-        setup{miner.genesis_, miner.identity_, configuration, miner.budget_, sessions(miner)} {}
+        setup{miner.genesis_, miner.identity_, configuration,
+              miner.budget_,  sessions(miner), miner.directory_} {}
   ~Network() { stop.cancel(); }
 
   sync::SessionContext sessions(Miner& miner) const {
     auto context = sync::SessionContext::of(blocks->lanes(), configuration, stop);
+    context.directory = miner.directory_exchange_;
     if (miner.handout_) context.round.try_owner = chain_driver::try_owner(*miner.handout_);
     return context;
   }
@@ -125,6 +128,10 @@ Result<> Miner::join(const system::SocketAddress& address,
   service_files::Configuration configuration;
   configuration.role = service_files::Role::miner;
   configuration.listener = address;
+  if (directory_exchange_ != nullptr) {
+    configuration.mesh_limits = service_files::MeshLimits{.inbound = 32};
+    configuration.mesh_legacy_compatibility = true;
+  }
   for (const NodeProcess* node : neighbours) {
     ExpectedPeer peer = KORVANE_TRY(node->expected_peer(genesis_.peer_binding()));
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
@@ -132,8 +139,10 @@ Result<> Miner::join(const system::SocketAddress& address,
   for (const Partner& partner : partners) {
     ExpectedPeer peer = KORVANE_TRY(partner.node->expected_peer(genesis_.peer_binding()));
     configuration.fixed_relays.insert(peer.fingerprint());
-    configuration.destinations.push_back(
-        {.endpoint = partner.address, .dial = true, .expected = std::move(peer)});
+    configuration.destinations.push_back({.endpoint = partner.address,
+                                          .dial = true,
+                                          .expected = std::move(peer),
+                                          .mesh_seed = directory_exchange_ != nullptr});
   }
   network_ = std::make_unique<Network>(*this, std::move(configuration));
   network_->talk = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {
@@ -270,6 +279,14 @@ Result<std::vector<Id>> Miner::transactions_of(std::uint64_t height) {
   const auto driver = KORVANE_TRY(driver_->lock(POISONED));
   const auto block = KORVANE_TRY(driver->store().block(height));
   return block.body.statement_ids();
+}
+
+Result<std::optional<ledger::CheckpointProposal>> Miner::propose_checkpoint() {
+  const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+  const auto due = publication::eligible_anchor(driver->store().engine().height());
+  if (!due) return std::nullopt;
+  const auto anchor = KORVANE_TRY(driver->store().compact(*due));
+  return publication::current_proposal(driver->store(), anchor.header);
 }
 
 Result<ledger::Header> Miner::empty_header() {

@@ -8,6 +8,7 @@
 #include "node/runtime/service/stop_signals.hpp"
 #include "tests/harness/node_network.hpp"
 #include "tools/lab/attacks.hpp"
+#include "tools/lab/directory_network.hpp"
 #include "tools/lab/lab.hpp"
 #include "tools/lab/miners.hpp"
 #include "tools/lab/payments.hpp"
@@ -289,6 +290,14 @@ class Devnet {
 
 Result<> devnet(const Call& call) {
   const Proofs proofs = call.has("--real-proofs") ? Proofs::real : Proofs::stand_ins;
+  if (call.has("--records")) {
+    return run_directory({call.number("--nodes", 12), call.number("--records", 0),
+                          call.number("--late", 0), call.number("--kill", 0),
+                          call.text("--attack", "")});
+  }
+  if (call.has("--signers")) {
+    return run_signers(call, network_directory(call, proofs) + "-signed", proofs);
+  }
   for (const char* option :
        {"--kill", "--late", "--fork", "--stale", "--race", "--full", "--payments", "--attack"}) {
     if (call.has(option) && !call.has("--blocks")) give_up(std::string(option) + " needs --blocks");
@@ -298,7 +307,6 @@ Result<> devnet(const Call& call) {
     give_up("this attack needs --payments");
   }
   const std::string directory = network_directory(call, proofs);
-  if (call.has("--signers")) return run_signers(call, directory + "-signed", proofs);
   const bool made_by_laboratory = std::ranges::any_of(
       std::array{"--late", "--fork", "--stale", "--race", "--full", "--payments", "--attack"},
       [&](const char* option) { return call.has(option); });
@@ -346,7 +354,9 @@ const Subcommand DEVNET{
      {"--payments", "COUNT",
       "the same, and each node gets so many payments, which blocks must take"},
      {"--signers", "COUNT",
-      "the same, and so many nodes sign checkpoints, 3 at most: then blocks become final"},
+      "the same, and so many nodes sign checkpoints, 3 at most; with --late, --kill, --split or "
+      "--attack checkpoints they are disturbed"},
+     {"--split", "COUNT", "with --signers: halves of the network make so many blocks each"},
      {"--attack", "NAME",
       "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
       "or reader"},
@@ -355,6 +365,10 @@ const Subcommand DEVNET{
      {"--reward", "FILE",
       "the nodes mine for the wallet with these 24 words; without a file for a new one"},
      {"--bad", "1=KIND,...", "these wallet services are " + fault_names()},
+     {"--records", "COUNT",
+      "in place of all this, a new network passes on so many short addresses; takes --kill, --late "
+      "(records) and --attack: directory or equivocate"},
+     {"--nodes", "COUNT", "of that network, 12 otherwise"},
      {"--directory", "DIR", "where networks lie; your state folder otherwise"}}};
 
 }  // namespace

@@ -14,14 +14,17 @@ std::string_view variable(const char* name) {
   return value == nullptr ? std::string_view() : value;
 }
 
+std::optional<std::string> setting(const char* name) {
+  const char* value = std::getenv(name);
+  if (value == nullptr) return std::nullopt;
+  return value;
+}
+
 }  // namespace
 
-Result<> refuse_build_machines() {
+bool on_build_machine() {
   const std::string_view ci = variable("CI");
-  if (std::getenv("GITHUB_ACTIONS") != nullptr || ci == "1" || ci == "true") {
-    return fail("native resident execution requires an owner-operated environment");
-  }
-  return {};
+  return std::getenv("GITHUB_ACTIONS") != nullptr || ci == "1" || ci == "true";
 }
 
 Result<> refuse_isolated_production(const std::string& directory) {
@@ -35,11 +38,9 @@ Result<> refuse_isolated_production(const std::string& directory) {
   return {};
 }
 
-std::optional<std::string> submission_socket() {
-  const char* path = std::getenv("PELMIRA_ZER2_SUBMIT_SOCKET");
-  if (path == nullptr) return std::nullopt;
-  return path;
-}
+std::optional<std::string> submission_socket() { return setting("PELMIRA_ZER2_SUBMIT_SOCKET"); }
+
+std::optional<std::string> history_release() { return setting("PELMIRA_ZER2_HISTORY_RELEASE"); }
 
 void allow_many_files() {
   rlimit limit{};
