@@ -298,7 +298,8 @@ Result<> devnet(const Call& call) {
     give_up("this attack needs --payments");
   }
   const std::string directory = network_directory(call, proofs);
-  if (call.has("--signers")) return run_signers(call, directory + "-signed", proofs);
+  if (call.has("--signers") && !call.has("--wallet"))
+    return run_signers(call, directory + "-signed", proofs);
   const bool made_by_laboratory = std::ranges::any_of(
       std::array{"--late", "--fork", "--stale", "--race", "--full", "--payments", "--attack"},
       [&](const char* option) { return call.has(option); });
@@ -312,8 +313,10 @@ Result<> devnet(const Call& call) {
     const auto wallets = WalletNetwork::create(call);
     if (wallets) {
       WalletNetwork::adapt(run.kind);
-      run.directory = directory + "-mined" + run.kind.randomx_mode;
+      run.directory = directory + "-wallet";
       run.companions.push_back(wallets.get());
+      run.kind.signers = call.number("--signers", 0);
+      if (run.kind.signers > 0) run.directory += "-signed";
     }
     run.kind.reward = reward_of(call);
     if (call.has("--blocks")) run.blocks = call.number("--blocks", 0);
