@@ -18,6 +18,30 @@ Result<std::unique_ptr<Intruder>> Intruder::start(const ledger::Genesis& genesis
                                                   const NodeProcess& victim,
                                                   const system::SocketAddress& address, Way way,
                                                   const ledger::Header& next) {
+  auto intruder = KORVANE_TRY(create(genesis, victim, address, way, next));
+  KORVANE_TRY(intruder->begin());
+  return intruder;
+}
+
+Result<std::unique_ptr<Intruder>> Intruder::start(const ledger::Genesis& genesis,
+                                                  const NodeProcess& victim,
+                                                  const system::SocketAddress& address,
+                                                  Cheat cheat) {
+  auto intruder = KORVANE_TRY(create(genesis, victim, address, Way::own, {}));
+  intruder->cheat_ = std::move(cheat);
+  KORVANE_TRY(intruder->begin());
+  return intruder;
+}
+
+Result<> Intruder::begin() {
+  thread_ = KORVANE_TRY(start_thread("intruder", 0, [this] { run(); }));
+  return {};
+}
+
+Result<std::unique_ptr<Intruder>> Intruder::create(const ledger::Genesis& genesis,
+                                                   const NodeProcess& victim,
+                                                   const system::SocketAddress& address, Way way,
+                                                   const ledger::Header& next) {
   const auto binding = genesis.peer_binding();
   const auto peer = KORVANE_TRY(victim.expected_peer(binding));
   peers::PeerChain chain;
@@ -36,10 +60,7 @@ Result<std::unique_ptr<Intruder>> Intruder::start(const ledger::Genesis& genesis
          .budgets = Budget(std::uint64_t{1} << 30),
          .pinned_routes = {}});
   };
-  std::unique_ptr<Intruder> intruder(new Intruder(connectors, peer, address, way, next));
-  intruder->thread_ =
-      KORVANE_TRY(start_thread("intruder", 0, [&intruder = *intruder] { intruder.run(); }));
-  return intruder;
+  return std::unique_ptr<Intruder>(new Intruder(connectors, peer, address, way, next));
 }
 
 Intruder::~Intruder() { stop_.cancel(); }
@@ -54,7 +75,7 @@ void Intruder::run() {
       connector = connectors_();
     } else if (peer && peers::probe_lanes(*peer, 1)) {
       ++sessions_;
-      std::ignore = way_ == Way::reader ? read_slowly(*peer) : cheat(*peer);
+      std::ignore = cheat_(*peer);
     }
     std::this_thread::sleep_for(100ms);
   }

@@ -16,6 +16,7 @@ class Intruder {
     body,    // sends something else than the body of a block that he has told of
     reader,  // asks for bodies and hardly reads them
     silent,  // says nothing, and comes as somebody else each time
+    own,
   };
 
   // `next` is a sound header of the next block.
@@ -23,6 +24,11 @@ class Intruder {
                                                  const NodeProcess& victim,
                                                  const system::SocketAddress& address, Way way,
                                                  const ledger::Header& next);
+  // What he does in each session stands in a function.
+  using Cheat = std::function<peers::Reply<>(peers::Peer& peer)>;
+  static Result<std::unique_ptr<Intruder>> start(const ledger::Genesis& genesis,
+                                                 const NodeProcess& victim,
+                                                 const system::SocketAddress& address, Cheat cheat);
   ~Intruder();
 
   // How often the node has asked him for the false thing.
@@ -39,6 +45,11 @@ class Intruder {
         address_(address),
         way_(way),
         next_(next) {}
+  static Result<std::unique_ptr<Intruder>> create(const ledger::Genesis& genesis,
+                                                  const NodeProcess& victim,
+                                                  const system::SocketAddress& address, Way way,
+                                                  const ledger::Header& next);
+  Result<> begin();
   void run();
   peers::Reply<> cheat(peers::Peer& peer);
   peers::Reply<> answer(peers::Peer& peer, const peers::ReceivedRequest& request);
@@ -49,6 +60,9 @@ class Intruder {
   const system::SocketAddress address_;
   const Way way_;
   const ledger::Header next_;
+  Cheat cheat_ = [this](peers::Peer& peer) {
+    return way_ == Way::reader ? read_slowly(peer) : cheat(peer);
+  };
   const Cancellation stop_;
   std::atomic<std::size_t> believed_ = 0, sessions_ = 0;
   std::optional<Thread> thread_;

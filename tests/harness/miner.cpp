@@ -12,6 +12,7 @@
 #include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
+#include "node/publication/checkpoints/prepared_checkpoint.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/sync/lanes/block_traffic.hpp"
 #include "node/sync/sessions/network_owner.hpp"
@@ -270,6 +271,14 @@ Result<std::vector<Id>> Miner::transactions_of(std::uint64_t height) {
   const auto driver = KORVANE_TRY(driver_->lock(POISONED));
   const auto block = KORVANE_TRY(driver->store().block(height));
   return block.body.statement_ids();
+}
+
+Result<std::optional<ledger::CheckpointProposal>> Miner::propose_checkpoint() {
+  const auto driver = KORVANE_TRY(driver_->lock(POISONED));
+  const auto due = publication::eligible_anchor(driver->store().engine().height());
+  if (!due) return std::nullopt;
+  const auto anchor = KORVANE_TRY(driver->store().compact(*due));
+  return publication::current_proposal(driver->store(), anchor.header);
 }
 
 Result<ledger::Header> Miner::empty_header() {

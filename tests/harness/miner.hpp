@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "chain/ledger/checkpoints/packet.hpp"
 #include "chain/ledger/testing/block_maker.hpp"
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/service_files/configuration/configuration.hpp"
@@ -63,6 +64,10 @@ class Miner {
     std::shared_ptr<const ledger::Body> body;
   };
   const Made& last_made() const { return made_; }
+  // A checkpoint that anybody with this chain could propose. Nothing if none is due.
+  Result<std::optional<ledger::CheckpointProposal>> propose_checkpoint();
+  // For somebody who keeps rounds with a node as he would.
+  chain_driver::WithOwner chain() { return chain_driver::with_owner(*driver_); }
   // A sound header of the next block, to which there is no body.
   Result<ledger::Header> empty_header();
   // Whether he may look for the next block now, as miners do: some neighbour has the same newest

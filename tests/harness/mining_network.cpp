@@ -129,6 +129,7 @@ Result<> MiningNetwork::start_node(std::size_t i) {
   const bool miner = i >= relays();
   NodeProcess::Settings settings;
   if (kind_.environment) settings.environment = kind_.environment(nodes_[i]);
+  if (i == 0) settings.environment.push_back(SERVES_HISTORY);
   if (miner) {
     settings.role = "miner";
     settings.mining = {1, kind_.randomx_mode};

@@ -183,6 +183,7 @@ Result<> NodeNetwork::start_node(std::size_t i, std::optional<std::uint64_t> mos
     settings.checkpoint_key = signer_keys_[i];
   }
   settings.environment = {"PELMIRA_ZER2_SUBMIT_SOCKET=" + submission_socket(i)};
+  if (i == 0) settings.environment.push_back(SERVES_HISTORY);
   const MinerFolder& miner = miners_[half_of(i)];
   settings.neighbours.push_back(
       {miner.folder.fingerprint(), miner.folder.descriptor(), miner.address, true});

@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::size_t MOST_OUTPUT = 1 << 20;
+constexpr std::size_t MOST_OUTPUT = 5 << 20;
 
 std::string read_to_end(const system::Stream& stream, const Deadline& deadline) {
   std::string text;

@@ -16,6 +16,11 @@ namespace korvane::harness {
 enum class Proofs { real, stand_ins };
 std::string node_program(Proofs proofs);  // its path
 
+// What a node that shall answer for past blocks gets in its environment.
+inline const std::string SERVES_HISTORY =
+    "PELMIRA_ZER2_HISTORY_RELEASE="
+    "0101010101010101010101010101010101010101010101010101010101010101";
+
 // A free port of this machine. Somebody else may take it before the caller does.
 Result<system::SocketAddress> free_address();
 

@@ -9,9 +9,12 @@
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/testing/results.hpp"
+#include "node/chain_store/generations/selection.hpp"
+#include "node/history/capture/archive.hpp"
 #include "node/local_services/mailbox/mailbox_files.hpp"
 #include "node/local_services/mailbox/operations_request.hpp"
 #include "node/local_services/testing/submission_client.hpp"
+#include "tests/harness/history_client.hpp"
 #include "tests/harness/mining_network.hpp"
 #include "tests/harness/node_network.hpp"
 
@@ -70,6 +73,55 @@ TEST(LocalServices, ANodeTakesPaymentsFromThisMachineAlsoAfterItWasKilled) {
   }
   must(network.stop());
   EXPECT_FALSE(system::connect_local(socket, Deadline(1s)));
+}
+
+// A verifier who knows nothing but the folder gets the very blocks that the node has stored, also
+// after it has died in the middle of an answer.
+TEST(LocalServices, ANodeHandsOutItsPastToACommand) {
+  const system::TemporaryDirectory folder, session;
+  NodeNetwork network = must(NodeNetwork::open(folder.path("network"), 2, Proofs::stand_ins));
+  must(network.start());
+  for (int i = 0; i < 4; ++i) must(network.miner().mine());
+  must(network.await_sync(Deadline(2min)));
+  const std::string home = network.node(0).directory();
+
+  const auto first_blocks = [&] {
+    for (const Deadline patience(1min);; std::this_thread::sleep_for(100ms)) {
+      HistoryClient client(home, Proofs::stand_ins);
+      auto request = client.first_blocks(3);
+      if (request && request->target.height == 3) return *request;
+      must(patience.check());
+    }
+  };
+  const history::Request before = first_blocks();
+  std::thread dying([&] {
+    HistoryClient client(home, Proofs::stand_ins, 2);
+    while (client.capture(before, session.path())) {
+    }
+  });
+  std::this_thread::sleep_for(30ms);
+  network.node(0).signal(SIGKILL);
+  must(network.node(0).wait(Deadline(30s)));
+  dying.join();
+  must(network.start_node(0));
+  must(network.node(0).await_status([](const JsonValue&) { return true; }, Deadline(1min)));
+
+  const history::Request request = first_blocks();
+  EXPECT_EQ(refusal(HistoryClient(home, Proofs::stand_ins).capture(before, session.path())),
+            "CONTEXT_MISMATCH");  // that was another run
+  const Id id = must(HistoryClient(home, Proofs::stand_ins).capture(request, session.path()));
+  must(network.stop());
+
+  history::FileArchive archive = history::FileArchive::open(session.path(), id, request).value();
+  WorkerPool pool("test", 2);
+  const auto store =
+      must(chain_store::generations::resume_selected(home, network.miner().genesis(), pool));
+  for (std::uint64_t height = 1; height <= 3; ++height) {
+    const Bytes frame = archive.original(height, 1 << 20).value();
+    const auto block = must(store.view(height));
+    EXPECT_TRUE(equal(ByteView(frame).first(190), block->header().encode().value()));
+    EXPECT_TRUE(equal(ByteView(frame).subspan(190), block->bytes()));
+  }
 }
 
 // Who hands a request to a node that mines.

@@ -289,6 +289,9 @@ class Devnet {
 
 Result<> devnet(const Call& call) {
   const Proofs proofs = call.has("--real-proofs") ? Proofs::real : Proofs::stand_ins;
+  if (call.has("--signers") && !call.has("--wallet")) {
+    return run_signers(call, network_directory(call, proofs) + "-signed", proofs);
+  }
   for (const char* option :
        {"--kill", "--late", "--fork", "--stale", "--race", "--full", "--payments", "--attack"}) {
     if (call.has(option) && !call.has("--blocks")) give_up(std::string(option) + " needs --blocks");
@@ -298,8 +301,6 @@ Result<> devnet(const Call& call) {
     give_up("this attack needs --payments");
   }
   const std::string directory = network_directory(call, proofs);
-  if (call.has("--signers") && !call.has("--wallet"))
-    return run_signers(call, directory + "-signed", proofs);
   const bool made_by_laboratory = std::ranges::any_of(
       std::array{"--late", "--fork", "--stale", "--race", "--full", "--payments", "--attack"},
       [&](const char* option) { return call.has(option); });
@@ -349,7 +350,9 @@ const Subcommand DEVNET{
      {"--payments", "COUNT",
       "the same, and each node gets so many payments, which blocks must take"},
      {"--signers", "COUNT",
-      "the same, and so many nodes sign checkpoints, 3 at most: then blocks become final"},
+      "the same, and so many nodes sign checkpoints, 3 at most; with --late, --kill, --split or "
+      "--attack checkpoints they are disturbed"},
+     {"--split", "COUNT", "with --signers: halves of the network make so many blocks each"},
      {"--attack", "NAME",
       "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
       "or reader"},

@@ -107,15 +107,20 @@ Result<> Quarantine::append_chunk(std::uint64_t number, std::uint64_t offset, co
   return {};
 }
 
-Result<> Quarantine::check_receipt(ByteView receipt, const Id& block_id) const {
-  // It brings its header, and the id says whether that is the right one.
-  constexpr std::size_t HEADER = 8 + ledger::HistoryContext::BINDING_BYTES;
-  if (receipt.size() < ReceiptBlock::LEAST_BYTES) return fail(std::string(FALSE_OBJECT));
-  const ByteView bytes = receipt.subspan(HEADER, Header::BYTES);
+std::optional<ByteView> Quarantine::header_of(ByteView receipt, const Id& block_id) const {
+  constexpr std::size_t AT = 8 + ledger::HistoryContext::BINDING_BYTES;
+  if (receipt.size() < ReceiptBlock::LEAST_BYTES) return std::nullopt;
+  const ByteView bytes = receipt.subspan(AT, Header::BYTES);
   const auto header = Header::decode(bytes, manifest_.network_id);
   const auto id = header ? header->id() : std::unexpected(header.error());
-  if (!id || *id != block_id) return fail(std::string(FALSE_OBJECT));
-  KORVANE_TRY(or_text(ReceiptBlock::decode(context_, bytes, receipt), std::string(FALSE_OBJECT)));
+  if (!id || *id != block_id) return std::nullopt;
+  return bytes;
+}
+
+Result<> Quarantine::check_receipt(ByteView receipt, const Id& block_id) const {
+  const auto header = header_of(receipt, block_id);
+  if (!header) return fail(std::string(FALSE_OBJECT));
+  KORVANE_TRY(or_text(ReceiptBlock::decode(context_, *header, receipt), std::string(FALSE_OBJECT)));
   return {};
 }
 

@@ -161,6 +161,8 @@ class Quarantine {
                         const peers::bootstrap::Chunk& chunk, std::uint64_t most,
                         const Check& check);
   Result<> append_whole(std::uint64_t number, ByteView bytes, std::uint64_t most);
+  // A receipt brings its header. Nothing if that is another one.
+  std::optional<ByteView> header_of(ByteView receipt, const Id& block_id) const;
   Result<> check_receipt(ByteView receipt, const Id& block_id) const;
   Result<Bytes> read_object(std::uint64_t number, std::uint64_t most);
 

@@ -93,7 +93,8 @@ Result<std::uint64_t> Quarantine::take_blocks(const ReadTransaction& old,
 
 std::optional<Bytes> Quarantine::as_wanted(const Header& header, Bytes old) const {
   const bool body_wanted = header.height > manifest_.checkpoint_height();
-  if (!body_wanted && check_receipt(old, block_ids_[header.height - 1])) return old;
+  // Whatever is complete was true for its block when it was stored.
+  if (!body_wanted && header_of(old, block_ids_[header.height - 1])) return old;
   if (!header.verify_body(old, policy_.tail_body_bound)) return std::nullopt;
   if (body_wanted) return old;
   // The checkpoint has moved past this block since.

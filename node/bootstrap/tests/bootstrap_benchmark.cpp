@@ -115,24 +115,36 @@ struct Receipts {
   std::vector<Bytes> receipts;
 };
 
-// The last thousand of so many receipts, beside the first thousand.
+// An offer of this chain, in a directory of its own.
+struct Offer {
+  Offer(const Receipts& chain, const Path& directory)
+      : headers(ledger::VerifiedHeaders::from_authenticated(
+            ledger::header_rules(chain.genesis), chain.headers,
+            std::vector<U512>(chain.headers.size()))),
+        quarantine(must(Quarantine::create(directory, chain.manifest(),
+                                           {.payload_budget = std::uint64_t{1} << 40},
+                                           chain.genesis, Budget(1 << 30)))) {
+    must(quarantine.bind_verified_headers(headers));
+  }
+
+  const ledger::VerifiedHeaders headers;
+  Quarantine quarantine;
+};
+
+// The last thousand of so many receipts, beside the first thousand. Then the next offer takes them
+// all over, beside a copy of the file.
 void store_receipts(benchmark::State& state) {
   const auto count = static_cast<std::uint64_t>(state.range(0));
   const Receipts chain(count);
   const system::TemporaryDirectory folder;
-  const Budget budget(1 << 30);
-  Quarantine quarantine =
-      must(Quarantine::create(Path(folder.path()) / "offer", chain.manifest(),
-                              {.payload_budget = 1ull << 40}, chain.genesis, budget));
-  must(quarantine.bind_verified_headers(ledger::VerifiedHeaders::from_authenticated(
-      ledger::header_rules(chain.genesis), chain.headers,
-      std::vector<U512>(chain.headers.size()))));
+  const Path older = Path(folder.path()) / "older";
+  std::optional<Offer> offer(std::in_place, chain, older);
   const auto store = [&](std::uint64_t first) {
     return timed([&] {
       for (std::uint64_t height = first; height < first + 1000; ++height) {
         const Bytes& receipt = chain.receipts[height - 1];
         const peers::bootstrap::Object target{height, chain.headers[height - 1].id().value()};
-        must(quarantine.push(target, 0, {crypto::blake3(receipt), receipt.size(), receipt}));
+        must(offer->quarantine.push(target, 0, {crypto::blake3(receipt), receipt.size(), receipt}));
       }
     });
   };
@@ -144,6 +156,19 @@ void store_receipts(benchmark::State& state) {
     const Seconds last = store(count - 999);
     state.SetIterationTime(last.count());
     state.counters["times_first"] = last / first;
+
+    offer.reset();
+    const Seconds copied = timed([&] {
+      const Path copy = folder.path("copy");
+      std::filesystem::copy_file(older / "bootstrap-quarantine.kvdb", copy);
+      sync();
+    });
+    Offer next(chain, Path(folder.path()) / "next");
+    const Seconds taken = timed([&] {
+      must(next.quarantine.take_over(older, next.headers, Deadline(std::chrono::hours(1))));
+    });
+    state.counters["take_over_ms"] = taken.count() * 1000;
+    state.counters["times_copy"] = taken / copied;
   }
 }
 BENCHMARK(store_receipts)

@@ -26,6 +26,7 @@ constexpr std::uint8_t PROPOSER = 0;  // his place among the signers
 
 Result<> Observer::open_evidence(const std::string& export_directory, const Store& store) {
   evidence_ = KORVANE_TRY(PublicExport::open_unrestored(export_directory, store));
+  if (!store.engine().genesis().checkpoint_fork_choice()) return open_retirement(store);
   const auto conflict = accepted_conflict(*evidence_, store);
   if (!conflict) {
     failure_ = ObservationError::evidence_unavailable;
@@ -35,11 +36,11 @@ Result<> Observer::open_evidence(const std::string& export_directory, const Stor
   return {};
 }
 
-std::optional<ObservationError> Observer::trouble() const { return failure_ ? failure_ : status_; }
-
-void Observer::reconcile(const Store& store, const BranchHeaders&) {
-  if (!store.ensure_exportable()) return;
-  status_.reset();
+std::optional<ObservationError> Observer::trouble() const {
+  if (failure_) return failure_;
+  if (status_) return status_;
+  if (!retained_.empty()) return ObservationError::authorization_pending;
+  return std::nullopt;
 }
 
 Observed<Observation> Observer::observe(const Store& store, const BranchHeaders& branches,
@@ -49,7 +50,12 @@ Observed<Observation> Observer::observe(const Store& store, const BranchHeaders&
     status_ = ObservationError::unavailable;
     return UNAVAILABLE;
   }
-  const auto seen = check_bounded_view({store, branches}, packet);
+  const ObservedChain chain(store, branches);
+  if (!store.engine().genesis().checkpoint_fork_choice()) {
+    reconcile_view(chain);
+    if (failure_) return std::unexpected(*failure_);
+  }
+  const auto seen = check(chain, packet);
   if (!seen && (seen.error() == ObservationError::current_quorum_conflict ||
                 seen.error() == ObservationError::evidence_unavailable)) {
     failure_ = seen.error();
@@ -57,8 +63,7 @@ Observed<Observation> Observer::observe(const Store& store, const BranchHeaders&
   return seen;
 }
 
-Observed<Observation> Observer::check_bounded_view(const ObservedChain& chain,
-                                                   const Incoming& packet) {
+Observed<Observation> Observer::check(const ObservedChain& chain, const Incoming& packet) {
   // What is not for the anchor that is due would be of no use, however good it is. A certificate
   // may still say something about our chain.
   const auto due = eligible_anchor(chain.height());
@@ -71,7 +76,9 @@ Observed<Observation> Observer::check_bounded_view(const ObservedChain& chain,
     return check_vote(chain, *vote);
   }
   const auto& certificate = std::get<CheckpointCertificate>(packet.content);
-  const auto seen = check_certificate(chain, certificate);
+  const auto seen = chain.store().engine().genesis().checkpoint_fork_choice()
+                        ? check_bounded(chain, certificate)
+                        : check_retaining(chain, certificate);
   if (seen == Observation::accepted && certificate.certificate.statement.anchor_height != due) {
     return UNAVAILABLE;
   }
@@ -99,8 +106,8 @@ Observed<Observation> Observer::check_vote(const ObservedChain& chain, const Che
   return Observation::accepted;
 }
 
-Observed<Observation> Observer::check_certificate(const ObservedChain& chain,
-                                                  const CheckpointCertificate& packet) {
+Observed<Observation> Observer::check_bounded(const ObservedChain& chain,
+                                              const CheckpointCertificate& packet) {
   const auto& [certificate, witness] = packet;
   const Statement& statement = certificate.statement;
   const bool by_current = statement.roster_sequence == chain.roster().sequence;

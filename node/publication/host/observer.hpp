@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/concurrency/limits/budget.hpp"
 #include "node/publication/export_directory/observation_evidence.hpp"
 #include "node/publication/host/observed_chain.hpp"
 
@@ -17,9 +18,12 @@ enum class Observation : std::uint8_t {
 // two signers have signed against it, the node signs and publishes nothing any more.
 //
 // It has a lock of its own, which comes after the owner lock.
+//
+// Where the chain is chosen by checkpoints, its final one is what others are compared with. Other
+// networks remember every certificate, also one whose authorization they do not have yet.
 class Observer {
  public:
-  Observer() = default;
+  explicit Observer(Budget budget) : budget_(std::move(budget)) {}
 
   // Goes on with what earlier runs have seen. Before the first packet.
   Result<> open_evidence(const std::string& export_directory, const chain_store::Store& store);
@@ -32,24 +36,51 @@ class Observer {
   // Why nothing may be signed or published now.
   std::optional<ObservationError> trouble() const;
   std::optional<std::uint64_t> highest_quorum() const { return highest_quorum_; }
+  // The authorization of a certificate that this node does not have. Each call names the next.
+  struct Missing {
+    std::uint64_t height = 0;
+    Id block_id;
+  };
+  std::optional<Missing> next_missing();
 
  private:
-  Observed<Observation> check_bounded_view(const ObservedChain& chain,
-                                           const ledger::Incoming& packet);
+  struct RetainedObservation {
+    ledger::CheckpointCertificate packet;
+    Budget::Reservation book;
+  };
+
+  Observed<Observation> check(const ObservedChain& chain, const ledger::Incoming& packet);
   Observed<Observation> check_proposal(const ObservedChain& chain,
                                        const ledger::CheckpointProposal& proposal) const;
   Observed<Observation> check_vote(const ObservedChain& chain, const ledger::CheckpointVote& vote);
-  Observed<Observation> check_certificate(const ObservedChain& chain,
-                                          const ledger::CheckpointCertificate& packet);
+  Observed<Observation> check_bounded(const ObservedChain& chain,
+                                      const ledger::CheckpointCertificate& packet);
   Observed<> compare_with_final(const ObservedChain& chain,
                                 const ledger::CheckpointCertificate& packet);
 
+  // On networks without that choice.
+  Observed<Observation> check_retaining(const ObservedChain& chain,
+                                        const ledger::CheckpointCertificate& packet);
+  Observed<Observation> evaluate(const ObservedChain& chain,
+                                 const ledger::CheckpointCertificate& packet) const;
+  Observed<> preserve_quorum(const ledger::Certificate& certificate,
+                             const ledger::ActiveRoster& roster);
+  Observed<> retain(const ledger::CheckpointCertificate& packet);
+  void forget(const ledger::Statement& statement);
+  Observed<> watch_retired(const ObservedChain& chain, const ledger::Statement& statement);
+  void reconcile_view(const ObservedChain& chain);
+  Result<> open_retirement(const chain_store::Store& store);
+
+  Budget budget_;
   std::optional<PublicExport> evidence_;
   std::optional<std::uint64_t> highest_quorum_;
   // What the first signer has voted for last. He alone proposes, and proposes nothing else.
   std::optional<ledger::Statement> proposed_;
   std::optional<ObservationError> failure_;  // for good
   std::optional<ObservationError> status_;
+  std::vector<RetainedObservation> retained_;  // their authorization is not known yet
+  std::size_t next_missing_ = 0;
+  std::optional<RetiredAnchor> retirement_;
 };
 
 }  // namespace korvane::publication

@@ -98,7 +98,9 @@ class Validation {
   budget_diagnostic::Result<std::optional<Bytes>> unfinished_cursor(
       const std::optional<Bytes>& cursor) {
     const auto& final_one = work_.live.final_certificate;
-    if (!final_one) return std::nullopt;
+    if (!final_one || work_.retired_height >= final_one->statement.anchor_height) {
+      return std::nullopt;
+    }
     const std::string name = publication_name(final_one->statement.anchor_height);
     auto record = KORVANE_TRY(work_.reader.read_optional(name, MOST_CURSOR_BYTES));
     if (!record || record == cursor) return std::nullopt;

@@ -2,6 +2,7 @@
 
 #include "foundation/values/json/json.hpp"
 #include "node/history/replay/session.hpp"
+#include "node/local_services/mailbox/historical_commands.hpp"
 #include "node/local_services/mailbox/operations_commands.hpp"
 #include "node/runtime/commands/command.hpp"
 #include "node/runtime/commands/setup_commands.hpp"
@@ -73,6 +74,18 @@ std::vector<Command> commands(const ProofSystem& proofs) {
        [proofs](Arguments given) {
          return silent(
              history::verify_session(given[0], std::cin, std::cout, proofs.make_verifier));
+       }},
+      {"historical-submit DIRECTORY REQUEST_FILE",
+       [](Arguments given) {
+         return printed(local_services::historical::submit(given[0], given[1]));
+       }},
+      {"historical-result DIRECTORY SEQUENCE",
+       [](Arguments given) {
+         return printed(local_services::historical::result(given[0], given[1]));
+       }},
+      {"historical-exchange DIRECTORY REQUEST_FILE MAXIMUM_WAIT_MS",
+       [](Arguments given) {
+         return local_services::historical::exchange(given[0], given[1], given[2]);
        }},
       {"submit-operations DIRECTORY PUBLIC_BUNDLE_FILE RUN_ID PARENT NEXT_HEIGHT "
        "--expected-genesis ID",

@@ -14,6 +14,12 @@ std::string_view variable(const char* name) {
   return value == nullptr ? std::string_view() : value;
 }
 
+std::optional<std::string> setting(const char* name) {
+  const char* value = std::getenv(name);
+  if (value == nullptr) return std::nullopt;
+  return value;
+}
+
 }  // namespace
 
 Result<> refuse_build_machines() {
@@ -35,11 +41,9 @@ Result<> refuse_isolated_production(const std::string& directory) {
   return {};
 }
 
-std::optional<std::string> submission_socket() {
-  const char* path = std::getenv("PELMIRA_ZER2_SUBMIT_SOCKET");
-  if (path == nullptr) return std::nullopt;
-  return path;
-}
+std::optional<std::string> submission_socket() { return setting("PELMIRA_ZER2_SUBMIT_SOCKET"); }
+
+std::optional<std::string> history_release() { return setting("PELMIRA_ZER2_HISTORY_RELEASE"); }
 
 void allow_many_files() {
   rlimit limit{};

@@ -17,6 +17,9 @@ Result<> refuse_isolated_production(const std::string& directory);
 // Where the node shall take payments of programs on this machine, if it shall.
 std::optional<std::string> submission_socket();
 
+// What the operator calls the program that he runs, if it shall answer for past blocks.
+std::optional<std::string> history_release();
+
 // A node may hold more connections than a process usually has open files.
 void allow_many_files();
 

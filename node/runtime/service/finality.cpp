@@ -86,6 +86,9 @@ Result<> Finality::tick(Driver& driver, bool in_step) {
     return mailbox_.publish({});
   }
   KORVANE_TRY(tick_host(driver));
+  driver.set_in_step(in_step);
+  // What hinders an offer may have passed a second later.
+  std::ignore = driver.refresh_bootstrap(final_checkpoint(store), budget_);
   KORVANE_TRY(store.ensure_exportable());
   driver.keep_archives(host_.saved_heights());
   if (in_step) host_.tick_wallet_export(store, budget_);
@@ -152,7 +155,12 @@ Result<Finality::Status> Finality::status(const Store& store) {
   return status;
 }
 
-Result<std::optional<peers::BlockPosition>> Finality::next_target() { return std::nullopt; }
+Result<std::optional<peers::BlockPosition>> Finality::next_target() {
+  const auto lock = KORVANE_TRY(observer());
+  const auto missing = lock->next_missing();
+  if (!missing) return std::nullopt;
+  return peers::BlockPosition{missing->height, missing->block_id};
+}
 
 Result<bool> Finality::unsettled() {
   const auto lock = KORVANE_TRY(observer());

@@ -52,7 +52,10 @@ class Finality final : public sync::CheckpointDesk {
 
  private:
   Finality(publication::Host host, const Setup& setup)
-      : budget_(setup.budget), host_(std::move(host)), mailbox_(setup.budget) {}
+      : budget_(setup.budget),
+        host_(std::move(host)),
+        observer_(setup.budget),
+        mailbox_(setup.budget) {}
   Result<Guarded<publication::Observer>::Lock> observer();
   Result<> tick_host(chain_driver::Driver& driver);
 

@@ -16,7 +16,7 @@ constexpr auto CHECKPOINTS_EVERY = 1s;
 constexpr auto STATUS_EVERY = 2s;  // readers take one that is older than 5 s for none
 
 // Each new block tells the hub of itself; a change of branch does not.
-void tell_header_hub(Resident& node, const chain_driver::Driver& driver) {
+Result<> tell_header_hub(Resident& node, const chain_driver::Driver& driver) {
   sync::Hub& headers = *node.headers;
   const auto head = driver.head();
   if (head && !headers.failed() && headers.tip() != head->tip) {
@@ -28,8 +28,10 @@ void tell_header_hub(Resident& node, const chain_driver::Driver& driver) {
     std::ignore = headers.update_finalized(
         peers::BlockPosition{(*finalized)->height, (*finalized)->block_id});
   }
-  headers.set_progress_context(driver.activities_allowed() && !driver.reorganization_alarm(),
-                               false);
+  const bool unsettled = node.finality && KORVANE_TRY(node.finality->unsettled());
+  headers.set_progress_context(
+      driver.activities_allowed() && !driver.reorganization_alarm() && !unsettled, false);
+  return {};
 }
 
 }  // namespace
@@ -43,7 +45,7 @@ Result<> look_after_chain(Resident& node) {
     if (node.blocks) node.blocks->cancel();
     return node.finality ? node.finality->leave_branch(ancestor_height) : Result<>();
   });
-  tell_header_hub(node, *driver);
+  KORVANE_TRY(tell_header_hub(node, *driver));
   discarded = driver->take_discarded();
   if (node.finality) KORVANE_TRY(node.finality->look_after(*driver));
   const auto* const checkpoint =

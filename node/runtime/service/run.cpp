@@ -11,6 +11,7 @@
 #include "node/bootstrap/offers/registry.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
+#include "node/local_services/mailbox/historical_mailbox.hpp"
 #include "node/local_services/sockets/submission.hpp"
 #include "node/mining/production/producer.hpp"
 #include "node/mining/search/memory_rule.hpp"
@@ -140,6 +141,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
                                                         .genesis = genesis,
                                                         .configuration = node.configuration,
                                                         .stop = node.stop}));
+  const Id fingerprint = identity->fingerprint();
   auto session = sync::SessionContext::of(node.blocks->lanes(), node.configuration, node.stop);
   session.checkpoints = node.finality.get();
   const auto directory = DirectoryService::start(node, genesis, registration_zero_bits);
@@ -155,13 +157,19 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   std::optional<OperatorRequests> operations;
   std::optional<mining::Context> production;
-  std::optional<Thread> submissions;
+  std::optional<Thread> submissions, history;
   std::optional<NodeThread> network, admission, producer;
   const StopThreads stop_threads{node.stop};
 
   if (const auto path = submission_socket()) {
     submissions = KORVANE_TRY(local_services::take_submissions(
         *path, node.budget, local_services::submit_to(node.driver), node.stop));
+  }
+  if (const auto release = history_release()) {
+    history = KORVANE_TRY(local_services::historical::serve_history(
+        node.driver, genesis,
+        {node.directory, *release, node.run.run_id, node.run.binary_sha256, fingerprint,
+         node.budget, node.stop}));
   }
   network = KORVANE_TRY(or_text(
       NodeThread::start("zer2-network-owner", [&setup] { return sync::run_network_owner(setup); }),

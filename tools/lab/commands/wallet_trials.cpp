@@ -189,6 +189,7 @@ Result<> lock_at_each_message(const Path& data) {
   const auto run = [&](const std::string& name, const JsonObject& arguments, auto prepare) {
     std::size_t message = 0;
     for (bool held = true; held; ++message) {
+      MessageGate::remove(data);
       prepare();
       MessageGate::hold_back(data, message);
       std::string reply;
@@ -219,6 +220,13 @@ Result<> lock_at_each_message(const Path& data) {
   const auto with_wallet = [&] { copy_wallet(kept, file); };
   run("wallet_access", operation("unlock"), with_wallet);
   run("wallet_access", operation("recover"), with_wallet);
+  if (application.wallet().services().scope->network) {
+    run("wallet_refresh", {}, [&] {
+      with_wallet();
+      const auto open = application.run("wallet_access", operation("unlock"));
+      if (!open) give_up(open.error().message);
+    });
+  }
   run("wallet_access", operation("restore"), without_wallet);
   run("wallet_backup", RESTORES_FILE, without_wallet);
   remove_all(folder);

@@ -9,7 +9,7 @@
 #include "node/history/testing/captured_node.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/service_files/run/lease.hpp"
-#include "tests/harness/node_process.hpp"
+#include "tests/harness/history_client.hpp"
 #include "tools/lab/lab.hpp"
 
 namespace korvane::lab {
@@ -161,9 +161,13 @@ Result<> capture_own_chain(const Call& call) {
   return {};
 }
 
-// The first blocks of a node that does not run now.
-Result<> capture_from(const std::string& directory, const std::string& out) {
-  const auto lease = need(service_files::Lease::acquire(directory));
+struct LaidDown {
+  Id capture;
+  Request request;
+};
+constexpr std::uint64_t FIRST_BLOCKS = 20;
+
+LaidDown capture_stopped(const service_files::Lease& lease, const std::string& out) {
   const std::string network = need(service_files::genesis_identifier(lease.directory()));
   const ledger::Genesis genesis = need(service_files::load_genesis(lease.directory(), network));
   WorkerPool pool("capture", system::available_processors());
@@ -177,13 +181,26 @@ Result<> capture_from(const std::string& directory, const std::string& out) {
   const history::Identity identity{Id{{1}}, Id{{2}}, Id{{3}}, Id{{4}}};
   Control control = need(in_words(
       Control::create(driver, {identity, genesis.encode(), Control::GREATEST_LIMITS, budget, {}})));
-  const std::uint64_t height = std::min<std::uint64_t>(20, driver.lock_always()->tip()->height);
+  const std::uint64_t height = std::min(FIRST_BLOCKS, driver.lock_always()->tip()->height);
   if (height == 0) give_up("the node has no blocks yet");
   const Request request = history::request_for(identity, history::context_of(genesis),
                                                history::target_at(driver, height));
+  return {need(capture(control, request, {}, out)), request};
+}
+
+LaidDown capture_running(const std::string& directory, const std::string& out) {
+  harness::HistoryClient client(directory, harness::Proofs::real);
+  const Request request = need(client.first_blocks(FIRST_BLOCKS));
+  const Id id = need(client.capture(request, out));
+  say("the running node has handed out its blocks up to {}", request.target.height);
+  return {id, request};
+}
+
+Result<> capture_from(const std::string& directory, const std::string& out) {
   need(or_text(system::PrivateDirectory::create(out), "the folder cannot be made"));
-  const Id id = KORVANE_TRY(capture(control, request, {}, out));
-  std::ofstream(out + "/actions") << action(1, "Seed", capture_fields(id, request));
+  const auto lease = service_files::Lease::acquire(directory);  // a running node has it
+  const LaidDown done = lease ? capture_stopped(*lease, out) : capture_running(directory, out);
+  std::ofstream(out + "/actions") << action(1, "Seed", capture_fields(done.capture, done.request));
   say("now run: pelmira-zer2-node historical-verify {0} < {0}/actions", out);
   return {};
 }
@@ -199,7 +216,8 @@ const Subcommand CAPTURE{
     {{"--blocks", "N", "length of the chain (60)"},
      {"--branch", "N", "the target lies N blocks up a branch that has lost"},
      {"--checkpoint", "HEIGHT", "starts from a signed checkpoint"},
-     {"--from", "DIRECTORY", "the first 20 blocks of this node, for `historical-verify OUT`"},
+     {"--from", "DIRECTORY",
+      "the first 20 blocks of this node, which may run, for `historical-verify OUT`"},
      {"--spoil", "WHAT", "frame, inventory, snapshot, work or exchange", SPOILS}},
     "[OUT]"};
 

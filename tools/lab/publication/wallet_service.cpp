@@ -3,11 +3,8 @@
 #include <fstream>
 #include <optional>
 
-#include "foundation/concurrency/time/clock.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 #include "node/publication/wallet_history/generation_records.hpp"
-#include "node/service_files/run/genesis_file.hpp"
-#include "node/service_files/run/stop_request.hpp"
 
 namespace korvane::lab {
 
@@ -49,23 +46,6 @@ WalletService::Answer WalletService::file(const std::string& name) const {
   return {bytes.empty() ? 404u : 200u, std::move(bytes)};
 }
 
-WalletService::Answer WalletService::head() const {
-  Answer exported = file(std::string(HEAD_FILE));
-  if (exported.status == 200) return exported;
-  // A node that exports no history says in its status where it is.
-  const auto genesis_id = service_files::genesis_identifier(directory_);
-  const auto genesis = genesis_id ? service_files::load_genesis(directory_, *genesis_id)
-                                  : Result<ledger::Genesis>(fail(""));
-  const auto status = service_files::exported_status(directory_);
-  const JsonValue* const height = status ? status->find("height") : nullptr;
-  const JsonValue* const tip = status ? status->find("tip") : nullptr;
-  const auto tip_id = from_hex<32>(tip != nullptr ? tip->text().value_or("") : "");
-  if (!genesis || height == nullptr || !height->u64() || !tip_id) return {503, {}};
-  const PublishedHead head{*height->u64(), *tip_id, SystemClock().unix_seconds()};
-  const std::string text = head.encode(HistoryContext(*genesis));
-  return {200, Bytes(text.begin(), text.end())};
-}
-
 WalletService::Answer WalletService::answer(const web_client::WebServer::Request& request) const {
   const std::string_view target = request.target;
   if (request.method != "GET") return {.status = 405, .body = {}};
@@ -73,7 +53,11 @@ WalletService::Answer WalletService::answer(const web_client::WebServer::Request
   const std::string_view path = target.substr(PREFIX.size(), target.find('?') - PREFIX.size());
   const std::string_view query = target.substr(std::min(target.find('?'), target.size() - 1) + 1);
   const auto words = split(path, '/');
-  if (path == "head") return head();
+  if (path == "head") {
+    Answer head = file(std::string(HEAD_FILE));
+    if (head.status == 404) head.status = 503;
+    return head;
+  }
   if (path == "checkpoint") return file("wallet-checkpoint-zer2.bin");
   if (path == "genesis") return file(std::string(GENESIS_FILE));
   if (path == "headers") return headers(query);

@@ -24,7 +24,6 @@ class WalletService {
   Answer answer(const web_client::WebServer::Request& request) const;
 
  private:
-  Answer head() const;
   Answer headers(std::string_view query) const;
   Answer file(const std::string& name) const;  // 404 if it is missing or empty
 

@@ -62,6 +62,23 @@ Engine engine() {
     if (!wallet.still_allowed()) return fail("locked");
     return summary_of_tests();
   };
+  // Pays whatever is confirmed.
+  engine.send = [](const OpenWallet&, const SendRequest& request,
+                   const ConfirmSend& confirm) -> Engine::Paid {
+    const bool agreed = KORVANE_TRY(confirm(request));
+    if (!agreed) return std::nullopt;
+    return PaymentStatus{.statement_id = "id",
+                         .amount_atoms = std::to_string(request.amount),
+                         .fee_atoms = std::to_string(request.fee),
+                         .prepared_at = 9};
+  };
+  engine.send_batch = [](const OpenWallet&, const BatchRequest& request,
+                         const ConfirmBatch& confirm) -> WordResult<std::optional<QueuedBatch>> {
+    const bool agreed = KORVANE_TRY(
+        confirm(request.recipient, {7, 1, 2}, request.priority, request.short_recipient));
+    if (!agreed) return std::nullopt;
+    return QueuedBatch{request.id, "7", "1", 2};
+  };
   return engine;
 }
 

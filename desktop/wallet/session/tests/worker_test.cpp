@@ -1,4 +1,4 @@
-#include "desktop/wallet/session/worker.hpp"
+#include "desktop/wallet/session/sending.hpp"
 
 #include <gtest/gtest.h>
 
@@ -11,6 +11,7 @@
 #include "desktop/platform/testing/scripted_dialogs.hpp"
 #include "desktop/platform/testing/scripted_panel.hpp"
 #include "desktop/wallet/session/tests/test_worker.hpp"
+#include "desktop/wallet_engine/keys/wallet_keys.hpp"
 #include "foundation/concurrency/testing/settable_clock.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/testing/results.hpp"
@@ -48,8 +49,11 @@ class WorkerTest : public testing::Test {
         .hold = hold_,
         .send_event = send,
         .environment = environment_for(conduct),
-        .review_recipient = [](const std::string&, const ShortRecipientReview&,
-                               const Cancellation&) -> CommandResult<> { return {}; }});
+        .review_recipient = [this](const std::string&, const ShortRecipientReview& review,
+                                   const Cancellation&) -> CommandResult<> {
+          if (review.address == "good") return {};
+          return std::unexpected(CommandError{review.address, ""});
+        }});
     return *worker_;
   }
 
@@ -89,7 +93,9 @@ class WorkerTest : public testing::Test {
   std::mutex mutex_;
   std::vector<std::string> events_;
   ScriptedPanel panel_{[this](const ScriptedPanel::Sight& sight) { return type(sight); }};
-  ScriptedDialogs dialogs_{[this](const ScriptedDialogs::Asked&) {
+  std::string read_;  // what the user has confirmed last
+  ScriptedDialogs dialogs_{[this](const ScriptedDialogs::Asked& asked) {
+    read_ = asked.text;
     if (on_panel) on_panel();
     return pressed ? ScriptedDialogs::Answer(*pressed) : ScriptedDialogs::Answer();
   }};
@@ -138,6 +144,48 @@ TEST_F(WorkerTest, ServesAWalletFromItsRestorationToItsLock) {
   EXPECT_EQ(run("unlock"), "open");
   worker_->end();
   EXPECT_EQ(run("unlock"), "WALLET_LOCKED");
+}
+
+TEST_F(WorkerTest, PaysWhatItsUserHasReadAndConfirmed) {
+  worker();
+  ASSERT_EQ(run("restore"), "open");
+  const auto keys = wallet_engine::WalletKeys::from_seed(scope_of_tests().network, {}, 5);
+  const std::string recipient =
+      must(addresses::full(scope_of_tests().network, addresses::address_bytes(keys->address())));
+  const struct {
+    PaymentOrder order;
+    std::optional<std::size_t> pressed;
+    std::string answer;
+  } cases[] = {
+      {{recipient, "700", "0"}, 0, "700"},
+      {{recipient, "700", "0"}, 1, "cancelled"},
+      {{recipient, "18446744073709551615", "3"}, {}, "cancelled"},
+      {{recipient, "18446744073709551616", "3"}, 0, "WALLET_AMOUNT"},
+      {{recipient, "007", "3"}, 0, "WALLET_AMOUNT"},
+      {{recipient, "7", "+3"}, 0, "WALLET_AMOUNT"},
+      {{recipient, "", "3"}, 0, "WALLET_AMOUNT"},
+      {{recipient, "0", "3"}, 0, "WALLET_PAYMENT"},
+      {{std::string(2059, 'p'), "7", "3"}, 0, "WALLET_PAYMENT"},
+      {{std::string(2058, 'p'), "7", "3"}, 0, "WALLET_RECIPIENT"},
+      {{recipient, "7", "3", ShortRecipientReview{"good", "", {}}}, 0, "7"},
+      {{recipient, "7", "3", ShortRecipientReview{"WALLET_SHORT_ADDRESS_MISMATCH", "", {}}},
+       0,
+       "WALLET_SHORT_ADDRESS_MISMATCH"},
+      {{recipient, "7", "3", ShortRecipientReview{"", "", {}}}, 0, "WALLET_SHORT_RECIPIENT"},
+  };
+  for (const auto& [order, button, answer] : cases) {
+    pressed = button;
+    const auto ticket = worker_->session().ticket(true);
+    const auto paid = send_payment(*worker_, order, *ticket, {});
+    const std::string said = !paid   ? paid.error().code
+                             : *paid ? (*paid)->amount_atoms
+                                     : "cancelled";
+    EXPECT_EQ(said, answer) << order.amount << " " << order.fee;
+  }
+  // Both ends of the address that is in the request, not of what came beside it.
+  EXPECT_TRUE(read_.contains(recipient.substr(recipient.size() - 8))) << read_;
+  const auto turn = worker_->begin_payment();
+  EXPECT_EQ(worker_->begin_payment().error().code, "WALLET_PAYMENT_IN_PROGRESS");
 }
 
 TEST_F(WorkerTest, SaysThatAConfirmedPaymentMayGoOut) {

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "node/bootstrap/quarantine/database_directory.hpp"
 #include "node/bootstrap/testing/offering_node.hpp"
@@ -136,6 +137,72 @@ TEST_F(QuarantineTest, BeginsAnewWhereACreationWasInterrupted) {
   EXPECT_EQ(refusal(quarantine_for(node(), offer(), place_)),
             "bootstrap quarantine requires a new directory");
   must(reopen());
+}
+
+// The process is killed, or the machine loses its power, at each of its changes of the disk.
+TEST_F(QuarantineTest, GoesOnAfterEachInterruption) {
+  offer();  // is made before the first child
+  const auto open = [&] {
+    return must(Quarantine::retained_manifest(place_)) ? reopen()
+                                                       : quarantine_for(node(), offer(), place_);
+  };
+  const auto begin = [&] {
+    auto quarantine = open();
+    return quarantine && node().bring(offer(), 37, *quarantine) ? 0 : 1;
+  };
+  for (const bool power_cut : {false, true}) {
+    std::uint64_t stops = 0;
+    for (;; ++stops) {
+      std::filesystem::remove_all(place_);
+      const system::Disturbance stop{.at = stops, .power_cut = power_cut};
+      if (const auto end = system::run_disturbed(begin, stop); end.exit_status) {
+        EXPECT_EQ(end.exit_status, 0);
+        break;
+      }
+      Quarantine quarantine = must(open());
+      must(node().bring(offer(), 37, quarantine));
+      ASSERT_TRUE(must(quarantine.progress_at(37))->complete());
+    }
+    EXPECT_GT(stops, 20u);
+  }
+}
+
+TEST_F(QuarantineTest, LosesNothingWhileItIsTakenOver) {
+  const auto headers = node().headers(60);
+  const Path older = Path(folder_.path()) / "older", kept = Path(folder_.path()) / "kept";
+  {
+    Quarantine quarantine = must(quarantine_for(node(), offer(), kept));
+    must(quarantine.bind_verified_headers(headers));
+    for (const std::uint64_t number : {0u, 1u, 60u})
+      must(node().bring(offer(), number, quarantine));
+  }
+  const auto take = [&]() -> Result<Quarantine> {
+    const bool begun = KORVANE_TRY(Quarantine::retained_manifest(place_)).has_value();
+    Quarantine next = KORVANE_TRY(begun ? reopen() : quarantine_for(node(), offer(), place_));
+    KORVANE_TRY(next.bind_verified_headers(headers));
+    KORVANE_TRY(next.take_over(older, headers, FAR));
+    return next;
+  };
+  std::uint64_t stops = 0;
+  for (;; ++stops) {
+    std::filesystem::remove_all(place_);
+    std::filesystem::remove_all(older);
+    std::filesystem::copy(kept, older);
+    std::filesystem::permissions(older, std::filesystem::perms(0700));
+    const system::Disturbance stop{.at = stops, .power_cut = true};
+    const auto end = system::run_disturbed([&] { return take() ? 0 : 1; }, stop);
+    if (end.exit_status) {
+      EXPECT_EQ(end.exit_status, 0);
+      break;
+    }
+    const Quarantine next = must(take());
+    for (const std::uint64_t number : {0u, 1u, 60u}) {
+      const auto progress = must(next.progress_at(number));
+      ASSERT_TRUE(progress && progress->complete()) << number << " after " << stops;
+    }
+    ASSERT_FALSE(std::filesystem::exists(older));
+  }
+  EXPECT_GT(stops, 20u);
 }
 
 TEST_F(QuarantineTest, NoticesADamagedFile) {

@@ -1,0 +1,158 @@
+#include "node/publication/host/host.hpp"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "node/chain_store/store/finality.hpp"
+#include "node/publication/export_directory/file_names.hpp"
+#include "node/publication/testing/full_disk.hpp"
+#include "node/publication/testing/signing_network.hpp"
+
+namespace korvane::publication {
+namespace {
+
+using chain_store::finalized_checkpoint;
+using ledger::CheckpointCertificate;
+using ledger::CheckpointProposal;
+using ledger::CheckpointVote;
+using ledger::Incoming;
+using ledger::Statement;
+using Network = PublishingNode::Network;
+
+WorkerPool& pool() {
+  static WorkerPool workers("finality", 2);
+  return workers;
+}
+
+// Three who sign, and one who follows them.
+class FinalityOf : public testing::TestWithParam<Network> {
+ protected:
+  void grow(std::uint64_t blocks) {
+    nodes[0]->node.grow(blocks);
+    for (SigningNode* other : std::span(nodes).subspan(1)) other->node.follow(nodes[0]->node);
+  }
+  Statement published(SigningNode& node) {
+    for (int i = 0; i < 10; ++i) {
+      node.settled_tick();
+      const CertifiedCheckpoint* checkpoint = node.host->final_checkpoint(node.node.store);
+      if (checkpoint != nullptr) return checkpoint->certificate().statement;
+    }
+    return {};
+  }
+
+  const std::shared_ptr<SettableClock> clock = std::make_shared<SettableClock>();
+  SigningNode zero{pool(), clock, 0, GetParam()}, one{pool(), clock, 1, GetParam()},
+      two{pool(), clock, 2, GetParam()}, follower{pool(), clock, {}, GetParam()};
+  std::vector<SigningNode*> nodes{&zero, &one, &two, &follower};
+};
+INSTANTIATE_TEST_SUITE_P(Networks, FinalityOf,
+                         testing::Values(Network::generations, Network::one_file));
+
+TEST_P(FinalityOf, EverybodyPublishesTheSameAndGoesOnAfterARestart) {
+  grow(40);
+  ASSERT_TRUE(make_final(nodes, 12));
+  for (SigningNode* node : nodes) {
+    EXPECT_EQ(published(*node), published(zero));
+    node->restart();
+    EXPECT_EQ(node->host->final_checkpoint(node->node.store), nullptr);
+    EXPECT_EQ(published(*node), published(zero));
+  }
+  grow(10);
+  // One who signs is away; not the first, who proposes.
+  ASSERT_TRUE(make_final(std::array{&zero, &two, &follower}, 24));
+  // He hears of it while it is the newest.
+  ASSERT_TRUE(make_final(nodes, 24));
+}
+
+class HostUnderAttack : public FinalityOf {};
+INSTANTIATE_TEST_SUITE_P(Generations, HostUnderAttack, testing::Values(Network::generations));
+
+TEST_P(HostUnderAttack, NothingThatComesStopsATick) {
+  grow(40);
+  const auto anchor = must(zero.node.store.compact(12)).header;
+  const CheckpointProposal foreign = must(current_proposal(zero.node.store, anchor));
+  grow(1);
+
+  // A proposal that holds, but that the first signer has not voted for.
+  EXPECT_EQ(one.observer->observe(one.node.store, {}, {foreign}),
+            std::unexpected(ObservationError::unavailable));
+  ASSERT_TRUE(make_final(nodes, 12));
+  EXPECT_EQ(published(one).authorization_height, 41u);
+
+  // What was good once is of no use for the next anchor, whoever says it.
+  const auto old = zero.settled_tick();
+  ASSERT_EQ(old.size(), 1u);
+  grow(10);
+  EXPECT_EQ(one.observer->observe(one.node.store, {}, old[0]),
+            std::unexpected(ObservationError::unavailable));
+  EXPECT_EQ(one.observer->highest_quorum(), 12u);
+
+  // The host itself is as patient, should such packets reach it.
+  std::vector<Incoming> said;
+  while (said.size() < 3) said = zero.settled_tick();  // proposal, vote, certificate
+  const auto& vote = std::get<CheckpointVote>(said[1].content);
+  Incoming false_vote = said[1];
+  std::get<CheckpointVote>(false_vote.content).vote.signature.bytes[0] ^= 1;
+  const auto hand_over = [&](const Incoming& packet) {
+    must(one.mailbox->enqueue(packet, one.budget.reserve(Incoming::MOST_BYTES).value(), false));
+    one.settled_tick();
+  };
+  hand_over({CheckpointVote{vote}});  // too early: there is no candidate
+  hand_over({foreign});
+  hand_over(old[0]);
+  hand_over(false_vote);
+  EXPECT_TRUE(make_final(nodes, 24));
+}
+
+TEST_P(HostUnderAttack, WhatAKillHasInterruptedIsFinished) {
+  grow(40);
+  ASSERT_TRUE(make_final(nodes, 12));
+  const std::string cursor = one.node.export_path() + "/" + std::string(CURSOR_FILE);
+  const std::string record = one.node.export_path() + "/" + publication_name(12);
+  // Killed before the cursor was written, and before anything was.
+  std::filesystem::remove(cursor);
+  one.restart();
+  EXPECT_EQ(published(one), published(zero));
+  EXPECT_TRUE(std::filesystem::exists(cursor));
+
+  std::filesystem::remove(cursor);
+  std::filesystem::remove(record);
+  one.restart();
+  EXPECT_EQ(published(one), published(zero));
+}
+
+TEST_P(HostUnderAttack, AFullDiskEndsNothingForGood) {
+  grow(40);
+  std::string failure;
+  {
+    const FullDisk full(1000);
+    while (failure.empty()) {
+      try {
+        zero.settled_tick();
+      } catch (const Fault& fault) {
+        failure = fault.what();
+      }
+    }
+  }
+  EXPECT_NE(failure.find("write failed"), std::string::npos) << failure;
+  EXPECT_TRUE(make_final(nodes, 12));
+}
+
+TEST_P(HostUnderAttack, ACheckpointGoesWithItsAuthorization) {
+  grow(40);
+  ASSERT_TRUE(make_final(nodes, 12));
+  zero.settled_tick();
+  must(zero.host->pause_reorganization_exports_at(40));
+  zero.settled_tick();
+  EXPECT_EQ(zero.host->published_height(), 12u);
+  must(zero.host->pause_reorganization_exports_at(39));
+  EXPECT_EQ(zero.host->published_height(), std::nullopt);
+  for (int i = 0; i < 20; ++i) zero.settled_tick();
+  EXPECT_EQ(zero.host->published_height(), std::nullopt);  // and does not come back
+  grow(10);
+  EXPECT_TRUE(make_final(nodes, 24));
+}
+
+}  // namespace
+}  // namespace korvane::publication

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+
+#include "node/history/testing/outside_verifier.hpp"
+#include "node/local_services/mailbox/historical_action.hpp"
+#include "tests/harness/node_process.hpp"
+
+namespace korvane::harness {
+
+// Somebody who knows the folder of a running node and wants its past: he asks with the commands of
+// the node's program, each a process of its own.
+class HistoryClient {
+ public:
+  // Waits so many seconds for each answer.
+  HistoryClient(std::string node_directory, Proofs proofs, unsigned patience = 60);
+
+  // The answer, or the code of the refusal.
+  Result<JsonValue> ask(const local_services::historical::Action& action);
+
+  // A request for the first blocks, as many as there are or so many.
+  Result<history::Request> first_blocks(std::uint64_t most);
+  // Has a capture made and lays it down. Gives its id.
+  Result<Id> capture(const history::Request& request, const std::string& session);
+
+ private:
+  std::string directory_;
+  Proofs proofs_;
+  unsigned patience_;
+  std::uint64_t sequence_;  // of the last request
+};
+
+}  // namespace korvane::harness
