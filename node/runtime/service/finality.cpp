@@ -86,6 +86,9 @@ Result<> Finality::tick(Driver& driver, bool in_step) {
     return mailbox_.publish({});
   }
   KORVANE_TRY(tick_host(driver));
+  driver.set_in_step(in_step);
+  // What hinders an offer may have passed a second later.
+  std::ignore = driver.refresh_bootstrap(final_checkpoint(store), budget_);
   KORVANE_TRY(store.ensure_exportable());
   driver.keep_archives(host_.saved_heights());
   if (in_step) host_.tick_wallet_export(store, budget_);

@@ -256,6 +256,7 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
                       {"peer_round_observation",
                        peer_rounds(node, *driver, *head, observed, peers, finality)},
                       {"phase", phase == Phase::networking ? production->phase : text(phase)},
+                      {"signed_bootstrap_available", driver->bootstrap_available()},
                       {"pow_mode", mining_mode(node.configuration)},
                       {"pow_search_threads", node.configuration.pow_search_threads},
                       {"proof_retention", node.proofs.observation()},
