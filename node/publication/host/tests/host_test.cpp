@@ -155,13 +155,9 @@ TEST_P(HostUnderAttack, ACheckpointGoesWithItsAuthorization) {
 
 TEST_P(HostUnderAttack, WalletsAreServedAgainAMinuteAfterAFailure) {
   grow(3);
+  zero.settled_tick();
   const auto stage = [&] {
-    // It exports what fits into a moment.
-    for (int i = 0; i < 5; ++i) {
-      zero.settled_tick();
-      clock->advance(-1s);
-      zero.host->tick_wallet_export(zero.node.store, zero.budget);
-    }
+    zero.host->tick_wallet_export(zero.node.store, zero.budget);
     return zero.host->wallet_export().status().stage;
   };
   EXPECT_EQ(stage(), "disabled");
@@ -178,6 +174,8 @@ TEST_P(HostUnderAttack, WalletsAreServedAgainAMinuteAfterAFailure) {
   EXPECT_EQ(stage(), "current");
   zero.host->pause_reorganization_exports();
   EXPECT_EQ(zero.host->wallet_export().status().stage, "invalidated");
+  EXPECT_EQ(stage(), "retained_authentication");
+  zero.settled_tick();
   EXPECT_EQ(stage(), "current");
 }
 
