@@ -69,6 +69,10 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
     const std::string& mode = settings.mining->randomx_mode;
     if (!mode.empty()) file.push_back({"randomx_mode", mode});
   }
+  if (settings.directory) {
+    file.push_back({"directory_anchor", settings.directory->key});
+    file.push_back({"directory_lookup_socket", settings.directory->socket});
+  }
   if (settings.mesh || settings.strangers) {
     JsonObject limits;
     if (settings.places) limits.push_back({"inbound", *settings.places});

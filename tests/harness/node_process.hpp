@@ -72,7 +72,12 @@ class NodeProcess {
       unsigned threads = 1;
       std::string randomx_mode;  // "light" or "fast", on a network with RandomX
     };
-    std::optional<Mining> mining;             // of a node with the role "miner"
+    std::optional<Mining> mining;  // of a node with the role "miner"
+    struct Directory {
+      std::string key;     // of the service that signs short addresses, in hex
+      std::string socket;  // where wallets ask the node for them
+    };
+    std::optional<Directory> directory;
     std::string checkpoint_key;               // path, of a node that signs
     std::vector<std::string> command_prefix;  // a program that starts the node, with its arguments
   };
