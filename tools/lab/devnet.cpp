@@ -295,7 +295,7 @@ Result<> devnet(const Call& call) {
                           call.number("--late", 0), call.number("--kill", 0),
                           call.text("--attack", "")});
   }
-  if (call.has("--signers")) {
+  if (call.has("--signers") && !call.has("--wallet")) {
     return run_signers(call, network_directory(call, proofs) + "-signed", proofs);
   }
   for (const char* option :
@@ -320,8 +320,10 @@ Result<> devnet(const Call& call) {
     const auto wallets = WalletNetwork::create(call);
     if (wallets) {
       WalletNetwork::adapt(run.kind);
-      run.directory = directory + "-mined" + run.kind.randomx_mode;
+      run.directory = directory + "-wallet";
       run.companions.push_back(wallets.get());
+      run.kind.signers = call.number("--signers", 0);
+      if (run.kind.signers > 0) run.directory += "-signed";
     }
     run.kind.reward = reward_of(call);
     if (call.has("--blocks")) run.blocks = call.number("--blocks", 0);
