@@ -267,7 +267,7 @@ TEST_F(WorkerTest, StaysWholeWhenEverythingHappensAtOnce) {
   };
   {
     const std::future<void> all[] = {
-        repeat([&] { run("refresh", true); }), repeat([&] { run("lookup_batch", false); }),
+        repeat([&] { run("refresh", true); }), repeat([&] { run("retry_payment", true); }),
         repeat([&] {
           const auto ticket = worker_->session().ticket();
           std::ignore = worker_->session().open(
