@@ -49,10 +49,11 @@ system::Command as_ordinary_user(system::Command command) {
 // The application without its window. It goes on until its input ends.
 class Laboratory {
  public:
-  explicit Laboratory(const std::string& data)
-      : process_(*system::ChildProcess::start(as_ordinary_user(
-            {KORVANE_LABORATORY, {"command", data}, {"PATH=/usr/bin:/bin"}, true}))),
-        input_(*process_.take_input()) {}
+  static system::Command command(const std::string& data) {
+    return {KORVANE_LABORATORY, {"command", data}, {"PATH=/usr/bin:/bin"}, true};
+  }
+  explicit Laboratory(const system::Command& command)
+      : process_(*system::ChildProcess::start(command)), input_(*process_.take_input()) {}
 
   pid_t id() const { return process_.id(); }
   void kill() { process_.kill(); }
@@ -103,7 +104,7 @@ bool can_open(pid_t process, const std::string& part) {
 TEST(WalletProcess, IsClosedToOthersAndDiesWithTheApplication) {
   const system::TemporaryDirectory home;
   ASSERT_TRUE(geteuid() != 0 || chown(home.path().c_str(), NOBODY, NOBODY) == 0);
-  Laboratory laboratory(home.path());
+  Laboratory laboratory(as_ordinary_user(Laboratory::command(home.path())));
   laboratory.say(R"(wallet_access {"operation":"create"})");
   laboratory.say(R"("seven wet stones sing")");
   laboratory.say("wallet_lock");
@@ -137,10 +138,21 @@ TEST(WalletProcess, IsClosedToOthersAndDiesWithTheApplication) {
   EXPECT_TRUE(!(left >> id >> name >> state) || state == "Z") << "it still runs";
 }
 
+// Whatever the worker is doing.
+TEST(WalletProcess, LeavesNothingBehindWhenItIsLockedOrCancelled) {
+  for (const char* trial : {"--lock", "--cancel"}) {
+    const system::TemporaryDirectory home;
+    const auto tried = system::run_program(
+        {KORVANE_LABORATORY, {"command", trial, home.path()}, {}}, 100'000, Deadline(5min));
+    ASSERT_TRUE(tried);
+    EXPECT_TRUE(tried->status.success()) << text_of(tried->output);
+  }
+}
+
 TEST(WalletInTheWindow, IsOpenedByItsUserAndLockedWithTheScreen) {
   const platform_linux::VirtualDisplay display;
   const system::TemporaryDirectory home;
-  Laboratory laboratory(home.path(".data/org.korvane.desktop"));
+  Laboratory laboratory(Laboratory::command(home.path(".data/org.korvane.desktop")));
   laboratory.say(R"(wallet_access {"operation":"create"})");
   laboratory.say(R"("seven wet stones sing")");
   ASSERT_TRUE(laboratory.end());

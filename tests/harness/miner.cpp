@@ -60,11 +60,13 @@ struct Miner::Network {
                                                 .genesis = miner.genesis_,
                                                 .configuration = configuration,
                                                 .stop = stop}))),
-        setup{miner.genesis_, miner.identity_, configuration, miner.budget_, sessions(miner)} {}
+        setup{miner.genesis_, miner.identity_, configuration,
+              miner.budget_,  sessions(miner), miner.directory_} {}
   ~Network() { stop.cancel(); }
 
   sync::SessionContext sessions(Miner& miner) const {
     auto context = sync::SessionContext::of(blocks->lanes(), configuration, stop);
+    context.directory = miner.directory_exchange_;
     if (miner.handout_) context.round.try_owner = chain_driver::try_owner(*miner.handout_);
     return context;
   }
@@ -126,6 +128,10 @@ Result<> Miner::join(const system::SocketAddress& address,
   service_files::Configuration configuration;
   configuration.role = service_files::Role::miner;
   configuration.listener = address;
+  if (directory_exchange_ != nullptr) {
+    configuration.mesh_limits = service_files::MeshLimits{.inbound = 32};
+    configuration.mesh_legacy_compatibility = true;
+  }
   for (const NodeProcess* node : neighbours) {
     ExpectedPeer peer = KORVANE_TRY(node->expected_peer(genesis_.peer_binding()));
     configuration.destinations.push_back({.endpoint = {}, .expected = std::move(peer)});
@@ -133,8 +139,10 @@ Result<> Miner::join(const system::SocketAddress& address,
   for (const Partner& partner : partners) {
     ExpectedPeer peer = KORVANE_TRY(partner.node->expected_peer(genesis_.peer_binding()));
     configuration.fixed_relays.insert(peer.fingerprint());
-    configuration.destinations.push_back(
-        {.endpoint = partner.address, .dial = true, .expected = std::move(peer)});
+    configuration.destinations.push_back({.endpoint = partner.address,
+                                          .dial = true,
+                                          .expected = std::move(peer),
+                                          .mesh_seed = directory_exchange_ != nullptr});
   }
   network_ = std::make_unique<Network>(*this, std::move(configuration));
   network_->talk = KORVANE_TRY(start_thread("miner-network", 0, [network = network_.get()] {

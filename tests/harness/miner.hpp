@@ -7,6 +7,7 @@
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/service_files/configuration/configuration.hpp"
 #include "node/sync/header_hub/hub.hpp"
+#include "node/sync/mesh_sessions/directory_exchange.hpp"
 #include "tests/harness/node_process.hpp"
 
 namespace korvane::harness {
@@ -31,6 +32,8 @@ class Miner {
   Result<> join(const system::SocketAddress& address,
                 std::span<const NodeProcess* const> neighbours, std::span<const Partner> partners);
   void stop_listening();
+  // He is a peer of the mesh from the next time on, and talks of short addresses as this does.
+  void talk_of_directory(sync::DirectoryExchange& exchange) { directory_exchange_ = &exchange; }
 
   // The next block. It has fewer transfers than asked for if there are not enough notes to spend:
   // rewards unlock late.
@@ -99,6 +102,7 @@ class Miner {
   std::unique_ptr<Guarded<chain_driver::Driver>> driver_;
   std::shared_ptr<sync::Hub> headers_;
   std::unique_ptr<Guarded<Handout>> handout_;  // takes the place of the mempool
+  sync::DirectoryExchange* directory_exchange_ = nullptr;
   std::unique_ptr<Network> network_;
   Made made_;
 };

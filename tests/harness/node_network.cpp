@@ -171,10 +171,8 @@ Result<> NodeNetwork::start_node(std::size_t i, std::optional<std::uint64_t> mos
   settings.listen = addresses_[i];
   settings.most_file_kib = most_file_kib;
   settings.strangers = strangers_;
-  if (i < signer_keys_.size()) {
-    settings.role = "validator";
-    settings.checkpoint_key = signer_keys_[i];
-  }
+  if (!signer_keys_.empty()) settings.role = "validator";
+  if (i < signer_keys_.size()) settings.checkpoint_key = signer_keys_[i];
   settings.environment = {"PELMIRA_ZER2_SUBMIT_SOCKET=" + submission_socket(i)};
   if (i == 0) settings.environment.push_back(SERVES_HISTORY);
   const MinerFolder& miner = miners_[half_of(i)];

@@ -69,6 +69,10 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
     const std::string& mode = settings.mining->randomx_mode;
     if (!mode.empty()) file.push_back({"randomx_mode", mode});
   }
+  if (settings.directory) {
+    file.push_back({"directory_anchor", settings.directory->key});
+    file.push_back({"directory_lookup_socket", settings.directory->socket});
+  }
   if (settings.mesh || settings.strangers) {
     JsonObject limits;
     if (settings.places) limits.push_back({"inbound", *settings.places});
@@ -108,16 +112,22 @@ Result<std::string> run_node(Proofs proofs, std::vector<std::string> arguments) 
 }
 
 Result<NodeProcess> NodeProcess::set_up(std::string directory, Proofs proofs) {
+  NodeProcess node = KORVANE_TRY(set_up_newcomer(std::move(directory), proofs));
+  const std::filesystem::path home = node.directory_;
+  const bool interrupted = KORVANE_TRY(chain_store::generations::start_unfinished(node.directory_));
+  if (interrupted || !std::filesystem::exists(home / "chain-control.kvdb")) {
+    KORVANE_TRY(node.command("init-store"));
+  }
+  return node;
+}
+
+Result<NodeProcess> NodeProcess::set_up_newcomer(std::string directory, Proofs proofs) {
   NodeProcess node(std::move(directory), proofs);
   node.genesis_id_ =
       without_line_end(KORVANE_TRY(run_node(proofs, {"genesis-id", node.directory_})));
   const std::filesystem::path home = node.directory_;
   if (!std::filesystem::exists(home / "native-peer-identity.secret")) {
     KORVANE_TRY(node.command("identity-init"));
-  }
-  const bool interrupted = KORVANE_TRY(chain_store::generations::start_unfinished(node.directory_));
-  if (interrupted || !std::filesystem::exists(home / "chain-control.kvdb")) {
-    KORVANE_TRY(node.command("init-store"));
   }
   const std::string printed = KORVANE_TRY(node.command("identity-public"));
   const JsonValue receipt = KORVANE_TRY(parse_json(bytes_of(printed), MOST_OUTPUT));
@@ -183,27 +193,54 @@ Result<> NodeProcess::configure_miner(const proofs::PaymentAddress& address,
 }
 
 Result<> NodeProcess::start(const Settings& settings) {
-  constexpr std::string_view CONFIGURATION = "peers.json";
-  KORVANE_TRY(write(CONFIGURATION, configuration_file(settings)));
-  const std::string configuration = fmt::format("{}/{}", directory_, CONFIGURATION);
-  std::vector<std::string> arguments{"run", directory_, configuration, "--expected-genesis",
-                                     genesis_id_};
+  // The shell becomes the node. It counts in blocks of 512 bytes.
+  const std::string shell = settings.most_file_kib
+                                ? fmt::format("trap '' XFSZ; ulimit -f {}; exec \"$0\" \"$@\"",
+                                              *settings.most_file_kib * 2)
+                                : "";
+  return start_program(settings, {"run", directory_, configuration_path()}, shell);
+}
+
+Result<> NodeProcess::start_signed(const Settings& settings, const SignedStart& how) {
+  constexpr std::string_view POLICY = "policy.json";
+  KORVANE_TRY(write(POLICY, JsonObject{{"version", 1u},
+                                       {"work_floor", "1"},
+                                       {"max_headers", 1'000'000u},
+                                       {"max_payload_bytes", "10000000000"},
+                                       {"max_rounds", 100'000u},
+                                       {"max_seconds", how.seconds}}));
+  // It writes more than a pipe holds.
+  return start_program(
+      settings,
+      {how.command, directory_, configuration_path(), fmt::format("{}/{}", directory_, POLICY)},
+      fmt::format("exec \"$0\" \"$@\" > '{0}/start.json' 2>> '{0}/start.log'", directory_));
+}
+
+Result<JsonValue> NodeProcess::signed_result(const ProcessEnd& end) const {
+  const auto read = [this](std::string_view name) {
+    std::ifstream file(fmt::format("{}/{}", directory_, name));
+    return without_line_end({std::istreambuf_iterator<char>(file), {}});
+  };
+  if (end.status.success()) return parse_json(bytes_of(read("start.json")), MOST_OUTPUT);
+  const std::string log = read("start.log");
+  return fail(log.substr(log.rfind('\n') + 1));
+}
+
+std::string NodeProcess::configuration_path() const { return directory_ + "/peers.json"; }
+
+// With a shell command, that is given the program and its arguments.
+Result<> NodeProcess::start_program(const Settings& settings, std::vector<std::string> arguments,
+                                    const std::string& shell) {
+  KORVANE_TRY(write("peers.json", configuration_file(settings)));
+  arguments.insert(arguments.end(), {"--expected-genesis", genesis_id_});
   system::Command command{node_program(proofs_), std::move(arguments), settings.environment};
-  if (!settings.command_prefix.empty()) {
-    const auto& prefix = settings.command_prefix;
+  const auto run_by = [&command](const std::vector<std::string>& prefix) {
     command.arguments.insert(command.arguments.begin(), command.program);
     command.arguments.insert(command.arguments.begin(), prefix.begin() + 1, prefix.end());
     command.program = prefix.front();
-  }
-  if (settings.most_file_kib) {
-    // The shell becomes the node. It counts in blocks of 512 bytes.
-    command.arguments.insert(
-        command.arguments.begin(),
-        {"-c",
-         fmt::format("trap '' XFSZ; ulimit -f {}; exec \"$0\" \"$@\"", *settings.most_file_kib * 2),
-         command.program});
-    command.program = "/bin/sh";
-  }
+  };
+  if (!settings.command_prefix.empty()) run_by(settings.command_prefix);
+  if (!shell.empty()) run_by({"/bin/sh", "-c", shell});
   command.pipe_errors = true;
   process_ = KORVANE_TRY(system::ChildProcess::start(command));
   errors_ = process_->take_errors();

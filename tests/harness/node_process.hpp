@@ -39,6 +39,8 @@ class NodeProcess {
  public:
   // The folder must have a genesis. Keys and an empty chain are made if they are missing.
   static Result<NodeProcess> set_up(std::string directory, Proofs proofs);
+  // The same without a chain, for `start_signed`.
+  static Result<NodeProcess> set_up_newcomer(std::string directory, Proofs proofs);
 
   const std::string& directory() const { return directory_; }
   const std::string& genesis_id() const { return genesis_id_; }
@@ -72,10 +74,24 @@ class NodeProcess {
       unsigned threads = 1;
       std::string randomx_mode;  // "light" or "fast", on a network with RandomX
     };
-    std::optional<Mining> mining;             // of a node with the role "miner"
+    std::optional<Mining> mining;  // of a node with the role "miner"
+    struct Directory {
+      std::string key;     // of the service that signs short addresses, in hex
+      std::string socket;  // where wallets ask the node for them
+    };
+    std::optional<Directory> directory;
     std::string checkpoint_key;               // path, of a node that signs
     std::vector<std::string> command_prefix;  // a program that starts the node, with its arguments
   };
+  // Starts from a signed checkpoint of those whom it dials, and ends then.
+  struct SignedStart {
+    std::string command = "bootstrap-signed";  // or "resume-signed"
+    std::uint64_t seconds = 600;               // that it may take
+  };
+  Result<> start_signed(const Settings& settings, const SignedStart& how);
+  // When it has ended: what it has printed, or the last line of its errors.
+  Result<JsonValue> signed_result(const ProcessEnd& end) const;
+
   // Whom its blocks pay.
   Result<> configure_miner(const proofs::PaymentAddress& address,
                            const std::string& reward_mode) const;
@@ -112,6 +128,9 @@ class NodeProcess {
  private:
   NodeProcess(std::string directory, Proofs proofs)
       : directory_(std::move(directory)), proofs_(proofs) {}
+  std::string configuration_path() const;
+  Result<> start_program(const Settings& settings, std::vector<std::string> arguments,
+                         const std::string& shell);
   // A command that takes the folder and the genesis.
   Result<std::string> command(std::string word, std::vector<std::string> more = {}) const;
   Result<> write(std::string_view name, const JsonValue& content) const;

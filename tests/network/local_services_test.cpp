@@ -4,7 +4,9 @@
 #include <fstream>
 #include <thread>
 
-#include "chain/ledger/testing/governors.hpp"
+#include "chain/addresses/testing/signed_directory.hpp"
+#include "chain/ledger/testing/fixture_network.hpp"
+#include "foundation/system/files/private_file.hpp"
 #include "foundation/system/sockets/stream.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
@@ -209,6 +211,62 @@ TEST(LocalServices, AMinerPutsAnOperatorsRequestIntoItsNextBlock) {
       Deadline(1min)));
   EXPECT_EQ(status.find("operations_template_refresh")->boolean(), true);
   must(network.stop());
+}
+
+TEST(LocalServices, ANodeAnswersForShortAddressesThatItsNeighbourWasGiven) {
+  const system::TemporaryDirectory folder;
+  Id network_id;
+  network_id.bytes.fill(9);
+  const ledger::Genesis genesis = ledger::FixtureNetwork::for_nodes(network_id).genesis;
+  addresses::SignedDirectory service({network_id, genesis.genesis_id()}, network_id.bytes, 4);
+  for (std::uint64_t i = 0; i < 3; ++i) {
+    const std::string address = addresses::sample_address(network_id, i);
+    service.append(service.registration(address, 1'800'000'000, {{1}}), 1'800'000'000);
+  }
+
+  std::vector<NodeProcess> nodes;
+  std::vector<NodeProcess::Settings> settings(2);
+  for (const char* name : {"giver", "taker"}) {
+    nodes.push_back(
+        must(open_node(folder.open(), folder.path(), name, genesis.encode(), Proofs::stand_ins)));
+  }
+  for (std::size_t i = 0; i < 2; ++i) {
+    const NodeProcess& other = nodes[1 - i];
+    must(pin_node(nodes[i], other));
+    settings[i].directory = {to_hex(service.key()), nodes[i].directory() + "/lookup"};
+    if (i == 0) settings[i].listen = must(free_address());
+    settings[i].neighbours = {
+        {other.fingerprint(), other.descriptor(), *settings[0].listen, i == 1, ""}};
+  }
+  const auto ask = [&](std::size_t i, std::size_t record) {
+    Bytes question{3};
+    append(question,
+           service.verifier().verify_record(service.records()[record]).value().fingerprint);
+    return local_services::ask_socket(settings[i].directory->socket, question, Deadline(30s))
+        .value_or(Bytes());
+  };
+  const auto await_record = [&](std::size_t i, Bytes answer) {
+    append(answer, service.records()[2]);
+    for (const Deadline patience(2min); ask(i, 2) != answer; std::this_thread::sleep_for(50ms)) {
+      must(patience.check());
+    }
+  };
+
+  const std::string inbox = nodes[0].directory() + "/zer2-directory/inbox";
+  const std::string pages = inbox + "/" + to_hex(service.position(3).hash);
+  for (const std::string& path : {nodes[0].directory() + "/zer2-directory", inbox, pages}) {
+    ASSERT_TRUE(system::PrivateDirectory::create(path));
+  }
+  const auto leave = [](const std::string& path, std::string_view name, const Bytes& bytes) {
+    return system::replace_file(system::PrivateDirectory::open(path).value(), name, bytes);
+  };
+  ASSERT_TRUE(leave(pages, "0.page", service.page(0)));
+  ASSERT_TRUE(leave(inbox, "head.bin", service.page(3)));
+  must(nodes[0].start(settings[0]));
+  await_record(0, {3, 0, 0, 0});
+  must(nodes[1].start(settings[1]));
+  await_record(1, {3, 0, 1, 0});  // which one peer has, too
+  for (NodeProcess& node : nodes) EXPECT_TRUE(must(node.stop()).status.success());
 }
 
 }  // namespace

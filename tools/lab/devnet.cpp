@@ -8,6 +8,7 @@
 #include "node/runtime/service/stop_signals.hpp"
 #include "tests/harness/node_network.hpp"
 #include "tools/lab/attacks.hpp"
+#include "tools/lab/directory_network.hpp"
 #include "tools/lab/lab.hpp"
 #include "tools/lab/miners.hpp"
 #include "tools/lab/payments.hpp"
@@ -289,6 +290,11 @@ class Devnet {
 
 Result<> devnet(const Call& call) {
   const Proofs proofs = call.has("--real-proofs") ? Proofs::real : Proofs::stand_ins;
+  if (call.has("--records")) {
+    return run_directory({call.number("--nodes", 12), call.number("--records", 0),
+                          call.number("--late", 0), call.number("--kill", 0),
+                          call.text("--attack", "")});
+  }
   if (call.has("--signers")) {
     return run_signers(call, network_directory(call, proofs) + "-signed", proofs);
   }
@@ -359,6 +365,10 @@ const Subcommand DEVNET{
      {"--reward", "FILE",
       "the nodes mine for the wallet with these 24 words; without a file for a new one"},
      {"--bad", "1=KIND,...", "these wallet services are " + fault_names()},
+     {"--records", "COUNT",
+      "in place of all this, a new network passes on so many short addresses; takes --kill, --late "
+      "(records) and --attack: directory or equivocate"},
+     {"--nodes", "COUNT", "of that network, 12 otherwise"},
      {"--directory", "DIR", "where networks lie; your state folder otherwise"}}};
 
 }  // namespace

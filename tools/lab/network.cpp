@@ -11,6 +11,7 @@
 #include "tests/harness/network_room.hpp"
 #include "tools/lab/lab.hpp"
 #include "tools/lab/mesh_network.hpp"
+#include "tools/lab/newcomer.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -290,9 +291,15 @@ Result<> run_attack(Network& network, const std::string& attack, std::size_t slo
 }
 
 Result<> network(const Call& call) {
+  const std::string directory = call.text("--directory", "network");
+  if (call.has("--source")) return run_source(call, directory);
+  const bool cheated = call.has("--attack");
+  if (call.has("--newcomer") && !cheated) return run_newcomer(call, directory);
   auto room = NetworkRoom::enter();
   if (!room) give_up(room.error().text);
-  const std::string directory = call.text("--directory", "network");
+  if (call.has("--newcomer")) {
+    return run_cheated_newcomer(*std::move(room), directory, call.text("--attack", ""));
+  }
   if (call.has("--nodes")) {
     return run_mesh(*std::move(room), directory, call.number("--nodes", 12));
   }
@@ -324,6 +331,14 @@ const Subcommand NETWORK{
      {"--line", "COUNT", "a block maker and validators in a row; times a block on its way"},
      {"--star", "COUNT", "peers that fetch the same block from its maker at once"},
      {"--attack", "WAY", "one of three sources does this: corrupt, stall, offer, die"},
+     {"--newcomer", "",
+      "a node without a chain starts from a signed checkpoint of the others. With --attack it "
+      "finds three sources by itself that cheat: silent, receipt, certificate, work"},
+     {"--blocks", "COUNT", "that those have made before; 400"},
+     {"--kill", "COUNT", "how often the newcomer is killed on its way"},
+     {"--real-proofs", "", "with the real program; a block takes a minute"},
+     {"--source", "WAY", "serves such nodes; the others are started with it"},
+     {"--number", "NUMBER", "which of them it is"},
      {"--slots", "COUNT",
       "transactions of a block, 16 to 64; their proofs are as long as real ones"},
      {"--rate", "MBIT", "of each wire, in a second; 100"},

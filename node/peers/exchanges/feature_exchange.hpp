@@ -8,11 +8,13 @@
 namespace korvane::peers {
 
 // Selects what `wanted` and the peer's offer have in common; nothing if it knows no features.
-Reply<std::optional<std::uint32_t>> probe_mesh_features(Peer& peer, std::uint64_t id,
-                                                        std::uint32_t wanted);
+Reply<std::optional<std::uint32_t>> probe_mesh_features(
+    Peer& peer, std::uint64_t id, std::uint32_t wanted,
+    std::chrono::seconds patience = Peer::REPLY_TIME);  // for each of the two answers
 Reply<> send_mesh_feature_capabilities(Peer& peer, std::uint64_t id, std::uint32_t offered,
                                        std::uint32_t selected);
-Reply<> select_mesh_features(Peer& peer, std::uint64_t id, std::uint32_t mask);
+Reply<> select_mesh_features(Peer& peer, std::uint64_t id, std::uint32_t mask,
+                             std::chrono::seconds patience = Peer::REPLY_TIME);
 Reply<> confirm_mesh_features(Peer& peer, std::uint64_t id, std::uint32_t mask);
 // For a session that takes over what another one has agreed on.
 void adopt_features(Peer& peer, std::optional<std::uint32_t> mask);

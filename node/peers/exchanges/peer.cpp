@@ -78,9 +78,10 @@ Reply<Message> Peer::receive_reply(std::uint64_t id, const Deadline& deadline, s
   return message;
 }
 
-Reply<Message> Peer::ask(std::uint64_t id, ByteView question, std::uint32_t most) {
-  KORVANE_TRY(send(id, question));
-  return receive_reply(id, Deadline(REPLY_TIME), most);
+Reply<Message> Peer::ask(std::uint64_t id, ByteView question, std::uint32_t most,
+                         std::chrono::seconds patience) {
+  KORVANE_TRY(send_before(id, question, Deadline(patience)));
+  return receive_reply(id, Deadline(patience), most);
 }
 
 Reply<Message> Peer::receive_unheld(std::uint64_t id, const Deadline& deadline,

@@ -126,7 +126,8 @@ class Peer {
                                std::uint32_t most = ANY_LENGTH);
   // The same, and while the peer says that the question waits for its turn, goes on waiting.
   Reply<Message> receive_unheld(std::uint64_t id, const Deadline& deadline, std::uint32_t most);
-  Reply<Message> ask(std::uint64_t id, ByteView question, std::uint32_t most);
+  Reply<Message> ask(std::uint64_t id, ByteView question, std::uint32_t most,
+                     std::chrono::seconds patience = REPLY_TIME);
   // A busy reply, which only a peer may send that has agreed on them.
   Reply<Busy> decode_busy(ByteView payload, std::uint8_t kind) const;
 

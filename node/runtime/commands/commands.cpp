@@ -1,12 +1,14 @@
 #include <iostream>
 
 #include "foundation/values/json/json.hpp"
+#include "node/bootstrap/run/run.hpp"
 #include "node/history/replay/session.hpp"
 #include "node/local_services/mailbox/historical_commands.hpp"
 #include "node/local_services/mailbox/operations_commands.hpp"
 #include "node/runtime/commands/command.hpp"
 #include "node/runtime/commands/setup_commands.hpp"
 #include "node/runtime/commands/store_commands.hpp"
+#include "node/runtime/service/environment.hpp"
 #include "node/runtime/service/run.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/service_files/run/stop_request.hpp"
@@ -18,6 +20,17 @@ namespace {
 Result<std::string> printed(Result<JsonValue> result) {
   const auto value = KORVANE_TRY(std::move(result));
   return json_line(value);
+}
+
+// What an earlier call has fetched is used in any case.
+Result<JsonValue> start_from_checkpoint(Arguments given, const ProofSystem& proofs) {
+  allow_many_files();
+  return bootstrap::bootstrap_signed({.directory = given[0],
+                                      .peer_configuration = given[1],
+                                      .policy = given[2],
+                                      .genesis = given[3],
+                                      .build_machine = on_build_machine(),
+                                      .make_verifier = proofs.make_verifier});
 }
 
 Result<std::string> silent(Result<> result) {
@@ -68,6 +81,10 @@ std::vector<Command> commands(const ProofSystem& proofs) {
        [proofs](Arguments given) {
          return silent(run_configured(given[0], given[1], given[2], proofs));
        }},
+      {"bootstrap-signed DIRECTORY PEER_CONFIG POLICY_FILE --expected-genesis ID",
+       [proofs](Arguments given) { return printed(start_from_checkpoint(given, proofs)); }},
+      {"resume-signed DIRECTORY PEER_CONFIG POLICY_FILE --expected-genesis ID",
+       [proofs](Arguments given) { return printed(start_from_checkpoint(given, proofs)); }},
       {"status DIRECTORY",
        [](Arguments given) { return printed(service_files::exported_status(given[0])); }},
       {"historical-verify DISPOSABLE_DIRECTORY",

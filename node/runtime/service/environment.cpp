@@ -22,12 +22,9 @@ std::optional<std::string> setting(const char* name) {
 
 }  // namespace
 
-Result<> refuse_build_machines() {
+bool on_build_machine() {
   const std::string_view ci = variable("CI");
-  if (std::getenv("GITHUB_ACTIONS") != nullptr || ci == "1" || ci == "true") {
-    return fail("native resident execution requires an owner-operated environment");
-  }
-  return {};
+  return std::getenv("GITHUB_ACTIONS") != nullptr || ci == "1" || ci == "true";
 }
 
 Result<> refuse_isolated_production(const std::string& directory) {

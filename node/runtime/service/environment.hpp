@@ -9,7 +9,7 @@
 namespace korvane::runtime {
 
 // A node is for its owner's machine, not for one that builds programs.
-Result<> refuse_build_machines();
+bool on_build_machine();
 
 // Blocks that are made for a rehearsal must never come from this program.
 Result<> refuse_isolated_production(const std::string& directory);

@@ -211,7 +211,9 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
 
 Result<> run_configured(const std::string& directory, const std::string& configuration_path,
                         const std::string& expected_genesis, const ProofSystem& proofs) {
-  KORVANE_TRY(refuse_build_machines());
+  if (on_build_machine()) {
+    return fail("native resident execution requires an owner-operated environment");
+  }
   const StopSignals signals;
   allow_many_files();
 

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "node/bootstrap/download/acquisition.hpp"
+#include "node/bootstrap/download/candidate.hpp"
+
+namespace korvane::bootstrap {
+
+// What has become of an import.
+struct Admission {
+  std::optional<chain_store::Store> store;  // nothing: nobody knows whether it is on disk
+  std::chrono::nanoseconds verification{0}, installation{0}, reopening{0};
+  std::uint64_t verification_bytes = 0;
+  std::uint64_t reread_bytes = 0;
+};
+struct AdmissionFailure {
+  std::string text;
+  bool final = false;  // something may have been installed: no other offer may follow
+};
+
+// Downloads the blocks and the state of the chosen offer, and makes them this node's chain. Objects
+// come in the order of their numbers: the snapshot, receipts up to the checkpoint, bodies behind
+// it.
+class Client {
+ public:
+  static Result<Client> create(const Download& run, std::unique_ptr<Prepared> offer);
+
+  const Manifest& offer() const { return prepared_->quarantine.manifest(); }
+  const ledger::VerifiedHeaders& headers() const { return prepared_->plan.headers(); }
+  Quarantine& quarantine() { return prepared_->quarantine; }
+  bool complete() const { return next_ > offer().head_height; }
+  Result<Progress> progress() const;
+  Result<ObjectCursor> cursor() const;
+
+  // Goes on to the first object that is not complete.
+  Result<> skip_complete();
+  // Before a round: a body may be asked for only some times, and then again after a pause.
+  Result<> prepare_body(const Operation& operation);
+  // As much as one round carries.
+  sync::RoundResult<> pull(sync::BootstrapPull& pull);
+
+  // For several sources at once: at most `most` parts that follow each other. Bodies are no parts.
+  struct Part {
+    ObjectTarget target;
+    std::uint64_t offset = 0;
+    std::optional<Quarantine::Descriptor> whole;
+  };
+  Result<std::vector<Part>> parts(std::uint64_t most) const;
+  peers::BootstrapPart request(const Part& part, const peers::Peer& peer) const;
+  Result<> store(const Part& part, const peers::BootstrapChunk& chunk);
+
+  // Drops what has arrived of the object that was refused last, or else of the current one.
+  Result<> discard_unverified_object();
+
+  std::expected<Admission, AdmissionFailure> admit(const proofs::BlockVerifier& verifier,
+                                                   const Deadline& deadline);
+
+ private:
+  Client(const Download& run, std::unique_ptr<Prepared> offer)
+      : run_(&run), prepared_(std::move(offer)) {}
+
+  ObjectTarget target(std::uint64_t number) const;
+  sync::RoundResult<> pull_parts(sync::BootstrapPull& pull);
+  sync::RoundResult<> pull_bodies(sync::BootstrapPull& pull);
+  sync::RoundResult<> pull_body(sync::BootstrapPull& pull);
+  Result<std::optional<chain_store::Store>> reopen() const;
+  Result<> check_store(const chain_store::Store& store) const;
+
+  // The right to ask for one body.
+  struct BodyRight {
+    peers::body_ownership::Scope scope;
+    peers::body_ownership::Authorization authorization;
+    std::uint64_t height = 0;
+    Instant end;
+    bool used_up = false;
+  };
+  Result<> authorize_body();
+
+  const Download* run_;
+  std::unique_ptr<Prepared> prepared_;
+  std::uint64_t next_ = 0;  // the number of the first object that is not complete
+  std::optional<BodyRight> body_;
+  std::optional<ObjectTarget> refused_;
+};
+
+}  // namespace korvane::bootstrap

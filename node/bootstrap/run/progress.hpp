@@ -1,0 +1,78 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "chain/ledger/snapshots/genesis.hpp"
+#include "foundation/concurrency/limits/cancellation.hpp"
+#include "foundation/concurrency/time/clock.hpp"
+#include "node/bootstrap/offers/manifest.hpp"
+
+namespace korvane::bootstrap {
+
+// How far a start has come. Others read it from "bootstrap-progress.json".
+struct Progress {
+  struct Bundle {
+    Id key;  // of the offer
+    std::uint64_t checkpoint_height = 0;
+    std::uint64_t target_height = 0;
+
+    static Bundle of(const Manifest& offer) {
+      return {offer.binding, offer.checkpoint_height(), offer.head_height};
+    }
+    bool operator==(const Bundle&) const = default;
+  };
+  struct Amount {
+    std::uint64_t received = 0;
+    std::uint64_t total = 0;
+
+    bool operator==(const Amount&) const = default;
+  };
+
+  std::string_view phase;
+  bool active = true;
+  std::optional<Bundle> bundle = {};
+  std::optional<std::uint64_t> height = {};
+  std::optional<Amount> bytes = {};
+  std::optional<std::uint64_t> percent = {};
+
+  bool operator==(const Progress&) const = default;
+
+  // Of phases that go from height to height: all below `next` is there, and `end` is the last one.
+  static Progress headers(const Bundle& bundle, std::uint64_t next, std::uint64_t end);
+  static Progress snapshot(const Bundle& bundle, const Amount& bytes);
+  static Progress receipts(const Bundle& bundle, std::uint64_t next);
+  static Progress tail(const Bundle& bundle, std::uint64_t next);
+};
+
+// Tells the operator, and whoever reads the file, every two seconds and whenever something else
+// than a number changes. Trouble with the file never ends a start. Its last word is that the start
+// has failed, unless somebody has published an end before.
+class Reporter {
+ public:
+  // `clock` outlives it.
+  Reporter(std::string directory, const ledger::Genesis& genesis, Instant started,
+           const Cancellation& stop, const Clock& clock);
+  ~Reporter();
+  Reporter(const Reporter&) = delete;
+  Reporter& operator=(const Reporter&) = delete;
+
+  void publish(const Progress& progress);
+
+ private:
+  bool due(const Progress& progress, Instant now) const;
+  void write_file(const Progress& progress, Instant now) const;
+
+  const std::string directory_;
+  const Id network_id_, genesis_id_;
+  const Instant started_;
+  const Cancellation stop_;
+  const Clock& clock_;
+  std::optional<std::string> run_id_;  // nothing: the system gives no random bytes
+  std::uint64_t sequence_ = 0;
+  Instant published_;
+  std::optional<Progress> last_;
+};
+
+}  // namespace korvane::bootstrap

@@ -1,0 +1,151 @@
+#include "node/bootstrap/run/run.hpp"
+
+#include <gtest/gtest.h>
+
+#include "foundation/system/files/private_file.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/json/json.hpp"
+#include "foundation/values/testing/results.hpp"
+#include "node/bootstrap/testing/source_server.hpp"
+#include "node/chain_store/store/finality.hpp"
+#include "node/service_files/run/publication.hpp"
+
+namespace korvane::bootstrap {
+namespace {
+
+using chain_store::Store;
+using chain_store::StoredChain;
+
+constexpr std::size_t BLOCKS = 60;
+
+// A chain that others have, and a folder for a new node.
+class SignedStart : public testing::Test {
+ protected:
+  SignedStart() : store_(must(chain_.create())) {
+    for (std::size_t i = 0; i < BLOCKS; ++i) must(chain_.grow(store_));
+    prepare(first_folder_);
+  }
+
+  // Starts take place here from now on.
+  void prepare(const system::TemporaryDirectory& folder) {
+    new_folder_ = &folder;
+    EXPECT_TRUE(system::write_once(folder.open(), "genesis.bin", chain_.genesis().encode()));
+    must(identity::NativeIdentity::initialize(folder.path(), chain_.genesis().peer_binding()));
+    write("policy.json", JsonObject{{"version", 1u},
+                                    {"work_floor", "1"},
+                                    {"max_headers", 1000u},
+                                    {"max_payload_bytes", "1000000000"},
+                                    {"max_rounds", 1000u},
+                                    {"max_seconds", 120u}});
+  }
+
+  std::unique_ptr<SourceServer> source(SourceWay way = SourceWay::honest) {
+    return std::make_unique<SourceServer>(chain_.genesis(),
+                                          SourceServer::Setup{.number = ++sources_, .way = way},
+                                          must(OfferedChain::create(chain_, store_, way)));
+  }
+
+  void write(const std::string& name, const JsonValue& content) {
+    ASSERT_TRUE(system::replace_file(new_folder_->open(), name, bytes_of(to_json(content))));
+  }
+
+  Result<JsonValue> start(std::initializer_list<const SourceServer*> sources) {
+    JsonArray peers;
+    const auto& binding = chain_.genesis().peer_binding();
+    for (const SourceServer* source : sources) {
+      const identity::Descriptor& descriptor = source->descriptor();
+      std::ignore = must(identity::PeerPin::from_trusted_descriptor(descriptor, binding))
+                        .persist(new_folder_->path());
+      peers.push_back(JsonObject{{"endpoint", source->address().text()},
+                                 {"dial", true},
+                                 {"fingerprint", to_hex(descriptor.fingerprint())},
+                                 {"descriptor", to_hex(descriptor.encoded())}});
+    }
+    write("peers.json", JsonObject{{"version", 2u},
+                                   {"engineering", true},
+                                   {"role", "miner"},
+                                   {"mining", false},
+                                   {"listen", nullptr},
+                                   {"checkpoint_key", nullptr},
+                                   {"peers", std::move(peers)}});
+    return bootstrap_signed(
+        {.directory = new_folder_->path(),
+         .peer_configuration = new_folder_->path("peers.json"),
+         .policy = new_folder_->path("policy.json"),
+         .genesis = to_hex(chain_.genesis().genesis_id()),
+         .make_verifier = [](const proofs::ProofGenesis& genesis, WorkerPool& pool) {
+           return std::make_shared<const proofs::MarkedVerifier>(genesis, pool);
+         }});
+  }
+
+  void expect_same_chain() {
+    const Store started = must(
+        chain_store::generations::resume_selected(new_folder_->path(), chain_.genesis(), pool_));
+    EXPECT_EQ(started.engine().tip_id(), store_.engine().tip_id());
+    EXPECT_EQ(started.engine().state().chain.head().tip, store_.engine().state().chain.head().tip);
+    EXPECT_TRUE(must(chain_store::finalized_checkpoint(started)));
+  }
+
+  JsonValue progress() {
+    return must(service_files::read_json(new_folder_->open(), "bootstrap-progress.json"));
+  }
+
+  WorkerPool pool_{"test", 4};
+  const system::TemporaryDirectory old_folder_, first_folder_;
+  const system::TemporaryDirectory* new_folder_ = nullptr;
+  StoredChain chain_{old_folder_.path(), pool_, StoredChain::Network::generations};
+  Store store_;
+  std::uint8_t sources_ = 0;
+};
+
+TEST_F(SignedStart, EndsWithTheChainOfItsSource) {
+  const auto server = source();
+  const JsonValue result = must(start({server.get()}));
+  EXPECT_EQ(result.find("height")->u64(), BLOCKS);
+  EXPECT_EQ(result.find("tip")->text(), to_hex(store_.engine().tip_id()));
+  EXPECT_EQ(result.find("checkpoint_height")->u64(), 36u);
+  EXPECT_EQ(result.find("object_source_index")->u64(), 0u);
+  EXPECT_LE(*result.find("rounds")->u64(), BLOCKS / 8 + 8);
+  EXPECT_EQ(server->connections(), 2u);  // one for headers, one for blocks
+  EXPECT_EQ(progress().find("phase")->text(), "catching_up");
+  EXPECT_EQ(progress().find("active")->boolean(), false);
+  expect_same_chain();
+
+  // The chain that is here now is never replaced.
+  EXPECT_EQ(refusal(start({server.get()})),
+            "signed bootstrap never replaces a canonical or unadmitted database");
+}
+
+TEST_F(SignedStart, SucceedsWithOneHonestSourceAmongLiars) {
+  const auto work = source(SourceWay::work), certificate = source(SourceWay::certificate);
+  const auto receipt = source(SourceWay::receipt), honest = source();
+  const JsonValue result =
+      must(start({work.get(), certificate.get(), receipt.get(), honest.get()}));
+  EXPECT_EQ(result.find("object_source_index")->u64(), 3u);
+  EXPECT_EQ(*result.find("unavailable_source_indexes"), JsonValue(JsonArray{0u, 1u}));
+  expect_same_chain();
+}
+
+// The process is killed at one of its changes of the disk, and the operator starts it again.
+TEST_F(SignedStart, GoesOnAfterAKillAtAnyMoment) {
+  const auto server = source();
+  constexpr std::uint64_t STRIDE = 37;
+  const auto run = [&] { return start({server.get()}) ? 0 : 1; };
+  for (std::uint64_t at = 3;; at += STRIDE) {
+    const system::TemporaryDirectory folder;
+    prepare(folder);
+    const auto end = system::run_disturbed(run, system::Disturbance{.at = at});
+    const bool whole =
+        chain_store::generations::resume_selected(folder.path(), chain_.genesis(), pool_)
+            .has_value();
+    if (!whole) {
+      ASSERT_EQ(system::run_disturbed(run).exit_status, 0) << at;
+    }
+    expect_same_chain();
+    if (end.changes <= at) break;
+  }
+}
+
+}  // namespace
+}  // namespace korvane::bootstrap

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "foundation/concurrency/threads/guarded.hpp"
+#include "node/bootstrap/offers/manifest.hpp"
+#include "node/chain_driver/acceptance/owner.hpp"
+#include "node/chain_store/testing/stored_import.hpp"
+
+namespace korvane::bootstrap {
+
+// What a source may do to a node that starts.
+enum class SourceWay : std::uint8_t {
+  honest,
+  silent,       // takes the first question and never answers
+  receipt,      // sends false receipts
+  certificate,  // offers a checkpoint that nobody has signed
+  work,         // offers more blocks than anybody has made
+};
+
+// A chain with a signed checkpoint, as nodes see it that want to start from it. Nothing is limited.
+class OfferedChain final : public chain_driver::Owner {
+ public:
+  // The newest checkpoint that the chain can have. The store outlives this.
+  static Result<std::unique_ptr<OfferedChain>> create(const chain_store::StoredChain& chain,
+                                                      chain_store::Store& store,
+                                                      SourceWay way = SourceWay::honest);
+
+  const Manifest& offer() const { return offer_; }
+  std::size_t served_receipts() const { return served_receipts_; }
+
+  Result<peers::BlockPosition> tip() override;
+  Result<std::optional<ledger::Header>> header(std::uint64_t height) override;
+  Result<std::optional<chain_driver::StoredBody>> body(std::uint64_t height) override;
+  Result<std::optional<peers::body_ownership::Authorization>> authorize_body(
+      const ledger::Header&, const identity::PeerBinding&, Instant) override {
+    return std::nullopt;
+  }
+  Result<> accept_received(const ledger::Header&, peers::FetchedBody,
+                           const std::function<void()>&) override {
+    return fail("nobody has a better chain");
+  }
+  Result<std::optional<Bytes>> bootstrap_manifest(const peers::bootstrap::ManifestRequest& request,
+                                                  const Id& peer) override;
+  Result<std::optional<chain_driver::ServedChunk>> leased_bootstrap_chunk(
+      const chain_driver::BootstrapPart& part, const Id& peer) override;
+  bool serves_bootstrap_ranges() const override { return ranges; }
+
+  bool ranges = false;  // only to peers that have agreed on them
+
+ private:
+  OfferedChain(chain_store::StoredImport import, chain_store::Store& store, SourceWay way)
+      : import_(std::move(import)), store_(store), way_(way) {}
+  Result<> describe(const ledger::Genesis& genesis);
+  Result<> invent(const ledger::Genesis& genesis);
+
+  chain_store::StoredImport import_;
+  chain_store::Store& store_;
+  const SourceWay way_;
+  std::vector<ledger::Header> headers_;
+  Manifest offer_;
+  std::size_t served_receipts_ = 0;
+};
+
+// Serves a peer over this connection until one of them ends it.
+void serve_source(peers::Peer& peer, Guarded<std::unique_ptr<OfferedChain>>& chain, SourceWay way,
+                  const Cancellation& stop);
+
+}  // namespace korvane::bootstrap

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <thread>
+
+#include "foundation/concurrency/time/clock.hpp"
+#include "foundation/system/sockets/listener.hpp"
+#include "node/bootstrap/testing/checkpoint_source.hpp"
+#include "node/mesh/discovery/discovery.hpp"
+
+namespace korvane::bootstrap {
+
+// A node that serves an offered chain, in this process, until it is destroyed.
+class SourceServer {
+ public:
+  struct Setup {
+    std::uint8_t number = 1;  // chooses its keys
+    SourceWay way = SourceWay::honest;
+    service_files::Role role = service_files::Role::bootstrap;
+    system::SocketAddress address{system::IpAddress::v4(127, 0, 0, 1), 0};
+    // Of a node that others find: where it keeps what it knows, and whom it asks.
+    std::string mesh_directory = {};
+    std::vector<service_files::Destination> seeds = {};
+  };
+  SourceServer(const ledger::Genesis& genesis, const Setup& setup,
+               std::unique_ptr<OfferedChain> chain);
+  ~SourceServer();
+
+  // How others know such a node.
+  static identity::ExpectedPeer peer(const ledger::Genesis& genesis, std::uint8_t number);
+
+  system::SocketAddress address() const { return listener_.local_address().value(); }
+  const identity::Descriptor& descriptor() const { return descriptor_; }
+  std::size_t connections() const { return connections_; }
+  std::size_t reached();  // nodes that it has found
+
+ private:
+  void run();
+  void answer(system::Stream socket);
+  void look_around();
+
+  const SourceWay way_;
+  Guarded<std::unique_ptr<OfferedChain>> chain_;
+  const identity::Descriptor descriptor_;
+  const std::unique_ptr<const mesh::Connector> connector_;
+  const system::Listener listener_;
+  const SystemClock clock_;
+  std::unique_ptr<mesh::Discovery> discovery_;  // null: outside the mesh
+  std::atomic<std::size_t> connections_ = 0;
+  const Cancellation stop_;
+  std::vector<std::jthread> threads_;
+};
+
+}  // namespace korvane::bootstrap
