@@ -129,6 +129,10 @@ Result<> MiningNetwork::start_node(std::size_t i) {
     settings.mining = {1, kind_.randomx_mode};
   } else {
     settings.listen = addresses_[i];
+    if (kind_.open) {
+      settings.role = "validator";
+      settings.strangers = true;
+    }
   }
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
     if (j == i || (miner && j >= relays())) continue;

@@ -5,6 +5,7 @@ namespace korvane::application {
 namespace {
 
 using miner::Miner;
+using wallet::record_json;
 using Reply = CommandResult<JsonValue>;
 
 // The page knows these errors by their text alone.

@@ -4,7 +4,6 @@
 
 #include <thread>
 
-#include "desktop/miner_control/control/mining_limits.hpp"
 #include "foundation/system/files/private_file.hpp"
 
 namespace korvane::miner {

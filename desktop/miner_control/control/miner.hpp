@@ -3,13 +3,13 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "desktop/miner_control/control/mining_limits.hpp"
 #include "desktop/miner_control/run/node_run.hpp"
 #include "desktop/wallet/session/session.hpp"
 #include "desktop/wallet/session/update_hold.hpp"
 #include "desktop/wallet/short_addresses/node_lookup.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/concurrency/time/clock.hpp"
-#include "foundation/system/machine/machine.hpp"
 
 namespace korvane::miner {
 
@@ -32,6 +32,9 @@ class Miner {
     // A run has ended by itself. Its identifier is new for each.
     std::function<void(const std::string& run)> stopped;
     std::function<system::PowerSource()> power = [] { return system::power().source; };
+    std::function<std::optional<std::uint64_t>()> memory = [] {  // that mining may take
+      return mining_memory(system::memory());
+    };
   };
   explicit Miner(Services services);
   ~Miner() { stop_for_exit(); }

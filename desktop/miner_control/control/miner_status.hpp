@@ -25,6 +25,8 @@ struct Dataset {
     visit("initialized_items", self.initialized_items, Field::required);
     visit("total_items", self.total_items, Field::required);
   }
+
+  bool operator==(const Dataset&) const = default;
 };
 
 // What the node has agreed on with the home router.
@@ -45,6 +47,8 @@ struct PortMapping {
     visit("protocol", self.protocol, Field::may_miss);
     visit("external_port", self.external_port, Field::may_miss);
   }
+
+  bool operator==(const PortMapping&) const = default;
 };
 
 struct NeighborDiversity {
@@ -56,6 +60,8 @@ struct NeighborDiversity {
     visit("network_groups", self.network_groups, Field::may_miss);
     visit("warning", self.warning, Field::may_miss);
   }
+
+  bool operator==(const NeighborDiversity&) const = default;
 };
 
 struct MeshStatus {
@@ -88,6 +94,8 @@ struct MeshStatus {
     visit("neighbor_diversity", self.neighbor_diversity, Field::required);
     visit("peer_scoring_enabled", self.peer_scoring_enabled, Field::required);
   }
+
+  bool operator==(const MeshStatus&) const = default;
 };
 
 struct SyncProgress {
@@ -102,6 +110,8 @@ struct SyncProgress {
     visit("target_height", self.target_height, Field::required);
     visit("percent", self.percent, Field::required);
   }
+
+  bool operator==(const SyncProgress&) const = default;
 };
 
 // Blocks of the chain that this node has found.
@@ -113,6 +123,8 @@ struct LocalBlocks {
     visit("voyager", self.voyager, Field::required);
     visit("holder", self.holder, Field::required);
   }
+
+  bool operator==(const LocalBlocks&) const = default;
 };
 
 struct Status {

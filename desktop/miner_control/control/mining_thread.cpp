@@ -4,7 +4,6 @@
 #include <cstdlib>
 
 #include "desktop/miner_control/control/miner.hpp"
-#include "desktop/miner_control/control/mining_limits.hpp"
 #include "foundation/system/machine/entropy.hpp"
 
 namespace korvane::miner {
@@ -104,7 +103,7 @@ Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
   const auto recipient = KORVANE_TRY(services_.recipient(plan.binding));
   const bool light_supported = KORVANE_TRY(services_.node.supports_light());
   if (!light_supported) return unavailable();
-  const auto memory = mining_memory(system::memory());
+  const auto memory = services_.memory();
   const Mode mode = KORVANE_TRY(choose_mode(wanted_mode, memory));
   if (mode == Mode::light && !wanted_threads && *memory < AMPLE_LIGHT_MEMORY) {
     threads = std::min(threads, FEW_THREADS);
@@ -133,7 +132,7 @@ Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
                         begun();
                       }}));
     return NodeRun::start(services_.node, std::move(prepared), plan.launch,
-                          {reward, recipient, mode, go_on});
+                          {reward, recipient, mode, services_.memory, go_on});
   }();
   if (!node) {
     if (!go_on()) return {};  // that is why
@@ -156,12 +155,12 @@ Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
 
 Result<> Miner::watch(NodeRun& node) {
   std::optional<Instant> closed_at;
-  bool stopping = false;
+  bool stopping = false, killed = false;
   for (;;) {
     const auto ended = node.exit_status();
     if (!ended) return unavailable();
     if (*ended) {
-      const bool by_request = stopping && (*ended)->signal == SIGTERM;
+      const bool by_request = stopping && ((*ended)->signal == SIGTERM || killed);
       if (!(*ended)->success() && !by_request) return unavailable();
       if (stopping) return {};
       const auto last = node.mark().frame();
@@ -187,7 +186,10 @@ Result<> Miner::watch(NodeRun& node) {
     Lock held(mutex_);
     const Instant now = services_.clock.monotonic();
     if (state_.closed && !closed_at) closed_at = now;
-    if (closed_at && elapsed(*closed_at, now) > EXIT_PATIENCE) node.kill();
+    if (closed_at && elapsed(*closed_at, now) > EXIT_PATIENCE) {
+      node.kill();
+      killed = true;
+    }
     changed_.wait_for(held, stopping ? LOOK_AT_END : LOOK,
                       [&] { return !stopping && state_.woken; });
     state_.woken = false;

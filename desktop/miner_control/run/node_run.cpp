@@ -40,7 +40,7 @@ Result<NodeRun> NodeRun::start(const NodeProgram& node, PreparedNode prepared,
   if (const auto last = Frame::read(directory)) mark.previous_run = last->run_id;
 
   // The preparation may have taken long.
-  KORVANE_TRY(choose_mode(order.mode, mining_memory(system::memory())));
+  KORVANE_TRY(choose_mode(order.mode, order.memory()));
   auto process = KORVANE_TRY(
       node.start({"run", directory, configuration.path(), "--expected-genesis", prepared.genesis},
                  {"PELMIRA_PROVING_THREADS=4", "PELMIRA_COMPOSITION_HIDING_WORKERS=2",

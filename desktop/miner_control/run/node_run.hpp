@@ -28,6 +28,7 @@ class NodeRun {
     RewardMode reward = RewardMode::voyager;
     addresses::AddressBytes recipient;
     Mode mode = Mode::fast;
+    std::function<std::optional<std::uint64_t>()> memory;  // that mining may take
     GoOn go_on;
   };
   static Result<NodeRun> start(const NodeProgram& node, PreparedNode prepared,

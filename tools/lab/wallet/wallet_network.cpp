@@ -67,6 +67,7 @@ std::unique_ptr<WalletNetwork> WalletNetwork::create(const Call& call) {
 void WalletNetwork::adapt(MiningNetwork::Kind& kind) {
   if (kind.randomx_mode.empty()) kind.randomx_mode = "light";
   kind.relays = SERVICES;
+  kind.open = true;  // the application's own miner comes
 }
 
 std::vector<std::string> WalletNetwork::environment(const NodeProcess&) const {
