@@ -176,6 +176,7 @@ TEST_P(HostUnderAttack, WalletsAreServedAgainAMinuteAfterAFailure) {
   EXPECT_EQ(zero.host->wallet_export().status().stage, "invalidated");
   EXPECT_EQ(stage(), "retained_authentication");
   zero.settled_tick();
+  clock->advance(60s);  // heads are not published more often
   EXPECT_EQ(stage(), "current");
 }
 
