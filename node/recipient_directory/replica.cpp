@@ -261,11 +261,6 @@ Taken<std::optional<Bytes>> Replica::evidence(const Id& id) {
   return read(copy->journal.evidence(id));
 }
 
-bool Replica::published() {
-  const auto copy = lock();
-  return copy && (*copy)->published;
-}
-
 std::variant<Replica::Found, Replica::Missing> Replica::lookup(const Id& fingerprint) {
   const auto copy = copy_.try_lock(POISONED);
   if (!copy || !*copy || (**copy)->failed) return Missing::unavailable;

@@ -55,7 +55,6 @@ class Replica {
   Taken<std::optional<Bytes>> page(const Position& head, const Position& start,
                                    std::size_t most_records);
   Taken<std::optional<Bytes>> evidence(const Id& id);
-  bool published();
 
   struct Found {
     Bytes record;

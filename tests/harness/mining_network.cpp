@@ -83,7 +83,13 @@ Result<MiningNetwork> MiningNetwork::open(const std::string& path, const Kind& k
   for (const NodeProcess& node : nodes) {
     for (const NodeProcess& peer : nodes) KORVANE_TRY(pin_node(node, peer));
   }
-  return MiningNetwork(std::move(nodes), kind);
+  MiningNetwork network(std::move(nodes), kind);
+  const auto decoded = KORVANE_TRY(ledger::Genesis::decode(genesis));
+  for (std::size_t slot = 0; slot < std::min(kind.signers, kind.relays); ++slot) {
+    auto key = KORVANE_TRY(appoint_signer(network.nodes_[slot], decoded, slot));
+    network.signer_keys_.push_back(std::move(key));
+  }
+  return network;
 }
 
 bool MiningNetwork::has_found(std::size_t i, const std::string& block_id) const {
@@ -129,6 +135,14 @@ Result<> MiningNetwork::start_node(std::size_t i) {
     settings.mining = {1, kind_.randomx_mode};
   } else {
     settings.listen = addresses_[i];
+    if (kind_.open) {
+      settings.role = "validator";
+      settings.strangers = true;
+    }
+  }
+  if (i < signer_keys_.size()) {
+    settings.role = "validator";
+    settings.checkpoint_key = signer_keys_[i];
   }
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
     if (j == i || (miner && j >= relays())) continue;

@@ -105,17 +105,24 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
   return NodeNetwork(std::move(nodes), std::move(miners), std::move(stranger));
 }
 
+Result<std::string> appoint_signer(const NodeProcess& node, const ledger::Genesis& genesis,
+                                   std::size_t slot) {
+  constexpr std::size_t FIRST_SIGNER = 2;  // among the governors
+  // Keys do not lie in a node's own folder.
+  const std::string folder = node.directory() + "-signer";
+  std::string key = folder + "/key";
+  if (std::filesystem::exists(key)) return key;
+  KORVANE_TRY(or_text(system::PrivateDirectory::create(folder), "no folder for a signer's key"));
+  publication::write_signer_file(key, genesis, static_cast<std::uint8_t>(slot),
+                                 FIRST_SIGNER + slot);
+  KORVANE_TRY(node.make_vote_history(key));
+  return key;
+}
+
 Result<> NodeNetwork::appoint_signers(std::size_t count) {
   for (std::size_t slot = 0; slot < count; ++slot) {
-    constexpr std::size_t FIRST_SIGNER = 2;  // among the governors
-    // Keys do not lie in a node's own folder.
-    const std::string folder = nodes_[slot].directory() + "-signer";
-    signer_keys_.push_back(folder + "/key");
-    if (std::filesystem::exists(signer_keys_.back())) continue;
-    KORVANE_TRY(or_text(system::PrivateDirectory::create(folder), "no folder for a signer's key"));
-    publication::write_signer_file(signer_keys_.back(), miner().genesis(),
-                                   static_cast<std::uint8_t>(slot), FIRST_SIGNER + slot);
-    KORVANE_TRY(nodes_[slot].make_vote_history(signer_keys_.back()));
+    auto key = KORVANE_TRY(appoint_signer(nodes_[slot], miner().genesis(), slot));
+    signer_keys_.push_back(std::move(key));
   }
   return {};
 }

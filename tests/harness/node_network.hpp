@@ -71,6 +71,10 @@ class NodeNetwork {
 // running is stopped.
 Result<NodeProcess> open_node(const system::PrivateDirectory& network, const std::string& path,
                               const std::string& name, ByteView genesis, Proofs proofs);
+// Lets a node sign checkpoints, as the signer with this number, and gives the path of its key. In a
+// new network, or as the last time.
+Result<std::string> appoint_signer(const NodeProcess& node, const ledger::Genesis& genesis,
+                                   std::size_t slot);
 // Lets the first trust the second.
 Result<> pin_node(const NodeProcess& node, const NodeProcess& peer);
 

@@ -295,7 +295,7 @@ Result<> devnet(const Call& call) {
                           call.number("--late", 0), call.number("--kill", 0),
                           call.text("--attack", "")});
   }
-  if (call.has("--signers")) {
+  if (call.has("--signers") && !call.has("--wallet")) {
     return run_signers(call, network_directory(call, proofs) + "-signed", proofs);
   }
   for (const char* option :
@@ -320,8 +320,10 @@ Result<> devnet(const Call& call) {
     const auto wallets = WalletNetwork::create(call);
     if (wallets) {
       WalletNetwork::adapt(run.kind);
-      run.directory = directory + "-mined" + run.kind.randomx_mode;
+      run.directory = directory + "-wallet";
       run.companions.push_back(wallets.get());
+      run.kind.signers = call.number("--signers", 0);
+      if (run.kind.signers > 0) run.directory += "-signed";
     }
     run.kind.reward = reward_of(call);
     if (call.has("--blocks")) run.blocks = call.number("--blocks", 0);
@@ -364,6 +366,8 @@ const Subcommand DEVNET{
       "with RandomX and three wallet services, for the application whose data lie there"},
      {"--reward", "FILE",
       "the nodes mine for the wallet with these 24 words; without a file for a new one"},
+     {"--signed-start", "",
+      "with --wallet and --signers: the application's miner begins at a signed checkpoint"},
      {"--bad", "1=KIND,...", "these wallet services are " + fault_names()},
      {"--records", "COUNT",
       "in place of all this, a new network passes on so many short addresses; takes --kill, --late "

@@ -16,7 +16,7 @@ constexpr std::chrono::milliseconds SLICE{50};
 
 std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
 
-// At most an hour, so that it fits: the service has compared it with its limits.
+// The service has compared it with its limits, so it fits.
 std::chrono::nanoseconds length(const Duration& duration) {
   return std::chrono::seconds(duration.seconds) + std::chrono::nanoseconds(duration.nanoseconds);
 }

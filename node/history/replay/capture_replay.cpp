@@ -1,7 +1,7 @@
 #include "node/history/replay/capture_replay.hpp"
 
+#include "chain/ledger/headers/run_verification.hpp"
 #include "chain/ledger/snapshots/admission_plan.hpp"
-#include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "node/history/capture/control.hpp"
 
@@ -9,6 +9,7 @@ namespace korvane::history {
 
 using ledger::AdmissionPlan;
 using ledger::Header;
+using ledger::RunVerification;
 using ledger::VerifiedHeaders;
 
 namespace {
@@ -136,8 +137,7 @@ HistoryResult<Header> CaptureReplay::read_header(std::uint64_t height) {
   return header;
 }
 
-HistoryResult<CaptureReplay::Headers> CaptureReplay::verify_headers(const ledger::Genesis& genesis,
-                                                                    const Headers& proved) {
+HistoryResult<CaptureReplay::Headers> CaptureReplay::verify_headers(const VerifiedHeaders& proved) {
   const Target& target = request().target;
   std::vector<Header> further;
   std::uint64_t frames = 0;
@@ -148,9 +148,12 @@ HistoryResult<CaptureReplay::Headers> CaptureReplay::verify_headers(const ledger
     if (frames > request().limits.frame_bytes) return refuse(Error::capacity_exceeded);
   }
   const auto may_go_on = [this] { return deadline_.check().has_value(); };
-  auto verified = proved ? VerifiedHeaders::verify_extension_bounded(*proved, further, may_go_on)
-                         : VerifiedHeaders::verify_bounded(ledger::header_rules(genesis),
-                                                           std::move(further), may_go_on);
+  const auto verify = [&]() -> ledger::SelectionResult<VerifiedHeaders> {
+    auto run = KORVANE_TRY(RunVerification::begin(proved, further, may_go_on));
+    KORVANE_TRY(run.check(proved.size(), run.size(), verification_.pool, may_go_on));
+    return std::move(run).finish();
+  };
+  auto verified = verify();
   KORVANE_TRY(in_time());
   if (!verified) return refuse(Error::capture_failed);
   headers_ = std::make_shared<const VerifiedHeaders>(*std::move(verified));

@@ -43,9 +43,9 @@ class CaptureReplay {
 
   // Reads all but the blocks.
   HistoryResult<ledger::Genesis> read_genesis();
-  // Checks all headers, and that they lead to the target and over the anchor. `proved` are those of
-  // the prefix; null without one.
-  HistoryResult<Headers> verify_headers(const ledger::Genesis& genesis, const Headers& proved);
+  // Checks the headers behind those of the prefix, and that all lead to the target and over the
+  // anchor.
+  HistoryResult<Headers> verify_headers(const ledger::VerifiedHeaders& proved);
   // Executes the blocks: `append` must move the engine on by one. Adds the marks that somebody may
   // need.
   using Append = std::function<Result<>(const ledger::Header& header, const ledger::Body& body,

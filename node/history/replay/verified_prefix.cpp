@@ -1,5 +1,6 @@
 #include "node/history/replay/verified_prefix.hpp"
 
+#include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/values/bytes/writer.hpp"
 #include "node/chain_store/retention/archive_work.hpp"
@@ -43,7 +44,8 @@ HistoryResult<VerifiedPrefix> VerifiedPrefix::replay(FileArchive& archive,
   CaptureReplay replay(archive, verification);
   const ledger::Genesis genesis = KORVANE_TRY(replay.read_genesis());
   VerifiedPrefix prefix;
-  prefix.headers_ = KORVANE_TRY(replay.verify_headers(genesis, nullptr));
+  prefix.headers_ = KORVANE_TRY(replay.verify_headers(
+      ledger::VerifiedHeaders::from_authenticated(ledger::header_rules(genesis), {}, {})));
   prefix.genesis_ = genesis.encode();
 
   auto chain = KORVANE_TRY(or_error(chain_store::Store::create(store, genesis, verification.pool),
@@ -83,7 +85,7 @@ HistoryResult<VerifiedPrefix> VerifiedPrefix::extend(FileArchive& archive,
   CaptureReplay replay(archive, verification);
   const ledger::Genesis genesis = KORVANE_TRY(replay.read_genesis());
   VerifiedPrefix further;
-  further.headers_ = KORVANE_TRY(replay.verify_headers(genesis, headers_));
+  further.headers_ = KORVANE_TRY(replay.verify_headers(*headers_));
   further.genesis_ = genesis_;
   further.marks_ = marks_;
   further.pins_ = pins_;

@@ -55,6 +55,8 @@ class Worker {
   }
 
   Result<std::optional<Bytes>> take() {
+    const bool waits = KORVANE_TRY(files_.present(REQUEST, MOST_REQUEST));
+    if (!waits) return std::nullopt;
     const auto lock = KORVANE_TRY(files_.try_lock());
     if (!lock) return std::nullopt;
     auto request = KORVANE_TRY(files_.read(REQUEST, MOST_REQUEST));

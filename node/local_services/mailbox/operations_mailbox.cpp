@@ -66,35 +66,38 @@ void Mailbox::Submission::finish(std::string_view outcome, const std::optional<I
   mailbox_.unwritten_ = {std::move(outcome_), std::chrono::steady_clock::now()};
 }
 
-Result<std::unique_ptr<Mailbox>> Mailbox::open(const std::string& node_directory, Run run) {
+Result<std::unique_ptr<Mailbox>> Mailbox::open(const std::string& node_directory, Run run,
+                                               const Budget& budget) {
   KORVANE_TRY(identity(run.run_id));
   auto files = KORVANE_TRY(MailboxFiles::open(node_directory));
   const bool refresh = KORVANE_TRY(files.present(TEMPLATE_REFRESH, 0));
   KORVANE_TRY(end_earlier_run(files));
-  return std::unique_ptr<Mailbox>(new Mailbox(std::move(files), std::move(run), refresh));
+  return std::unique_ptr<Mailbox>(new Mailbox(std::move(files), std::move(run), budget, refresh));
 }
 
+// A new template for a request that cannot be taken would be made in vain, again and again.
 bool Mailbox::requested() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (unusable_) return false;
+  }
   const auto present = files_.present(REQUEST, MOST_REQUEST);
-  note(present.has_value());
-  if (!present || !*present) return false;
-  // A new template for a request that cannot be taken would be made in vain, again and again.
+  if (!present || !*present || budget_.available().value_or(0) < REQUEST_BYTES) return false;
   const auto lock = files_.try_lock();
   return lock && *lock;
 }
 
-std::unique_ptr<Mailbox::Submission> Mailbox::take(const BlockPosition& parent,
-                                                   const Budget& budget) {
-  auto taken = take_request(parent, budget);
-  note(taken.has_value());
+std::unique_ptr<Mailbox::Submission> Mailbox::take(const BlockPosition& parent) {
+  auto taken = take_request(parent);
+  const std::lock_guard lock(mutex_);
+  unusable_ = !taken;
   return taken ? *std::move(taken) : nullptr;
 }
 
-Result<std::unique_ptr<Mailbox::Submission>> Mailbox::take_request(const BlockPosition& parent,
-                                                                   const Budget& budget) {
+Result<std::unique_ptr<Mailbox::Submission>> Mailbox::take_request(const BlockPosition& parent) {
   const bool present = KORVANE_TRY(files_.present(REQUEST, MOST_REQUEST));
   if (!present) return nullptr;
-  auto memory = budget.reserve(REQUEST_BYTES);
+  auto memory = budget_.reserve(REQUEST_BYTES);
   if (!memory) return nullptr;
 
   const auto lock = KORVANE_TRY(files_.lock());
@@ -156,11 +159,10 @@ Result<> Mailbox::write_locked(const system::LockFile&) {
 void Mailbox::write_outcome() {
   {
     const std::lock_guard lock(mutex_);
-    if (!unwritten_ && !unusable_) return;
+    if (!unwritten_) return;
   }
   const auto lock = files_.try_lock();
-  if (lock && !*lock) return;
-  note(lock && write_locked(**lock) && files_.present(REQUEST, MOST_REQUEST));
+  if (lock && *lock) std::ignore = write_locked(**lock);
 }
 
 void Mailbox::finish() {
@@ -170,11 +172,6 @@ void Mailbox::finish() {
   }
   const auto lock = files_.lock();
   if (lock) std::ignore = write_locked(*lock);
-}
-
-void Mailbox::note(bool usable) {
-  const std::lock_guard lock(mutex_);
-  unusable_ = !usable;
 }
 
 std::optional<std::string_view> Mailbox::error() {

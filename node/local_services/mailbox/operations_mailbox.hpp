@@ -47,14 +47,15 @@ class Mailbox {
   };
 
   // What an earlier run has left undone becomes "interrupted".
-  static Result<std::unique_ptr<Mailbox>> open(const std::string& node_directory, Run run);
+  static Result<std::unique_ptr<Mailbox>> open(const std::string& node_directory, Run run,
+                                               const Budget& budget);
 
   // Whether a request is worth a new template, as the operator has chosen before this run.
   bool template_refresh() const { return template_refresh_; }
   // Whether there is a request that could be taken at once.
   bool requested();
   // For the block behind `parent`. Null: there is none, or too little memory for it now.
-  std::unique_ptr<Submission> take(const peers::BlockPosition& parent, const Budget& budget);
+  std::unique_ptr<Submission> take(const peers::BlockPosition& parent);
 
   // Writes what became of a request. Call it often: somebody else may have the mailbox now.
   void write_outcome();
@@ -64,18 +65,20 @@ class Mailbox {
   std::optional<std::string_view> error();
 
  private:
-  Mailbox(MailboxFiles files, Run run, bool template_refresh)
-      : files_(std::move(files)), run_(std::move(run)), template_refresh_(template_refresh) {}
+  Mailbox(MailboxFiles files, Run run, const Budget& budget, bool template_refresh)
+      : files_(std::move(files)),
+        run_(std::move(run)),
+        budget_(budget),
+        template_refresh_(template_refresh) {}
 
-  Result<std::unique_ptr<Submission>> take_request(const peers::BlockPosition& parent,
-                                                   const Budget& budget);
+  Result<std::unique_ptr<Submission>> take_request(const peers::BlockPosition& parent);
   Result<Bundle> read_request(ByteView bytes, const peers::BlockPosition& parent) const;
   Result<> write_locked(const system::LockFile& lock);
   Result<> write(const Outcome& outcome) const;
-  void note(bool usable);
 
   const MailboxFiles files_;
   const Run run_;
+  const Budget budget_;
   const bool template_refresh_;
 
   std::mutex mutex_;  // of what follows; nobody touches a file under it
@@ -84,7 +87,7 @@ class Mailbox {
     Instant since;
   };
   std::optional<Unwritten> unwritten_;
-  bool unusable_ = false;      // the last look into the mailbox failed
+  bool unusable_ = false;      // the last request could not be taken
   bool contradicted_ = false;  // the chain differs from what was told of a block
 };
 

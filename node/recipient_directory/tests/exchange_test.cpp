@@ -179,7 +179,7 @@ TEST(Exchange, BlamesWhoeverSendsWhatNobodyHas) {
       }
     });
     EXPECT_EQ(node.exchange.fetch(here, node.end), !blamed) << what;
-    EXPECT_FALSE(node.copy.replica->published());
+    EXPECT_FALSE(node.copy.replica->newest_head({}).value().has_value());
   }
 }
 

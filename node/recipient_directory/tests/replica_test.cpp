@@ -32,7 +32,7 @@ TEST(Replica, AnswersOnceItsRecordsReachAnyHead) {
   ASSERT_TRUE(copy.replica->apply_page(far, {}, service().page_of(128, 0), {}));
   EXPECT_EQ(missing(copy.lookup(service(), 0)), Missing::unavailable);
   copy.reopen();
-  EXPECT_FALSE(copy.replica->published());
+  EXPECT_FALSE(copy.replica->newest_head({}).value().has_value());
 
   // The records are there already when their head comes.
   ASSERT_TRUE(copy.replica->accept_head(service().page_of(128, 128)));

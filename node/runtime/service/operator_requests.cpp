@@ -34,7 +34,7 @@ struct Taken final : mining::Operations::Submission {
 
 std::unique_ptr<mining::Operations::Submission> OperatorRequests::take(
     const peers::BlockPosition& parent) {
-  auto submission = mailbox_.take(parent, node_.budget);
+  auto submission = mailbox_.take(parent);
   if (!submission) return nullptr;
   return std::make_unique<Taken>(node_, std::move(submission));
 }

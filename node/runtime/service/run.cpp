@@ -287,7 +287,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 sync::NetworkStatus(network_settings),
                 std::move(upkeep)};
   auto operations = local_services::operations::Mailbox::open(
-      home, {node.run.run_id, genesis.rules().network_id, genesis.genesis_id()});
+      home, {node.run.run_id, genesis.rules().network_id, genesis.genesis_id()}, node.budget);
   if (operations) node.operations = *std::move(operations);
   if (mining) {
     node.production.lock_always()->local_blocks =

@@ -110,30 +110,34 @@ TEST(SealedRecords, AreTheOldOnesOrTheNewOnesAfterAnyKill) {
   auto& written = *static_cast<Count*>(shared);
   std::minstd_rand random(45);
 
+  // One after the other, round and round. The head stays: views rest on it.
   auto kinds = all_kinds(wallet);
-  std::rotate(kinds.begin(), kinds.begin() + 1, kinds.end());  // the head last: views rest on it
-  for (const auto& kind : kinds) {
-    written = 1;
-    must(kind.write(records, 1));
-    for (int i = 0; i < KILLS; ++i) {
-      const std::uint64_t before = written;
-      const pid_t child = fork();
-      ASSERT_GE(child, 0);
-      if (child == 0) {
-        const auto own = wallet.records();
-        while (kind.write(own, written + 1)) ++written;
-        _exit(1);
-      }
-      // At a random moment of the second or third writing.
-      while (written == before && waitpid(child, nullptr, WNOHANG) == 0) usleep(50);
-      usleep(static_cast<useconds_t>(random() % 1500));
-      kill(child, SIGKILL);
-      int status = 0;
-      ASSERT_EQ(waitpid(child, &status, 0), child);
-      const auto found = kind.read(records);
-      ASSERT_EQ(refusal(found), "") << kind.name;
-      ASSERT_TRUE(*found == written || *found == written + 1) << kind.name;
-      written = *found;
+  kinds.erase(kinds.begin());
+  for (const auto& kind : kinds) must(kind.write(records, 0));
+  const auto round_of = [&](std::size_t kind) {
+    return (written + kinds.size() - 1 - kind) / kinds.size();
+  };
+  for (int i = 0; i < KILLS; ++i) {
+    const std::uint64_t before = written;
+    const pid_t child = fork();
+    ASSERT_GE(child, 0);
+    if (child == 0) {
+      const auto own = wallet.records();
+      while (kinds[written % kinds.size()].write(own, written / kinds.size() + 1)) ++written;
+      _exit(1);
+    }
+    // At a random moment of the next few writings.
+    while (written == before && waitpid(child, nullptr, WNOHANG) == 0) usleep(50);
+    usleep(static_cast<useconds_t>(random() % 6000));
+    kill(child, SIGKILL);
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    for (std::size_t kind = 0; kind < kinds.size(); ++kind) {
+      const auto found = kinds[kind].read(records);
+      ASSERT_EQ(refusal(found), "") << kinds[kind].name;
+      const bool was_written = written % kinds.size() == kind;
+      ASSERT_TRUE(*found == round_of(kind) || (was_written && *found == round_of(kind) + 1))
+          << kinds[kind].name << " " << *found << " " << written;
     }
   }
   munmap(shared, sizeof(Count));

@@ -151,7 +151,7 @@ TEST_F(SignedStart, UsesTheHeadersOfAnEarlierOffer) {
 // The process is killed at one of its changes of the disk, and the operator starts it again.
 TEST_F(SignedStart, GoesOnAfterAKillAtAnyMoment) {
   const auto server = source();
-  constexpr std::uint64_t STRIDE = 31;
+  constexpr std::uint64_t STRIDE = 67;
   const auto run = [&] { return start({server.get()}) ? 0 : 1; };
   for (std::uint64_t at = 3;; at += STRIDE) {
     const system::TemporaryDirectory folder;

@@ -109,6 +109,7 @@ TEST_F(HistoricalMailboxTest, AnswersOneRequestAfterTheOther) {
     }
   };
   EXPECT_EQ(answer_to("{}"), R"({"error":"CONTEXT_MISMATCH","sequence":0,"version":1})");
+  EXPECT_TRUE(exchange(14, Header{2, target.tip}));  // nobody else has to suffer for it
   EXPECT_EQ(answer_to(Envelope{13, Close{id}}.encode()),
             R"({"error":"CONTEXT_MISMATCH","sequence":13,"version":1})");
 }

@@ -127,7 +127,8 @@ class OperationsTest : public testing::Test {
     return std::string(*must(operations::result(folder_.path(), run_)).find("outcome")->text());
   }
   std::unique_ptr<Mailbox> open_mailbox() {
-    return must(Mailbox::open(folder_.path(), {run_, network_id(), network_.genesis.genesis_id()}));
+    return must(Mailbox::open(folder_.path(), {run_, network_id(), network_.genesis.genesis_id()},
+                              budget_));
   }
 
   const system::TemporaryDirectory folder_;
@@ -144,9 +145,13 @@ TEST_F(OperationsTest, ABlockCarriesWhatTheOperatorHandsIn) {
   EXPECT_EQ(queued.find("outcome")->text(), "queued");
   EXPECT_EQ(refusal(submit()), "operations single request slot occupied");
 
-  EXPECT_EQ(mailbox->take(parent_, Budget(1000)), nullptr);  // waits until there is memory
-  EXPECT_EQ(mailbox->error(), std::nullopt);
-  const auto submission = mailbox->take(parent_, budget_);
+  {
+    const auto others = budget_.reserve(budget_.maximum() - 1000);
+    EXPECT_FALSE(mailbox->requested());
+    EXPECT_EQ(mailbox->take(parent_), nullptr);  // waits until there is memory
+    EXPECT_EQ(mailbox->error(), std::nullopt);
+  }
+  const auto submission = mailbox->take(parent_);
   ASSERT_NE(submission, nullptr);
   EXPECT_EQ(submission->bundle().operations->governance_actions.size(), 1U);
   EXPECT_EQ(outcome(), "preparing");
@@ -178,16 +183,16 @@ TEST_F(OperationsTest, ABlockCarriesWhatTheOperatorHandsIn) {
 TEST_F(OperationsTest, ARequestEndsWithItsBlockAndItsRun) {
   auto mailbox = open_mailbox();
   must(submit());
-  EXPECT_EQ(mailbox->take({9, parent_.block_id}, budget_), nullptr);
+  EXPECT_EQ(mailbox->take({9, parent_.block_id}), nullptr);
   EXPECT_EQ(outcome(), "request_rejected");
 
   must(submit());
-  mailbox->take(parent_, budget_).reset();
+  mailbox->take(parent_).reset();
   mailbox->finish();
   EXPECT_EQ(outcome(), "production_interrupted");
 
   must(submit());
-  const auto submission = mailbox->take(parent_, budget_);
+  const auto submission = mailbox->take(parent_);
   submission->committed({{}, network_id(), 9, {}, {}}, fail("another block"));
   mailbox->write_outcome();
   EXPECT_EQ(outcome(), "preparing");
@@ -216,8 +221,20 @@ TEST_F(OperationsTest, ANodeBeginsANewTemplateOnlyIfItWasToldSoBefore) {
 
   must(submit());
   EXPECT_TRUE(mailbox->requested());
-  const auto lock = must(must(MailboxFiles::open(folder_.path())).lock());
-  EXPECT_FALSE(mailbox->requested());  // it could not be taken
+  {
+    const auto lock = must(must(MailboxFiles::open(folder_.path())).lock());
+    EXPECT_FALSE(mailbox->requested());  // it could not be taken
+  }
+
+  // A result that cannot be replaced keeps nobody from mining, and is told.
+  const std::string result = folder_.path("zer2-operations/result.json");
+  ASSERT_EQ(chmod(result.c_str(), 0644), 0);
+  EXPECT_EQ(mailbox->take(parent_), nullptr);
+  EXPECT_EQ(mailbox->error(), "local_operations_unavailable");
+  EXPECT_FALSE(mailbox->requested());
+  ASSERT_EQ(chmod(result.c_str(), 0600), 0);
+  EXPECT_NE(mailbox->take(parent_), nullptr);
+  EXPECT_EQ(mailbox->error(), std::nullopt);
 }
 
 TEST_F(OperationsTest, OnlyANodeThatMinesTheNextBlockIsAsked) {
