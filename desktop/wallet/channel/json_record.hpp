@@ -149,10 +149,10 @@ Result<> read(std::string_view key, const JsonValue& value, T& out) {
     if (!text) return wrong();
     out = *text;
   } else {
-    static_assert(std::same_as<T, std::uint64_t>);
-    const auto number = value.u64();
+    static_assert(std::unsigned_integral<T>);
+    const auto number = value.u64(std::numeric_limits<T>::max());
     if (!number) return wrong();
-    out = *number;
+    out = static_cast<T>(*number);
   }
   return {};
 }
