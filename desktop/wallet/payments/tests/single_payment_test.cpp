@@ -110,6 +110,7 @@ TEST(SinglePayment, ManyArriveOneAfterTheOther) {
     ASSERT_TRUE(paid && *paid) << i << " " << paid.error();
     if (i % 4 == 3) wallet.add_block();
   }
+  wallet.add_block();
   EXPECT_EQ(wallet.received(), amounts);
   EXPECT_EQ(wallet.refresh().payments.size(), 50u);
 }
