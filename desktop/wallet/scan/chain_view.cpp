@@ -173,7 +173,10 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
     if (tools.cancellation.cancelled()) return std::unexpected(origin_unavailable());
     if (!followed) {
       unavailable = unavailable || followed.error().unavailable;
-      if (!followed.error().unavailable) failed.push_back(origin);
+      if (!followed.error().unavailable) {
+        failed.push_back(origin);
+        tools.records.folder().log(origin + ": " + followed.error().text);
+      }
       continue;
     }
     if (certificates.judge(scan.point().state).standing == Standing::fits) {

@@ -111,7 +111,9 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
   }
   std::vector<Answer> answers;
   for (auto& answer : asked) answers.push_back(answer.take());
-  std::erase_if(answers, [](const Answer& answer) { return !answer.head; });
+  std::erase_if(answers, [this](const Answer& answer) {
+    return !answer.head || !validate_head(release_.scope, *answer.head, clock_.unix_seconds());
+  });
   std::ranges::stable_sort(answers, std::greater(),
                            [](const Answer& answer) { return answer.head->height; });
 

@@ -166,7 +166,7 @@ TEST_F(Scan, AnOrphanedBlockCostsFewBlocks) {
   const auto received = services.receipts_served();
   for (int round = 0; round < 5; ++round) {
     network.orphan(1);
-    network.add_blocks(2 + static_cast<std::size_t>(round) * 7);
+    network.add_blocks(1 + static_cast<std::size_t>(round) * 7);
     services.serve(chain());
     const auto before = services.receipts_served();
     EXPECT_EQ(must(scan()).head().height, network.height());
