@@ -191,7 +191,7 @@ TEST_F(WorkerTest, PaysWhatItsUserHasReadAndConfirmed) {
 TEST_F(WorkerTest, SaysThatAConfirmedPaymentMayGoOut) {
   worker();
   ASSERT_EQ(run("restore"), "open");
-  const auto material = worker_->session().material();
+  const auto material = worker_->session().material(*worker_->session().ticket());
   const auto pay = [&] {
     worker("pays and dies");
     const auto ticket = worker_->session().ticket();
@@ -256,7 +256,7 @@ TEST_F(WorkerTest, NamesTheRecipientOfRewardsOnlyWhileTheWalletIsOpen) {
 TEST_F(WorkerTest, StaysWholeWhenEverythingHappensAtOnce) {
   worker();
   ASSERT_EQ(run("restore"), "open");
-  const auto material = worker_->session().material();
+  const auto material = worker_->session().material(*worker_->session().ticket());
   ASSERT_TRUE(worker_->start_idle_timer());
   ASSERT_TRUE(worker_->start_sync());
   const auto end = std::chrono::steady_clock::now() + 2s;
