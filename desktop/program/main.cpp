@@ -8,9 +8,11 @@
 #include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
 #include "desktop/application/start/data_directory.hpp"
+#include "desktop/application/start/mining.hpp"
 #include "desktop/application/start/network.hpp"
 #include "desktop/application/start/roles.hpp"
 #include "desktop/application/start/wallet.hpp"
+#include "desktop/miner_control/run/shipped_node.hpp"
 #include "desktop/platform_linux/dialogs.hpp"
 #include "desktop/platform_linux/notifier.hpp"
 #include "desktop/platform_linux/panel.hpp"
@@ -63,10 +65,13 @@ int run(const std::vector<std::string>& arguments) {
   application::Wallet wallet({data, network, dialogs, screen, clock, keychain});
   platform_linux::Notifier notifier;
   const user_messages::LocalMessages messages({data, keychain, notifier, window, clock});
+  application::Mining mining(
+      {data, network, wallet, dialogs, messages, clock, miner::SHIPPED_NODE_DIGEST});
   application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
                                    {BUILD, embedded::web_interface, data, health_run});
   network.join(korvane);
   wallet.join(korvane);
+  mining.join(korvane);
   application::add_owner_commands(korvane.commands(), korvane.steps(), {data, owner, releaser});
   application::add_message_commands(korvane.commands(), messages);
   const Result<> ended = korvane.run();

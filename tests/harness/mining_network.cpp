@@ -135,6 +135,10 @@ Result<> MiningNetwork::start_node(std::size_t i) {
     settings.mining = {1, kind_.randomx_mode};
   } else {
     settings.listen = addresses_[i];
+    if (kind_.open) {
+      settings.role = "validator";
+      settings.strangers = true;
+    }
   }
   if (i < signer_keys_.size()) {
     settings.role = "validator";

@@ -17,6 +17,7 @@ class MiningNetwork {
     std::string randomx_mode;  // "light" or "fast"; empty: the hash of development chains
     Proofs proofs = Proofs::stand_ins;
     std::uint64_t seconds = 5;  // between blocks, until the difficulty has risen
+    bool open = false;          // the relays let in whoever comes
     std::size_t signers = 0;    // of the relays, three at most: then blocks become final
     // What a node gets in its environment, as NAME=value.
     std::function<std::vector<std::string>(const NodeProcess&)> environment = {};

@@ -366,6 +366,8 @@ const Subcommand DEVNET{
       "with RandomX and three wallet services, for the application whose data lie there"},
      {"--reward", "FILE",
       "the nodes mine for the wallet with these 24 words; without a file for a new one"},
+     {"--signed-start", "",
+      "with --wallet and --signers: the application's miner begins at a signed checkpoint"},
      {"--bad", "1=KIND,...", "these wallet services are " + fault_names()},
      {"--records", "COUNT",
       "in place of all this, a new network passes on so many short addresses; takes --kill, --late "

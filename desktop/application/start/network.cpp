@@ -9,19 +9,32 @@ namespace korvane::application {
 
 namespace {
 
-wallet::InstalledChain installed_chain(const std::optional<platform::Path>& data_directory) {
+using Launch = Result<std::optional<launch_config::LaunchConfig>>;
+
+Launch installed_launch(const std::optional<platform::Path>& data_directory) {
+  if (!data_directory) return std::nullopt;
+  return launch_config::load_installed(*data_directory);
+}
+
+wallet::InstalledChain installed_chain(const std::optional<platform::Path>& data_directory,
+                                       const Launch& launch) {
   if (!data_directory) return std::unexpected(wallet::wallet_unavailable());
-  return wallet::release_chain(launch_config::load_installed(*data_directory));
+  return wallet::release_chain(launch);
 }
 
 }  // namespace
 
 Network::Network(std::optional<platform::Path> data_directory, const Clock& clock)
     : data_directory_(std::move(data_directory)),
-      chain_(installed_chain(data_directory_)),
+      launch_(installed_launch(data_directory_)),
+      chain_(installed_chain(data_directory_, launch_)),
       short_addresses_({.chain = chain_,
                         .clock = clock,
-                        .ask_node = {},
+                        .ask_node = [this](const wallet::WalletScope& scope,
+                                           const Id& fingerprint) -> IoResult<Bytes> {
+                          if (node_lookup_) return node_lookup_(scope, fingerprint);
+                          return io_fail(IoError::Kind::other, "no node runs here");
+                        },
                         .submitting =
                             [this](const std::string& short_address) {
                               if (application_ == nullptr) return;

@@ -13,12 +13,19 @@ class Network {
   // Adds its commands. From now on the page hears of it.
   void join(Application& application);
 
+  // From now on the node that runs on this machine is asked for short addresses first. Before the
+  // application runs.
+  void ask_node(wallet::NodeLookup lookup) { node_lookup_ = std::move(lookup); }
+
+  const Result<std::optional<launch_config::LaunchConfig>>& launch() const { return launch_; }
   const wallet::InstalledChain& chain() const { return chain_; }
   wallet::ShortDirectory& short_addresses() { return short_addresses_; }
 
  private:
   const std::optional<platform::Path> data_directory_;
+  const Result<std::optional<launch_config::LaunchConfig>> launch_;
   const wallet::InstalledChain chain_;
+  wallet::NodeLookup node_lookup_;
   Application* application_ = nullptr;  // set before anything runs
   wallet::ShortDirectory short_addresses_;
 };

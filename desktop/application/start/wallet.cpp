@@ -5,9 +5,10 @@
 #include <cstdlib>
 #include <utility>
 
+#include "desktop/application/commands/payment_commands.hpp"
 #include "desktop/application/commands/wallet_commands.hpp"
 #include "desktop/launch_config/launch_config.hpp"
-#include "desktop/wallet/payments/summary.hpp"
+#include "desktop/wallet/payments/payment_engine.hpp"
 #include "desktop/wallet/scan/public_sync.hpp"
 #include "desktop/wallet/worker/worker_process.hpp"
 
@@ -26,16 +27,6 @@ std::vector<std::string> worker_environment() {
     if (name != PROGRESS && name != HAND_BACK) kept.emplace_back(text);
   }
   return kept;
-}
-
-// What a worker can do with the chain.
-wallet::Engine engine() {
-  wallet::Engine engine;
-  engine.summarize = [](const wallet::OpenWallet& open, bool /*silent*/) {
-    return wallet::summarize(open.chain, open.custody_file, open.material, open.keychain,
-                             open.report);
-  };
-  return engine;
 }
 
 // What goes on while the wallet is locked.
@@ -80,17 +71,20 @@ Wallet::Wallet(const Services& services)
 void Wallet::join(Application& application) {
   application_ = &application;
   add_wallet_commands(application.commands(), application.steps(), worker_);
+  add_payment_commands(application.commands(), worker_);
 }
 
 int run_wallet_worker(std::span<const std::string> arguments, platform::Keychain& keychain) {
   const auto chain = [](const platform::Path& data) {
     return wallet::release_chain(launch_config::load_installed(data));
   };
-  return wallet::run_worker(arguments, {.installed_chain = chain,
-                                        .keychain = keychain,
-                                        .engine = engine(),
-                                        .reports_progress = std::getenv(PROGRESS) != nullptr,
-                                        .hands_back = std::getenv(HAND_BACK) != nullptr});
+  const SystemClock clock;
+  return wallet::run_worker(arguments,
+                            {.installed_chain = chain,
+                             .keychain = keychain,
+                             .engine = wallet::payment_engine({clock, wallet::native_prover}),
+                             .reports_progress = std::getenv(PROGRESS) != nullptr,
+                             .hands_back = std::getenv(HAND_BACK) != nullptr});
 }
 
 }  // namespace korvane::application

@@ -149,10 +149,10 @@ Result<> read(std::string_view key, const JsonValue& value, T& out) {
     if (!text) return wrong();
     out = *text;
   } else {
-    static_assert(std::same_as<T, std::uint64_t>);
-    const auto number = value.u64();
+    static_assert(std::unsigned_integral<T>);
+    const auto number = value.u64(std::numeric_limits<T>::max());
     if (!number) return wrong();
-    out = *number;
+    out = static_cast<T>(*number);
   }
   return {};
 }
@@ -169,10 +169,13 @@ JsonValue record_json(const T& record) {
   return members;
 }
 
-// Refuses members that the record does not have, unless it says `IGNORES_OTHERS`.
+// Refuses members that the record does not have, unless it says `IGNORES_OTHERS`. One that says
+// `TAKES_LIST` may also come as an array of its values.
 template <JsonRecord T>
 Result<T> read_record(const JsonValue& value) {
-  auto fields = KORVANE_TRY(JsonFields::of_object(value));
+  constexpr bool TAKES_LIST = requires { T::TAKES_LIST; };
+  auto fields =
+      KORVANE_TRY(TAKES_LIST ? JsonFields::of_record(value) : JsonFields::of_object(value));
   T record;
   Result<> result;
   T::fields(record, [&](std::string_view name, auto& out, Field field) {

@@ -38,6 +38,8 @@ struct SendRequest {
 
 // A payment in as many transactions as it needs.
 struct BatchRequest {
+  static constexpr bool TAKES_LIST = true;
+
   std::string id;         // 64 hex digits, chosen by the caller
   std::string recipient;  // full address
   std::optional<ShortRecipientReview> short_recipient;

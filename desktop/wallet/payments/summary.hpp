@@ -1,17 +1,15 @@
 #pragma once
 
-#include "desktop/wallet/channel/channel.hpp"
-#include "desktop/wallet/scan/chain_view.hpp"
+#include "desktop/wallet/payments/operation.hpp"
 
 namespace korvane::wallet {
 
 // Brings a wallet up to date and says what it has. The whole history goes into its pages, and the
-// summary is kept for the next opening.
-Result<Summary> summarize(const ReleaseChain& chain, const std::filesystem::path& custody_file,
-                          const SessionMaterial& material, platform::Keychain& keychain,
-                          const std::function<void(const Progress&)>& report);
-
-// What a view of the chain says, without anything that is written down.
-Result<Summary> summary_of(const ChainView& view, std::vector<HistoryRow>& whole_history);
+// summary is kept for the next opening. If nobody has asked for it (`silent`), payments that wait
+// are sent again, and batches go on.
+//
+// Whatever is damaged or contradictory in the records about payments: the money is shown. It is
+// only not known then what of it can be spent.
+Result<Summary> summarize(const OpenWallet& wallet, const PaymentMeans& means, bool silent);
 
 }  // namespace korvane::wallet

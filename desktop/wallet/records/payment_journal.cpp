@@ -88,6 +88,13 @@ std::optional<std::vector<Bytes>> take_packets(std::string_view text, SecretWrit
   return packets;
 }
 
+std::size_t text_size(const JournalEntry& entry) {
+  constexpr std::size_t MOST_BESIDE_PACKET = 2048;
+  std::size_t size = MOST_BESIDE_PACKET;
+  for (const std::uint8_t byte : entry.packet) size += byte < 10 ? 2 : byte < 100 ? 3 : 4;
+  return size;
+}
+
 Result<SecretBytes> encode(const std::vector<JournalEntry>& entries) {
   SecretWriter out;
   out.u8('[');
@@ -167,6 +174,22 @@ Result<std::vector<JournalEntry>> load_journal(const SealedRecords& records) {
     if (!entry.prepared_head) entry.prepared_head = head_of(entry.packet, statement, network);
   }
   return entries;
+}
+
+void make_room(std::vector<JournalEntry>& entries) {
+  std::size_t size = 0;
+  std::vector<JournalEntry*> included;
+  for (auto& entry : entries) {
+    size += text_size(entry);
+    if (entry.status.height && !entry.packet.empty()) included.push_back(&entry);
+  }
+  std::ranges::stable_sort(included, {}, [](const auto* entry) { return *entry->status.height; });
+  for (auto* entry : included) {
+    if (size <= PAYMENT_JOURNAL.most) return;
+    size -= text_size(*entry);
+    entry->packet = {};
+    size += text_size(*entry);
+  }
 }
 
 Result<> save_journal(const SealedRecords& records, const std::vector<JournalEntry>& entries,

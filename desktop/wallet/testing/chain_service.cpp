@@ -28,14 +28,15 @@ Id id_of(const wallet_engine::ServedBlock& block, const Id& network) {
 
 }  // namespace
 
-ChainServices::ChainServices(const ledger::Genesis& genesis) : context_(genesis) {
+ChainServices::ChainServices(const ledger::Genesis& genesis, const Clock* clock)
+    : clock_(clock != nullptr ? *clock : system_clock_), context_(genesis) {
   const auto identity = web_client::ServerIdentity::create();
   const system::SocketAddress any_port{system::IpAddress::v4(127, 0, 0, 1), 0};
   std::array<system::SocketAddress, COUNT> addresses;
   for (std::size_t i = 0; i < COUNT; ++i) {
     services_[i].server = must(web_client::WebServer::start(
         any_port, identity.certificate_and_key,
-        [this, i](const auto& request) { return answer(i, request.target); }));
+        [this, i](const auto& request) { return answer(i, request); }));
     addresses[i] = services_[i].server->address();
   }
   const std::string& root = identity.root_certificate;
@@ -62,7 +63,9 @@ void ChainServices::disturb(std::size_t service, Fault fault) {
   services_[service].fault = fault;
 }
 
-ChainServices::Answer ChainServices::answer(std::size_t number, std::string_view target) {
+ChainServices::Answer ChainServices::answer(std::size_t number,
+                                            const web_client::WebServer::Request& request) {
+  std::string_view target = request.target;
   std::unique_lock held(mutex_);
   Service& service = services_[number];
   const auto chain = service.chain;
@@ -72,6 +75,7 @@ ChainServices::Answer ChainServices::answer(std::size_t number, std::string_view
   if (fault == Fault::busy) return {.status = 503};
   if (!target.starts_with(PREFIX)) return {};
   target.remove_prefix(PREFIX.size());
+  if (target == "transactions") return payment_answer(fault, request);
   if (fault == Fault::slow && target != "head" && !target.starts_with("checkpoint")) {
     while (!service.server->stopping()) {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
@@ -81,6 +85,19 @@ ChainServices::Answer ChainServices::answer(std::size_t number, std::string_view
   if (fault == Fault::damaged && target.starts_with("receipts") && !answer.body.empty()) {
     answer.body[answer.body.size() / 2] ^= 1;
   }
+  return answer;
+}
+
+ChainServices::Answer ChainServices::payment_answer(Fault fault,
+                                                    const web_client::WebServer::Request& request) {
+  ++payments_received_;
+  if (fault == Fault::refuses) return {.status = 400};
+  if (fault == Fault::forgets) {
+    return take_payment(context_, request,
+                        [&](ByteView packet) { return statement_of(context_, packet); });
+  }
+  Answer answer = take_payment(context_, request, submit_);
+  answer.hang_up = fault == Fault::silent;
   return answer;
 }
 
@@ -99,7 +116,7 @@ ChainServices::Answer ChainServices::chain_answer(const ChainForWallets& chain,
         {"fee_mode", 0},
         {"height", chain.height()},
         {"tip", chain.blocks.empty() ? id(1) : to_hex(id_of(chain.blocks.back(), network))},
-        {"published_unix_seconds", SystemClock().unix_seconds()}});
+        {"published_unix_seconds", clock_.unix_seconds()}});
     return {200, Bytes(json.begin(), json.end())};
   }
   if (target.starts_with("checkpoint")) {

@@ -4,7 +4,9 @@
 #include <mutex>
 
 #include "desktop/wallet/services/release_chain.hpp"
+#include "desktop/wallet/testing/payment_service.hpp"
 #include "desktop/wallet_engine/testing/person.hpp"
+#include "foundation/concurrency/time/clock.hpp"
 #include "foundation/web_client/testing/server_identity.hpp"
 #include "foundation/web_client/testing/web_server.hpp"
 
@@ -24,7 +26,8 @@ class ChainServices {
  public:
   static constexpr std::size_t COUNT = 3;
 
-  explicit ChainServices(const ledger::Genesis& genesis);
+  // Without a clock, heads have the time of this machine.
+  explicit ChainServices(const ledger::Genesis& genesis, const Clock* clock = nullptr);
 
   const ReleaseChain& release() const { return *release_; }
 
@@ -38,9 +41,16 @@ class ChainServices {
     busy,     // 503
     slow,     // gives the head, and then nothing more
     damaged,  // a byte of each receipt is wrong
+    refuses,  // payments, with 400
+    silent,   // takes payments, and then says nothing
+    forgets,  // says that it takes payments, and drops them
   };
   void disturb(std::size_t service, Fault fault);
-  web_client::WebServer::Answer answer(std::size_t service, std::string_view target);
+  web_client::WebServer::Answer answer(std::size_t service,
+                                       const web_client::WebServer::Request& request);
+  // Where the payments go that the services take. Before anybody pays.
+  void hand_payments_to(SubmitPayment submit) { submit_ = std::move(submit); }
+  std::uint64_t payments_received() const { return payments_received_; }
   std::uint64_t receipts_served() const { return receipts_served_; }
 
  private:
@@ -51,11 +61,16 @@ class ChainServices {
     std::unique_ptr<web_client::WebServer> server;
   };
 
+  Answer payment_answer(Fault fault, const web_client::WebServer::Request& request);
   Answer chain_answer(const ChainForWallets& chain, std::string_view target);
 
+  const SystemClock system_clock_;
+  const Clock& clock_;
   ledger::HistoryContext context_;
   std::mutex mutex_;
   std::atomic<std::uint64_t> receipts_served_ = 0;
+  std::atomic<std::uint64_t> payments_received_ = 0;
+  SubmitPayment submit_;
   std::optional<ReleaseChain> release_;
   std::array<Service, COUNT> services_;
 };

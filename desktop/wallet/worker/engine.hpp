@@ -16,7 +16,7 @@ namespace korvane::wallet {
 
 // Why a worker refuses, as one word. `session/refusals.cpp` has the sentences.
 using Word = std::string;
-template <class T>
+template <class T = void>
 using WordResult = std::expected<T, Word>;
 
 // An open wallet on its network, for as long as an operation takes.

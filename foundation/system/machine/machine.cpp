@@ -108,6 +108,7 @@ Power power_from(const std::string& supplies) {
   std::optional<bool> mains;
   std::error_code error;
   std::filesystem::directory_iterator entries(supplies, error);
+  if (error == std::errc::no_such_file_or_directory) return {false, PowerSource::no_battery};
   if (error) return {};
   for (; entries != std::filesystem::directory_iterator(); entries.increment(error)) {
     const auto& folder = entries->path();

@@ -134,7 +134,7 @@ std::optional<WebServer::Request> read_request(Connection& connection, std::stri
   const ByteView body = bytes_of(pending).subspan(head, length);
   WebServer::Request request{pending.substr(0, method),
                              pending.substr(method + 1, target - method - 1),
-                             Bytes(body.begin(), body.end())};
+                             Bytes(body.begin(), body.end()), pending.substr(0, head)};
   pending.erase(0, head + length);
   return request;
 }

@@ -17,6 +17,7 @@ class WebServer {
   struct Request {
     std::string method, target;
     Bytes body;
+    std::string head = {};  // all lines before the body, for whoever looks for a header
   };
   struct Answer {
     unsigned status = 404;

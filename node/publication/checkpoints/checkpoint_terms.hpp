@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 
 #include "chain/ledger/checkpoints/packet.hpp"
@@ -45,13 +44,5 @@ class SigningReadiness {
   virtual ~SigningReadiness() = default;
   virtual Readiness guard(const chain_store::Store& store) const = 0;
 };
-
-// The result of the action. Nothing if the node is not ready, and then nothing was done.
-template <class Action>
-auto with_signing_readiness(const chain_store::Store& store, const SigningReadiness& readiness,
-                            Action action) -> std::optional<std::invoke_result_t<Action>> {
-  if (readiness.guard(store) != Readiness::ready) return std::nullopt;
-  return action();
-}
 
 }  // namespace korvane::publication

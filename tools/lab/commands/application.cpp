@@ -5,6 +5,7 @@
 #include <iterator>
 #include <sstream>
 
+#include "desktop/miner_control/run/shipped_node.hpp"
 #include "foundation/values/json/json.hpp"
 #include "tools/lab/commands/message_gate.hpp"
 #include "tools/lab/lab.hpp"
@@ -33,6 +34,8 @@ Application::Application(Settings settings)
       wallet_({settings_.data, network_, dialogs_, {panel_, clock_}, clock_, keychain_}),
       window_(settings_.hear),
       messages_({settings_.data, keychain_, notifier_, window_, clock_}),
+      mining_({settings_.data, network_, wallet_, dialogs_, messages_, clock_,
+               miner::SHIPPED_NODE_DIGEST}),
       korvane_({loop_, window_, dialogs_, events_, &passwords_, &owner_},
                {{.version = "laboratory", .standard_vaults_only = settings_.standard_only},
                 {},
@@ -40,6 +43,7 @@ Application::Application(Settings settings)
   std::filesystem::create_directories(settings_.data);
   network_.join(korvane_);
   wallet_.join(korvane_);
+  mining_.join(korvane_);
   add_owner_commands(korvane_.commands(), korvane_.steps(), {settings_.data, owner_, releaser_});
   add_message_commands(korvane_.commands(), messages_);
   life_.emplace(need(start_thread("application", 0, [this] { need(korvane_.run()); })));

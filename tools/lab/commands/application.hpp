@@ -10,6 +10,7 @@
 #include "desktop/application/commands/owner_commands.hpp"
 #include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
+#include "desktop/application/start/mining.hpp"
 #include "desktop/application/start/wallet.hpp"
 #include "desktop/platform/testing/blank_window.hpp"
 #include "desktop/platform/testing/file_keychain.hpp"
@@ -82,6 +83,7 @@ class Application {
   platform::ScriptedSystemEvents events_;
   platform::RecordingNotifier notifier_;
   user_messages::LocalMessages messages_;
+  application::Mining mining_;
   application::Application korvane_;
   std::optional<Thread> life_;
 };

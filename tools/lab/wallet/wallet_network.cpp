@@ -23,6 +23,9 @@ constexpr const char* CERTIFICATE = "service.pem";
 constexpr const char* ROOT = "root.pem";
 constexpr const char* DIRECTORY = "short-addresses";
 constexpr auto START_LIMIT = 60s;
+constexpr std::string_view START_POLICY =
+    R"({"version":1,"work_floor":"1","max_headers":1000000,"max_payload_bytes":"549755813888",)"
+    R"("max_rounds":1000000,"max_seconds":36000})";
 
 template <std::size_t N>
 Result<FixedBytes<N>> bytes_of_hex(const std::string& text) {
@@ -47,6 +50,7 @@ Result<std::string> first_line(const system::Stream& stream) {
 std::unique_ptr<WalletNetwork> WalletNetwork::create(const Call& call) {
   if (!call.has("--wallet")) {
     if (call.has("--bad")) give_up("--bad needs --wallet");
+    if (call.has("--signed-start")) give_up("--signed-start needs --wallet");
     return nullptr;
   }
   std::array<std::string, SERVICES> faults;
@@ -61,12 +65,14 @@ std::unique_ptr<WalletNetwork> WalletNetwork::create(const Call& call) {
     faults[*number - 1] = fault;
   }
   return std::unique_ptr<WalletNetwork>(
-      new WalletNetwork(std::filesystem::absolute(call.text("--wallet", "")), std::move(faults)));
+      new WalletNetwork(std::filesystem::absolute(call.text("--wallet", "")), std::move(faults),
+                        call.has("--signed-start")));
 }
 
 void WalletNetwork::adapt(MiningNetwork::Kind& kind) {
   if (kind.randomx_mode.empty()) kind.randomx_mode = "light";
   kind.relays = SERVICES;
+  kind.open = true;  // the application's own miner comes
   kind.seconds = 0;  // work doubles with every dozen of blocks, and payments wait for them
 }
 
@@ -142,6 +148,7 @@ Result<> WalletNetwork::write_launch(MiningNetwork& network,
     wallet.services[i] = *system::SocketAddress::parse(origin.substr(origin.rfind('/') + 1));
   }
   config.wallet = std::move(wallet);
+  if (signed_start_) config.signed_start = Bytes(START_POLICY.begin(), START_POLICY.end());
   return launch_config::write_development_launch(data_directory_, std::move(config));
 }
 

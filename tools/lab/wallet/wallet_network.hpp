@@ -32,14 +32,18 @@ class WalletNetwork final : public Companion {
     std::string origin;
   };
 
-  WalletNetwork(std::filesystem::path data_directory, std::array<std::string, SERVICES> faults)
-      : data_directory_(std::move(data_directory)), faults_(std::move(faults)) {}
+  WalletNetwork(std::filesystem::path data_directory, std::array<std::string, SERVICES> faults,
+                bool signed_start)
+      : data_directory_(std::move(data_directory)),
+        faults_(std::move(faults)),
+        signed_start_(signed_start) {}
 
   Result<Service> start_service(const harness::NodeProcess& node, std::size_t i) const;
   Result<> write_launch(harness::MiningNetwork& network, const std::string& root_certificate) const;
 
   const std::filesystem::path data_directory_;
   const std::array<std::string, SERVICES> faults_;
+  const bool signed_start_;  // the application's miner begins at a signed checkpoint
   std::filesystem::path folder_;  // of the services' files
   std::array<std::optional<Service>, SERVICES> services_;
 };

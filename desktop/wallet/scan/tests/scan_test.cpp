@@ -240,7 +240,7 @@ TEST_F(Scan, OnANetworkOfTestsTheWholeHistoryComesAtOnce) {
       {system::IpAddress::v4(127, 0, 0, 1), 0}, "",
       [&](const auto& request) -> web_client::WebServer::Answer {
         const auto path = request.target.substr(std::string("/api/v2/wallet/").size());
-        if (path == "head") return services.answer(0, request.target);
+        if (path == "head") return services.answer(0, request);
         return files.contains(path) ? web_client::WebServer::Answer{200, files.at(path)}
                                     : web_client::WebServer::Answer{};
       }));

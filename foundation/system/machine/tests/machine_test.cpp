@@ -81,7 +81,7 @@ TEST(Machine, TellsWhetherItRunsOnItsBattery) {
     EXPECT_EQ(found.portable, portable);
     EXPECT_EQ(found.source, source) << supplies.size();
   }
-  EXPECT_EQ(power_from("/no such folder").source, PowerSource::unknown);
+  EXPECT_EQ(power_from("/no such folder").source, PowerSource::no_battery);
 }
 
 TEST(Machine, FindsTheGatewayOfTheBestDefaultRoute) {

@@ -1,0 +1,114 @@
+#include "desktop/application/commands/miner_commands.hpp"
+
+namespace korvane::application {
+
+namespace {
+
+using miner::Miner;
+using wallet::record_json;
+using Reply = CommandResult<JsonValue>;
+
+// The page knows these errors by their text alone.
+template <class T>
+CommandResult<T> bare(Result<T> result) {
+  return map_error(std::move(result),
+                   [](Error error) { return CommandError{"", std::move(error.text)}; });
+}
+
+template <class Word>
+CommandResult<std::optional<Word>> optional_word(const Arguments& arguments, std::string_view key) {
+  const auto text = KORVANE_TRY(arguments.optional_text(key));
+  if (!text) return std::nullopt;
+  Word word{};
+  if (wallet::json_record::read_word(JsonValue(*text), word)) return word;
+  return std::unexpected(CommandError{"", std::string(key) + " has no such value."});
+}
+
+Reply set(Miner& miner, const Arguments& arguments, const Cancellation& cancellation) {
+  Miner::Wish wish;
+  const auto threads = KORVANE_TRY(arguments.optional_u32("threads"));
+  const auto recommended = KORVANE_TRY(arguments.optional_boolean("useRecommendedThreads"));
+  wish.reward = KORVANE_TRY(optional_word<miner::RewardMode>(arguments, "rewardMode"));
+  const auto confirmed = KORVANE_TRY(arguments.optional_boolean("holderConfirmed"));
+  wish.mode = KORVANE_TRY(optional_word<miner::Mode>(arguments, "randomxMode"));
+  if (threads) wish.threads = *threads;
+  wish.use_recommended_threads = recommended.value_or(false);
+  wish.holder_confirmed = confirmed.value_or(false);
+  return record_json(KORVANE_TRY(bare(miner.set(wish, cancellation))));
+}
+
+Reply reward_mode(Miner& miner, const Arguments& arguments, const Cancellation&) {
+  KORVANE_TRY(arguments.text("rewardMode"));
+  const auto mode = KORVANE_TRY(optional_word<miner::RewardMode>(arguments, "rewardMode"));
+  const bool confirmed = KORVANE_TRY(arguments.boolean("holderConfirmed"));
+  return record_json(KORVANE_TRY(bare(miner.reward(*mode, confirmed))));
+}
+
+Reply status(Miner& miner, const Arguments&, const Cancellation&) {
+  return record_json(KORVANE_TRY(bare(miner.status())));
+}
+
+Reply device(Miner& miner, const Arguments&, const Cancellation&) {
+  const auto device = KORVANE_TRY(bare(miner.device()));
+  if (!device) return JsonValue();
+  return record_json(*device);
+}
+
+Reply power_protection(Miner& miner, const Arguments& arguments, const Cancellation&) {
+  const bool enabled = KORVANE_TRY(arguments.boolean("enabled"));
+  miner.set_power_protection(enabled);
+  return JsonValue();
+}
+
+// Nothing if the user has cancelled.
+CommandResult<std::optional<std::string>> choose_fixed_peers(platform::Dialogs& dialogs) {
+  const auto file = dialogs.choose_file({.title = "", .filter = {{"Fixed peers (JSON)", "json"}}});
+  if (!file) return std::nullopt;
+  return KORVANE_TRY(bare(miner::FixedPeers::read_selection(*file)));
+}
+
+Reply network_settings(Miner& miner, platform::Dialogs& dialogs, const Arguments& arguments,
+                       const Cancellation& cancellation) {
+  Miner::NetworkChange change;
+  const auto chooses = KORVANE_TRY(arguments.optional_boolean("chooseFixedPeers"));
+  const auto clears = KORVANE_TRY(arguments.optional_boolean("clearFixedPeers"));
+  const auto restarts = KORVANE_TRY(arguments.optional_boolean("restart"));
+  if (const auto preferences = arguments.value("preferences")) {
+    change.preferences = KORVANE_TRY(bare(miner::NetworkPreferences::from_json(*preferences)));
+  }
+  change.clear_fixed_peers = clears.value_or(false);
+  change.restart = restarts.value_or(false);
+  if (chooses.value_or(false)) {
+    change.fixed_peers = KORVANE_TRY(choose_fixed_peers(dialogs));
+    if (!change.fixed_peers) return JsonValue();
+  }
+  return KORVANE_TRY(bare(miner.network_settings(change, cancellation))).to_json();
+}
+
+}  // namespace
+
+void add_miner_commands(CommandTable& table, Miner& miner, platform::Dialogs& dialogs) {
+  struct Entry {
+    std::string_view name;
+    Reply (*run)(Miner&, const Arguments&, const Cancellation&);
+    bool waits;
+  };
+  constexpr Entry COMMANDS[] = {{"miner_set", set, true},
+                                {"miner_reward_mode", reward_mode, true},
+                                {"miner_status", status, false},
+                                {"miner_device", device, true},
+                                {"miner_power_protection", power_protection, false}};
+  for (const auto& [name, run, waits] : COMMANDS) {
+    table.add(std::string(name),
+              {[&miner, run](const Arguments& arguments, const Cancellation& cancellation) {
+                 return run(miner, arguments, cancellation);
+               },
+               waits});
+  }
+  table.add("miner_network_settings",
+            {[&miner, &dialogs](const Arguments& arguments, const Cancellation& cancellation) {
+              return network_settings(miner, dialogs, arguments, cancellation);
+            }});
+}
+
+}  // namespace korvane::application

@@ -1,0 +1,50 @@
+#include "desktop/application/start/mining.hpp"
+
+#include "desktop/application/commands/miner_commands.hpp"
+
+namespace korvane::application {
+
+namespace {
+
+std::optional<std::uint64_t> chain_height(wallet::BackgroundSync& sync) {
+  const wallet::SyncStatus status = sync.status();
+  return std::max(status.verified_height, status.applied_height);
+}
+
+}  // namespace
+
+Mining::Mining(const Services& services)
+    : dialogs_(services.dialogs),
+      network_(services.network),
+      miner_({.data_directory = services.data_directory,
+              .launch = services.network.launch(),
+              .hold = services.wallet.hold(),
+              .clock = services.clock,
+              .node = miner::NodeProgram::installed(services.node_digest),
+              .recipient =
+                  [&wallet = services.wallet](const wallet::CustodyBinding& binding) {
+                    return wallet.worker().mining_recipient(binding);
+                  },
+              .wallet_height =
+                  [&wallet = services.wallet] { return chain_height(wallet.worker().sync()); },
+              // Without a keychain the miner's status alone tells of it.
+              .stopped =
+                  [this, &messages = services.messages](const std::string& run) {
+                    std::ignore =
+                        messages.publish(run, user_messages::Kind::mining_stopped, ending_);
+                  }}) {}
+
+void Mining::join(Application& application) {
+  add_miner_commands(application.commands(), miner_, dialogs_);
+  network_.ask_node([this](const wallet::WalletScope& scope, const Id& fingerprint) {
+    return miner_.directory_lookup(scope, fingerprint);
+  });
+  // If it cannot start, mining is refused.
+  application.steps().start_miner_monitor = [this] { std::ignore = miner_.start(); };
+  application.steps().end_miner = [this] {
+    ending_.cancel();
+    miner_.stop_for_exit();
+  };
+}
+
+}  // namespace korvane::application

@@ -1,0 +1,175 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include "desktop/miner_control/control/mining_limits.hpp"
+#include "desktop/miner_control/run/node_run.hpp"
+#include "desktop/wallet/session/session.hpp"
+#include "desktop/wallet/session/update_hold.hpp"
+#include "desktop/wallet/short_addresses/node_lookup.hpp"
+#include "foundation/concurrency/threads/threads.hpp"
+#include "foundation/concurrency/time/clock.hpp"
+
+namespace korvane::miner {
+
+// Mining, as the user wants it. Any thread may call. What he wants is noted, and one thread of its
+// own does it: it prepares the node, runs it and stops it, and looks after it for weeks. So nobody
+// else waits for the node, and the system ends it with that thread.
+class Miner {
+ public:
+  // All of it outlives the miner.
+  struct Services {
+    std::optional<std::filesystem::path> data_directory;
+    const Result<std::optional<launch_config::LaunchConfig>>& launch;
+    const wallet::UpdateHold& hold;
+    const Clock& clock;
+    NodeProgram node;
+    // Whom the blocks shall pay; an error unless his wallet is open.
+    std::function<Result<addresses::AddressBytes>(const wallet::CustodyBinding&)> recipient;
+    // How far the chain is, as the wallet knows.
+    std::function<std::optional<std::uint64_t>()> wallet_height;
+    // A run has ended by itself. Its identifier is new for each.
+    std::function<void(const std::string& run)> stopped;
+    std::function<system::PowerSource()> power = [] { return system::power().source; };
+    std::function<std::optional<std::uint64_t>()> memory = [] {  // that mining may take
+      return mining_memory(system::memory());
+    };
+  };
+  explicit Miner(Services services);
+  ~Miner() { stop_for_exit(); }
+
+  // From now on mining can be started.
+  Result<> start();
+  // At most three seconds later no node runs any more, and none is started.
+  void stop_for_exit();
+
+  struct Wish {
+    std::optional<std::uint64_t> threads;
+    bool use_recommended_threads = false;
+    std::optional<RewardMode> reward;
+    bool holder_confirmed = false;
+    std::optional<Mode> mode;
+
+    bool stops() const { return !threads && !use_recommended_threads; }
+  };
+  // Answers when the node runs, when its first chain is being fetched, or why it cannot run. A wish
+  // to stop is answered at once.
+  Result<Status> set(const Wish& wish, const Cancellation& cancellation);
+  // A node that runs is restarted for it.
+  Result<Status> reward(RewardMode mode, bool holder_confirmed);
+  Result<Status> status() const;
+  // Nothing without a network.
+  Result<std::optional<Device>> device() const;
+  void set_power_protection(bool enabled);
+
+  struct NetworkChange {
+    std::optional<NetworkPreferences> preferences;
+    std::optional<std::string> fixed_peers;  // the text of the chosen file
+    bool clear_fixed_peers = false;
+    bool restart = false;
+  };
+  struct NetworkState {
+    NetworkPreferences preferences;
+    bool fixed_peers_selected = false;
+    bool restart_required = false;
+
+    JsonValue to_json() const;
+  };
+  // Without a change it only tells. A restart is waited for.
+  Result<NetworkState> network_settings(const NetworkChange& change,
+                                        const Cancellation& cancellation);
+
+  // Asks the running node for a short address.
+  IoResult<Bytes> directory_lookup(const wallet::WalletScope& scope, const Id& fingerprint) const;
+
+  // --- for the updater
+  // -----------------------------------------------------------------------------
+
+  // Mining is not wanted any more.
+  void stop_for_update_policy();
+  // The same, and waits until the node has ended. "stop_failed" if it has not done so in order
+  // within 20 seconds.
+  Result<> stop_for_update_install();
+  // What the running node has verified. Nothing unless it runs and is well.
+  std::optional<std::uint64_t> verified_update_height() const;
+
+ private:
+  using Lock = std::unique_lock<std::mutex>;
+  enum class Pause : std::uint8_t { none, battery, unknown_power };
+
+  // A node that runs or is about to.
+  struct Run {
+    RewardMode reward = RewardMode::voyager;
+    bool stopping = false;
+    std::optional<pid_t> fetches_chain;
+    std::optional<RunMark> node;
+    NetworkPreferences preferences;
+    std::optional<FixedPeers> fixed_peers;
+    std::filesystem::path lookup_socket;
+  };
+  struct State {
+    bool wanted = false;
+    bool failed = false;
+    bool closed = false;
+    bool restart = false;  // the node that runs is to be replaced
+    bool power_protection = true;
+    Pause pause = Pause::none;
+    std::optional<std::uint64_t> threads;
+    std::optional<RewardMode> reward;
+    std::optional<Mode> mode;
+    std::optional<Run> run;
+    bool ended_in_order = true;  // the last run
+    // Wishes to start, in the order in which they came.
+    std::uint64_t asked = 0;
+    std::uint64_t answered = 0;
+    Result<> answer;
+    bool woken = false;
+  };
+  // The network that this installation mines for.
+  struct Plan {
+    const launch_config::LaunchConfig& launch;
+    std::filesystem::path directory;  // the node's
+    wallet::CustodyBinding binding;
+  };
+
+  Result<std::optional<Plan>> plan() const;
+  Result<Plan> needed_plan() const;
+  // Whether his wallet is open.
+  Result<> check_recipient() const;
+  bool update_held() const;
+  void show_without_run(Status& status, const State& state) const;
+  void show_signed_start(Status& status, pid_t process) const;
+  Result<NetworkState> network_state(const std::optional<Run>& run) const;
+  Result<NetworkState> await_restart(const std::optional<std::string>& previous_run,
+                                     const Cancellation& cancellation);
+  void wake(State& state);
+
+  // --- on the miner's own thread ---
+
+  void work();
+  void mine(std::uint64_t asked);
+  // An error if the node could not be started or has not ended in order.
+  Result<> run_node(RewardMode reward, std::uint64_t asked);
+  Result<> watch(NodeRun& node);
+  bool is_wanted();
+  // Whether the node that runs shall go on as it is.
+  bool goes_on();
+  bool lies_too_far_behind(const RunMark& node);
+  void answer(std::uint64_t asked, const Result<>& answer);
+
+  const Services services_;
+  mutable std::mutex mutex_;  // for the state only; nobody waits while he has it
+  std::condition_variable changed_;
+  State state_;
+  std::optional<Thread> thread_;
+
+  // Only the miner's thread uses these.
+  bool begun_ = false;       // the run was answered for
+  bool may_replace_ = true;  // its chain, which has been near the newest block since the last time
+  Instant power_read_at_{};
+  Instant height_read_at_{};
+  system::PowerSource power_ = system::PowerSource::unknown;
+};
+
+}  // namespace korvane::miner

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "chain/addresses/full_address.hpp"
+#include "desktop/miner_control/run/preparation.hpp"
+#include "desktop/miner_control/run/status_frame.hpp"
+
+namespace korvane::miner {
+
+// Tells the status of one run of the node from those of others. Any thread may use it.
+struct RunMark {
+  std::filesystem::path directory;
+  std::string genesis;
+  std::string network;
+  std::optional<std::string> previous_run;  // whose status was there before
+  pid_t process = 0;
+
+  // Nothing until the node has written one.
+  std::optional<Frame> frame() const;
+};
+
+// "MINING_…" if this machine lacks the memory. Nothing wanted: fast if that is possible.
+Result<Mode> choose_mode(std::optional<Mode> wanted, const std::optional<std::uint64_t>& memory);
+
+// The node while it mines. It ends with the thread that has started it.
+class NodeRun {
+ public:
+  struct Order {
+    RewardMode reward = RewardMode::voyager;
+    addresses::AddressBytes recipient;
+    Mode mode = Mode::fast;
+    std::function<std::optional<std::uint64_t>()> memory;  // that mining may take
+    GoOn go_on;
+  };
+  static Result<NodeRun> start(const NodeProgram& node, PreparedNode prepared,
+                               const launch_config::LaunchConfig& launch, const Order& order);
+
+  const RunMark& mark() const { return mark_; }
+  const PreparedNode& prepared() const { return prepared_; }
+
+  // Nothing while it runs.
+  IoResult<std::optional<system::ExitStatus>> exit_status() { return process_.exit_status(); }
+  // Also one that has not said yet how it is. Doesn't wait for its end.
+  void ask_to_stop(const NodeProgram& node);
+  void terminate() const;  // the same without the node's command
+  void kill() const { process_.kill(); }
+
+ private:
+  NodeRun(PreparedNode prepared, HandOver configuration, RunMark mark, system::ChildProcess process)
+      : prepared_(std::move(prepared)),
+        configuration_(std::move(configuration)),
+        mark_(std::move(mark)),
+        process_(std::move(process)) {}
+
+  PreparedNode prepared_;
+  HandOver configuration_;
+  RunMark mark_;
+  system::ChildProcess process_;
+};
+
+}  // namespace korvane::miner

@@ -1,0 +1,210 @@
+#include "desktop/miner_control/run/preparation.hpp"
+
+#include <sys/stat.h>
+
+#include "chain/addresses/public_network.hpp"
+#include "desktop/miner_control/run/status_frame.hpp"
+#include "foundation/system/files/paths.hpp"
+#include "foundation/system/files/private_file.hpp"
+
+namespace korvane::miner {
+
+namespace {
+
+using system::PrivateDirectory;
+
+constexpr const char* GENESIS = "genesis.bin";
+constexpr const char* MARKER = "desktop-initialized";  // everything is there
+constexpr const char* LOCK = "desktop-owner.lock";
+constexpr const char* REPLACED = ".replaced";
+constexpr std::uint64_t MOST_GENESIS = 262'144;
+constexpr system::FileRules OWNERS{system::Access::closed, true, true};
+constexpr system::FileRules DIRECTORY{system::Access::exact, true, true};
+
+template <class T, class E>
+Result<T> or_unavailable(std::expected<T, E> result) {
+  return or_error(std::move(result), unavailable().error());
+}
+
+// The application's own directory without any link in its path, closed to others.
+Result<std::filesystem::path> own_directory(const std::filesystem::path& directory) {
+  const std::filesystem::path real = KORVANE_TRY(or_unavailable(system::real_path(directory)));
+  const auto facts = KORVANE_TRY(or_unavailable(system::facts_at(real)));
+  if (facts.kind != system::FileKind::directory || !facts.own) return unavailable();
+  if ((facts.mode & 022) != 0 && chmod(real.c_str(), 0700) != 0) return unavailable();
+  return real;
+}
+
+bool is_reward(std::string_view name) {
+  return name.starts_with("reward-") && name.ends_with(".secret");
+}
+
+class Preparation {
+ public:
+  Preparation(const PreparationOrder& order, std::filesystem::path directory)
+      : order_(order),
+        directory_(std::move(directory)),
+        genesis_(to_hex(order.launch.context.genesis_id)) {}
+
+  Result<PreparedNode> run() {
+    auto lock = KORVANE_TRY(open());
+    if (lies_too_far_behind()) lock = KORVANE_TRY(begin_anew(std::move(lock)));
+    PreparedNode prepared = KORVANE_TRY(configure(std::move(lock)));
+    const bool complete = KORVANE_TRY(is_complete());
+    if (complete) {
+      KORVANE_TRY(pin_peers());
+      KORVANE_TRY(command("restart-check"));
+      return prepared;
+    }
+    if (!make_identity()) {
+      // It broke off in the middle of the node's keys. Nobody knows them yet.
+      if (!order_.go_on()) return unavailable();
+      prepared.lock = KORVANE_TRY(begin_anew(std::move(prepared.lock)));
+      KORVANE_TRY(make_identity());
+    }
+    KORVANE_TRY(pin_peers());
+    if (!command("restart-check")) KORVANE_TRY(make_chain(prepared.configuration));
+    KORVANE_TRY(command("restart-check"));
+    KORVANE_TRY(or_unavailable(system::write_once(*folder_, MARKER, bytes_of(genesis_))));
+    return prepared;
+  }
+
+ private:
+  Result<> command(const char* word) const {
+    return order_.node.run({word, directory_, "--expected-genesis", genesis_}, order_.go_on);
+  }
+
+  Result<system::LockFile> open() {
+    folder_ = KORVANE_TRY(or_unavailable(PrivateDirectory::create(directory_, DIRECTORY)));
+    auto lock = KORVANE_TRY(or_unavailable(system::LockFile::try_lock(*folder_, LOCK, OWNERS)));
+    KORVANE_TRY(remove_left_files());
+    KORVANE_TRY(keep_rewards());
+    return lock;
+  }
+
+  Result<> remove_left_files() const {
+    return or_unavailable(folder_->each_name([&](const std::string& name) {
+      if (is_hand_over(name)) return folder_->remove(name);
+      return system::FileResult<>();
+    }));
+  }
+
+  std::filesystem::path replaced() const { return directory_.native() + REPLACED; }
+
+  // Of a directory that was put aside only the proofs of earlier rewards are worth something. What
+  // an interruption has left is finished by the next preparation.
+  Result<> keep_rewards() const {
+    const auto old = PrivateDirectory::open(replaced(), DIRECTORY);
+    if (!old && old.error().missing()) return {};
+    if (!old) return unavailable();
+    KORVANE_TRY(or_unavailable(old->each_name([&](const std::string& name) -> system::FileResult<> {
+      if (!is_reward(name)) return {};
+      if (renameat(old->descriptor(), name.c_str(), folder_->descriptor(), name.c_str()) != 0) {
+        return system::file_fail(system::FileStep::publish);
+      }
+      return {};
+    })));
+    KORVANE_TRY(or_unavailable(folder_->flush()));
+    std::error_code failure;
+    std::filesystem::remove_all(replaced(), failure);
+    if (failure) return unavailable();
+    return {};
+  }
+
+  Result<system::LockFile> begin_anew(system::LockFile lock) {
+    std::error_code failure;
+    std::filesystem::rename(directory_, replaced(), failure);
+    if (failure) return unavailable();
+    const system::LockFile until_then = std::move(lock);
+    return open();
+  }
+
+  // A chain like that can only be replaced where others offer a newer one.
+  bool lies_too_far_behind() const {
+    if (!order_.launch.signed_start || !order_.wallet_height) return false;
+    const auto last = Frame::read(directory_);
+    return last && last->height && *last->height + MOST_BEHIND < *order_.wallet_height;
+  }
+
+  Result<PreparedNode> configure(system::LockFile lock) const {
+    PreparedNode prepared{.directory = directory_,
+                          .genesis = genesis_,
+                          .configuration = miner_configuration(order_.launch, order_.threads),
+                          .lock = std::move(lock)};
+    NodeConfiguration& configuration = prepared.configuration;
+    configuration["randomx_mode"] = order_.randomx_mode;
+    const auto base = directory_.parent_path();
+    prepared.preferences = KORVANE_TRY(or_unavailable(NetworkPreferences::load(base)));
+    prepared.preferences.apply(configuration, is_local(order_.launch));
+    prepared.fixed_peers = KORVANE_TRY(or_unavailable(FixedPeers::load(base, order_.launch)));
+    if (prepared.fixed_peers) prepared.fixed_peers->apply(configuration);
+    // Without it the node mines all the same.
+    if (auto folder = PrivateFolder::create("korvane-dir-")) {
+      configuration["directory_anchor"] = to_hex(addresses::public_network().directory_key);
+      configuration["directory_lookup_socket"] = (folder->path() / LOOKUP_SOCKET).native();
+      prepared.lookup_folder.emplace(*std::move(folder));
+    }
+    return prepared;
+  }
+
+  // False: the first preparation has not come to its end.
+  Result<bool> is_complete() const {
+    const auto marker = system::PrivateFile::open(*folder_, MARKER, OWNERS);
+    if (!marker && marker.error().missing()) return false;
+    if (!marker) return unavailable();
+    const Bytes content = KORVANE_TRY(or_unavailable(marker->read_all(genesis_.size())));
+    const auto file =
+        KORVANE_TRY(or_unavailable(system::PrivateFile::open(*folder_, GENESIS, OWNERS)));
+    const Bytes genesis = KORVANE_TRY(or_unavailable(file.read_all(MOST_GENESIS)));
+    if (text_of(content) != genesis_ || genesis != order_.launch.genesis) return unavailable();
+    return true;
+  }
+
+  Result<> make_identity() const {
+    KORVANE_TRY(or_unavailable(system::write_once(*folder_, GENESIS, order_.launch.genesis)));
+    if (command("identity-public")) return {};
+    return command("identity-init");
+  }
+
+  // A new version of the application may bring others.
+  Result<> pin_peers() const {
+    for (const auto& peer : order_.launch.peers) {
+      const PeerIdentity identity{to_hex(peer.fingerprint), to_hex(peer.descriptor)};
+      const auto pinned =
+          KORVANE_TRY(or_unavailable(folder_->facts("peer-" + identity.fingerprint + ".pin")));
+      if (pinned) continue;
+      KORVANE_TRY(order_.node.pin_peer(directory_, genesis_, identity, order_.go_on));
+    }
+    return {};
+  }
+
+  // From the first block on, or from the newest one that enough signers call final.
+  Result<> make_chain(const NodeConfiguration& configuration) const {
+    if (!order_.launch.signed_start) return command("init-store");
+    const std::string text = to_text(for_signed_start(configuration));
+    const auto peers = KORVANE_TRY(HandOver::write(directory_, bytes_of(text)));
+    const auto policy = KORVANE_TRY(HandOver::write(directory_, *order_.launch.signed_start));
+    return order_.node.run({"bootstrap-signed", directory_, peers.path(), policy.path(),
+                            "--expected-genesis", genesis_},
+                           order_.go_on, order_.fetches_chain);
+  }
+
+  const PreparationOrder& order_;
+  const std::filesystem::path directory_;
+  const std::string genesis_;
+  std::optional<PrivateDirectory> folder_;
+};
+
+}  // namespace
+
+std::filesystem::path node_directory(const std::filesystem::path& data_directory,
+                                     const launch_config::LaunchConfig& launch) {
+  return data_directory / ("mining-mac-" + to_hex(launch.context.genesis_id));
+}
+
+Result<PreparedNode> prepare_node(const PreparationOrder& order) {
+  const auto base = KORVANE_TRY(own_directory(order.data_directory));
+  return Preparation(order, node_directory(base, order.launch)).run();
+}
+
+}  // namespace korvane::miner

@@ -1,0 +1,138 @@
+#pragma once
+
+#include <filesystem>
+
+#include "desktop/miner_control/control/miner_status.hpp"
+
+namespace korvane::miner {
+
+// The node's own account of itself, as far as the application needs it. The node writes it at least
+// every 5 seconds, and a last time when it stops.
+struct Frame {
+  static constexpr bool IGNORES_OTHERS = true;
+
+  // Null is told apart from no value at all: such a node does not measure.
+  struct HashRate {
+    bool supported = false;
+    std::optional<std::uint64_t> value;
+
+    JsonValue to_json() const { return value; }
+    static Result<HashRate> from_json(const JsonValue& json);
+  };
+  // Read only where it is used.
+  struct Raw {
+    JsonValue value;
+
+    JsonValue to_json() const { return value; }
+    static Result<Raw> from_json(const JsonValue& json) { return Raw{json}; }
+  };
+  struct Mesh {
+    static constexpr bool IGNORES_OTHERS = true;
+    std::optional<std::uint64_t> neighbors;
+    std::optional<std::uint64_t> policy_sequence;
+    MeshStatus rest;
+
+    static void fields(auto& self, auto&& visit) {
+      visit("neighbors", self.neighbors, Field::may_miss);
+      visit("inbound_reachable", self.rest.inbound_reachable, Field::may_miss);
+      visit("checkpoint_stalled", self.rest.checkpoint_stalled, Field::may_miss);
+      visit("policy_sequence", self.policy_sequence, Field::may_miss);
+      visit("upgrade_hint", self.rest.upgrade_hint, Field::may_miss);
+      visit("inbound_limit", self.rest.inbound_limit, Field::may_miss);
+      visit("listen_port", self.rest.listen_port, Field::may_miss);
+      visit("data_served_bytes", self.rest.data_served_bytes, Field::may_miss);
+      visit("upload_used_bytes", self.rest.upload_used_bytes, Field::may_miss);
+      visit("upload_budget_bytes", self.rest.upload_budget_bytes, Field::may_miss);
+      visit("port_mapping", self.rest.port_mapping, Field::may_miss);
+      visit("neighbor_diversity", self.rest.neighbor_diversity, Field::may_miss);
+      visit("peer_scoring_enabled", self.rest.peer_scoring_enabled, Field::may_miss);
+    }
+  };
+  struct OwnBlocks {
+    static constexpr bool IGNORES_OTHERS = true;
+    LocalBlocks count;
+    std::optional<std::uint64_t> last_unix_ms;
+    std::optional<std::uint64_t> last_height;
+
+    static void fields(auto& self, auto&& visit) {
+      visit("voyager", self.count.voyager, Field::required);
+      visit("holder", self.count.holder, Field::required);
+      visit("last_unix_ms", self.last_unix_ms, Field::may_miss);
+      visit("last_height", self.last_height, Field::may_miss);
+    }
+  };
+
+  std::uint32_t process_id = 0;
+  std::string run_id;
+  std::string genesis_id;
+  std::string network_id;
+  std::string phase;
+  std::uint64_t updated_unix_ms = 0;
+  std::optional<Mode> pow_mode;
+  std::optional<std::uint64_t> pow_search_threads;
+  std::optional<Dataset> pow_dataset_progress;
+  HashRate pow_hashes_per_second;
+  std::optional<std::uint64_t> pow_hashes_per_second_1m;
+  std::optional<std::uint64_t> pow_hashes_per_second_10m;
+  std::optional<OwnBlocks> canonical_local_blocks;
+  bool state_available = false;
+  std::optional<std::string> reorganization_status;
+  std::optional<std::uint64_t> height;
+  std::optional<std::string> tip;
+  std::optional<std::uint64_t> connections;
+  std::optional<bool> inbound_listener;
+  std::optional<Mesh> mesh_status;
+  Raw sync_progress;
+  std::optional<std::string> production_failure_code;
+  std::optional<std::string> error_code;
+
+  static void fields(auto& self, auto&& visit) {
+    visit("process_id", self.process_id, Field::required);
+    visit("run_id", self.run_id, Field::required);
+    visit("genesis_id", self.genesis_id, Field::required);
+    visit("network_id", self.network_id, Field::required);
+    visit("phase", self.phase, Field::required);
+    visit("updated_unix_ms", self.updated_unix_ms, Field::required);
+    visit("pow_mode", self.pow_mode, Field::may_miss);
+    visit("pow_search_threads", self.pow_search_threads, Field::may_miss);
+    visit("pow_dataset_progress", self.pow_dataset_progress, Field::may_miss);
+    visit("pow_hashes_per_second", self.pow_hashes_per_second, Field::may_miss);
+    visit("pow_hashes_per_second_1m", self.pow_hashes_per_second_1m, Field::may_miss);
+    visit("pow_hashes_per_second_10m", self.pow_hashes_per_second_10m, Field::may_miss);
+    visit("canonical_local_blocks", self.canonical_local_blocks, Field::may_miss);
+    visit("state_available", self.state_available, Field::may_miss);
+    visit("reorganization_status", self.reorganization_status, Field::may_miss);
+    visit("height", self.height, Field::may_miss);
+    visit("tip", self.tip, Field::may_miss);
+    visit("connections", self.connections, Field::may_miss);
+    visit("inbound_listener", self.inbound_listener, Field::may_miss);
+    visit("mesh_status", self.mesh_status, Field::may_miss);
+    visit("sync_progress", self.sync_progress, Field::may_miss);
+    visit("production_failure_code", self.production_failure_code, Field::may_miss);
+    visit("error_code", self.error_code, Field::may_miss);
+  }
+
+  // Nothing if there is none that can be read.
+  static std::optional<Frame> read(const std::filesystem::path& node_directory);
+
+  // At most five seconds old. One from the future is.
+  bool is_fresh(std::uint64_t now_ms) const;
+  // The word for it in the web interface.
+  std::string_view display_phase() const;
+  // Whether it was written at an orderly end.
+  bool tells_orderly_end() const;
+  // Whether the node has its chain and nothing is wrong with it.
+  bool is_well() const;
+
+  // The newest block, and what this node has found itself.
+  void show_blocks(Status& status) const;
+  // All that a node tells while it runs.
+  void show_running(Status& status, std::uint64_t now_ms) const;
+
+ private:
+  std::optional<SyncProgress> body_progress() const;
+};
+
+inline constexpr std::size_t RUN_ID_DIGITS = 64;
+
+}  // namespace korvane::miner

@@ -1,0 +1,101 @@
+#include "desktop/miner_control/tests/scripted_node.hpp"
+
+#include <sys/stat.h>
+
+#include <fstream>
+
+#include "chain/ledger/testing/fixture_network.hpp"
+#include "foundation/crypto/hashing/sha2.hpp"
+
+namespace korvane::miner {
+
+namespace {
+
+constexpr std::string_view SCRIPT = R"(#!/bin/sh
+home=HOME
+dir=$2
+echo "$1" >> $home/calls
+[ ! -e $home/fails-$1 ] || exit 1
+[ ! -e $home/slow ] || sleep 0.02
+new_id() { od -An -N32 -tx1 /dev/urandom | tr -d ' \n'; }
+status() {
+  echo "{\"process_id\":$$,\"run_id\":\"$id\",\"genesis_id\":\"GENESIS\",\"network_id\":\"NETWORK\",
+    \"phase\":\"$1\",\"updated_unix_ms\":$(date +%s%3N),\"state_available\":true,\"inbound_listener\":true,
+    \"height\":$(cat $home/height),\"pow_hashes_per_second\":null}" > $dir/status.new
+  mv $dir/status.new $dir/service-status.json
+}
+case $1 in
+  --randomx-modes) echo "fast light" ;;
+  identity-public) [ -e $dir/keys ] && [ -e $dir/secret ] ;;
+  identity-init) [ ! -e $dir/secret ] && touch $dir/secret && touch $dir/keys ;;
+  peer-pin) touch $dir/peer-$4.pin ;;
+  init-store) [ ! -e $dir/chain ] && touch $dir/chain ;;
+  restart-check) [ -e $dir/chain ] ;;
+  configure-miner) cp $4 $dir/recipient ;;
+  bootstrap-signed)
+    cp $3 $home/start-configuration
+    echo "{\"process_id\":$$,\"phase\":\"headers\",\"height\":7,\"target_height\":10,\"percent\":70}" > $dir/bootstrap-progress.json
+    chmod 600 $dir/bootstrap-progress.json
+    while [ -e $home/fetching ]; do sleep 0.02; done
+    touch $dir/chain ;;
+  stop) touch $dir/stop-$3 ;;
+  run)
+    cp $3 $home/configuration
+    env > $home/environment
+    id=$(new_id)
+    trap 'stop=1' TERM
+    while [ -z "$stop" ] && [ ! -e $dir/stop-$id ]; do status mining; sleep 0.05; done
+    status stopped ;;
+esac
+)";
+
+std::string replaced(std::string text, std::string_view what, const std::string& by) {
+  for (std::size_t at = 0; (at = text.find(what, at)) != std::string::npos; at += by.size()) {
+    text.replace(at, what.size(), by);
+  }
+  return text;
+}
+
+}  // namespace
+
+ScriptedNode::ScriptedNode() {
+  const auto made = ledger::FixtureNetwork::for_miners(
+      {{3}}, {.genesis_timestamp = 1'700'000'000, .target = {{0x10}}, .randomx = true});
+  launch_config::LaunchConfig config{.context = ledger::HistoryContext(made.genesis),
+                                     .genesis = made.genesis.encode(),
+                                     .wallet = launch_config::LocalWallet{}};
+  for (std::uint8_t i = 0; i < 3; ++i) {
+    config.peers[i].fingerprint = {{i}};
+    config.peers[i].endpoint = {system::IpAddress::v4(127, 0, 0, 1),
+                                static_cast<std::uint16_t>(100 + i)};
+  }
+  std::string script = replaced(std::string(SCRIPT), "HOME", home_.path());
+  script = replaced(script, "GENESIS", to_hex(config.context.genesis_id));
+  script = replaced(script, "NETWORK", to_hex(config.context.rules.network_id));
+  launch = std::move(config);
+  std::ofstream(home_.path("node")) << script;
+  chmod(home_.path("node").c_str(), 0755);
+  std::filesystem::create_directory(data());
+  set("height", "5");
+}
+
+NodeProgram ScriptedNode::program() const {
+  std::ifstream file(home_.path("node"));
+  const std::string script{std::istreambuf_iterator<char>(file), {}};
+  return {home_.path("node"), crypto::sha256(bytes_of(script))};
+}
+
+std::vector<std::string> ScriptedNode::calls() const {
+  std::vector<std::string> all;
+  std::ifstream file(home_.path("calls"));
+  for (std::string line; std::getline(file, line);) all.push_back(line);
+  std::filesystem::remove(home_.path("calls"));
+  return all;
+}
+
+void ScriptedNode::set(const std::string& how, const std::string& content) const {
+  std::ofstream(home_.path(how)) << content;
+}
+void ScriptedNode::unset(const std::string& how) const { std::filesystem::remove(home_.path(how)); }
+
+}  // namespace korvane::miner

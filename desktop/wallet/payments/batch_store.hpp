@@ -1,0 +1,54 @@
+#pragma once
+
+#include "desktop/wallet/records/batch_record.hpp"
+#include "desktop/wallet_engine/batches/duv_batch.hpp"
+
+namespace korvane::wallet {
+
+// What a wallet has written down about its batches: the index, and the packets that were made for
+// them. Whoever has this has the payment lock.
+class BatchStore {
+ public:
+  using Index = wallet_engine::DuvBatchIndex;
+  using State = wallet_engine::LightState;
+
+  // Records and keychain outlive it. Without a file there are no batches. An index from an older
+  // copy of the wallet's folder is set aside: its parts may have been paid since.
+  static Result<BatchStore> open(const SealedRecords& records, platform::Keychain& keychain,
+                                 const State& state);
+
+  const Index& index() const { return index_; }
+  std::vector<Id> batches() const;
+
+  // What is to be written: the next index, and with it a packet if there is a new one.
+  struct Next {
+    SecretBytes index;
+    std::optional<SecretBytes> packet = {};
+    Id digest = {};  // of the packet
+  };
+  static Next next_of(wallet_engine::DuvBatchDetachedAttempt attempt);
+  // Takes a step of the engine, which gives nothing if everything stays as it is. After this the
+  // new index lasts; the packet did so before it.
+  using Step = std::function<Result<std::optional<Next>>(const Index&)>;
+  Result<> change(const State& state, const Step& step);
+
+  // What was sent for a part.
+  Result<SecretBytes> attempt_packet(const State& state,
+                                     const wallet_engine::DuvBatchPart& part) const;
+
+ private:
+  BatchStore(const SealedRecords& records, platform::Keychain& keychain, Index index)
+      : records_(&records), keychain_(&keychain), index_(std::move(index)) {}
+
+  Result<> write_packet(const Id& digest, ByteView packet) const;
+  Result<std::optional<SecretBytes>> read_packet(const Id& digest) const;
+
+  const SealedRecords* records_;
+  platform::Keychain* keychain_;
+  Index index_;
+};
+
+// 64 hex digits, not all zero. "payment_batch_id" for all others.
+std::expected<Id, std::string> parse_batch_id(std::string_view text);
+
+}  // namespace korvane::wallet

@@ -1,0 +1,73 @@
+#include "desktop/wallet/payments/tests/paying_wallet.hpp"
+
+#include "chain/ledger/economics/subsidy.hpp"
+#include "chain/proofs/testing/marked_proofs.hpp"
+#include "desktop/wallet/short_addresses/recipient.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+constexpr std::uint8_t RECIPIENT = 1;
+
+Result<PaymentProver> marked_prover(const proofs::ProofGenesis& genesis, WorkerPool& pool) {
+  return PaymentProver{std::make_unique<proofs::MarkedProver>(genesis),
+                       std::make_unique<proofs::MarkedVerifier>(genesis, pool)};
+}
+
+}  // namespace
+
+PayingWallet::PayingWallet(std::size_t blocks) : engine_(payment_engine({clock, marked_prover})) {
+  std::filesystem::create_directories(custody_file.parent_path());
+  services.hand_payments_to([this](ByteView packet) -> Result<Id> {
+    const std::lock_guard held(submitting_);
+    KORVANE_TRY(network.submit(packet));
+    return statement_of(ledger::HistoryContext(network.genesis()), packet);
+  });
+  const auto keys =
+      must(wallet_engine::WalletKeys::from_seed(material.scope, material.secret, material.account));
+  network.add_blocks(1);
+  for (std::size_t i = 0; i < blocks; ++i) network.add_block(keys.address(), COIN);
+  serve();
+}
+
+void PayingWallet::add_block() {
+  network.add_blocks(1);
+  serve();
+}
+
+void PayingWallet::serve() {
+  ChainForWallets chain;
+  for (std::uint64_t i = 1; i <= network.height(); ++i) chain.blocks.push_back(network.block(i));
+  services.serve(chain);
+}
+
+OpenWallet PayingWallet::open() {
+  return {services.release(), custody_file,  material,
+          keychain,           still_allowed, [](const Progress&) {}};
+}
+
+std::uint64_t PayingWallet::fee() const { return ledger::base_fee(network.height()); }
+
+Engine::Paid PayingWallet::pay(std::uint64_t amount) {
+  const WalletScope& scope = services.release().scope;
+  const auto address =
+      addresses::address_bytes(wallet_engine::Person::keys(scope.network, RECIPIENT).address());
+  const auto to =
+      resolve_public_recipient(scope, must(addresses::full(scope.network, address))).value();
+  const SendRequest request{to.short_address, to.descriptor_hex, amount, fee(), {}};
+  return engine_.send(open(), request,
+                      [this](const SendRequest&) -> WordResult<bool> { return confirms(); });
+}
+
+std::multiset<std::uint64_t> PayingWallet::received() const {
+  auto person = wallet_engine::Person::light_state(network.genesis(), RECIPIENT);
+  for (std::uint64_t i = 1; i <= network.height(); ++i) {
+    const auto& block = network.block(i);
+    must(person.append_receipt(block.header, block.receipt, clock.unix_seconds()));
+  }
+  std::multiset<std::uint64_t> values;
+  for (const auto& coin : person.wallet().notes()) values.insert(coin.note.value);
+  return values;
+}
+
+}  // namespace korvane::wallet

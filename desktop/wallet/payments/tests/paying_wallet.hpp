@@ -1,0 +1,53 @@
+#pragma once
+
+#include "desktop/platform/testing/file_keychain.hpp"
+#include "desktop/wallet/payments/payment_engine.hpp"
+#include "desktop/wallet/testing/chain_service.hpp"
+#include "desktop/wallet_engine/testing/payment_network.hpp"
+#include "foundation/concurrency/testing/settable_clock.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
+
+namespace korvane::wallet {
+
+// A wallet with coins, on a network that takes its payments, and somebody who gets them.
+struct PayingWallet {
+  static constexpr std::uint64_t COIN = 10'000'000'000;
+
+  // Each block brings five coins.
+  explicit PayingWallet(std::size_t blocks = 1);
+
+  // Puts what was submitted into a block, and lets all services serve it.
+  void add_block();
+  void serve();
+
+  OpenWallet open();
+  Summary refresh(bool silent = false) { return must(engine().summarize(open(), silent)); }
+  Engine::Paid pay(std::uint64_t amount);
+  const Engine& engine() const { return engine_; }
+  std::uint64_t fee() const;
+  // What the recipient has got, each as often as it was paid.
+  std::multiset<std::uint64_t> received() const;
+
+  SealedRecords records() const {
+    return must(SealedRecords::open(custody_file, services.release().scope, material));
+  }
+
+  WorkerPool pool{"payments", 4};
+  wallet_engine::PaymentNetwork network{pool};
+  SettableClock clock{SystemClock().unix_ms()};
+  ChainServices services{network.genesis(), &clock};
+  system::TemporaryDirectory home;
+  platform::FileKeychain keychain{home.path("keychain")};
+  const SessionMaterial material{services.release().scope.network, 0, {}};
+  const std::filesystem::path custody_file =
+      CustodyScope::of(services.release().scope).custody_file(home.path());
+  std::function<bool()> still_allowed = [] { return true; };
+  std::function<bool()> confirms = [] { return true; };
+
+ private:
+  std::mutex submitting_;
+  Engine engine_;
+};
+
+}  // namespace korvane::wallet

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "desktop/wallet/channel/json_record.hpp"
+#include "desktop/wallet/services/origins.hpp"
+#include "foundation/concurrency/limits/deadline.hpp"
+#include "foundation/web_client/request.hpp"
+
+namespace korvane::wallet {
+
+// The chain that a packet is meant for. A service that takes the packet repeats it.
+struct ChainPin {
+  static constexpr std::uint64_t VERSION = 2;
+
+  std::uint64_t version = VERSION;
+  std::string network;  // 64 hex digits, as the next ones
+  std::string genesis;
+  std::string rules;
+  std::string profile;
+  std::uint64_t fee_mode = 0;
+
+  // From `ledger::HistoryContext::binding`.
+  static ChainPin of(ByteView binding);
+
+  bool operator==(const ChainPin&) const = default;
+  static void fields(auto& self, auto&& visit) {
+    visit("version", self.version, Field::required);
+    visit("network", self.network, Field::required);
+    visit("genesis", self.genesis, Field::required);
+    visit("rules", self.rules, Field::required);
+    visit("profile", self.profile, Field::required);
+    visit("fee_mode", self.fee_mode, Field::required);
+  }
+};
+
+// A payment on its way to the wallet services: envelope and fee sidecar.
+struct Submission {
+  ChainPin pin;
+  std::string statement_id;  // 64 hex digits
+  ByteView packet;
+};
+
+// Whether packet and pin are of one chain, and the packet has the form that services take. The
+// proof is not looked at.
+bool validate_packet(const Submission& submission);
+// Whether a service says with this that the payment waits for a block.
+bool validate_receipt(ByteView json, const Submission& submission);
+bool json_content_type(const web_client::Response& response);
+
+// Hands payments to the services of a network.
+class Submitter {
+ public:
+  explicit Submitter(const Origins& origins)
+      : client_(origins.client()), trusted_(origins.trusted()) {}
+
+  // False: it has not said that it takes it. It may have it all the same.
+  bool submit(const std::string& origin, const Submission& submission,
+              const Cancellation& cancellation) const;
+
+ private:
+  web_client::Client client_;
+  bool trusted_;
+};
+
+}  // namespace korvane::wallet

@@ -1,0 +1,145 @@
+#include "node/publication/host/observer.hpp"
+
+#include <gtest/gtest.h>
+
+#include "chain/ledger/snapshots/genesis_header_rules.hpp"
+#include "node/chain_store/branches/branch_store.hpp"
+#include "node/chain_store/store/finality.hpp"
+#include "node/publication/testing/signing_network.hpp"
+
+namespace korvane::publication {
+namespace {
+
+using chain_store::branches::BranchStore;
+using ledger::Certificate;
+using ledger::CheckpointCertificate;
+using ledger::CheckpointProposal;
+using ledger::CheckpointVote;
+using ledger::Incoming;
+using Network = PublishingNode::Network;
+
+WorkerPool& pool() {
+  static WorkerPool workers("observer", 2);
+  return workers;
+}
+
+// Two chains of one network that part behind a block, and somebody on the first who knows the
+// headers of the second.
+struct Fork {
+  Fork(Network network, std::uint64_t common) : ours(pool(), network), theirs(pool(), network) {
+    ours.grow(common);
+    theirs.follow(ours);
+    ours.grow(45 - common, {.variant = 1});
+    theirs.grow(45 - common, {.variant = 2});
+    branches.emplace(must(BranchStore::create(folder.path("branches.kvdb"),
+                                              ledger::header_rules(ours.chain.genesis()), {})));
+    for (std::uint64_t height = 1; height <= 45; ++height) {
+      const auto header = must(theirs.store.compact(height)).header;
+      must(branches->retain_incremental_header(header, header.timestamp));
+    }
+    must(observer.open_evidence(ours.export_path(), ours.store));
+  }
+
+  BranchHeaders headers() const { return must(branches->capture_checkpoint_headers()); }
+  // What the signers say on one of the chains.
+  static CheckpointProposal proposal(const PublishingNode& node, std::uint64_t anchor = 12) {
+    return must(current_proposal(node.store, must(node.store.compact(anchor)).header));
+  }
+  static Incoming certificate(const PublishingNode& node, std::uint64_t anchor = 12) {
+    const auto [statement, witness] = proposal(node, anchor);
+    const ledger::Governors governors;
+    return {CheckpointCertificate{
+        Certificate{statement, {governors.vote(statement, 0), governors.vote(statement, 1)}},
+        witness}};
+  }
+  static Incoming vote(const PublishingNode& node, std::uint8_t slot) {
+    const auto statement = proposal(node).statement;
+    return {CheckpointVote{statement, ledger::Governors().vote(statement, slot)}};
+  }
+  Observed<Observation> observe(const Incoming& packet, bool knows_branches = true) {
+    return observer.observe(ours.store, knows_branches ? headers() : std::nullopt, packet);
+  }
+
+  const system::TemporaryDirectory folder;
+  PublishingNode ours, theirs;
+  std::optional<BranchStore> branches;
+  const Budget budget{std::uint64_t{1} << 30};
+  Observer observer{budget};
+};
+
+constexpr std::unexpected UNAVAILABLE(ObservationError::unavailable);
+
+TEST(Observer, TakesAProposalOnlyFromWhoHasVotedForIt) {
+  Fork fork(Network::generations, 44);
+  const Incoming proposal{Fork::proposal(fork.ours)};
+  EXPECT_EQ(fork.observe(proposal), UNAVAILABLE);
+  EXPECT_EQ(fork.observe(Fork::vote(fork.ours, 1)), Observation::accepted);
+  EXPECT_EQ(fork.observe(proposal), UNAVAILABLE);
+  EXPECT_EQ(fork.observe(Fork::vote(fork.ours, 0)), Observation::accepted);
+  EXPECT_EQ(fork.observe(proposal), Observation::accepted);
+
+  Incoming forged = proposal;
+  std::get<CheckpointProposal>(forged.content).witness.governance[0] ^= 1;
+  EXPECT_EQ(fork.observe(forged), std::unexpected(ObservationError::rejected));
+  Incoming unsigned_vote = Fork::vote(fork.ours, 2);
+  std::get<CheckpointVote>(unsigned_vote.content).vote.signature.bytes[0] ^= 1;
+  EXPECT_EQ(fork.observe(unsigned_vote), std::unexpected(ObservationError::invalid_signature));
+
+  // One block apart, others are honest all the same.
+  EXPECT_EQ(fork.observe(Fork::vote(fork.theirs, 0)), UNAVAILABLE);
+  EXPECT_EQ(fork.observe(Fork::certificate(fork.theirs)), UNAVAILABLE);
+  EXPECT_FALSE(fork.observer.trouble());
+}
+
+TEST(Observer, StopsTheNodeOnceSignersHaveSignedAgainstItsChain) {
+  Fork fork(Network::generations, 5);
+  EXPECT_EQ(fork.observe(Fork::certificate(fork.theirs)), UNAVAILABLE);  // nothing is final here
+
+  PublicExport files = fork.ours.open_export();
+  const auto make_final = [&] {
+    PreparedCheckpoint prepared =
+        *must(prepare_checkpoint(files, fork.ours.store, fork.ours.chain.verifier()));
+    const ledger::Governors governors;
+    const auto& statement = prepared.statement();
+    const std::array votes{governors.vote(statement, 0), governors.vote(statement, 1)};
+    const auto certified = must(std::move(prepared).certify(fork.ours.store, votes, 5));
+    must(chain_store::admit_finalized_checkpoint(fork.ours.store, certified));
+  };
+  make_final();
+  EXPECT_EQ(fork.observe(Fork::certificate(fork.ours)), Observation::accepted);
+  constexpr auto CONFLICT = ObservationError::current_quorum_conflict;
+  EXPECT_EQ(fork.observe(Fork::certificate(fork.theirs)), std::unexpected(CONFLICT));
+  EXPECT_EQ(fork.observe(Fork::certificate(fork.ours)), std::unexpected(CONFLICT));
+  fork.observer.reconcile(fork.ours.store, {});
+  EXPECT_EQ(fork.observer.trouble(), CONFLICT);
+
+  Observer restarted(fork.budget);
+  must(restarted.open_evidence(fork.ours.export_path(), fork.ours.store));
+  EXPECT_EQ(restarted.trouble(), CONFLICT);
+}
+
+TEST(Observer, RemembersCertificatesWhoseAuthorizationIsMissing) {
+  Fork fork(Network::one_file, 40);
+  const Incoming other = Fork::certificate(fork.theirs);
+  const auto& statement = other.statement();
+  EXPECT_EQ(fork.observe(other, false), Observation::pending_authorization);
+  EXPECT_EQ(fork.observe(other, false), Observation::pending_authorization);
+  EXPECT_EQ(fork.observer.trouble(), ObservationError::authorization_pending);
+  const auto missing = fork.observer.next_missing();
+  ASSERT_TRUE(missing);
+  EXPECT_EQ(missing->block_id, statement.authorization_block_id);
+
+  // The headers have come: our chain has gone another way since.
+  fork.observer.reconcile(fork.ours.store, fork.headers());
+  EXPECT_FALSE(fork.observer.trouble());
+  EXPECT_FALSE(fork.observer.next_missing());
+
+  // Two certificates for one height can never both be right.
+  const auto conflict = Fork::certificate(fork.theirs, 12);
+  EXPECT_EQ(fork.observe(conflict), Observation::retirement_observed);
+  EXPECT_EQ(fork.observe(Fork::certificate(fork.ours)),
+            std::unexpected(ObservationError::current_quorum_conflict));
+}
+
+}  // namespace
+}  // namespace korvane::publication
