@@ -1,18 +1,22 @@
 // New versions of a small application, made of the real updater, signed by `minisign` and installed
 // by the real supervisor.
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <random>
+#include <sstream>
 #include <thread>
 
+#include "desktop/platform_linux/testing/virtual_display.hpp"
+#include "desktop/updates/install/supervision.hpp"
 #include "desktop/updates/testing/signer.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/system/files/paths.hpp"
 #include "foundation/system/processes/child_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
@@ -28,8 +32,9 @@ using std::filesystem::path;
 using web_client::WebServer;
 
 std::string read(const path& file) {
-  std::ifstream in(file);
-  return {std::istreambuf_iterator<char>(in), {}};
+  std::ostringstream text;
+  text << std::ifstream(file).rdbuf();
+  return std::move(text).str();
 }
 
 void write(const path& file, std::string_view text) {
@@ -59,6 +64,25 @@ std::string digest_of(const path& folder) {
     if (std::filesystem::is_regular_file(file)) hash.update(bytes_of(read(file)));
   }
   return to_hex(hash.finish());
+}
+
+// Whatever runs from this folder. Who is killed may have started another one just before.
+void kill_below(const std::string& folder) {
+  for (bool found = true; found;) {
+    found = false;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+      const std::string id = entry.path().filename();
+      if (id.find_first_not_of("0123456789") != std::string::npos) continue;
+      std::error_code failure;
+      const std::string program = std::filesystem::read_symlink(entry.path() / "exe", failure);
+      if (!program.starts_with(folder + "/") &&
+          !read(entry.path() / "cmdline").contains(folder + "/")) {
+        continue;
+      }
+      kill(std::stoi(id), SIGKILL);
+      found = true;
+    }
+  }
 }
 
 // The maker with two keys, and his server.
@@ -172,8 +196,15 @@ class Installation {
       std::filesystem::remove(room_.path(file));
     }
     if (install) write(room_.path("install"), "");
-    process_.emplace(must(system::ChildProcess::start(
-        {folder() / "bin/app", {}, {"KORVANE_ROOM=" + room_.path(), "PATH=/usr/bin:/bin"}})));
+    const system::Command command{
+        folder() / "bin/app", {}, {"KORVANE_ROOM=" + room_.path(), "PATH=/usr/bin:/bin"}};
+    auto process = system::ChildProcess::start(command);
+    // A program that another thread of this test is starting may still have the copy open.
+    for (const Deadline deadline(20s); !process && deadline.check();) {
+      std::this_thread::sleep_for(5ms);
+      process = system::ChildProcess::start(command);
+    }
+    process_.emplace(must(std::move(process)));
   }
 
   // What a version has said once it was open.
@@ -195,23 +226,8 @@ class Installation {
     return word;
   }
 
-  // Whatever runs here. Who is killed in between may have started another one just before.
   void kill_all() {
-    for (bool found = true; found;) {
-      found = false;
-      for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
-        const std::string id = entry.path().filename();
-        if (id.find_first_not_of("0123456789") != std::string::npos) continue;
-        std::error_code failure;
-        const std::string program = std::filesystem::read_symlink(entry.path() / "exe", failure);
-        if (!program.starts_with(room_.path() + "/") &&
-            !read(entry.path() / "cmdline").contains(room_.path() + "/")) {
-          continue;
-        }
-        kill(std::stoi(id), SIGKILL);
-        found = true;
-      }
-    }
+    kill_below(room_.path());
     process_.reset();
   }
 
@@ -369,6 +385,45 @@ TEST(Update, MayBringAnotherKeyForThoseThatFollow) {
   const JsonValue opened = computer.opened("1.2.0");
   EXPECT_EQ(text_at(opened, "status", "state"), "\"current\"");
   EXPECT_EQ(text_at(opened, "status", "miningBlocked"), "false");
+}
+
+// The application itself, on the way from one folder to the other.
+TEST(Update, KeepsTheRealApplicationOnceItsWindowHasShown) {
+  const platform_linux::VirtualDisplay display;
+  const system::TemporaryDirectory home;
+  const path live = home.path("programs/korvane");
+  const path node = path(KORVANE_DESKTOP).parent_path() / "pelmira-zer2-node";
+  shell(home.path(), fmt::format("mkdir programs && {0} {1} 0.0.1 {2} {3} '' && cp -r {1} next",
+                                 KORVANE_BUNDLE, live.native(), KORVANE_DESKTOP, node.native()));
+
+  const auto control = must(or_text(
+      updates::ControlDirectory::create(updates::ControlDirectory::path_for(live)), "refused"));
+  std::filesystem::rename(home.path("next"), control.staged());
+  std::filesystem::create_hard_link(live / "bin/korvane_desktop", control.supervisor());
+  const auto inode = [](const path& folder) {
+    return must(or_text(system::facts_at(folder), "missing")).id.inode;
+  };
+  const updates::Transaction transaction{.nonce = "f47ac10b-58cc-4372-a567-0e02b2c3d479",
+                                         .bundle = "korvane",
+                                         .executable = "korvane_desktop",
+                                         .old_inode = inode(live),
+                                         .next_inode = inode(control.staged()),
+                                         .version = KORVANE_VERSION};
+  must(control.write(transaction));
+  const system::Command supervisor{
+      control.supervisor(),
+      {updates::SUPERVISOR_ARGUMENT},
+      {"DISPLAY=" + display.name(), "HOME=" + home.path(), "XDG_RUNTIME_DIR=" + home.path(),
+       "XDG_DATA_HOME=" + home.path(".data"), "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1",
+       "LIBGL_ALWAYS_SOFTWARE=1", "GSETTINGS_BACKEND=memory"}};
+  auto process = must(system::ChildProcess::start(supervisor));
+  EXPECT_EQ(must(process.wait(Deadline(2min))), system::ExitStatus());
+  const auto outcome = control.outcome();
+  ASSERT_TRUE(outcome);
+  EXPECT_TRUE(outcome->installed);
+  EXPECT_EQ(inode(live), transaction.next_inode);
+  EXPECT_TRUE(display.await("Korvane"));
+  kill_below(home.path());
 }
 
 }  // namespace korvane

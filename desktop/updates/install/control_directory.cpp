@@ -13,6 +13,7 @@ namespace {
 constexpr std::string_view PREFIX = ".korvane-update-";
 constexpr const char* TRANSACTION = "transaction.json";
 constexpr const char* OUTCOME = "outcome.json";
+constexpr const char* LEASE = "lease";
 constexpr const char* HEALTHY = "healthy";
 constexpr std::size_t MOST_TRANSACTION_BYTES = 4096;
 constexpr std::size_t MOST_OUTCOME_BYTES = 256;
@@ -100,7 +101,14 @@ system::FileResult<ControlDirectory> ControlDirectory::create(Path path) {
 }
 
 system::FileResult<system::LockFile> ControlDirectory::lease() const {
-  return system::LockFile::try_lock(files_, "lease", OWN_FILE);
+  return system::LockFile::try_lock(files_, LEASE, OWN_FILE);
+}
+
+bool ControlDirectory::has_work() const {
+  const auto names = files_.names(2);
+  return !names || std::ranges::any_of(*names, [](const std::string& name) {
+    return name != OUTCOME && name != LEASE;
+  });
 }
 
 bool ControlDirectory::has_transaction() const {

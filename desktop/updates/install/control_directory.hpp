@@ -55,7 +55,9 @@ class ControlDirectory {
   // Whoever installs, supervises or tidies up has it. `lock` with EWOULDBLOCK: somebody else.
   system::FileResult<system::LockFile> lease() const;
 
-  // True also if nobody can tell.
+  // Whether an installation has left anything but its outcome. Both are true also if nobody can
+  // tell.
+  bool has_work() const;
   bool has_transaction() const;
   Result<Transaction> transaction() const;
   Result<> write(const Transaction& transaction) const;

@@ -118,19 +118,18 @@ Beginning start_normally(const platform::ApplicationBundle& bundle) {
   // Started just when the folders changed places. The supervisor opens the right one.
   if (ControlDirectory::is_name(folder->parent_path())) return {.exit_status = 0};
   const auto control = ControlDirectory::open(ControlDirectory::path_for(*folder));
-  if (!control || !control->has_transaction()) return {};
+  if (!control || !control->has_work()) return {};
   {
     const auto lease = control->lease();
-    if (!lease && lease.error().number == EWOULDBLOCK) return {.exit_status = 0};
+    // A supervisor is at work, and opens the application when it is done.
+    const bool supervised = !lease && lease.error().number == EWOULDBLOCK;
+    if (supervised && control->has_transaction()) return {.exit_status = 0};
     if (!lease) return {};
-    if (control->has_transaction()) {
-      const auto transaction = control->transaction();
-      const Finished finished = transaction ? finish(bundle, *control, *transaction, false)
-                                            : std::unexpected(Trouble::displaced);
-      if (!finished && finished.error() == Trouble::displaced) {
-        std::ignore = control->remove_work();  // the next start tries again
-      }
-    }
+    const auto transaction = control->transaction();
+    const Finished finished = transaction ? finish(bundle, *control, *transaction, false)
+                                          : std::unexpected(Trouble::displaced);
+    // What is left when an installation was killed. If this fails, the next start tries again.
+    if (finished == std::unexpected(Trouble::displaced)) std::ignore = control->remove_work();
   }
   if (!is_in_place(bundle) && open_application(bundle, *folder)) return {.exit_status = 0};
   return {};
