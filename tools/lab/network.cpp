@@ -333,10 +333,10 @@ const Subcommand NETWORK{
      {"--attack", "WAY", "one of three sources does this: corrupt, stall, offer, die"},
      {"--newcomer", "",
       "a node without a chain starts from a signed checkpoint of the others. With --attack it "
-      "finds three sources by itself that cheat: silent, receipt, certificate, work"},
+      "finds three sources by itself that cheat: silent, receipt, certificate, work, headers"},
      {"--blocks", "COUNT", "that those have made before; 400"},
      {"--kill", "COUNT", "how often the newcomer is killed on its way"},
-     {"--real-proofs", "", "with the real program; a block takes a minute"},
+     {"--real-proofs", "", "with the real program; each block takes a while"},
      {"--source", "WAY", "serves such nodes; the others are started with it"},
      {"--number", "NUMBER", "which of them it is"},
      {"--slots", "COUNT",

@@ -138,6 +138,9 @@ Result<Finality::Status> Finality::status(const Store& store) {
   Status status;
   status.conflict = trouble == ObservationError::current_quorum_conflict;
   status.stalled = due && *due > published.value_or(0) + DELAYED;
+  if (trouble && !store.engine().genesis().checkpoint_fork_choice()) {
+    status.blocks_mining = code(*trouble);
+  }
   status.members = {
       {"checkpoint_conflict", status.conflict},
       {"checkpoint_effective_height", published},

@@ -38,6 +38,7 @@ class Finality final : public sync::CheckpointDesk {
   struct Status {
     bool conflict = false;  // two who sign now have signed against our chain
     bool stalled = false;   // nothing has become final for half a day
+    std::optional<std::string_view> blocks_mining;  // why miners wait, if they do
     JsonObject members;
   };
   Result<Status> status(const chain_store::Store& store);
