@@ -22,10 +22,10 @@ Result<> require(bool condition) {
   return {};
 }
 
-// What can be made again from the chain. Some of it has gigabytes.
+// What can be made again. Some of it has gigabytes.
 bool is_cache(const std::string& name) {
   return name == "receipts" || name == "receipt-cache" || name == "sync-timing.jsonl" ||
-         name.starts_with("scan-") || name.starts_with("migration-");
+         name == "WebKitCache" || name.starts_with("scan-") || name.starts_with("migration-");
 }
 
 // Up to its end. Gives the size.
