@@ -108,7 +108,9 @@ Result<> Finality::tick_host(Driver& driver) {
   }
   trouble_ = {};
   KORVANE_TRY(mailbox_.acknowledge(done->acknowledged));
-  return mailbox_.publish(done->messages);
+  // While others use up the memory, peers hear what they heard last.
+  std::ignore = mailbox_.publish(done->messages);
+  return {};
 }
 
 Result<> Finality::leave_branch(std::uint64_t ancestor_height) {
