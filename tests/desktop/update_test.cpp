@@ -426,4 +426,23 @@ TEST(Update, KeepsTheRealApplicationOnceItsWindowHasShown) {
   kill_below(home.path());
 }
 
+// Or every installation would refuse its own network.
+TEST(Bundle, IsRefusedWithANetworkThatItsProgramsRefuse) {
+  const system::TemporaryDirectory room;
+  write(room.path("resources/public-network/launch-digests.json"), "{}");
+  const path node = path(KORVANE_DESKTOP).parent_path() / "pelmira-zer2-node";
+  const auto bundle = [&](const path& shipped_node, const std::string& resources) {
+    const auto made = must(system::run_program(
+        {KORVANE_BUNDLE,
+         {room.path("korvane"), "1.0.0", KORVANE_DESKTOP, shipped_node, resources},
+         {"PATH=/usr/bin:/bin", "HOME=" + room.path()}},
+        10'000, Deadline(2min)));
+    EXPECT_EQ(std::filesystem::exists(room.path("korvane")), made.status.success());
+    return made.status.success();
+  };
+  EXPECT_FALSE(bundle(node, room.path("resources")));
+  EXPECT_FALSE(bundle("/usr/bin/true", ""));
+  EXPECT_TRUE(bundle(node, ""));
+}
+
 }  // namespace korvane
