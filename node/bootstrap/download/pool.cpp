@@ -38,6 +38,7 @@ class Pass {
 
   DownloadResult<Downloaded> run() {
     for (std::size_t i = 0; i < pool_.offering.size(); ++i) {
+      if (staged_.refused.contains(pool_.offering[i].index)) continue;
       if (!visit(pool_.offering[i], pool_.offering.size() - i + (second_ ? 1 : 0))) break;
     }
     if (second_) {
@@ -173,7 +174,7 @@ class Pass {
                                        const Operation& operation) {
     constexpr std::string_view OPEN = "candidate_open";
     const Manifest& offer = offered.offer;
-    if (staged_.failed == offer.binding) {
+    if (staged_.failed.contains(offer.binding)) {
       return std::unexpected(Failure{.stage = "offer", .reason = "previous_offer_unavailable"});
     }
     const std::uint64_t allowance =
@@ -331,14 +332,13 @@ void StagedOffers::charge(std::size_t source, const Id& offer, std::uint64_t byt
 }
 
 DownloadResult<Downloaded> download_from_pool(const Download& run, const SourcePool& pool,
-                                              Operation& operation,
+                                              Operation& operation, StagedOffers& staged,
                                               std::vector<std::size_t>& unavailable) {
-  StagedOffers staged;
   auto first = Pass(run, pool, operation, staged, unavailable).run();
   if (first || !first.error().gone) return first;
   const DownloadFailure::Gone gone = *first.error().gone;
   if (operation.remaining() <= operation.total() / 3 + 1s) return first;
-  staged.failed = gone.offer;
+  staged.failed.insert(gone.offer);
   if (const auto waited = operation.wait(hinted_wait(1s, gone.failure)); !waited) {
     return std::unexpected(DownloadFailure{waited.error().text, {}});
   }
