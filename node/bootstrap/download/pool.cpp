@@ -115,8 +115,9 @@ class Pass {
                                       operation.deadline())) {
       candidate.emplace(*std::move(made));
     } else {
-      return std::unexpected(trouble(operation, "candidate_prepare",
-                                     Failure::local("candidate_prepare", made.error()).reason));
+      const std::string_view reason = Failure::local("candidate_prepare", made.error()).reason;
+      set_aside(current, reason, operation);
+      return std::unexpected(trouble(operation, "candidate_prepare", reason));
     }
     const auto fetched = fetch_headers(acquisition, *candidate, operation);
     visit.headers_stored = candidate->fetched() > 0;
@@ -191,7 +192,10 @@ class Pass {
       return std::unexpected(Failure{.stage = OPEN, .reason = "local_write"});
     }
     const auto retained = Quarantine::retained_manifest(path);
-    if (!retained) return std::unexpected(Failure{.stage = OPEN, .reason = "local_read"});
+    if (!retained) {
+      set_aside(path, "local_read", operation);
+      return std::unexpected(Failure{.stage = OPEN, .reason = "local_read"});
+    }
     if (*retained && **retained != offered.record) {
       return std::unexpected(Failure{.stage = OPEN, .reason = "manifest_mismatch"});
     }
@@ -205,6 +209,7 @@ class Pass {
                           : Quarantine::create(path, offer, policy, run_.genesis, run_.budget);
     if (!quarantine) {
       system::operator_line("Signed bootstrap quarantine unavailable: " + quarantine.error().text);
+      set_aside(path, Failure::local(OPEN, quarantine.error()).reason, operation);
       const std::string_view reason = *retained ? "local_read_or_validation" : "local_write";
       return std::unexpected(trouble(operation, OPEN, reason));
     }
@@ -212,6 +217,18 @@ class Pass {
     if (!reserved) return std::unexpected(Failure{.stage = OPEN, .reason = "local_read"});
     staged_.charge(source.index, offer.binding, *reserved);
     return *std::move(quarantine);
+  }
+
+  // A damaged file must not be in the way of its offer for good. What of it is whole is taken over
+  // later, as from any older offer.
+  static void set_aside(const Path& quarantine, std::string_view reason,
+                        const Operation& operation) {
+    if (reason == "limit" || !operation.time_available()) return;
+    const std::string name = quarantine.filename().string();
+    const Path aside = quarantine.parent_path() / to_hex(crypto::blake3(bytes_of(name)));
+    std::error_code left;
+    std::filesystem::remove_all(aside, left);
+    std::filesystem::rename(quarantine, aside, left);
   }
 
   // From this source, or from others that have the same offer.

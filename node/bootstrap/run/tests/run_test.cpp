@@ -192,6 +192,25 @@ TEST_F(SignedStart, GoesOnAfterWhateverEndsIt) {
   }
 }
 
+TEST_F(SignedStart, GoesOnAfterItsFilesWereDamaged) {
+  const auto silent = source(), whole = source();
+  silent->chain().lowest_header = 11;
+  EXPECT_FALSE(start({silent.get()}));
+  std::size_t damaged = 0;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(new_folder_->path())) {
+    if (entry.path().filename() != "bootstrap-quarantine.kvdb" ||
+        entry.path().string().find("offers") == std::string::npos) {
+      continue;
+    }
+    std::filesystem::resize_file(entry.path(), 5000);
+    ++damaged;
+  }
+  EXPECT_EQ(damaged, 1u);
+  EXPECT_FALSE(start({whole.get()}));
+  must(start({whole.get()}));
+  expect_same_chain();
+}
+
 class SignedStartInOneFile : public SignedStart {
  protected:
   SignedStartInOneFile() : SignedStart(Network::one_file) {}
