@@ -62,6 +62,9 @@ TEST_P(FinalityOf, EverybodyPublishesTheSameAndGoesOnAfterARestart) {
   ASSERT_TRUE(make_final(std::array{&zero, &two, &follower}, 24));
   // He hears of it while it is the newest.
   ASSERT_TRUE(make_final(nodes, 24));
+  grow(12);
+  // Nobody who signs knows another one.
+  ASSERT_TRUE(make_final(std::array{&zero, &follower, &one}, 36, /*in_a_row=*/true));
 }
 
 class HostUnderAttack : public FinalityOf {};
