@@ -116,7 +116,7 @@ TEST(WalletProcess, IsClosedToOthersAndDiesWithTheApplication) {
     const std::string line((std::istreambuf_iterator<char>(file)), {});
     return line.contains("unlock");
   }));
-  std::this_thread::sleep_for(100ms);  // until it has closed itself
+  ASSERT_TRUE(await([&] { return !can_open(*worker, "environ"); }));  // its first step
 
   // Another process of his with a pipe is open to all that he runs.
   const auto shell =

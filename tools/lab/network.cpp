@@ -310,6 +310,7 @@ Result<> network(const Call& call) {
     return run_strangers(*std::move(room), directory, call.number("--strangers", 400));
   }
   if (call.has("--policy")) return run_policy(*std::move(room), directory);
+  if (call.has("--signers")) return run_mesh_signers(*std::move(room), directory);
   const std::uint64_t megabits = call.number("--rate", 100);
   const std::size_t slots = call.number("--slots", 16);
   Network nodes(*std::move(room), directory, megabits);
@@ -328,15 +329,16 @@ const Subcommand NETWORK{
      {"--crowd", "COUNT", "so many more nodes than the only one they know has places"},
      {"--strangers", "COUNT", "so many connections from one machine, each as somebody else"},
      {"--policy", "", "the signers change the limits for all nodes"},
+     {"--signers", "", "three nodes make blocks final, and know each other through others only"},
      {"--line", "COUNT", "a block maker and validators in a row; times a block on its way"},
      {"--star", "COUNT", "peers that fetch the same block from its maker at once"},
      {"--attack", "WAY", "one of three sources does this: corrupt, stall, offer, die"},
      {"--newcomer", "",
       "a node without a chain starts from a signed checkpoint of the others. With --attack it "
-      "finds three sources by itself that cheat: silent, receipt, certificate, work"},
+      "finds three sources by itself that cheat: silent, receipt, certificate, work, headers"},
      {"--blocks", "COUNT", "that those have made before; 400"},
      {"--kill", "COUNT", "how often the newcomer is killed on its way"},
-     {"--real-proofs", "", "with the real program; a block takes a minute"},
+     {"--real-proofs", "", "with the real program; each block takes a while"},
      {"--source", "WAY", "serves such nodes; the others are started with it"},
      {"--number", "NUMBER", "which of them it is"},
      {"--slots", "COUNT",

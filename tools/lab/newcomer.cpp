@@ -48,7 +48,8 @@ SourceWay way_named(const std::string& name) {
   if (name == "receipt") return SourceWay::receipt;
   if (name == "certificate") return SourceWay::certificate;
   if (name == "work") return SourceWay::work;
-  give_up("a source can be honest, silent, receipt, certificate or work");
+  if (name == "headers") return SourceWay::headers;
+  give_up("a source can be honest, silent, receipt, certificate, work or headers");
 }
 
 std::string numbers(const JsonValue& list) {

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <system_error>
@@ -92,10 +93,13 @@ Result<> WalletFolder::remove_unfinished() const {
 }
 
 void WalletFolder::log(std::string_view code) const {
+  constexpr std::uint64_t MOST_BYTES = std::uint64_t{1} << 20;  // then it begins anew
   const auto file =
       directory_.open_entry("wallet-diagnostics.log", O_WRONLY | O_APPEND | O_CREAT, 0600);
-  if (file)
-    static_cast<void>(system::write_all(file->number(), bytes_of(std::string(code) + "\n")));
+  if (!file) return;
+  const auto facts = system::facts_of(file->number());
+  if (facts && facts->size > MOST_BYTES && ftruncate(file->number(), 0) != 0) return;
+  std::ignore = system::write_all(file->number(), bytes_of(std::string(code) + "\n"));
 }
 
 }  // namespace korvane::wallet

@@ -5,6 +5,7 @@
 #include "chain/ledger/checkpoints/certificate.hpp"
 #include "desktop/wallet/records/work_record.hpp"
 #include "desktop/wallet/scan/generation_download.hpp"
+#include "desktop/wallet/scan/receipt_files.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 
 namespace korvane::wallet {
@@ -152,13 +153,12 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   }
   if (!certificates_known) return std::unexpected(origin_unavailable());
 
-  const auto directory = tools.chain.scope.directory(data_directory);
+  const auto files = tools.chain.scope.directory(data_directory) / PUBLIC_FILES;
   std::optional<PublicWork> public_work;
-  if (const auto file = PublicWorkFile::create(directory, tools.chain.scope, tools.keychain)) {
+  if (const auto file = PublicWorkFile::create(files, tools.chain.scope, tools.keychain)) {
     public_work = file->load().value_or(std::nullopt);
   }
-  ChainScan scan(tools, client, public_work ? &*public_work : nullptr,
-                 directory / "public-receipts-v1");
+  ChainScan scan(tools, client, public_work ? &*public_work : nullptr, files);
   offer_attested(tools, scan, before);
 
   std::vector<std::string> failed;
@@ -173,7 +173,10 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
     if (tools.cancellation.cancelled()) return std::unexpected(origin_unavailable());
     if (!followed) {
       unavailable = unavailable || followed.error().unavailable;
-      if (!followed.error().unavailable) failed.push_back(origin);
+      if (!followed.error().unavailable) {
+        failed.push_back(origin);
+        tools.records.folder().log(origin + ": " + followed.error().text);
+      }
       continue;
     }
     if (certificates.judge(scan.point().state).standing == Standing::fits) {

@@ -51,6 +51,7 @@ PublicSync::PublicSync(const ReleaseChain& chain, const std::filesystem::path& d
                        platform::Keychain& keychain, const Clock& clock)
     : release_(chain),
       directory_(chain.scope.directory(data_directory)),
+      files_(directory_ / PUBLIC_FILES),
       keychain_(keychain),
       clock_(clock),
       // The user works meanwhile.
@@ -61,7 +62,7 @@ PublicSync::PublicSync(const ReleaseChain& chain, const std::filesystem::path& d
 Result<> PublicSync::resume() {
   const Bytes& genesis = release_.origins.genesis();
   const Id& genesis_id = release_.scope.genesis;
-  const auto file = PublicWorkFile::create(directory_, release_.scope, keychain_);
+  const auto file = PublicWorkFile::create(files_, release_.scope, keychain_);
   const auto work = file ? file->load().value_or(std::nullopt) : std::nullopt;
   if (work) {
     if (auto chain = Chain::resume(genesis, genesis_id, work->headers, work->work_hashes)) {
@@ -78,7 +79,7 @@ Result<> PublicSync::resume() {
 void PublicSync::save() {
   const VerifiedHead head{chain_->tip().height, chain_->tip().id};
   if (head.height == 0 || head == saved_) return;
-  const auto file = PublicWorkFile::create(directory_, release_.scope, keychain_);
+  const auto file = PublicWorkFile::create(files_, release_.scope, keychain_);
   // Without a keychain the next start of the application begins anew.
   if (file && file->save(*chain_, applied_)) saved_ = head;
   last_saved_ = clock_.monotonic();
@@ -89,12 +90,12 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
   std::error_code failure;
   std::filesystem::create_directories(directory_, failure);
   RoundTiming timing(directory_);
+  auto cache = ReceiptCache::open(files_);
   if (!chain_ && !resume()) return {};
   if (applied) applied_ = applied;
   timing.begins_at(height());
 
   const Deadline deadline = Deadline(ROUND).with_condition(std::make_shared<Wanted>(unwanted));
-  auto cache = ReceiptCache::open(directory_ / "public-receipts-v1");
 
   const ServiceClient client(release_.origins);
   struct Answer {
@@ -110,7 +111,9 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
   }
   std::vector<Answer> answers;
   for (auto& answer : asked) answers.push_back(answer.take());
-  std::erase_if(answers, [](const Answer& answer) { return !answer.head; });
+  std::erase_if(answers, [this](const Answer& answer) {
+    return !answer.head || !validate_head(release_.scope, *answer.head, clock_.unix_seconds());
+  });
   std::ranges::stable_sort(answers, std::greater(),
                            [](const Answer& answer) { return answer.head->height; });
 

@@ -45,7 +45,8 @@ class PublicSync {
   void save();
 
   const ReleaseChain& release_;
-  const std::filesystem::path directory_;
+  const std::filesystem::path directory_;  // of the network
+  const std::filesystem::path files_;      // what is found, for wallets
   platform::Keychain& keychain_;
   const Clock& clock_;
   WorkerPool pool_;

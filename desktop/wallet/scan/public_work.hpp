@@ -20,7 +20,7 @@ struct PublicWork {
   std::optional<Id> work_of(const ledger::Header& header) const;
 };
 
-// In the directory of the network. The file is believed only if this very program has written it:
+// Beside the receipts. The file is believed only if this very program has written it:
 // its key is in the user's keychain. After an update there is none, and that is no error.
 class PublicWorkFile {
  public:

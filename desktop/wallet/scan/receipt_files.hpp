@@ -11,6 +11,9 @@
 // "HEIGHT-BLOCKID.receipt". The header of a block commits to every byte, so nobody need trust them.
 namespace korvane::wallet {
 
+// The folder, in the directory of the network.
+inline constexpr std::string_view PUBLIC_FILES = "public-receipts-v1";
+
 // For scans. Nothing if there is none, for whatever reason.
 std::optional<Bytes> read_receipt(const std::filesystem::path& directory, std::uint64_t height,
                                   const Id& block_id);

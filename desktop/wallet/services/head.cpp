@@ -54,8 +54,7 @@ Result<> validate_head(const WalletScope& scope, const Head& head, std::uint64_t
 }
 
 Result<> check_previous(const std::optional<VerifiedHead>& previous, const Head& head) {
-  if (!previous || head.height > previous->height) return {};
-  if (head.height == previous->height && head.tip == previous->tip) return {};
+  if (!previous || head.height >= previous->height) return {};
   return fail("Wallet service disagrees with the previous verified head.");
 }
 

@@ -108,13 +108,6 @@ std::optional<SessionMaterial> Session::material(Ticket ticket) {
   return wallet_->material.clone();
 }
 
-std::optional<SessionMaterial> Session::material() {
-  const Lock held(mutex_);
-  expire_held();
-  if (!wallet_) return std::nullopt;
-  return wallet_->material.clone();
-}
-
 std::optional<Session::Recipient> Session::recipient() {
   const Lock held(mutex_);
   expire_held();

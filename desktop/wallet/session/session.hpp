@@ -61,7 +61,6 @@ class Session {
 
   // A copy, to be wiped soon. Nothing without an open wallet, or if that has no network.
   std::optional<SessionMaterial> material(Ticket ticket);
-  std::optional<SessionMaterial> material();
   struct Recipient {
     addresses::AddressBytes address;
     CustodyBinding binding;
@@ -101,7 +100,7 @@ class Session {
   bool allows(const Run& run) const;
 
   const Clock& clock_;
-  std::mutex mutex_;  // nothing throws under it
+  std::mutex mutex_;  // nobody waits for anything under it
   Ticket epoch_ = 0;
   bool ended_ = false;
   std::chrono::minutes idle_{30};

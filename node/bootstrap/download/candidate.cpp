@@ -21,8 +21,6 @@ namespace {
 
 constexpr std::uint64_t IMPORT_BESIDE = std::uint64_t{2} << 20;  // beside what a source may bring
 
-RoundResult<> stored(Result<> result) { return sync::in_round(std::move(result)); }
-
 }  // namespace
 
 bool Prepared::holds(const BlockPosition& block) const {
@@ -65,82 +63,56 @@ Result<Candidate> Candidate::create(const Download& run, Quarantine quarantine,
 }
 
 Result<> Candidate::begin(std::span<const Path> older, const Deadline& deadline) {
-  KORVANE_TRY(find_known(deadline));
-  downwards_ = known_.has_value();
-  if (downwards_) return {};
-
-  next_height_ = KORVANE_TRY(quarantine_.next_header(deadline));
-  if (next_height_ > 1) {
-    auto own = KORVANE_TRY(quarantine_.forward_prefix(deadline));
-    if (!own.ids.empty()) prefixes_.push_back(std::move(own));
-  }
-  for (const Path& directory : older) {
-    if (!deadline.check()) break;
-    auto other = quarantine_.other_forward_prefix(directory, deadline);
-    if (other && !other->ids.empty()) prefixes_.push_back(*std::move(other));
-  }
-  const BlockPosition head = cursor_;
   cursor_ = KORVANE_TRY(quarantine_.reverse_cursor(deadline));
+  // Once headers are verified the cache has them all.
   const auto cached = cache_ != nullptr ? cache_->has_headers() : false;
-  // What an interrupted start has fetched upwards goes on upwards, unless others know more.
-  const bool own_only = next_height_ > 1 && prefixes_.size() == 1;
-  downwards_ = cursor_ != head || !prepared_.empty() || (cached && *cached) ||
-               (!prefixes_.empty() && !own_only);
+  if (!cached || !*cached) {
+    for (const Path& directory : older) {
+      if (!deadline.check()) break;
+      auto other = read_older(directory, deadline);
+      if (other && !other->headers.empty()) older_.push_back(*std::move(other));
+    }
+  }
   return find_known(deadline);
 }
 
-const RetainedPrefix* Candidate::prefix_to(const BlockPosition& block) const {
-  for (const RetainedPrefix& prefix : prefixes_) {
-    if (block.height <= prefix.ids.size() && prefix.ids[block.height - 1] == block.block_id) {
-      return &prefix;
+Result<Candidate::Older> Candidate::read_older(const Path& directory,
+                                               const Deadline& deadline) const {
+  const auto record = KORVANE_TRY(Quarantine::retained_manifest(directory));
+  if (!record) return Older();
+  Manifest offer = KORVANE_TRY(Manifest::decode(*record, run_.genesis));
+  const auto other = KORVANE_TRY(Quarantine::reopen_bounded(directory, std::move(offer),
+                                                            {.payload_budget = run_.payload_each},
+                                                            run_.genesis, run_.budget, deadline));
+  Older older;
+  older.memory = KORVANE_TRY(other.reserve_history());
+  const BlockPosition end = KORVANE_TRY(other.reverse_cursor(deadline));
+  older.headers = KORVANE_TRY(other.reverse_suffix(end, deadline));
+  return older;
+}
+
+// Headers of an older offer that lead to this one.
+Result<> Candidate::take_older() {
+  for (const Older& older : older_) {
+    const std::uint64_t first = older.headers.front().height, last = older.headers.back().height;
+    if (cursor_.height < first || cursor_.height > last) continue;
+    std::vector<Header> batch;
+    BlockPosition wanted = cursor_;
+    for (std::uint64_t height = wanted.height; height >= first; --height) {
+      const Header& header = older.headers[height - first];
+      if (!step(wanted, header)) break;
+      batch.push_back(header);
+      if (batch.size() < Quarantine::MOST_HEADERS && height > first) continue;
+      cursor_ = KORVANE_TRY(quarantine_.put_reverse_headers(cursor_, batch));
+      batch.clear();
     }
   }
-  return nullptr;
-}
-
-bool Candidate::complete() const {
-  if (!downwards_) return next_height_ > offer().head_height;
-  return known_ || cursor_.height == 0 || prefix_to(cursor_) != nullptr;
-}
-
-std::uint64_t Candidate::next_height() const {
-  if (!downwards_) return next_height_;
-  const std::uint64_t head = offer().head_height;
-  return complete() ? head + 1 : head - cursor_.height + 1;
-}
-
-std::optional<std::uint64_t> Candidate::durable_height() const {
-  if (downwards_) return std::nullopt;
-  return next_height_ - 1;
-}
-
-std::optional<std::uint64_t> Candidate::durable_suffix() const {
-  if (!downwards_) return std::nullopt;
-  return offer().head_height - cursor_.height;
+  return {};
 }
 
 RoundResult<> Candidate::pull(sync::BootstrapPull& pull, std::uint64_t most) {
   if (complete()) return {};
   most = std::min({most, pull.allowance(), std::uint64_t{Quarantine::MOST_HEADERS}});
-  return downwards_ ? pull_downwards(pull, most) : pull_upwards(pull, most);
-}
-
-RoundResult<> Candidate::pull_upwards(sync::BootstrapPull& pull, std::uint64_t most) {
-  std::vector<std::uint64_t> heights;
-  const std::uint64_t end = std::min(next_height_ + most, offer().head_height + 1);
-  for (std::uint64_t height = next_height_; height < end; ++height) heights.push_back(height);
-  const auto answers = KORVANE_TRY(pull.headers(heights));
-  std::vector<Header> headers;
-  for (const auto& header : answers) {
-    if (!header) return sync::round_fail(RoundError::Kind::peer_unavailable);
-    headers.push_back(*header);
-  }
-  KORVANE_TRY(stored(quarantine_.put_headers(headers)));
-  next_height_ = end;
-  return {};
-}
-
-RoundResult<> Candidate::pull_downwards(sync::BootstrapPull& pull, std::uint64_t most) {
   std::vector<std::uint64_t> heights;
   for (std::uint64_t i = 0; i < std::min(most, cursor_.height); ++i) {
     heights.push_back(cursor_.height - i);
@@ -160,7 +132,7 @@ RoundResult<> Candidate::pull_downwards(sync::BootstrapPull& pull, std::uint64_t
 }
 
 bool Candidate::may_be_known(const BlockPosition& block) const {
-  if (block.height == 0 || prefix_to(block) != nullptr) return true;
+  if (block.height == 0) return true;
   if (std::ranges::any_of(prepared_, [&](const auto& other) { return other->holds(block); })) {
     return true;
   }
@@ -170,6 +142,7 @@ bool Candidate::may_be_known(const BlockPosition& block) const {
 
 Result<> Candidate::find_known(const Deadline& deadline) {
   if (known_) return {};
+  KORVANE_TRY(take_older());
   if (cursor_.height == 0) {
     if (cursor_.block_id == run_.genesis.genesis_id()) return {};
     return fail("bootstrap reverse headers do not reach pinned genesis");
@@ -194,23 +167,6 @@ Result<> Candidate::find_known(const Deadline& deadline) {
   }
   cache_ = nullptr;  // what cannot be read is fetched
   return {};
-}
-
-Result<std::vector<Header>> Candidate::gather(const Deadline& deadline) const {
-  if (!downwards_) {
-    auto history = KORVANE_TRY(quarantine_.headers_bounded(deadline));
-    return std::move(history.headers);
-  }
-  std::vector<Header> headers;
-  if (!known_ && cursor_.height > 0) {
-    const RetainedPrefix* const prefix = prefix_to(cursor_);
-    if (prefix == nullptr) return fail("bootstrap reverse history has no matching parent");
-    headers.assign(prefix->headers.begin(),
-                   prefix->headers.begin() + static_cast<std::ptrdiff_t>(cursor_.height));
-  }
-  const auto suffix = KORVANE_TRY(quarantine_.reverse_suffix(cursor_, deadline));
-  headers.insert(headers.end(), suffix.begin(), suffix.end());
-  return headers;
 }
 
 VerifiedHeaders Candidate::verified_before(std::span<const Header> headers,
@@ -262,14 +218,14 @@ Result<std::unique_ptr<Prepared>> Candidate::prepare(const Deadline& deadline) &
   const auto may_go_on = [&deadline] { return deadline.check().has_value(); };
   if (!may_go_on()) return fail("bootstrap header verification deadline expired");
   if (!complete()) return fail("bootstrap complete header acquisition is unfinished");
-  const std::vector<Header> headers = KORVANE_TRY(gather(deadline));
+  const std::vector<Header> headers = KORVANE_TRY(quarantine_.reverse_suffix(cursor_, deadline));
   Budget::Reservation memory;
   if (known_) {
     memory = std::move(known_->memory);
   } else {
     memory = KORVANE_TRY(quarantine_.reserve_history());
   }
-  prefixes_.clear();
+  older_.clear();
   auto base = known_ ? std::move(known_->run) : verified_before(headers, deadline);
   const std::uint64_t known = base.size();
   const auto further = std::span(headers).subspan(known_ ? 0 : known);

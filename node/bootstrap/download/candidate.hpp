@@ -32,8 +32,8 @@ struct ImportEncodings {
 };
 chain_store::generations::ImportLimits import_limits(const Download& run);
 
-// An offer while its headers are fetched. If nothing is known they come from the genesis upwards,
-// so that a later offer can use them too; otherwise from the head down to what is known.
+// An offer while its headers are fetched: from the head down, until they reach what is known. So
+// each of them is the one that the offer means, whoever has sent it.
 class Candidate {
  public:
   // `prepared`: the offers that are ready already; the caller keeps them in place. `older`:
@@ -43,16 +43,13 @@ class Candidate {
                                   std::span<const Path> older, const Deadline& deadline);
 
   // Whether all headers are there.
-  bool complete() const;
-  // How far they have come, for the operator: the next height, up to the head.
-  std::uint64_t next_height() const;
+  bool complete() const { return known_ || cursor_.height == 0; }
+  std::uint64_t fetched() const { return offer().head_height - cursor_.height; }
   const Manifest& offer() const { return quarantine_.manifest(); }
-  std::optional<std::uint64_t> durable_height() const;  // the highest, when they come upwards
-  std::optional<std::uint64_t> durable_suffix() const;  // how many, when they come from the head
 
   // As many as one round carries, or `most`.
   sync::RoundResult<> pull(sync::BootstrapPull& pull, std::uint64_t most);
-  // Notices that what is known has been reached.
+  // Goes on with what is known already.
   Result<> find_known(const Deadline& deadline);
 
   // Verifies them: what costs little first, then the newest, then all others. What is verified is
@@ -64,22 +61,20 @@ class Candidate {
     ledger::VerifiedHeaders run;
     Budget::Reservation memory;
   };
+  // What another offer has fetched, by rising height.
+  struct Older {
+    std::vector<ledger::Header> headers;
+    Budget::Reservation memory;
+  };
 
   Candidate(const Download& run, Quarantine quarantine,
             std::span<const std::unique_ptr<Prepared>> prepared)
-      : run_(run),
-        quarantine_(std::move(quarantine)),
-        prepared_(prepared),
-        cursor_{offer().head_height, offer().head_id},
-        cache_(run.headers) {}
+      : run_(run), quarantine_(std::move(quarantine)), prepared_(prepared), cache_(run.headers) {}
 
   Result<> begin(std::span<const Path> older, const Deadline& deadline);
-  sync::RoundResult<> pull_upwards(sync::BootstrapPull& pull, std::uint64_t most);
-  sync::RoundResult<> pull_downwards(sync::BootstrapPull& pull, std::uint64_t most);
+  Result<Older> read_older(const Path& directory, const Deadline& deadline) const;
+  Result<> take_older();
   bool may_be_known(const BlockPosition& block) const;
-  const RetainedPrefix* prefix_to(const BlockPosition& block) const;
-  // Headers behind `base`, from height 1 if there is none.
-  Result<std::vector<ledger::Header>> gather(const Deadline& deadline) const;
   // As much of the run as an earlier start has verified.
   ledger::VerifiedHeaders verified_before(std::span<const ledger::Header> headers,
                                           const Deadline& deadline) const;
@@ -90,10 +85,8 @@ class Candidate {
   const Download& run_;
   Quarantine quarantine_;
   std::span<const std::unique_ptr<Prepared>> prepared_;
-  bool downwards_ = false;
-  BlockPosition cursor_;           // downwards: the block whose header comes next
-  std::uint64_t next_height_ = 1;  // upwards
-  std::vector<RetainedPrefix> prefixes_;
+  BlockPosition cursor_;  // the block whose header comes next
+  std::vector<Older> older_;
   std::optional<Known> known_;  // ends at the cursor
   mutable HeaderCache* cache_;  // null once it has failed
 };

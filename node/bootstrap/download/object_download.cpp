@@ -115,30 +115,29 @@ class ObjectDownload {
 
   // Whether the download can go on after this.
   DownloadResult<> recover(const Failure& failure, const ObjectCursor& cursor) {
-    const bool partial = cursor.object == "receipt" && cursor.offset > 0;
-    const bool differs =
-        failure.reason == "local_state_or_validation" || failure.reason == "remote_unavailable";
-    if (failure.reason == "object_digest_mismatch" || (partial && differs)) {
-      // Somebody has sent something else than the block's receipt. It may have been an earlier
-      // source: this one gets another chance, and no second one.
-      const bool again = mismatch_ && mismatch_->same_object(cursor);
-      mismatch_ = cursor;
-      const auto discarded = client_.discard_unverified_object();
-      if (!discarded) return message(discarded.error());
-      sources_.resize(1);
-      if (!again) return {};
-      if (others_.empty()) return std::unexpected(DownloadFailure::of(failure));
-      move_on();
-      mismatch_.reset();
-      return {};
-    }
     if (failure.supply_wait()) return wait_for_supply(failure, cursor);
     if (failure.offer_gone()) {
       DownloadFailure gone = DownloadFailure::of(failure);
       gone.gone = {failure, offer_.binding};
       return std::unexpected(std::move(gone));
     }
-    return std::unexpected(DownloadFailure::of(failure));
+    const bool own_fault = failure.exhausted || failure.reason == "local_read" ||
+                           failure.reason == "local_write" || failure.reason == "limit";
+    if (own_fault) return std::unexpected(DownloadFailure::of(failure));
+    // What lies here may be an earlier source's fault: this one gets another chance, and no second
+    // one.
+    const bool again = mismatch_ && mismatch_->same_object(cursor);
+    mismatch_ = cursor;
+    if (failure.reason == "object_digest_mismatch" || cursor.object == "receipt") {
+      const auto discarded = client_.discard_unverified_object();
+      if (!discarded) return message(discarded.error());
+    }
+    sources_.resize(1);
+    if (!again) return {};
+    if (others_.empty()) return std::unexpected(DownloadFailure::of(failure));
+    move_on();
+    mismatch_.reset();
+    return {};
   }
 
   // Nobody can serve now. All are asked again after a while.

@@ -108,25 +108,32 @@ class Pass {
     }
     auto quarantine = KORVANE_TRY(open_quarantine(source, offered, operation));
     const Path current = offer_quarantine_path(run_.directory, offer);
-    auto candidate =
-        Candidate::create(run_, std::move(quarantine), prepared_,
-                          retained_offer_paths(run_.directory, current), operation.deadline());
-    if (!candidate) {
-      return std::unexpected(
-          trouble(operation, "candidate_prepare",
-                  Failure::local("candidate_prepare", candidate.error()).reason));
+    std::optional<Candidate> candidate;
+    if (auto made = Candidate::create(run_, std::move(quarantine), prepared_,
+                                      retained_offer_paths(run_.directory, current),
+                                      operation.deadline())) {
+      candidate.emplace(*std::move(made));
+    } else {
+      return std::unexpected(trouble(operation, "candidate_prepare",
+                                     Failure::local("candidate_prepare", made.error()).reason));
     }
     const auto fetched = fetch_headers(acquisition, *candidate, operation);
-    visit.headers_stored =
-        candidate->durable_height().value_or(0) > 0 || candidate->durable_suffix().value_or(0) > 0;
+    visit.headers_stored = candidate->fetched() > 0;
     KORVANE_TRY(fetched);
 
     run_.progress.publish({.phase = "verifying_headers", .bundle = Progress::Bundle::of(offer)});
     acquisition.retire();
     auto prepared = std::move(*candidate).prepare(operation.deadline());
     if (!prepared) {
+      const Failure failure = trouble(operation, "history_verify", "history_rejected");
+      if (failure.exhausted) return std::unexpected(failure);
       system::operator_line("Signed bootstrap offer refused: " + prepared.error().text);
-      return std::unexpected(trouble(operation, "history_verify", "history_rejected"));
+      // It is of no use to anybody, and strangers could fill the disk so.
+      candidate.reset();
+      std::error_code left;
+      std::filesystem::remove_all(current, left);
+      std::filesystem::remove(current.parent_path(), left);
+      return std::unexpected(failure);
     }
     prepared_.push_back(*std::move(prepared));
     ready_.push_back({offer.binding, &source, &acquisition.source()});
@@ -211,10 +218,10 @@ class Pass {
     std::vector<const Source*> others = pool_.without(acquisition.source());
     const auto bundle = Progress::Bundle::of(candidate.offer());
     const auto note = [&] {
-      acquisition.cursor.durable_header_height = candidate.durable_height();
-      acquisition.cursor.durable_header_suffix = candidate.durable_suffix();
-      run_.progress.publish(
-          Progress::headers(bundle, candidate.next_height(), candidate.offer().head_height));
+      const std::uint64_t head = candidate.offer().head_height;
+      const std::uint64_t there = candidate.complete() ? head : candidate.fetched();
+      acquisition.cursor.durable_header_suffix = candidate.fetched();
+      run_.progress.publish(Progress::headers(bundle, there + 1, head));
     };
     const Acquisition::Step step{
         .stage = "headers", .acquisition = "headers", .ask = [&](sync::BootstrapPull& pull) {
@@ -229,7 +236,8 @@ class Pass {
       if (candidate.complete()) return {};
       const auto done = acquisition.round_with_retry(operation, step, others.empty());
       if (done) continue;
-      if (!done.error().retryable || others.empty()) return done;
+      // Whatever this one does wrong, the next one may do right.
+      if (done.error().exhausted || others.empty()) return done;
       acquisition.move_to(*others.front());
       others.erase(others.begin());
     }

@@ -14,8 +14,9 @@ namespace {
 
 constexpr auto TRANSFER_TIME = 20s;
 constexpr std::uint64_t LEAST_ROUNDS = 3, MOST_ROUNDS = 12, MOST_CONNECTIONS = 4;
-// Of each source in one round. All of them are held in memory until they are stored.
-constexpr std::size_t PARTS_EACH = 8;
+// Of each source in one round. They are held in memory until all have come. Parts of the snapshot
+// are a thousand times as long as most receipts.
+constexpr std::size_t RECEIPTS_EACH = ColdSession::QUESTIONS, SNAPSHOT_PARTS_EACH = 1;
 constexpr std::size_t STACK = 2 << 20;
 
 // What one source is asked for, and brings.
@@ -89,7 +90,10 @@ void tell_committed(const Share& share, const Client& client, const Client::Part
 Acquired<bool> acquire_parallel_ranges(std::vector<std::unique_ptr<Acquisition>>& sources,
                                        Operation& operation, Client& client) {
   if (sources.size() < 2) return false;
-  const auto planned = client.parts(sources.size() * PARTS_EACH);
+  const auto cursor = client.cursor();
+  if (!cursor) return std::unexpected(Failure::local("objects", cursor.error()));
+  const std::size_t each = cursor->object == "snapshot" ? SNAPSHOT_PARTS_EACH : RECEIPTS_EACH;
+  const auto planned = client.parts(sources.size() * each);
   if (!planned) return std::unexpected(Failure::local("objects", planned.error()));
   const std::size_t count = std::min(sources.size(), planned->size());
   if (count < 2) return false;
@@ -98,8 +102,6 @@ Acquired<bool> acquire_parallel_ranges(std::vector<std::unique_ptr<Acquisition>>
       std::min(MOST_CONNECTIONS, operation.connections_left() / count);
   if (rounds < LEAST_ROUNDS || connections == 0 || !operation.time_available()) return false;
 
-  const auto cursor = client.cursor();
-  if (!cursor) return std::unexpected(Failure::local("objects", cursor.error()));
   std::vector<Share> shares;
   shares.reserve(count);
   for (std::size_t i = 0; i < count; ++i) {

@@ -85,8 +85,11 @@ Result<peers::BlockPosition> OfferedChain::tip() {
 }
 
 Result<std::optional<Header>> OfferedChain::header(std::uint64_t height) {
-  if (height == 0 || height > headers_.size()) return std::nullopt;
-  return headers_[height - 1];
+  if (height < lowest_header || height > headers_.size()) return std::nullopt;
+  ++served_headers;
+  Header header = headers_[height - 1];
+  if (way_ == SourceWay::headers) ++header.nonce;
+  return header;
 }
 
 Result<std::optional<chain_driver::StoredBody>> OfferedChain::body(std::uint64_t height) {

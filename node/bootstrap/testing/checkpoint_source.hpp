@@ -14,6 +14,7 @@ enum class SourceWay : std::uint8_t {
   receipt,      // sends false receipts
   certificate,  // offers a checkpoint that nobody has signed
   work,         // offers more blocks than anybody has made
+  headers,      // passes on a true offer, and sends headers that belong to no chain
 };
 
 // A chain with a signed checkpoint, as nodes see it that want to start from it. Nothing is limited.
@@ -44,7 +45,9 @@ class OfferedChain final : public chain_driver::Owner {
       const chain_driver::BootstrapPart& part, const Id& peer) override;
   bool serves_bootstrap_ranges() const override { return ranges; }
 
-  bool ranges = false;  // only to peers that have agreed on them
+  bool ranges = false;              // only to peers that have agreed on them
+  std::uint64_t lowest_header = 1;  // those below are missing
+  std::size_t served_headers = 0;
 
  private:
   OfferedChain(chain_store::StoredImport import, chain_store::Store& store, SourceWay way)

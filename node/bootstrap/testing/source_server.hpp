@@ -31,7 +31,8 @@ class SourceServer {
   system::SocketAddress address() const { return listener_.local_address().value(); }
   const identity::Descriptor& descriptor() const { return descriptor_; }
   std::size_t connections() const { return connections_; }
-  std::size_t reached();  // nodes that it has found
+  OfferedChain& chain() { return **chain_.lock_always(); }  // while nobody is connected
+  std::size_t reached();                                    // nodes that it has found
 
  private:
   void run();

@@ -20,7 +20,8 @@ namespace {
 
 const std::unexpected UNAVAILABLE(ObservationError::unavailable);
 
-constexpr std::uint8_t PROPOSER = 0;  // his place among the signers
+constexpr std::uint8_t PROPOSER = 0;   // his place among the signers
+constexpr std::size_t MOST_KNOWN = 3;  // so many pairs of votes there are for a checkpoint
 
 }  // namespace
 
@@ -76,13 +77,30 @@ Observed<Observation> Observer::check(const ObservedChain& chain, const Incoming
     return check_vote(chain, *vote);
   }
   const auto& certificate = std::get<CheckpointCertificate>(packet.content);
-  const auto seen = chain.store().engine().genesis().checkpoint_fork_choice()
-                        ? check_bounded(chain, certificate)
-                        : check_retaining(chain, certificate);
-  if (seen == Observation::accepted && certificate.certificate.statement.anchor_height != due) {
-    return UNAVAILABLE;
+  const Statement& statement = certificate.certificate.statement;
+  Observed<Observation> seen = Observation::accepted;
+  if (!is_known(chain, certificate)) {
+    seen = chain.store().engine().genesis().checkpoint_fork_choice()
+               ? check_bounded(chain, certificate)
+               : check_retaining(chain, certificate);
+    if (seen == Observation::accepted && statement.anchor_height == highest_quorum_) {
+      if (known_.size() == MOST_KNOWN) known_.pop_front();
+      known_.push_back(certificate);
+    }
   }
+  if (seen == Observation::accepted && statement.anchor_height != due) return UNAVAILABLE;
   return seen;
+}
+
+// All peers offer the newest certificate in every round. It holds as long as its blocks are ours.
+bool Observer::is_known(const ObservedChain& chain, const CheckpointCertificate& packet) const {
+  const Statement& statement = packet.certificate.statement;
+  if (std::ranges::find(known_, packet) == known_.end() ||
+      statement.roster_sequence != chain.roster().sequence) {
+    return false;
+  }
+  const auto positions = chain.positions(statement);
+  return positions && positions->are_of(statement);
 }
 
 Observed<Observation> Observer::check_proposal(const ObservedChain& chain,

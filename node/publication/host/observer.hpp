@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "foundation/concurrency/limits/budget.hpp"
 #include "node/publication/export_directory/observation_evidence.hpp"
 #include "node/publication/host/observed_chain.hpp"
@@ -58,6 +60,7 @@ class Observer {
   Observed<> compare_with_final(const ObservedChain& chain,
                                 const ledger::CheckpointCertificate& packet);
 
+  bool is_known(const ObservedChain& chain, const ledger::CheckpointCertificate& packet) const;
   // On networks without that choice.
   Observed<Observation> check_retaining(const ObservedChain& chain,
                                         const ledger::CheckpointCertificate& packet);
@@ -76,7 +79,8 @@ class Observer {
   std::optional<std::uint64_t> highest_quorum_;
   // What the first signer has voted for last. He alone proposes, and proposes nothing else.
   std::optional<ledger::Statement> proposed_;
-  std::optional<ObservationError> failure_;  // for good
+  std::deque<ledger::CheckpointCertificate> known_;  // the last ones that hold on our chain
+  std::optional<ObservationError> failure_;          // for good
   std::optional<ObservationError> status_;
   std::vector<RetainedObservation> retained_;  // their authorization is not known yet
   std::size_t next_missing_ = 0;

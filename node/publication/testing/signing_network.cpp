@@ -10,10 +10,10 @@ using namespace std::chrono_literals;
 using ledger::Incoming;
 
 SigningNode::SigningNode(WorkerPool& pool, std::shared_ptr<SettableClock> with_clock,
-                         std::optional<std::uint8_t> slot, PublishingNode::Network network)
-    : node(pool, network), clock(std::move(with_clock)), slot_(slot) {
+                         std::optional<std::uint8_t> with_slot, PublishingNode::Network network)
+    : node(pool, network), clock(std::move(with_clock)), slot(with_slot) {
   constexpr std::size_t FIRST_SIGNER = 2;  // among the governors
-  if (slot_) node.add_signer(*slot_, FIRST_SIGNER + *slot_);
+  if (slot) node.add_signer(*slot, FIRST_SIGNER + *slot);
   restart();
 }
 
@@ -23,7 +23,7 @@ void SigningNode::restart() {
                                                               &node.chain.verifier());
   host.emplace(must(Host::open_resident(
       node.store, {.export_directory = node.export_path(),
-                   .signer_path = slot_ ? std::optional(node.signer_path()) : std::nullopt,
+                   .signer_path = slot ? std::optional(node.signer_path()) : std::nullopt,
                    .verifier = verifier,
                    .state_copies = budget,
                    .clock = clock})));

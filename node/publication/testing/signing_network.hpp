@@ -24,13 +24,11 @@ class SigningNode {
 
   PublishingNode node;
   std::shared_ptr<SettableClock> clock;
+  std::optional<std::uint8_t> slot;  // of the key that the next start finds
   const Budget budget{std::uint64_t{1} << 30};
   std::optional<Host> host;
   std::optional<Observer> observer;
   std::optional<CheckpointMailbox> mailbox;
-
- private:
-  const std::optional<std::uint8_t> slot_;
 };
 
 // Lets all of them hear each other until everybody has published this anchor. False: it takes too

@@ -38,6 +38,7 @@ class Finality final : public sync::CheckpointDesk {
   struct Status {
     bool conflict = false;  // two who sign now have signed against our chain
     bool stalled = false;   // nothing has become final for half a day
+    std::optional<std::string_view> blocks_mining;  // why miners wait, if they do
     JsonObject members;
   };
   Result<Status> status(const chain_store::Store& store);
@@ -65,6 +66,7 @@ class Finality final : public sync::CheckpointDesk {
   publication::CheckpointMailbox mailbox_;
   // Why the host does nothing, and where it has stopped. Empty: it does its work.
   std::string_view trouble_, stage_;
+  bool offer_failed_ = false;  // the newest checkpoint cannot be offered to new nodes now
 };
 
 }  // namespace korvane::runtime

@@ -79,10 +79,14 @@ JsonObject chain_members(const Driver::Head& head) {
 }
 
 // Whether the node has the newest block and can work with it, or why not.
-JsonObject readiness(Resident& node, const Driver& driver, PeerReadiness peers) {
+JsonObject readiness(Resident& node, const Driver& driver, PeerReadiness peers,
+                     const Finality::Status& finality) {
   if (!driver.activities_allowed()) {
     std::string_view reason = driver.reorganization_status();
     if (reason == "ready" || reason == "unconfigured") reason = NO_CHAIN;
+    return JsonObject{{"ready", false}, {"ready_reason_code", reason}, {"sync_status", reason}};
+  }
+  if (const auto reason = finality.blocks_mining) {
     return JsonObject{{"ready", false}, {"ready_reason_code", reason}, {"sync_status", reason}};
   }
   const bool in_sync = peers == PeerReadiness::ready;
@@ -236,10 +240,10 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
     } else {
       append(status, chain_members(*head));
       const auto [peers, observed] = KORVANE_TRY(node.network.observed_readiness_at(head->tip));
-      append(status, readiness(node, *driver, peers));
       Finality::Status finality;
       if (node.finality) finality = KORVANE_TRY(node.finality->status(driver->store()));
       append(status, std::move(finality.members));
+      append(status, readiness(node, *driver, peers, finality));
       if (auto mesh = mesh_summary(node, observed, finality)) {
         status.push_back({"mesh_status", *std::move(mesh)});
       }

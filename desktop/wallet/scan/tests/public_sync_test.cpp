@@ -29,7 +29,8 @@ struct PublicChain : testing::Test {
   PublicSync started() { return {services.release(), home.path(), keychain, clock}; }
   std::optional<PublicWork> work() {
     const auto& scope = services.release().scope;
-    const auto file = must(PublicWorkFile::create(scope.directory(home.path()), scope, keychain));
+    const auto file =
+        must(PublicWorkFile::create(scope.directory(home.path()) / PUBLIC_FILES, scope, keychain));
     return must(file.load());
   }
 
@@ -81,7 +82,8 @@ TEST_F(PublicChain, GoesOnWhereItWasAndBackToTheForkOnly) {
   }
   std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(100).put('x');
   const auto& scope = services.release().scope;
-  const auto changed = must(PublicWorkFile::create(scope.directory(home.path()), scope, keychain));
+  const auto changed =
+      must(PublicWorkFile::create(scope.directory(home.path()) / PUBLIC_FILES, scope, keychain));
   EXPECT_EQ(refusal(changed.load()), "Public work record is damaged.");
   EXPECT_EQ(started().height(), 0u);
 }

@@ -4,8 +4,10 @@
 
 #include "chain/ledger/receipts/wallet_generation.hpp"
 #include "desktop/platform/testing/file_keychain.hpp"
+#include "desktop/wallet/records/program_digest.hpp"
 #include "desktop/wallet/records/tests/wallet.hpp"
 #include "desktop/wallet/scan/chain_view.hpp"
+#include "desktop/wallet/scan/public_sync.hpp"
 #include "desktop/wallet/testing/chain_service.hpp"
 #include "desktop/wallet_engine/testing/payment_network.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
@@ -164,7 +166,7 @@ TEST_F(Scan, AnOrphanedBlockCostsFewBlocks) {
   const auto received = services.receipts_served();
   for (int round = 0; round < 5; ++round) {
     network.orphan(1);
-    network.add_blocks(2 + static_cast<std::size_t>(round) * 7);
+    network.add_blocks(1 + static_cast<std::size_t>(round) * 7);
     services.serve(chain());
     const auto before = services.receipts_served();
     EXPECT_EQ(must(scan()).head().height, network.height());
@@ -178,11 +180,20 @@ TEST_F(Scan, GoesOnWhereItWasKilled) {
   services.serve(chain());
   const auto alone = must(scan()).state.fingerprint();
   forget();
+  must(program_digest());  // each process needs it, and that takes a while
+  // The application follows the chain, and its wallet is opened.
   const auto live = [this] {
     WorkerPool own_pool("scan", 1);
-    return scan({}, own_pool) ? 0 : 1;
+    platform::FileKeychain keychain(wallet.home.path("keychain"));
+    const SystemClock clock;
+    PublicSync sync(services.release(), wallet.home.path(), keychain, clock);
+    const bool followed = sync.run({}, [] { return false; }).verified_height.has_value();
+    return followed && scan({}, own_pool) ? 0 : 1;
   };
+  ASSERT_EQ(live(), 0);
+  forget();
   const std::uint64_t changes = system::run_disturbed(live).changes;
+  forget();
   std::mt19937_64 random(55);
   for (int killed = 0; killed < 200;) {
     const auto end = system::run_disturbed(live, system::Disturbance{.at = random() % changes});
@@ -195,11 +206,9 @@ TEST_F(Scan, GoesOnWhereItWasKilled) {
     forget();
   }
   EXPECT_EQ(must(scan()).state.fingerprint(), alone);
-  must(map_error(records().folder().directory().each_name([](const std::string& name) {
-    EXPECT_FALSE(name.starts_with(".")) << name;
-    return system::FileResult<>{};
-  }),
-                 file_error));
+  for (const auto& file : std::filesystem::recursive_directory_iterator(wallet.home.path())) {
+    EXPECT_FALSE(file.path().filename().string().starts_with(".")) << file.path();
+  }
 }
 
 TEST_F(Scan, FindsThePaymentsThatAreWatched) {

@@ -86,7 +86,7 @@ TEST(Head, OnlyOneOfThisNetworkAndOfTheseMinutesCounts) {
   EXPECT_TRUE(check_previous({}, head));
   EXPECT_TRUE(check_previous(VerifiedHead{6, {}}, head));
   EXPECT_TRUE(check_previous(VerifiedHead{7, head.tip}, head));
-  EXPECT_FALSE(check_previous(VerifiedHead{7, {}}, head));
+  EXPECT_TRUE(check_previous(VerifiedHead{7, {}}, head));
   EXPECT_FALSE(check_previous(VerifiedHead{8, head.tip}, head));
 }
 

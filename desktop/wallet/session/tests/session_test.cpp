@@ -69,7 +69,7 @@ TEST_F(SessionTest, MakesTicketsWorthlessWithEachLock) {
   const auto before = open();
   EXPECT_EQ(session.ticket(true), before);  // opening changes nothing
   session.lock();
-  EXPECT_FALSE(session.material());
+  EXPECT_FALSE(session.material(*session.ticket()));
   EXPECT_EQ(session.ticket(true).error().code, "WALLET_LOCKED");
   EXPECT_FALSE(session.open(before, {}));
   const auto locked = session.ticket();

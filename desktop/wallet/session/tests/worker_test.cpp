@@ -191,7 +191,7 @@ TEST_F(WorkerTest, PaysWhatItsUserHasReadAndConfirmed) {
 TEST_F(WorkerTest, SaysThatAConfirmedPaymentMayGoOut) {
   worker();
   ASSERT_EQ(run("restore"), "open");
-  const auto material = worker_->session().material();
+  const auto material = worker_->session().material(*worker_->session().ticket());
   const auto pay = [&] {
     worker("pays and dies");
     const auto ticket = worker_->session().ticket();
@@ -224,6 +224,70 @@ TEST_F(WorkerTest, DiesWithALockWhateverItDoes) {
   worker_->session().lock();
   EXPECT_EQ(answer.get(), "WALLET_LOCKED");
   EXPECT_TRUE(worker_->public_sync_allowed());
+}
+
+TEST_F(WorkerTest, NamesTheRecipientOfRewardsOnlyWhileTheWalletIsOpen) {
+  worker();
+  const CustodyBinding ours = binding_of(scope_of_tests());
+  const auto ask = [&](const CustodyBinding& binding) {
+    return refusal(worker_->mining_recipient(binding));
+  };
+  EXPECT_EQ(ask(ours), "MINING_WALLET_REQUIRED");
+  ASSERT_EQ(run("restore"), "open");
+  EXPECT_EQ(ask(ours), "");
+  EXPECT_EQ(ask({}), "Mining is unavailable.");
+  clock_.advance(30min);
+  EXPECT_EQ(ask(ours), "MINING_WALLET_LOCKED");
+
+  ASSERT_EQ(run("unlock"), "open");
+  EXPECT_EQ(refusal(worker_->with_update_backup([&] {
+              EXPECT_EQ(run("unlock"), "WALLET_UNAVAILABLE");
+              return Result<>(fail("the disk is full"));
+            })),
+            "backup_failed");
+  EXPECT_FALSE(worker_->session().is_open());
+
+  const auto file = *worker_->custody_file();
+  std::filesystem::remove(file);
+  std::filesystem::create_symlink("/etc/hostname", file);
+  EXPECT_EQ(ask(ours), "Mining is unavailable.");
+}
+
+TEST_F(WorkerTest, StaysWholeWhenEverythingHappensAtOnce) {
+  worker();
+  ASSERT_EQ(run("restore"), "open");
+  const auto material = worker_->session().material(*worker_->session().ticket());
+  ASSERT_TRUE(worker_->start_idle_timer());
+  ASSERT_TRUE(worker_->start_sync());
+  const auto end = std::chrono::steady_clock::now() + 2s;
+  const auto repeat = [&](auto step) {
+    return std::async(std::launch::async, [=] {
+      while (std::chrono::steady_clock::now() < end) step();
+    });
+  };
+  {
+    const std::future<void> all[] = {
+        repeat([&] { run("refresh", true); }), repeat([&] { run("retry_payment", true); }),
+        repeat([&] {
+          const auto ticket = worker_->session().ticket();
+          std::ignore = worker_->session().open(
+              *ticket, OpenedWallet{material->clone(), {}, binding_of(scope_of_tests())});
+          worker_->sync().sync_now();
+          std::this_thread::sleep_for(7ms);
+        }),
+        repeat([&] {
+          worker_->session().lock();
+          std::this_thread::sleep_for(20ms);
+        }),
+        repeat([&] {
+          std::ignore = worker_->mining_recipient(binding_of(scope_of_tests()));
+          std::ignore = worker_->with_update_backup([]() -> Result<> { return {}; });
+          clock_.advance(1min);
+          std::this_thread::sleep_for(1ms);
+        })};
+  }
+  while (run("unlock") != "open") std::this_thread::sleep_for(1ms);  // a last refresh may run
+  EXPECT_EQ(run("refresh", true), "open");
 }
 
 TEST_F(WorkerTest, RefreshesAnOpenWalletByItself) {

@@ -19,7 +19,7 @@ double megabytes_read() {
 }
 
 // A thousand ticks in which nothing happens, on a node with a published checkpoint. Beside them, as
-// many that compare its files with the chain each time.
+// many that compare its files with the chain each time. To make a state of 128 MB takes minutes.
 void idle_ticks(benchmark::State& state) {
   constexpr std::uint64_t TICKS = 1000;
   WorkerPool pool("host", system::available_processors());

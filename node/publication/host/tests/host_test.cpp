@@ -153,6 +153,28 @@ TEST_P(HostUnderAttack, ACheckpointGoesWithItsAuthorization) {
   EXPECT_TRUE(make_final(nodes, 24));
 }
 
+TEST_P(HostUnderAttack, SignersAreReplaced) {
+  grow(40);
+  ASSERT_TRUE(make_final(nodes, 12));
+  constexpr std::size_t RESERVE = 5;  // among the governors
+  SigningNode successor(pool(), clock, {});
+  successor.node.follow(zero.node);
+  successor.node.add_signer(1, RESERVE);
+  successor.slot = 1;
+  successor.restart();
+  nodes.push_back(&successor);
+
+  const ledger::Governors& governors = zero.node.chain.governors();
+  must(zero.node.chain.govern(
+      zero.node.store, governors.sign({zero.node.chain.genesis().rules().network_id, 1,
+                                       ledger::RosterReplacement{{{1, governors.key(RESERVE)}}}})));
+  grow(40);
+  two.restart();  // with a checkpoint of the old signers
+  ASSERT_TRUE(make_final(std::array{&zero, &successor, &follower}, 48));
+  EXPECT_TRUE(make_final(nodes, 48));
+  EXPECT_EQ(published(one).roster_sequence, 1u);
+}
+
 TEST_P(HostUnderAttack, WalletsAreServedAgainAMinuteAfterAFailure) {
   grow(3);
   zero.settled_tick();
