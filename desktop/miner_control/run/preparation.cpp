@@ -23,8 +23,8 @@ constexpr const char* LOCK = "desktop-owner.lock";
 constexpr const char* REPLACED = ".replaced";
 constexpr std::uint64_t MOST_GENESIS = 262'144;
 constexpr std::string_view NO_FURTHER_TRY = "preserve data and do not retry";
-constexpr int MOST_FRUITLESS = 5;
-constexpr auto PAUSE = 3s;  // before the next try to fetch a chain
+constexpr auto PAUSE = 3s;              // before the next try to fetch a chain
+constexpr auto FRUITLESS_TIME = 10min;  // after which there are no more
 constexpr system::FileRules OWNERS{system::Access::closed, true, true};
 constexpr system::FileRules DIRECTORY{system::Access::exact, true, true};
 
@@ -193,15 +193,15 @@ class Preparation {
     const auto policy = KORVANE_TRY(HandOver::write(directory_, *order_.launch.signed_start));
     // Others replace what they offer while it is fetched. Each call goes on with what is there.
     std::string reached;
-    for (int fruitless = 0;;) {
+    for (Deadline fruitless(FRUITLESS_TIME);;) {
       const auto fetched = order_.node.run({"bootstrap-signed", directory_, peers.path(),
                                             policy.path(), "--expected-genesis", genesis_},
                                            order_.go_on, order_.fetches_chain);
       if (fetched || !order_.go_on()) return fetched;
       if (fetched.error().cause.ends_with(NO_FURTHER_TRY)) return fetched;
       const std::string now = fetch_progress();
-      fruitless = now == reached ? fruitless + 1 : 0;
-      if (fruitless == MOST_FRUITLESS) return fetched;
+      if (now != reached) fruitless = Deadline(FRUITLESS_TIME);
+      if (!fruitless.check()) return fetched;
       reached = now;
       for (const Deadline pause(PAUSE); pause.check() && order_.go_on();) {
         std::this_thread::sleep_for(20ms);
