@@ -106,10 +106,10 @@ class MiningApplication {
   Laboratory laboratory_;
 };
 
-// The process of the application's node, as it says itself.
-pid_t node_of(const fs::path& data) {
-  for (const auto& entry : fs::directory_iterator(data)) {
-    if (!entry.path().filename().native().starts_with("mining-mac-")) continue;
+// The process of a node, as it says itself. Its folder lies in this one and begins so.
+pid_t node_in(const fs::path& folder, std::string_view name) {
+  for (const auto& entry : fs::directory_iterator(folder)) {
+    if (!entry.path().filename().native().starts_with(name)) continue;
     std::ifstream file(entry.path() / "service-status.json");
     const std::string text{std::istreambuf_iterator<char>(file), {}};
     const auto status = parse_json(bytes_of(text), 1 << 20);
@@ -118,6 +118,8 @@ pid_t node_of(const fs::path& data) {
   }
   return 0;
 }
+
+pid_t node_of(const fs::path& application) { return node_in(application, "mining-mac-"); }
 
 bool runs(pid_t process) { return fs::exists("/proc/" + std::to_string(process)); }
 
@@ -152,6 +154,9 @@ TEST(Mining, ComesBackAfterEveryKill) {
   const system::TemporaryDirectory home;
   const fs::path data = home.path("application");
   Laboratory network({"devnet", "--real-proofs", "--wallet", data, "--directory", home.path()});
+  constexpr std::string_view NODES = "nodes in ";
+  const std::string first_line = network.hear(NODES);
+  const fs::path nodes = first_line.substr(first_line.find(NODES) + NODES.size());
   ASSERT_NE(network.hear("Ctrl-C", 2min), "");
 
   std::mt19937 random(57);
@@ -162,6 +167,9 @@ TEST(Mining, ComesBackAfterEveryKill) {
     kill_all(application.laboratory());
     EXPECT_TRUE(application.laboratory().end());
   }
+  // The network's own miner would often be faster on a busy machine.
+  const pid_t rival = node_in(nodes, "node4");
+  kill(rival, SIGSTOP);
   {
     MiningApplication application(data);
     application.start_mining();
@@ -188,6 +196,7 @@ TEST(Mining, ComesBackAfterEveryKill) {
   EXPECT_TRUE(application.await("starting", 10s));
   EXPECT_TRUE(application.laboratory().end(4s));
   EXPECT_FALSE(runs(node_of(data)));
+  kill(rival, SIGCONT);
   network.signal(SIGINT);
   EXPECT_TRUE(network.end());
 }

@@ -115,7 +115,7 @@ Result<Status> Miner::set(const Wish& wish, const Cancellation& cancellation) {
     const std::uint64_t number = ++state_.asked;
     wake(state_);
     while (state_.answered < number) {
-      if (state_.closed || cancellation.cancelled()) return unavailable();
+      if (state_.closed || cancellation.cancelled() || thread_->finished()) return unavailable();
       changed_.wait_for(held, 100ms);
     }
     if (state_.answered == number) KORVANE_TRY(state_.answer);

@@ -32,6 +32,7 @@ class NodeProgram {
   // The one that lies beside the program that runs now.
   static NodeProgram installed(const Id& digest);
 
+  const std::filesystem::path& path() const { return path_; }
   Result<> verify() const;
   Result<bool> supports_light() const;
 

@@ -1,5 +1,7 @@
 #include "desktop/miner_control/run/preparation.hpp"
 
+#include <fmt/format.h>
+#include <signal.h>
 #include <sys/stat.h>
 
 #include <thread>
@@ -23,6 +25,7 @@ constexpr const char* LOCK = "desktop-owner.lock";
 constexpr const char* REPLACED = ".replaced";
 constexpr std::uint64_t MOST_GENESIS = 262'144;
 constexpr std::string_view NO_FURTHER_TRY = "preserve data and do not retry";
+constexpr auto ORPHAN_PATIENCE = 20s;
 constexpr auto PAUSE = 3s;              // before the next try to fetch a chain
 constexpr auto FRUITLESS_TIME = 10min;  // after which there are no more
 constexpr system::FileRules OWNERS{system::Access::closed, true, true};
@@ -84,9 +87,30 @@ class Preparation {
   Result<system::LockFile> open() {
     folder_ = KORVANE_TRY(or_unavailable(PrivateDirectory::create(directory_, DIRECTORY)));
     auto lock = KORVANE_TRY(or_unavailable(system::LockFile::try_lock(*folder_, LOCK, OWNERS)));
+    end_orphan();
     KORVANE_TRY(remove_left_files());
     KORVANE_TRY(keep_rewards());
     return lock;
+  }
+
+  // A node whose application was killed a moment ago may still be at its own end. The lock says
+  // that no other application has it.
+  void end_orphan() const {
+    const auto last = Frame::read(directory_);
+    if (!last || last->process_id == 0) return;
+    const auto process = static_cast<pid_t>(last->process_id);
+    const auto runs = [&] {
+      std::error_code gone;
+      const auto program =
+          std::filesystem::read_symlink(fmt::format("/proc/{}/exe", process), gone);
+      return !gone && program.native().starts_with(order_.node.path().native());
+    };
+    if (!runs()) return;
+    ::kill(process, SIGTERM);
+    for (const Deadline patience(ORPHAN_PATIENCE); runs() && order_.go_on();) {
+      if (!patience.check()) ::kill(process, SIGKILL);
+      std::this_thread::sleep_for(20ms);
+    }
   }
 
   Result<> remove_left_files() const {
