@@ -118,6 +118,10 @@ TEST_P(HostUnderAttack, WhatAKillHasInterruptedIsFinished) {
   EXPECT_EQ(published(one), published(zero));
   EXPECT_TRUE(std::filesystem::exists(cursor));
 
+  // A spoilt file goes with them.
+  for (const auto& file : std::filesystem::directory_iterator(one.node.export_path())) {
+    if (file.path().string().ends_with(SNAPSHOT_SUFFIX)) std::filesystem::resize_file(file, 1);
+  }
   std::filesystem::remove(cursor);
   std::filesystem::remove(record);
   one.restart();
