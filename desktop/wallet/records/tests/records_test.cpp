@@ -264,9 +264,14 @@ TEST(RecoveryCheck, LetsTheOwnerInAndNobodyElse) {
   EXPECT_EQ(refusal(check_recovery_records(other)), CLOSED);
 
   must(save_verified_head(own, {}));
+  // One damaged file does not keep him out. A new wallet has no others than these.
+  flip_byte(own.folder(), "verified-head");
+  EXPECT_EQ(refusal(check_recovery_records(own)), "");
+  EXPECT_EQ(refusal(check_recovery_records(other)), CLOSED);
+
+  must(save_verified_head(own, {}));
   must(save_journal(own, {payment(1)}, false));
   EXPECT_EQ(refusal(check_recovery_records(other)), CLOSED);
-  // One damaged file does not keep him out.
   must(own.folder().replace("verified-head", Bytes(10)));
   EXPECT_EQ(refusal(check_recovery_records(own)), "");
   EXPECT_EQ(refusal(check_recovery_records(other)), "Invalid saved wallet head.");
