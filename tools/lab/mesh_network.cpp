@@ -9,6 +9,7 @@
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/machine/entropy.hpp"
 #include "node/mesh/policy/network_policy.hpp"
+#include "node/publication/testing/signer_file.hpp"
 #include "node/runtime/service/stop_signals.hpp"
 #include "tests/harness/intruder.hpp"
 #include "tests/harness/miner.hpp"
@@ -248,6 +249,39 @@ Result<> run_mesh(NetworkRoom room, const std::string& directory, std::size_t co
   network.show(start);
   const Result<> stopped = network.stop();
   return outcome ? stopped : outcome;
+}
+
+Result<> run_mesh_signers(NetworkRoom room, const std::string& directory) {
+  constexpr std::size_t NODES = 7, SIGNERS = 3, FIRST_KEY = 2;
+  MeshNetwork network(std::move(room), directory, std::nullopt);
+  for (std::size_t i = 1; i < NODES; ++i) {
+    MeshNetwork::Node& node = network.add(i <= SIGNERS ? "miner" : "ordinary", true);
+    if (i > SIGNERS) continue;
+    const std::string folder = node.process.directory() + "-signer", key = folder + "/key";
+    if (!system::PrivateDirectory::create(folder)) give_up("no folder for a signer's key");
+    const std::size_t slot = i - 1;
+    publication::write_signer_file(key, network.miner().genesis(), static_cast<std::uint8_t>(slot),
+                                   FIRST_KEY + slot);
+    KORVANE_TRY(node.process.make_vote_history(key));
+    node.settings.checkpoint_key = key;
+  }
+  KORVANE_TRY(network.start());
+  const Instant start = std::chrono::steady_clock::now();
+  {
+    const std::jthread blocks = network.make_blocks();
+    for (const std::uint64_t anchor : {12u, 24u, 36u}) {
+      for (std::size_t i = 0; i < NODES; ++i) {
+        const auto has_it = [&](const JsonValue& status) {
+          return number(status, {"checkpoint_effective_height"}) >= anchor;
+        };
+        KORVANE_TRY(or_text(network.nodes()[i].process.await_status(has_it, Deadline(3min)),
+                            fmt::format("block {} is not final on node {}", anchor, i + 1)));
+      }
+      say("{:>5.0f} s  block {} is final on all nodes; the newest one is {}", seconds(start),
+          anchor, network.miner().tip().height);
+    }
+  }
+  return network.stop();
 }
 
 Result<> run_crowd(NetworkRoom room, const std::string& directory, std::size_t more) {

@@ -10,6 +10,8 @@ namespace korvane::lab {
 
 // They find neighbours. Then some are killed, cut off or moved, while blocks arrive.
 Result<> run_mesh(harness::NetworkRoom room, const std::string& directory, std::size_t nodes);
+// Three of them sign checkpoints, and hear of each other through others only.
+Result<> run_mesh_signers(harness::NetworkRoom room, const std::string& directory);
 // More of them than the bootstrap node has places, and none that others can reach.
 Result<> run_crowd(harness::NetworkRoom room, const std::string& directory, std::size_t more);
 // One machine opens so many connections to the bootstrap node, each as somebody else.

@@ -310,6 +310,7 @@ Result<> network(const Call& call) {
     return run_strangers(*std::move(room), directory, call.number("--strangers", 400));
   }
   if (call.has("--policy")) return run_policy(*std::move(room), directory);
+  if (call.has("--signers")) return run_mesh_signers(*std::move(room), directory);
   const std::uint64_t megabits = call.number("--rate", 100);
   const std::size_t slots = call.number("--slots", 16);
   Network nodes(*std::move(room), directory, megabits);
@@ -328,6 +329,7 @@ const Subcommand NETWORK{
      {"--crowd", "COUNT", "so many more nodes than the only one they know has places"},
      {"--strangers", "COUNT", "so many connections from one machine, each as somebody else"},
      {"--policy", "", "the signers change the limits for all nodes"},
+     {"--signers", "", "three nodes make blocks final, and know each other through others only"},
      {"--line", "COUNT", "a block maker and validators in a row; times a block on its way"},
      {"--star", "COUNT", "peers that fetch the same block from its maker at once"},
      {"--attack", "WAY", "one of three sources does this: corrupt, stall, offer, die"},

@@ -106,6 +106,8 @@ Result<> WorkRecord::commit(const SealedRecords& records, const Id& context,
                             const FixedBytes<SUMMARY_BYTES>& summary, ByteView prefix,
                             const std::optional<FixedBytes<CHECKPOINT_BYTES>>& checkpoint) {
   const std::string failed = "Wallet work credential could not be committed.";
+  // A large file that nobody could vouch for is not even begun.
+  if (!platform::wallet_work_marker(*keychain_, account_)) return fail(failed);
   SecretBytes next(platform::WALLET_WORK_MARKER);
   const auto part = [&](std::size_t at, std::size_t size) {
     return std::span(next.data(), next.size()).subspan(at, size);
@@ -125,9 +127,12 @@ Result<> WorkRecord::commit(const SealedRecords& records, const Id& context,
   std::ranges::copy(ByteView(summary).first(HEAD_BYTES), part(HEAD, HEAD_BYTES).begin());
   if (checkpoint) std::ranges::copy(*checkpoint, part(CHECKPOINT, CHECKPOINT_BYTES).begin());
   const auto expected = marker_ ? std::optional(ByteView(*marker_)) : std::nullopt;
-  KORVANE_TRY(or_text(
-      platform::store_wallet_work_marker(*keychain_, folder.directory(), account_, expected, next),
-      failed));
+  const auto stored =
+      platform::store_wallet_work_marker(*keychain_, folder.directory(), account_, expected, next);
+  if (!stored) {
+    std::ignore = folder.remove(NEXT);
+    return fail(failed);
+  }
   marker_ = std::move(next);
   return or_text(folder.rename(NEXT, record_), failed);
 }

@@ -88,7 +88,7 @@ Result<> Finality::tick(Driver& driver, bool in_step) {
   KORVANE_TRY(tick_host(driver));
   driver.set_in_step(in_step);
   // What hinders an offer may have passed a second later.
-  std::ignore = driver.refresh_bootstrap(final_checkpoint(store), budget_);
+  offer_failed_ = !driver.refresh_bootstrap(final_checkpoint(store), budget_);
   KORVANE_TRY(store.ensure_exportable());
   driver.keep_archives(host_.saved_heights());
   if (in_step) host_.tick_wallet_export(store, budget_);
@@ -108,7 +108,9 @@ Result<> Finality::tick_host(Driver& driver) {
   }
   trouble_ = {};
   KORVANE_TRY(mailbox_.acknowledge(done->acknowledged));
-  return mailbox_.publish(done->messages);
+  // While others use up the memory, peers hear what they heard last.
+  std::ignore = mailbox_.publish(done->messages);
+  return {};
 }
 
 Result<> Finality::leave_branch(std::uint64_t ancestor_height) {
@@ -151,6 +153,7 @@ Result<Finality::Status> Finality::status(const Store& store) {
       {"checkpoint_tick_reason", or_null(stage_)},
       {"retained_restoration_budget_failures", host_.failures().of_budgets()},
       {"retained_restoration_failure", host_.failures().last()},
+      {"signed_bootstrap_prepare_failed", offer_failed_},
       {"wallet_export_enabled", wallets.enabled},
       {"wallet_export_error", wallets.detail},
       {"wallet_export_paused", wallets.enabled ? JsonValue(wallets.behind) : JsonValue()},

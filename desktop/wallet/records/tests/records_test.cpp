@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "chain/ledger/blocks/fee_sidecar.hpp"
+#include "chain/proofs/testing/witnesses.hpp"
 #include "desktop/platform/testing/fake_keychain.hpp"
 #include "desktop/wallet/records/activity.hpp"
 #include "desktop/wallet/records/batch_record.hpp"
@@ -123,6 +125,30 @@ TEST(PaymentJournal, RefusesWhatItCannotMean) {
   EXPECT_EQ(must(load_journal(records)), (std::vector{payment(1), payment(2)}));
 }
 
+TEST(PaymentJournal, APacketTellsAgainstWhichBlockItWasProved) {
+  const WalletForTests wallet;
+  const auto records = wallet.records();
+  const Id& network = records.scope().network;
+  const auto number = [](std::uint32_t n) { return proofs::digest_from(n); };
+  const proofs::PublicTransaction shown{.nf = {number(1), number(2)},
+                                        .cm = {number(3), number(4), number(5)},
+                                        .payment = {},
+                                        .change = {}};
+  const ledger::PublicRecord record{.fee_commitment = number(6).to_bytes(),
+                                    .anchor_tip = {{7}},
+                                    .anchor_height = 8,
+                                    .public_ = shown.encode()};
+  auto entry = payment(1);
+  entry.packet = must(ledger::Transaction{record, Bytes(1)}.encode_envelope(network));
+  entry.packet.resize(entry.packet.size() + ledger::Sidecar::BYTES);
+  auto own = entry;
+  own.status.statement_id = to_hex(record.statement_id(network));
+  must(save_journal(records, {entry, own}, false));
+  const auto loaded = must(load_journal(records));
+  EXPECT_EQ(loaded[0].prepared_head, std::nullopt);  // it is another payment's packet
+  EXPECT_EQ(loaded[1].prepared_head, (VerifiedHead{8, {{7}}}));
+}
+
 TEST(Activity, IsReadPageByPage) {
   const WalletForTests wallet;
   const auto records = wallet.records();
@@ -232,6 +258,7 @@ TEST(WorkRecord, IsBelievedOnlyWhereTheKeychainPointsToIt) {
   auto replacement = open();
   EXPECT_EQ(refusal(replacement.load(records, {})), "No local wallet work marker.");
   EXPECT_EQ(refusal(commit(replacement, 4)), "Wallet work credential could not be committed.");
+  EXPECT_EQ(must(records.folder().read("migration-new", 4096)), std::nullopt);
 }
 
 TEST(BatchGuard, NoticesAnOlderCopyOfTheFolder) {
