@@ -21,6 +21,9 @@ inline const std::string SERVES_HISTORY =
     "PELMIRA_ZER2_HISTORY_RELEASE="
     "0101010101010101010101010101010101010101010101010101010101010101";
 
+// Where a node takes payments, in its folder.
+inline constexpr const char* SUBMISSION_SOCKET = "submit";
+
 // A free port of this machine. Somebody else may take it before the caller does.
 Result<system::SocketAddress> free_address();
 
