@@ -76,8 +76,9 @@ void WalletNetwork::adapt(MiningNetwork::Kind& kind) {
   kind.seconds = 0;  // work doubles with every dozen of blocks, and payments wait for them
 }
 
-std::vector<std::string> WalletNetwork::environment(const NodeProcess&) const {
-  return {"PELMIRA_ZER2_WALLET_EXPORT=1"};
+std::vector<std::string> WalletNetwork::environment(const NodeProcess& node) const {
+  return {"PELMIRA_ZER2_WALLET_EXPORT=1",
+          "PELMIRA_ZER2_SUBMIT_SOCKET=" + node.directory() + "/" + harness::SUBMISSION_SOCKET};
 }
 
 Result<WalletNetwork::Service> WalletNetwork::start_service(const NodeProcess& node,
