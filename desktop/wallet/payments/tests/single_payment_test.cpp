@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "desktop/wallet/payments/tests/paying_wallet.hpp"
+#include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 
 namespace korvane::wallet {
