@@ -73,7 +73,7 @@ void WalletNetwork::adapt(MiningNetwork::Kind& kind) {
   if (kind.randomx_mode.empty()) kind.randomx_mode = "light";
   kind.relays = SERVICES;
   kind.open = true;  // the application's own miner comes
-  kind.seconds = 0;  // work doubles with every dozen of blocks, and payments wait for them
+  kind.seconds = 0;  // payments wait for blocks
 }
 
 std::vector<std::string> WalletNetwork::environment(const NodeProcess&) const {
