@@ -11,8 +11,10 @@
 #include "desktop/application/start/mining.hpp"
 #include "desktop/application/start/network.hpp"
 #include "desktop/application/start/roles.hpp"
+#include "desktop/application/start/updates.hpp"
 #include "desktop/application/start/wallet.hpp"
 #include "desktop/miner_control/run/shipped_node.hpp"
+#include "desktop/platform_linux/application_bundle.hpp"
 #include "desktop/platform_linux/dialogs.hpp"
 #include "desktop/platform_linux/notifier.hpp"
 #include "desktop/platform_linux/panel.hpp"
@@ -34,8 +36,12 @@ int run_wallet_worker(std::span<const std::string> arguments) {
   return application::run_wallet_worker(arguments, keychain);
 }
 
-constexpr application::Role ROLES[] = {{wallet::WORKER_ARGUMENT, run_wallet_worker}};
-constexpr const char* HEALTH_RUN = "--korvane-desktop-update-health";
+int check_release(std::span<const std::string> /*arguments*/) {
+  return application::check_release(miner::SHIPPED_NODE_DIGEST);
+}
+
+constexpr application::Role ROLES[] = {{wallet::WORKER_ARGUMENT, run_wallet_worker},
+                                       {application::CHECK_RELEASE_ARGUMENT, check_release}};
 
 const application::BuildInfo BUILD{
     .version = KORVANE_VERSION,
@@ -47,7 +53,11 @@ const application::BuildInfo BUILD{
 int run(const std::vector<std::string>& arguments) {
   if (const auto status = application::run_role(ROLES, arguments)) return *status;
 
-  const bool health_run = !arguments.empty() && arguments[0] == HEALTH_RUN;
+  const platform_linux::ApplicationBundle bundle;
+  const auto beginning = updates::begin(bundle, arguments);
+  if (beginning.exit_status) return *beginning.exit_status;
+
+  const bool health_run = beginning.health_run.has_value();
   platform_linux::SystemEvents events;
   platform_linux::MainLoop loop(health_run);
   platform_linux::Window window(loop);
@@ -69,9 +79,12 @@ int run(const std::vector<std::string>& arguments) {
       {data, network, wallet, dialogs, messages, clock, miner::SHIPPED_NODE_DIGEST});
   application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
                                    {BUILD, embedded::web_interface, data, health_run});
+  application::Updates updater({data, bundle, beginning.health_run, KORVANE_VERSION, network,
+                                wallet, mining, miner::SHIPPED_NODE_DIGEST, loop});
   network.join(korvane);
   wallet.join(korvane);
   mining.join(korvane);
+  updater.join(korvane);
   application::add_owner_commands(korvane.commands(), korvane.steps(), {data, owner, releaser});
   application::add_message_commands(korvane.commands(), messages);
   const Result<> ended = korvane.run();

@@ -22,6 +22,7 @@ struct Answer {
   CURL* easy = nullptr;
   Response response;
   std::size_t headers = 0;
+  std::uint64_t received = 0;  // of the body
   bool too_many_headers = false;
 };
 
@@ -30,6 +31,10 @@ std::size_t take_header(const char* bytes, std::size_t, std::size_t count, void*
   Answer& answer = *static_cast<Answer*>(context);
   const std::string_view line(bytes, count);
   if (!line.starts_with("HTTP/") && line != "\r\n" && line != "\n") ++answer.headers;
+  constexpr std::string_view ENCODING = "content-encoding:";
+  if (line.size() > ENCODING.size() && curl_strnequal(bytes, ENCODING.data(), ENCODING.size())) {
+    answer.response.encoded = true;
+  }
   answer.too_many_headers = answer.headers > answer.request.most_headers;
   return answer.too_many_headers ? 0 : count;
 }
@@ -37,18 +42,25 @@ std::size_t take_header(const char* bytes, std::size_t, std::size_t count, void*
 std::size_t take_body(const char* bytes, std::size_t, std::size_t count, void* context) noexcept {
   Answer& answer = *static_cast<Answer*>(context);
   Bytes& body = answer.response.body;
-  const std::size_t most = answer.request.most_body_bytes;
+  const std::uint64_t most = answer.request.most_body_bytes;
   curl_off_t announced = -1;
   curl_easy_getinfo(answer.easy, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &announced);
   if (announced >= 0 && static_cast<std::uint64_t>(announced) > most) {
     answer.response.excess = Excess::announced;
-  } else if (count > most - body.size()) {
+  } else if (count > most - answer.received) {
     answer.response.excess = Excess::received;
   }
   if (answer.response.excess != Excess::none) return 0;
+  answer.received += count;
   try {
+    if (answer.request.take_body) {
+      long status = 0;
+      curl_easy_getinfo(answer.easy, CURLINFO_RESPONSE_CODE, &status);
+      const bool success = status >= 200 && status < 300;
+      return !success || answer.request.take_body(bytes_of({bytes, count})) ? count : 0;
+    }
     body.insert(body.end(), bytes, bytes + count);
-  } catch (const std::bad_alloc&) {
+  } catch (const std::exception&) {
     return 0;
   }
   return count;

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -24,6 +25,9 @@ struct Request {
   std::optional<std::string> body;  // with it, the request is a POST
   std::size_t most_body_bytes = 0;  // of the answer
   std::size_t most_headers = 32;    // of the answer, in lines
+  // Takes the body of a success piece by piece as it arrives, in place of `Response::body`. False
+  // ends the transfer as a failure.
+  std::function<bool(ByteView)> take_body = {};
   // Then an answer with a longer body is no failure: it comes without the body, and says so.
   bool status_alone_helps = false;
 
@@ -44,6 +48,7 @@ struct Response {
 
   unsigned status = 0;
   std::string content_type;  // empty: the server has named none
+  bool encoded = false;      // the server says that the body is not the plain bytes
   Bytes body;
   Excess excess = Excess::none;
 

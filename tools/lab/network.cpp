@@ -335,7 +335,8 @@ const Subcommand NETWORK{
      {"--attack", "WAY", "one of three sources does this: corrupt, stall, offer, die"},
      {"--newcomer", "",
       "a node without a chain starts from a signed checkpoint of the others. With --attack it "
-      "finds three sources by itself that cheat: silent, receipt, certificate, work, headers"},
+      "finds three sources by itself that cheat: silent, receipt, certificate, work, headers, "
+      "busy"},
      {"--blocks", "COUNT", "that those have made before; 400"},
      {"--kill", "COUNT", "how often the newcomer is killed on its way"},
      {"--real-proofs", "", "with the real program; each block takes a while"},

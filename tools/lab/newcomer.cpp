@@ -49,7 +49,8 @@ SourceWay way_named(const std::string& name) {
   if (name == "certificate") return SourceWay::certificate;
   if (name == "work") return SourceWay::work;
   if (name == "headers") return SourceWay::headers;
-  give_up("a source can be honest, silent, receipt, certificate, work or headers");
+  if (name == "busy") return SourceWay::busy;
+  give_up("a source can be honest, silent, receipt, certificate, work, headers or busy");
 }
 
 std::string numbers(const JsonValue& list) {
@@ -281,8 +282,8 @@ Result<> run_cheated_newcomer(harness::NetworkRoom room, const std::string& dire
     std::vector<std::string> words = room.command_prefix(host);
     for (const std::string& word :
          {std::filesystem::read_symlink("/proc/self/exe").string(), std::string("network"),
-          std::string("--source"), i == 0 ? std::string("honest") : way, std::string("--number"),
-          std::to_string(i), std::string("--directory"), path_of(i)}) {
+          std::string("--source"), i == 0 && way != "busy" ? std::string("honest") : way,
+          std::string("--number"), std::to_string(i), std::string("--directory"), path_of(i)}) {
       words.push_back(word);
     }
     const system::Command command{words[0], {words.begin() + 1, words.end()}, {}, false, true,

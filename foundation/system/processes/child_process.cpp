@@ -31,7 +31,6 @@ class StartActions {
     sigfillset(&all);
     posix_spawnattr_setsigmask(&attributes_, &none);
     posix_spawnattr_setsigdefault(&attributes_, &all);
-    posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
   }
   ~StartActions() {
     posix_spawn_file_actions_destroy(&files_);
@@ -67,6 +66,9 @@ class StartActions {
         std::ranges::any_of(command.environment, contains_zero)) {
       return system_fail(EINVAL);
     }
+    const int session = command.own_session ? POSIX_SPAWN_SETSID : 0;
+    posix_spawnattr_setflags(
+        &attributes_, static_cast<short>(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | session));
     pid_t id = 0;
     const int failure =
         posix_spawn(&id, command.program.c_str(), &files_, &attributes_, pointers(arguments).data(),

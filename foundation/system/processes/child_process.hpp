@@ -22,6 +22,7 @@ struct Command {
   bool pipe_input = false;
   bool pipe_output = false;
   bool pipe_errors = false;
+  bool own_session = false;  // a terminal that ends this process leaves the program alone
 };
 
 struct ExitStatus {
@@ -53,6 +54,8 @@ class ChildProcess {
   IoResult<ExitStatus> wait(const Deadline& deadline);
   // At once, without a chance to tidy up. It must still be waited for.
   void kill() const;
+  // It goes on without this process, which is about to end.
+  void let_go() && { id_ = 0; }
 
  private:
   explicit ChildProcess(pid_t id) : id_(id) {}

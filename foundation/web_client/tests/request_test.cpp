@@ -109,6 +109,36 @@ TEST(Request, GivesEveryAnswerThatIsNotTooLong) {
   }
 }
 
+TEST(Request, HandsOverALongAnswerPieceByPiece) {
+  const struct {
+    std::string head;
+    bool encoded;
+    std::string taken;
+  } cases[] = {
+      {"200 OK\r\n", false, "12345678"},
+      {"200 OK\r\nContent-Encoding: gzip\r\n", true, "12345678"},
+      {"404 Missing\r\n", false, ""},
+  };
+  for (const auto& [head, encoded, taken] : cases) {
+    const OneAnswer server("HTTP/1.1 " + head + "Content-Length: 8\r\n\r\n12345678");
+    std::string body;
+    const auto take = [&](ByteView part) {
+      body += text_of(part);
+      return true;
+    };
+    const auto response =
+        send({.url = server.url(), .most_body_bytes = 8, .take_body = take}, Deadline(20s));
+    ASSERT_TRUE(response) << head;
+    EXPECT_EQ(response->encoded, encoded) << head;
+    EXPECT_EQ(body, taken) << head;
+    EXPECT_TRUE(response->body.empty());
+  }
+  const OneAnswer server("HTTP/1.1 200 OK\r\nContent-Length: 8\r\n\r\n12345678");
+  const auto refuse = [](ByteView) { return false; };
+  EXPECT_FALSE(
+      send({.url = server.url(), .most_body_bytes = 8, .take_body = refuse}, Deadline(20s)));
+}
+
 TEST(Request, EndsWithItsDeadlineOrItsFlag) {
   OneAnswer silent("");
   EXPECT_EQ(send({silent.url()}, Deadline(50ms)).error().kind, IoError::Kind::timed_out);

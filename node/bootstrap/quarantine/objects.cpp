@@ -20,20 +20,9 @@ Result<std::uint64_t> Quarantine::number_of(const ObjectTarget& target) const {
   if (height == 0 || height > manifest_.checkpoint_height()) {
     return fail("bootstrap object is outside manifest availability");
   }
-  if (!block_ids_.empty()) {
-    if (block_ids_[height - 1] == target->digest) return height;
-    return fail("bootstrap object differs from selected header");
-  }
-  const auto read =
-      KORVANE_TRY(or_text(database_.read(), "bootstrap receipt header read unavailable"));
-  const auto row =
-      KORVANE_TRY(or_text(read.get(HEADERS, height), "bootstrap receipt header read failed"));
-  if (!row) return fail("bootstrap receipt requires selected header");
-  const auto header = Header::decode(*row, manifest_.network_id);
-  const auto id = header ? header->id() : std::unexpected(header.error());
-  if (!id) return fail("bootstrap receipt header malformed");
-  if (*id != target->digest) return fail("bootstrap receipt differs from acquired header");
-  return height;
+  if (block_ids_.empty()) return fail("bootstrap receipt requires selected header");
+  if (block_ids_[height - 1] == target->digest) return height;
+  return fail("bootstrap object differs from selected header");
 }
 
 Result<std::optional<ObjectRecord>> Quarantine::record_of(std::uint64_t number) const {
@@ -158,9 +147,7 @@ Result<> Quarantine::put_body(const Header& header, ByteView body) {
     return fail("bootstrap tail body bound rejected");
   }
   const Id id = KORVANE_TRY(or_text(header.id(), "bootstrap tail header identity unavailable"));
-  if (block_ids_.empty()) {
-    KORVANE_TRY(put_headers({&header, 1}));
-  } else if (block_ids_[height - 1] != id) {
+  if (block_ids_.empty() || block_ids_[height - 1] != id) {
     return fail("bootstrap object differs from selected header");
   }
   KORVANE_TRY(

@@ -68,7 +68,6 @@ Result<Quarantine> Quarantine::create(const Path& directory, Manifest manifest,
   const auto initialize = [&]() -> database::DatabaseResult<> {
     auto write = KORVANE_TRY(database.write());
     KORVANE_TRY(write.create(META));
-    KORVANE_TRY(write.create(HEADERS));
     KORVANE_TRY(write.create(REVERSE_HEADERS));
     KORVANE_TRY(write.create(OBJECTS));
     KORVANE_TRY(write.create(CHUNKS));

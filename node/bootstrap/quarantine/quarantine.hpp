@@ -32,19 +32,6 @@ struct ObjectProgress {
   bool complete() const { return received == total; }
 };
 
-// Headers from height 1 on, each of which names the one before it as its parent. Their proof of
-// work is not checked.
-struct RetainedPrefix {
-  std::vector<ledger::Header> headers;
-  std::vector<Id> ids;
-  Budget::Reservation reservation;
-};
-
-struct HeaderHistory {
-  std::vector<ledger::Header> headers;
-  Budget::Reservation reservation;
-};
-
 // The header of this very block moves the cursor to its parent.
 Result<> step(BlockPosition& cursor, const ledger::Header& header);
 
@@ -74,33 +61,21 @@ class Quarantine {
   const Manifest& manifest() const { return manifest_; }
   const Budget& budget() const { return budget_; }
 
-  // Headers, at most `MOST_HEADERS` at a time. What is stored is never replaced.
+  // Headers come down from the head, by falling height, at most `MOST_HEADERS` at a time. So each
+  // is that of the offer, whoever has sent it. `cursor` is the next block wanted; the new one is
+  // given back.
   static constexpr std::size_t MOST_HEADERS = 32;
-
-  // Upwards, by rising height.
-  Result<> put_headers(std::span<const ledger::Header> headers);
-  // The height behind those that are stored.
-  Result<std::uint64_t> next_header(const Deadline& deadline) const;
-  // Down from the head, by falling height. `cursor` is the next block wanted; the new one is given
-  // back.
   Result<BlockPosition> put_reverse_headers(const BlockPosition& cursor,
                                             std::span<const ledger::Header> headers);
   Result<BlockPosition> reverse_cursor(const Deadline& deadline) const;
   // Those above the cursor, by rising height.
   Result<std::vector<ledger::Header>> reverse_suffix(const BlockPosition& cursor,
                                                      const Deadline& deadline) const;
-  // All of them, if they came upwards.
-  Result<HeaderHistory> headers_bounded(const Deadline& deadline) const;
-  // As far as they hang together from the genesis.
-  Result<RetainedPrefix> forward_prefix(const Deadline& deadline) const;
-  // The same from the directory of another offer, which must not be open.
-  Result<RetainedPrefix> other_forward_prefix(const Path& directory,
-                                              const Deadline& deadline) const;
   // Memory for all headers up to the head.
   Result<Budget::Reservation> reserve_history() const;
 
-  // The headers of the offer, verified up to its head. From now on receipts and bodies must be
-  // theirs. Until then they must be those of headers that are stored here.
+  // The headers of the offer, verified up to its head. Receipts and bodies must be theirs, and are
+  // refused before.
   Result<> bind_verified_headers(const ledger::VerifiedHeaders& headers);
 
   // Objects.
@@ -147,8 +122,6 @@ class Quarantine {
              const ledger::Genesis& genesis, const Budget& budget, Budget::Reservation cache);
 
   Result<> recheck(const Deadline& deadline);
-  Result<RetainedPrefix> prefix_in(const database::Database& database,
-                                   const Deadline& deadline) const;
   Result<std::uint64_t> number_of(const ObjectTarget& target) const;
   // With so many bytes of receipts and bodies.
   Result<std::uint64_t> payload_with(std::uint64_t objects_bytes) const;

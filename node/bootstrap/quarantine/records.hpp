@@ -12,10 +12,8 @@ namespace korvane::bootstrap {
 
 using NumberedRows = database::Table<std::uint64_t>;
 
-inline constexpr database::Table<std::string_view> META{"bootstrap-meta-v1"};  // "manifest"
-// By height: those that came upwards, and those that came down from the head.
-inline constexpr NumberedRows HEADERS{"bootstrap-headers-v1"};
-inline constexpr NumberedRows REVERSE_HEADERS{"bootstrap-reverse-headers-v1"};
+inline constexpr database::Table<std::string_view> META{"bootstrap-meta-v1"};   // "manifest"
+inline constexpr NumberedRows REVERSE_HEADERS{"bootstrap-reverse-headers-v1"};  // by height
 inline constexpr NumberedRows OBJECTS{"bootstrap-objects-v1"};  // `ObjectRecord` by number
 // By number and offset, each 8 bytes with the highest first: BLAKE3 of the data, and the data.
 inline constexpr database::Table<ByteView> CHUNKS{"bootstrap-chunks-v1"};

@@ -15,6 +15,7 @@ enum class SourceWay : std::uint8_t {
   certificate,  // offers a checkpoint that nobody has signed
   work,         // offers more blocks than anybody has made
   headers,      // passes on a true offer, and sends headers that belong to no chain
+  busy,         // honest, and sends a MiB in a minute
 };
 
 // A chain with a signed checkpoint, as nodes see it that want to start from it. Nothing is limited.

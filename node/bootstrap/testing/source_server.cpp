@@ -6,6 +6,7 @@
 #include "foundation/values/testing/results.hpp"
 #include "node/identity/testing/known_identities.hpp"
 #include "node/mesh/discovery/introductions.hpp"
+#include "node/peers/exchanges/upload_exchange.hpp"
 
 namespace korvane::bootstrap {
 
@@ -90,6 +91,7 @@ void SourceServer::answer(system::Stream socket) {
     std::ignore = mesh::respond_probe(accepted->peer);
   } else {
     ++connections_;
+    if (way_ == SourceWay::busy) peers::bind_mesh_uploads(accepted->peer, uploads_, stop_);
     serve_source(accepted->peer, chain_, way_, stop_);
   }
 }

@@ -88,7 +88,7 @@ Result<> Finality::tick(Driver& driver, bool in_step) {
   KORVANE_TRY(tick_host(driver));
   driver.set_in_step(in_step);
   // What hinders an offer may have passed a second later.
-  std::ignore = driver.refresh_bootstrap(final_checkpoint(store), budget_);
+  offer_failed_ = !driver.refresh_bootstrap(final_checkpoint(store), budget_);
   KORVANE_TRY(store.ensure_exportable());
   driver.keep_archives(host_.saved_heights());
   if (in_step) host_.tick_wallet_export(store, budget_);
@@ -153,6 +153,7 @@ Result<Finality::Status> Finality::status(const Store& store) {
       {"checkpoint_tick_reason", or_null(stage_)},
       {"retained_restoration_budget_failures", host_.failures().of_budgets()},
       {"retained_restoration_failure", host_.failures().last()},
+      {"signed_bootstrap_prepare_failed", offer_failed_},
       {"wallet_export_enabled", wallets.enabled},
       {"wallet_export_error", wallets.detail},
       {"wallet_export_paused", wallets.enabled ? JsonValue(wallets.behind) : JsonValue()},

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/wait.h>
 
 namespace korvane::system {
 
@@ -61,6 +62,24 @@ TEST(ChildProcess, StopsWhatIsTooSlowOrTalksTooMuch) {
     EXPECT_EQ(::kill(id, 0), 0);
   }
   EXPECT_EQ(::kill(id, 0), -1) << "killed and reaped with its owner";
+}
+
+TEST(ChildProcess, GoesOnWhenItIsLetGo) {
+  auto command = shell("read line; ps -o sid= -p $$");
+  command.pipe_input = command.pipe_output = command.own_session = true;
+  auto child = *ChildProcess::start(command);
+  const pid_t id = child.id();
+  const auto output = child.take_output();
+  {
+    const auto input = child.take_input();
+    std::move(child).let_go();
+    child = *ChildProcess::start(shell("exit 0"));  // what it was has no owner any more
+    ASSERT_TRUE(input->write(bytes_of("go on\n"), PATIENT));
+  }
+  Bytes session(32);
+  session.resize(output->read_some(session, PATIENT).value_or(0));
+  EXPECT_EQ(std::atoi(std::string(text_of(session)).c_str()), id);
+  EXPECT_EQ(waitpid(id, nullptr, 0), id);
 }
 
 TEST(ChildProcess, TalksWithItsOwner) {

@@ -142,9 +142,12 @@ TEST_F(QuarantineTest, BeginsAnewWhereACreationWasInterrupted) {
 // The process is killed, or the machine loses its power, at each of its changes of the disk.
 TEST_F(QuarantineTest, GoesOnAfterEachInterruption) {
   offer();  // is made before the first child
-  const auto open = [&] {
-    return must(Quarantine::retained_manifest(place_)) ? reopen()
-                                                       : quarantine_for(node(), offer(), place_);
+  const auto headers = node().headers(60);
+  const auto open = [&]() -> Result<Quarantine> {
+    const bool begun = KORVANE_TRY(Quarantine::retained_manifest(place_)).has_value();
+    auto quarantine = KORVANE_TRY(begun ? reopen() : quarantine_for(node(), offer(), place_));
+    KORVANE_TRY(quarantine.bind_verified_headers(headers));
+    return quarantine;
   };
   const auto begin = [&] {
     auto quarantine = open();
@@ -266,21 +269,10 @@ TEST_F(QuarantineTest, ServesTheOfferOfANewerCheckpoint) {
   EXPECT_EQ(must(source.body(49, 1 << 30)), other.object(*second, 49));
 }
 
-TEST_F(QuarantineTest, JoinsHeadersFromBothSides) {
+TEST_F(QuarantineTest, TakesOnlyHeadersThatLeadToTheHead) {
   const auto run = node().headers(60);
   const std::span headers(run.headers());
   Quarantine quarantine = must(quarantine_for(node(), offer(), place_));
-  EXPECT_EQ(must(quarantine.next_header(FAR)), 1u);
-  must(quarantine.put_headers(headers.first(30)));
-  must(quarantine.put_headers(headers.first(30)));
-  auto other = headers[29];
-  other.nonce ^= 1;
-  EXPECT_EQ(refusal(quarantine.put_headers({&other, 1})), "bootstrap conflicting header preserved");
-  EXPECT_EQ(refusal(quarantine.put_headers(headers.first(33))),
-            "bootstrap header batch is not a bounded consecutive range");
-  EXPECT_EQ(must(quarantine.next_header(FAR)), 31u);
-  EXPECT_EQ(must(quarantine.forward_prefix(FAR)).ids.back(), run.id(30).value());
-
   BlockPosition cursor = must(quarantine.reverse_cursor(FAR));
   EXPECT_EQ(cursor, (BlockPosition{60, run.id(60).value()}));
   const std::vector<ledger::Header> down(headers.rbegin(), headers.rbegin() + 32);
@@ -288,13 +280,10 @@ TEST_F(QuarantineTest, JoinsHeadersFromBothSides) {
             "bootstrap reverse header differs from requested block");
   const BlockPosition below = must(quarantine.put_reverse_headers(cursor, down));
   EXPECT_EQ(below, (BlockPosition{28, run.id(28).value()}));
-  EXPECT_EQ(must(quarantine.next_header(FAR)), 29u);  // each is kept once
   EXPECT_EQ(must(quarantine.reverse_cursor(FAR)), below);
   EXPECT_EQ(must(quarantine.reverse_suffix(below, FAR)).front(), headers[28]);
   EXPECT_EQ(refusal(quarantine.reverse_suffix(cursor, FAR)),
             "bootstrap reverse header parent differs");
-  EXPECT_EQ(refusal(quarantine.headers_bounded(FAR)),
-            "bootstrap complete header history not acquired");
   const Deadline over(std::chrono::seconds(0));
   EXPECT_EQ(refusal(quarantine.reverse_cursor(over)), "bootstrap quarantine read deadline expired");
 }

@@ -148,15 +148,17 @@ TEST_F(SignedStart, UsesTheHeadersOfAnEarlierOffer) {
   EXPECT_EQ(whole->chain().served_headers, 17 + 10 + BODIES);
 }
 
-// The process is killed at one of its changes of the disk, and the operator starts it again.
-TEST_F(SignedStart, GoesOnAfterAKillAtAnyMoment) {
+// The process is killed at one of its changes of the disk, or the disk is full then. The operator
+// starts it again.
+TEST_F(SignedStart, GoesOnAfterWhateverEndsIt) {
   const auto server = source();
   constexpr std::uint64_t STRIDE = 67;
   const auto run = [&] { return start({server.get()}) ? 0 : 1; };
   for (std::uint64_t at = 3;; at += STRIDE) {
     const system::TemporaryDirectory folder;
     prepare(folder);
-    const auto end = system::run_disturbed(run, system::Disturbance{.at = at});
+    const system::Disturbance disturbance{.at = at, .error = at % 2 == 0 ? ENOSPC : 0};
+    const auto end = system::run_disturbed(run, disturbance);
     // This is refused if nothing was left to do.
     std::ignore = system::run_disturbed(run);
     SCOPED_TRACE(at);

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "desktop/application/commands/command_table.hpp"
+#include "desktop/updates/updater.hpp"
+
+namespace korvane::application {
+
+// Errors are words. `page_shown` is called whenever the main view has appeared.
+void add_update_commands(CommandTable& table, updates::DesktopUpdater& updater,
+                         std::function<void()> page_shown);
+
+}  // namespace korvane::application

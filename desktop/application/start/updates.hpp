@@ -1,0 +1,41 @@
+#pragma once
+
+#include "desktop/application/start/mining.hpp"
+#include "desktop/updates/install/supervision.hpp"
+#include "desktop/updates/updater.hpp"
+
+namespace korvane::application {
+
+// The updates of this installation. Outlives the application that it joins.
+class Updates {
+ public:
+  struct Services {
+    std::optional<platform::Path> data_directory;
+    const platform::ApplicationBundle& bundle;
+    std::optional<updates::HealthProbe> health_run;
+    std::string version;
+    Network& network;
+    Wallet& wallet;
+    Mining& mining;
+    Id node_digest;  // of the node's program that belongs to this build
+    platform::MainLoop& loop;
+  };
+  explicit Updates(Services services);
+
+  // Adds its commands and steps.
+  void join(Application& application);
+
+ private:
+  Result<> back_up(const std::string& nonce);
+  void page_shown();
+
+  const Services services_;
+  Application* application_ = nullptr;  // set before anything runs
+  updates::DesktopUpdater updater_;
+};
+
+// What this program is when a release is made: it says whether it would run from its folder.
+inline constexpr const char* CHECK_RELEASE_ARGUMENT = "--korvane-check-release";
+int check_release(const Id& node_digest);
+
+}  // namespace korvane::application

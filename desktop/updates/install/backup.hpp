@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "desktop/updates/install/control_directory.hpp"
+
+namespace korvane::updates {
+
+struct BackupSources {
+  Path data;                      // of the application
+  std::optional<Path> node = {};  // the data of its miner, of which only the preferences are copied
+};
+
+// Copies what an earlier version would need again to DATA/desktop-update-backups/NONCE, where it
+// stays. Nobody may write to the sources meanwhile.
+Result<> back_up(const BackupSources& sources, const std::string& nonce);
+
+}  // namespace korvane::updates

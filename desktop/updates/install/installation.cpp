@@ -1,0 +1,97 @@
+#include "desktop/updates/install/installation.hpp"
+
+#include "desktop/safes/session/uuid.hpp"
+#include "desktop/updates/failures.hpp"
+#include "desktop/updates/install/supervision.hpp"
+#include "foundation/system/files/paths.hpp"
+
+namespace korvane::updates {
+
+namespace {
+
+Result<> require(bool condition, const char* failure) {
+  if (!condition) return fail(failure);
+  return {};
+}
+
+// Brings the checked folder of the archive into its place.
+Result<platform::BundleFacts> stage(const platform::ApplicationBundle& bundle, const Path& running,
+                                    const ControlDirectory& control, const Path& archive,
+                                    const Artifact& artifact) {
+  std::error_code failure;
+  const Path unpacked = control.path() / ".tmpunpack";  // `remove_work` knows it
+  KORVANE_TRY(require(std::filesystem::create_directory(unpacked, failure), PACKAGE_INVALID));
+  KORVANE_TRY(or_error(bundle.unpack(archive, unpacked), Error{PACKAGE_INVALID, {}}));
+  std::vector<std::filesystem::directory_entry> entries;
+  for (std::filesystem::directory_iterator entry(unpacked, failure), end; !failure && entry != end;
+       entry.increment(failure)) {
+    entries.push_back(*entry);
+  }
+  KORVANE_TRY(require(!failure && entries.size() == 1, PACKAGE_INVALID));
+  const Path folder = entries[0].path();
+  KORVANE_TRY(
+      require(entries[0].symlink_status(failure).type() == std::filesystem::file_type::directory,
+              PACKAGE_INVALID));
+
+  auto facts = KORVANE_TRY(or_error(bundle.verify(folder), Error{PACKAGE_INVALID, {}}));
+  const auto own = KORVANE_TRY(or_error(bundle.describe(running), Error{PACKAGE_INVALID, {}}));
+  KORVANE_TRY(require(facts.identifier == own.identifier && facts.version == artifact.version,
+                      PACKAGE_INVALID));
+  std::filesystem::rename(folder, control.staged(), failure);
+  KORVANE_TRY(require(!failure, PACKAGE_INVALID));
+  std::filesystem::remove_all(unpacked, failure);
+  KORVANE_TRY(control.flush());
+  return facts;
+}
+
+Result<> hand_over(const platform::ApplicationBundle& bundle, const Path& running,
+                   const ControlDirectory& control, const Path& archive, const Artifact& artifact,
+                   const InstallationSteps& steps) {
+  const auto facts = KORVANE_TRY(stage(bundle, running, control, archive, artifact));
+  const auto old = KORVANE_TRY(or_error(system::facts_at(running), Error{FAILED, {}}));
+  const auto next = KORVANE_TRY(or_error(system::facts_at(control.staged()), Error{FAILED, {}}));
+  const std::string nonce = KORVANE_TRY(or_error(safes::random_uuid(), Error{FAILED, {}}));
+  KORVANE_TRY(steps.stop_mining());
+  KORVANE_TRY(steps.back_up(nonce));
+
+  std::error_code failure;
+  std::filesystem::create_hard_link(bundle.program(), control.supervisor(), failure);
+  KORVANE_TRY(require(!failure, FAILED));
+  KORVANE_TRY(control.write(Transaction{.nonce = nonce,
+                                        .bundle = running.filename(),
+                                        .executable = facts.executable,
+                                        .device = old.id.device,
+                                        .old_inode = old.id.inode,
+                                        .next_inode = next.id.inode,
+                                        .version = artifact.version}));
+  auto supervisor = KORVANE_TRY(
+      or_error(bundle.start(control.supervisor(), {SUPERVISOR_ARGUMENT}), Error{FAILED, {}}));
+  std::move(supervisor).let_go();
+  return {};
+}
+
+}  // namespace
+
+Result<> install(const platform::ApplicationBundle& bundle, const Path& archive,
+                 const Artifact& artifact, const InstallationSteps& steps) {
+  KORVANE_TRY(require(artifact.format == "linux-tar-gz", PACKAGE_INVALID));
+  const auto running = bundle.folder();
+  KORVANE_TRY(require(running.has_value(), FAILED));
+  const auto control =
+      KORVANE_TRY(or_text(ControlDirectory::create(ControlDirectory::path_for(*running)), FAILED));
+  auto lease = control.lease();
+  if (!lease) return fail(lease.error().number == EWOULDBLOCK ? BUSY : FAILED);
+  KORVANE_TRY(require(!control.has_transaction(), FAILED));
+  KORVANE_TRY(control.remove_work());
+  const Result<> handed_over = hand_over(bundle, *running, control, archive, artifact, steps);
+  if (!handed_over) {
+    std::ignore = control.remove_work();
+    return handed_over;
+  }
+  // Kept until the system ends this process: the supervisor waits for exactly that.
+  [[maybe_unused]] static const auto* const kept = new system::LockFile(*std::move(lease));
+  steps.quit();
+  return {};
+}
+
+}  // namespace korvane::updates

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <functional>
+
+#include "desktop/platform/application_bundle.hpp"
+#include "desktop/updates/install/control_directory.hpp"
+#include "desktop/updates/manifest/manifest.hpp"
+
+namespace korvane::updates {
+
+// What the application does for an installation. Their errors reach the user.
+struct InstallationSteps {
+  std::function<Result<>()> stop_mining;
+  std::function<Result<>(const std::string& nonce)> back_up;
+  std::function<void()> quit;
+};
+
+// Lays the new version beside the running one and hands over to a supervisor, which exchanges the
+// two once this process has ended. If it fails, nothing has changed.
+Result<> install(const platform::ApplicationBundle& bundle, const Path& archive,
+                 const Artifact& artifact, const InstallationSteps& steps);
+
+}  // namespace korvane::updates

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "foundation/crypto/keys/ed25519.hpp"
+
+namespace korvane::updates {
+
+inline constexpr std::size_t MOST_SIGNATURE_BYTES = 2048;
+
+// The key with which releases are signed. Keys and signatures have the form of `minisign`.
+class Trust {
+ public:
+  // The second line of the file minisign.pub. Nothing if it is no sound key.
+  static std::optional<Trust> parse(std::string_view public_key);
+
+  // The trusted comment, if the signature is one of this key for the BLAKE2b-512 `digest`.
+  std::optional<std::string> verify(const FixedBytes<64>& digest, ByteView signature) const;
+
+ private:
+  FixedBytes<8> id_;
+  crypto::Ed25519PublicKey key_;
+};
+
+}  // namespace korvane::updates

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "desktop/updates/manifest/manifest.hpp"
+#include "foundation/concurrency/limits/cancellation.hpp"
+#include "foundation/system/files/private_file.hpp"
+#include "foundation/web_client/request.hpp"
+
+namespace korvane::updates {
+
+// The maker's server. What it sends is believed only if the maker has signed it.
+class UpdateService {
+ public:
+  UpdateService(Maker maker, web_client::Client client)
+      : maker_(std::move(maker)), client_(std::move(client)) {}
+
+  const Maker& maker() const { return maker_; }
+
+  Result<Policy> fetch_policy(const Cancellation& cancellation) const;
+  // "package_invalid" if it isn't exactly the archive that the manifest means.
+  Result<> download(const Artifact& artifact, system::PendingFile& into,
+                    const Cancellation& cancellation) const;
+
+ private:
+  Result<Bytes> fetch(const std::string& url, std::size_t most,
+                      const Cancellation& cancellation) const;
+
+  Maker maker_;
+  web_client::Client client_;
+};
+
+}  // namespace korvane::updates

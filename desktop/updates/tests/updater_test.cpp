@@ -1,0 +1,169 @@
+#include "desktop/updates/updater.hpp"
+
+#include <gtest/gtest.h>
+
+#include "desktop/updates/testing/signer.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/bytes/base64.hpp"
+#include "foundation/values/json/json.hpp"
+#include "foundation/values/testing/results.hpp"
+#include "foundation/web_client/testing/server_identity.hpp"
+#include "foundation/web_client/testing/web_server.hpp"
+
+namespace korvane::updates {
+namespace {
+
+using web_client::WebServer;
+
+// A program that lies in a folder and can be looked at, but not exchanged.
+class StillBundle final : public platform::ApplicationBundle {
+ public:
+  explicit StillBundle(Path folder) : folder_(std::move(folder)), program_(folder_ / "bin/app") {}
+
+  const Path& program() const override { return program_; }
+  std::optional<Path> folder() const override { return folder_; }
+  Path program_of(const Path&, const std::string&) const override { return program_; }
+  Result<platform::BundleFacts> describe(const Path&) const override { return fail("none"); }
+  Result<platform::BundleFacts> verify(const Path&) const override { return fail("none"); }
+  Result<> unpack(const Path&, const Path&) const override { return fail("none"); }
+  Result<> exchange(const Path&, const Path&) const override { return fail("none"); }
+  IoResult<system::ChildProcess> start(const Path&, std::vector<std::string>) const override {
+    return io_fail(IoError::Kind::other, "none");
+  }
+
+ private:
+  Path folder_;
+  Path program_;
+};
+
+class Updates : public testing::Test {
+ protected:
+  // Version 1.0.0 with the data that earlier ones have left.
+  struct Application {
+    explicit Application(const Updates& test, const Signer& signer, std::string version = "1.0.0")
+        : updater({.data_directory = test.data_.path(),
+                   .bundle = test.bundle_,
+                   .version = std::move(version),
+                   .maker = signer.maker(test.server_->origin()),
+                   .root_certificate = test.identity_.root_certificate,
+                   .installing = installing,
+                   .mining_blocked = blocked,
+                   .changed = [this](const Status& status) { states += status.state + " "; },
+                   .stop_mining = [this] { ++stops; },
+                   .verified_height = [] { return std::nullopt; },
+                   .installation = {}}) {
+      updater.start();
+    }
+    std::string error() { return updater.status().error.value_or(""); }
+
+    std::atomic<bool> installing = false, blocked = false;
+    std::string states;
+    int stops = 0;
+    DesktopUpdater updater;
+  };
+
+  Updates()
+      : server_(must(WebServer::start({system::IpAddress::v4(127, 0, 0, 1), 0},
+                                      identity_.certificate_and_key,
+                                      [this](const WebServer::Request& request) {
+                                        const std::lock_guard held(mutex_);
+                                        const auto file = files_.find(request.target);
+                                        if (file == files_.end()) return WebServer::Answer{};
+                                        return WebServer::Answer{200, file->second};
+                                      }))) {}
+
+  void publish(const Signer& signer, const ReleaseNote& note) {
+    const auto policy = signer.sign_manifest(note.manifest(server_->origin()), note.revision);
+    const std::lock_guard held(mutex_);
+    const std::string path = "/updates/stable/manifest.json";
+    files_[path] = *bytes_from_base64(policy.manifest);
+    files_[path + ".minisig"] = *bytes_from_base64(policy.signature);
+  }
+
+  const web_client::ServerIdentity identity_ = web_client::ServerIdentity::create();
+  std::mutex mutex_;
+  std::map<std::string, Bytes> files_;
+  std::unique_ptr<WebServer> server_;
+  system::TemporaryDirectory data_;
+  const StillBundle bundle_{Path(data_.path("program"))};
+  const Signer signer_;
+};
+
+TEST_F(Updates, AReleaseIsOfferedAndHoldsMiningOnceItIsDue) {
+  publish(signer_, {.revision = 5, .version = "1.1.0", .deadline = 100, .rollout = 0});
+  {
+    Application app(*this, signer_);
+    EXPECT_EQ(to_json(app.updater.status().to_json()),
+              R"({"state":"current","miningBlocked":false,"release":null,"error":null})");
+    EXPECT_EQ(must(app.updater.check()).state, "current");  // offered to nobody yet
+    EXPECT_EQ(app.states, "checking current ");
+    app.updater.observe_height(99);
+    EXPECT_FALSE(app.blocked);
+    app.updater.observe_height(100);
+    app.updater.observe_height(101);
+    EXPECT_TRUE(app.blocked);
+    EXPECT_EQ(app.states, "checking current available ");
+    EXPECT_EQ(refusal(app.updater.install("1.1.0:4")), "offer_changed");
+
+    // Another application with the same data has no updates, and does not mine.
+    Application second(*this, signer_);
+    EXPECT_EQ(second.updater.status().state, "error");
+    EXPECT_TRUE(second.blocked);
+  }
+  std::optional<Application> restarted(std::in_place, *this, signer_);
+  Application& again = *restarted;
+  EXPECT_TRUE(again.blocked);
+  EXPECT_EQ(again.updater.status().release->id, "1.1.0:5");
+  // The deadline stays where it was, and archives are what they were.
+  publish(signer_, {.revision = 6, .version = "1.1.0", .deadline = 500});
+  EXPECT_TRUE(must(again.updater.check()).mining_blocked);
+  EXPECT_EQ(again.stops, 1);
+  publish(signer_, {.revision = 7, .version = "1.1.0", .size = 2});
+  EXPECT_EQ(must(again.updater.check()).error, "manifest_invalid");
+  publish(signer_, {.revision = 5, .version = "1.1.0"});
+  EXPECT_EQ(must(again.updater.check()).error, "manifest_invalid");
+  publish(signer_, {.revision = 8, .version = "1.1.1"});
+  EXPECT_EQ(must(again.updater.check()).error, std::nullopt);
+  restarted.reset();
+
+  const Application updated(*this, signer_, "1.1.0");
+  EXPECT_FALSE(updated.blocked);
+}
+
+TEST_F(Updates, ARecordThatCannotBeUsedHoldsMiningUntilTheNextPolicy) {
+  publish(signer_, {.revision = 5, .version = "1.1.0"});
+  {
+    EXPECT_EQ(must(Application(*this, signer_).updater.check()).state, "available");
+  }
+
+  // The running release believes another key. Nobody can serve it the old policy any more.
+  const Signer next(2);
+  Application app(*this, next);
+  EXPECT_EQ(app.error(), "manifest_invalid");
+  EXPECT_TRUE(app.blocked);
+  EXPECT_EQ(must(app.updater.check()).error, "manifest_invalid");
+  EXPECT_EQ(refusal(app.updater.install("1.1.0:5")), "busy");
+  publish(next, {.revision = 1, .version = "1.2.0"});
+  const Status status = must(app.updater.check());
+  EXPECT_EQ(status.state, "available");
+  EXPECT_EQ(status.error, std::nullopt);
+  EXPECT_FALSE(app.blocked);
+  app.updater.end();
+}
+
+TEST_F(Updates, ARollBackCountsWhileThereIsARelease) {
+  const auto control = must(or_text(
+      ControlDirectory::create(ControlDirectory::path_for(*bundle_.folder())), "no directory"));
+  must(control.write(Outcome{"f47ac10b-58cc-4372-a567-0e02b2c3d479", false}));
+  publish(signer_, {.revision = 5, .version = "1.1.0"});
+  {
+    Application app(*this, signer_);
+    EXPECT_EQ(app.error(), "");
+    EXPECT_EQ(must(app.updater.check()).error, "rolled_back");
+  }
+  EXPECT_EQ(Application(*this, signer_).error(), "rolled_back");
+  EXPECT_EQ(Application(*this, signer_, "1.1.0").error(), "");
+}
+
+}  // namespace
+}  // namespace korvane::updates

@@ -1,0 +1,429 @@
+// New versions of a small application, made of the real updater, signed by `minisign` and installed
+// by the real supervisor.
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <sstream>
+#include <thread>
+
+#include "desktop/platform_linux/testing/virtual_display.hpp"
+#include "desktop/updates/install/supervision.hpp"
+#include "desktop/updates/testing/signer.hpp"
+#include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/system/files/paths.hpp"
+#include "foundation/system/processes/child_process.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/json/json.hpp"
+#include "foundation/values/testing/results.hpp"
+#include "foundation/web_client/testing/server_identity.hpp"
+#include "foundation/web_client/testing/web_server.hpp"
+
+namespace korvane {
+namespace {
+
+using namespace std::chrono_literals;
+using std::filesystem::path;
+using web_client::WebServer;
+
+std::string read(const path& file) {
+  std::ostringstream text;
+  text << std::ifstream(file).rdbuf();
+  return std::move(text).str();
+}
+
+void write(const path& file, std::string_view text) {
+  std::filesystem::create_directories(file.parent_path());
+  std::ofstream(file) << text;
+}
+
+// Runs a shell command in `folder`.
+void shell(const path& folder, const std::string& command) {
+  const auto run = system::run_program({"/bin/bash",
+                                        {"-c", "cd \"$0\" && " + command + " 2>&1", folder},
+                                        {"PATH=/usr/bin:/bin", "HOME=" + folder.native()}},
+                                       100'000, Deadline(2min));
+  ASSERT_TRUE(run && run->status.success())
+      << command << (run ? text_of(run->output) : run.error().text);
+}
+
+// Everything below a folder, with its content.
+std::string digest_of(const path& folder) {
+  crypto::Sha256 hash;
+  std::set<path> files;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+    files.insert(entry.path());
+  }
+  for (const path& file : files) {
+    hash.update(bytes_of(file.native()));
+    if (std::filesystem::is_regular_file(file)) hash.update(bytes_of(read(file)));
+  }
+  return to_hex(hash.finish());
+}
+
+// Whatever runs from this folder. Who is killed may have started another one just before.
+void kill_below(const std::string& folder) {
+  for (bool found = true; found;) {
+    found = false;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+      const std::string id = entry.path().filename();
+      if (id.find_first_not_of("0123456789") != std::string::npos) continue;
+      std::error_code failure;
+      const std::string program = std::filesystem::read_symlink(entry.path() / "exe", failure);
+      if (!program.starts_with(folder + "/") &&
+          !read(entry.path() / "cmdline").contains(folder + "/")) {
+        continue;
+      }
+      kill(std::stoi(id), SIGKILL);
+      found = true;
+    }
+  }
+}
+
+// The maker with two keys, and his server.
+class Maker {
+ public:
+  Maker() {
+    shell(room_.path(), "strip -o app " KORVANE_STAND_IN_RELEASE);
+    for (const char* key : {"first", "second"}) {
+      shell(room_.path(), fmt::format("minisign -G -W -p {0}.pub -s {0}.key", key));
+    }
+  }
+
+  std::string origin(const std::string& key) const { return server_->origin() + "/" + key; }
+  const std::string& root_certificate() const { return identity_.root_certificate; }
+
+  // The folder of a version that believes `key`.
+  path build(const std::string& version, const std::string& key, const std::string& behaviour) {
+    const path folder = room_.path(version + key + behaviour);
+    const path resources = folder / "resources";
+    const std::string public_key = read(room_.path(key + ".pub"));
+    write(resources / "update-key", public_key.substr(public_key.find('\n') + 1, 56));
+    write(resources / "origin", origin(key));
+    write(resources / "behaviour", behaviour);
+    shell(folder, fmt::format("{} korvane {} {}/app /usr/bin/true resources", KORVANE_BUNDLE,
+                              version, room_.path()));
+    return folder / "korvane";
+  }
+
+  struct Publication {
+    std::string version = "1.1.0";
+    std::string key = "first";
+    std::string behaviour = "";
+    std::string change = "";  // a shell command on the folder, before it is packed
+    std::string archive_key = "";
+    bool alter_byte = false;
+  };
+  void publish(const Publication& what) {
+    const std::string& key = what.key;
+    const path folder = build(what.version, key, what.behaviour).parent_path();
+    if (!what.change.empty()) shell(folder, what.change);
+    std::filesystem::remove_all(folder / "resources");
+    const path archive = room_.path("korvane-" + what.version + ".tar.gz");
+    shell(folder, fmt::format("GZIP=-1 tar -czf {} *", archive.native()));
+    std::string content = read(archive);
+    const updates::ReleaseNote note{.revision = ++revision_,
+                                    .version = what.version,
+                                    .size = content.size(),
+                                    .sha256 = to_hex(crypto::sha256(bytes_of(content)))};
+    const path manifest = room_.path("manifest.json");
+    write(manifest, note.manifest(origin(key)));
+    if (what.alter_byte) content[content.size() / 2] ^= 1;
+    const auto put = [&](const std::string& target, const std::string& text) {
+      files_["/" + key + target] = Bytes(text.begin(), text.end());
+    };
+    const std::lock_guard held(mutex_);
+    put("/updates/stable/manifest.json", read(manifest));
+    put("/updates/stable/manifest.json.minisig",
+        sign(manifest, key, fmt::format("pelmira:update-manifest:v1\trevision:{}", revision_)));
+    const std::string target =
+        fmt::format("/downloads/updates/{}/{}", what.version, archive.filename().native());
+    put(target, content);
+    put(target + ".minisig", sign(archive, what.archive_key.empty() ? key : what.archive_key,
+                                  "pelmira:update-package:v1\tversion:" + what.version));
+  }
+
+ private:
+  std::string sign(const path& file, const std::string& key, const std::string& comment) {
+    shell(room_.path(), fmt::format("minisign -S -s {}.key -m {} -x signature -t '{}'", key,
+                                    file.native(), comment));
+    return read(room_.path("signature"));
+  }
+
+  system::TemporaryDirectory room_;
+  const web_client::ServerIdentity identity_ = web_client::ServerIdentity::create();
+  std::mutex mutex_;
+  std::map<std::string, Bytes> files_;
+  std::uint64_t revision_ = 0;
+  std::unique_ptr<WebServer> server_ =
+      must(WebServer::start({system::IpAddress::v4(127, 0, 0, 1), 0}, identity_.certificate_and_key,
+                            [this](const WebServer::Request& request) {
+                              const std::lock_guard held(mutex_);
+                              const auto file = files_.find(request.target);
+                              return file == files_.end() ? WebServer::Answer{}
+                                                          : WebServer::Answer{200, file->second};
+                            }));
+};
+
+// The computer of a user.
+class Installation {
+ public:
+  Installation(const Maker& maker, path first) : first_(std::move(first)) {
+    write(path(room_.path("root.pem")), maker.root_certificate());
+    write(path(room_.path("data/public-wallets/a/wallet.pmnvlt")), "keys");
+    write(path(room_.path("data/public-wallets/a/scan-complete")), "much");
+    reset();
+  }
+  ~Installation() { kill_all(); }
+
+  path folder() const { return room_.path("programs/korvane"); }
+  path room() const { return room_.path(); }
+
+  // The first version again, and nothing of an installation.
+  void reset() {
+    std::filesystem::remove_all(room_.path("programs"));
+    std::filesystem::create_directory(room_.path("programs"));
+    std::filesystem::copy(first_, folder(), std::filesystem::copy_options::recursive);
+  }
+
+  void start(bool install) {
+    for (const char* file : {"opened", "installed", "install"}) {
+      std::filesystem::remove(room_.path(file));
+    }
+    if (install) write(room_.path("install"), "");
+    const system::Command command{
+        folder() / "bin/app", {}, {"KORVANE_ROOM=" + room_.path(), "PATH=/usr/bin:/bin"}};
+    auto process = system::ChildProcess::start(command);
+    // A program that another thread of this test is starting may still have the copy open.
+    for (const Deadline deadline(20s); !process && deadline.check();) {
+      std::this_thread::sleep_for(5ms);
+      process = system::ChildProcess::start(command);
+    }
+    process_.emplace(must(std::move(process)));
+  }
+
+  // What a version has said once it was open.
+  JsonValue opened(const std::string& version, std::chrono::seconds limit = 60s) {
+    JsonValue said;
+    await("opened", limit, [&](const std::string& text) {
+      said = parse_json(bytes_of(text), 100'000).value_or(JsonValue());
+      const JsonValue* const open = said.find("version");
+      return open != nullptr && (version.empty() || open->text() == version);
+    });
+    return said;
+  }
+  std::string installed() {
+    std::string word;
+    await("installed", 60s, [&](const std::string& text) {
+      word = text;
+      return std::filesystem::exists(room_.path("installed"));
+    });
+    return word;
+  }
+
+  void kill_all() {
+    kill_below(room_.path());
+    process_.reset();
+  }
+
+  // The numbers of devices change when a computer starts anew.
+  void change_device() {
+    for (const auto& entry : std::filesystem::directory_iterator(room_.path("programs"))) {
+      const path file = entry.path() / "transaction.json";
+      std::string text = read(file);
+      const std::size_t at = text.find("\"device\":");
+      if (at != std::string::npos) write(file, text.insert(at + 9, "7"));
+    }
+  }
+
+ private:
+  void await(const std::string& file, std::chrono::seconds limit,
+             const std::function<bool(const std::string&)>& enough) {
+    for (const Deadline deadline(limit); deadline.check(); std::this_thread::sleep_for(5ms)) {
+      if (enough(read(room_.path(file)))) return;
+    }
+  }
+
+  system::TemporaryDirectory room_;
+  const path first_;
+  std::optional<system::ChildProcess> process_;
+};
+
+std::string text_at(const JsonValue& json, std::string_view first, std::string_view second) {
+  const JsonValue* const inner = json.find(first);
+  const JsonValue* const value = inner ? inner->find(second) : nullptr;
+  return value ? to_json(*value) : "none";
+}
+
+}  // namespace
+
+TEST(Update, ArrivesWholeOrNotAtAllWhateverIsKilled) {
+  Maker maker;
+  const path first = maker.build("1.0.0", "first", "");
+  maker.publish({});
+  std::atomic<int> rounds = 300, finished = 0, old = 0;
+  const auto user = [&](unsigned seed) {
+    Installation computer(maker, first);
+    std::mt19937 random(seed);
+    const auto begun = std::chrono::steady_clock::now();
+    computer.start(true);
+    ASSERT_EQ(text_at(computer.opened("1.1.0"), "status", "state"), "\"current\"");
+    const auto whole = std::chrono::steady_clock::now() - begun;
+    computer.kill_all();
+    computer.reset();
+    for (int round = --rounds; round >= 0 && !testing::Test::HasFailure(); round = --rounds) {
+      computer.start(true);
+      std::this_thread::sleep_for(whole * (random() % 1100) / 1000);
+      computer.kill_all();
+      if (round % 2 == 0) computer.change_device();
+      computer.start(false);
+      const JsonValue opened = computer.opened("");
+      ASSERT_NE(opened.find("version"), nullptr) << "round " << round << " in " << computer.room();
+      const bool updated = opened.find("version")->text() == "1.1.0";
+      ASSERT_TRUE(updated || opened.find("version")->text() == "1.0.0") << to_json(opened);
+      computer.kill_all();
+      if (!updated) {
+        ++old;
+        computer.start(true);
+        ASSERT_EQ(text_at(computer.opened("1.1.0"), "status", "state"), "\"current\"")
+            << read(computer.room() / "installed");
+        computer.kill_all();
+      }
+      computer.reset();
+      ++finished;
+    }
+  };
+  std::vector<std::thread> users;
+  for (unsigned seed = 1; seed <= 4; ++seed) users.emplace_back(user, seed);
+  for (auto& thread : users) thread.join();
+  EXPECT_GE(finished, 296);
+  EXPECT_GT(old, 0);
+  EXPECT_LT(old, finished);
+}
+
+TEST(Update, GivesWayToTheOldVersionUnlessItShowsThatItIsWell) {
+  std::vector<std::thread> users;
+  for (const std::string behaviour : {"ends", "breaks", "hangs"}) {
+    users.emplace_back([behaviour] {
+      Maker maker;
+      Installation computer(maker, maker.build("1.0.0", "first", ""));
+      maker.publish({.behaviour = behaviour});
+      computer.start(true);
+      EXPECT_EQ(computer.installed(), "") << behaviour;
+      std::filesystem::remove(computer.room() / "opened");
+      std::filesystem::remove(computer.room() / "install");
+      const JsonValue opened = computer.opened("1.0.0", 120s);
+      EXPECT_EQ(text_at(opened, "before", "error"), "\"rolled_back\"") << behaviour;
+      EXPECT_EQ(text_at(opened, "status", "state"), "\"available\"") << behaviour;
+    });
+  }
+  for (auto& thread : users) thread.join();
+}
+
+TEST(Update, RefusesWhatIsNotExactlyTheRelease) {
+  Maker maker;
+  Installation computer(maker, maker.build("1.0.0", "first", ""));
+  const std::string describe = "mv korvane old && " KORVANE_BUNDLE
+                               " korvane $(sed 's/.*version\":\"\\([^\"]*\\).*/\\1/' "
+                               "old/bundle.json) old/bin/app old/bin/node resources && rm -r old";
+  const struct {
+    Maker::Publication what;
+    std::string word;
+  } cases[] = {
+      {{.version = "0.9.0"}, "offer_changed"},  // none is on offer
+      {{.version = "1.1.1", .archive_key = "second"}, "package_invalid"},
+      {{.version = "1.1.2", .alter_byte = true}, "package_invalid"},
+      {{.version = "1.1.3", .change = "cp -r korvane another"}, "package_invalid"},
+      {{.version = "1.1.4", .change = "ln -s /etc/passwd korvane/resources/link"},
+       "package_invalid"},
+      {{.version = "1.1.5",  // the number of an ARM processor
+        .change = "cp korvane/bin/pelmira-zer2-node korvane/bin/node && "
+                  "printf '\\267' | dd of=korvane/bin/node bs=1 seek=18 conv=notrunc && " +
+                  describe},
+       "package_invalid"},
+      {{.version = "1.1.6", .change = "echo more > korvane/resources/more"}, "package_invalid"},
+      {{.version = "1.1.7", .change = "rm korvane/resources/behaviour"}, "package_invalid"},
+  };
+  const std::string program = digest_of(computer.folder());
+  const std::string wallet = digest_of(computer.room() / "data/public-wallets");
+  for (const auto& [what, word] : cases) {
+    maker.publish(what);
+    computer.start(true);
+    EXPECT_EQ(computer.installed(), word) << what.version;
+    computer.kill_all();
+    EXPECT_EQ(digest_of(computer.folder()), program) << what.version;
+    EXPECT_EQ(digest_of(computer.room() / "data/public-wallets"), wallet) << what.version;
+  }
+  // And the next good one arrives. What the wallet needs was copied before.
+  maker.publish({.version = "1.2.0"});
+  computer.start(true);
+  EXPECT_EQ(text_at(computer.opened("1.2.0"), "status", "state"), "\"current\"");
+  std::size_t backups = 0;
+  for (const auto& backup :
+       std::filesystem::directory_iterator(computer.room() / "data/desktop-update-backups")) {
+    ++backups;
+    EXPECT_EQ(read(backup.path() / "public-wallets/a/wallet.pmnvlt"), "keys");
+    EXPECT_FALSE(std::filesystem::exists(backup.path() / "public-wallets/a/scan-complete"));
+  }
+  EXPECT_EQ(backups, 1u);
+}
+
+TEST(Update, MayBringAnotherKeyForThoseThatFollow) {
+  Maker maker;
+  Installation computer(maker, maker.build("1.0.0", "first", ""));
+  // The folder with the new key is published under the old one.
+  const path next = maker.build("1.1.0", "second", "");
+  maker.publish({.change = "rm -r korvane && cp -r " + next.native() + " korvane"});
+  maker.publish({.version = "1.2.0", .key = "second"});
+  computer.start(true);
+  // That version opens, and being asked to, installs the following one by itself.
+  const JsonValue opened = computer.opened("1.2.0");
+  EXPECT_EQ(text_at(opened, "status", "state"), "\"current\"");
+  EXPECT_EQ(text_at(opened, "status", "miningBlocked"), "false");
+}
+
+// The application itself, on the way from one folder to the other.
+TEST(Update, KeepsTheRealApplicationOnceItsWindowHasShown) {
+  const platform_linux::VirtualDisplay display;
+  const system::TemporaryDirectory home;
+  const path live = home.path("programs/korvane");
+  const path node = path(KORVANE_DESKTOP).parent_path() / "pelmira-zer2-node";
+  shell(home.path(), fmt::format("mkdir programs && {0} {1} 0.0.1 {2} {3} '' && cp -r {1} next",
+                                 KORVANE_BUNDLE, live.native(), KORVANE_DESKTOP, node.native()));
+
+  const auto control = must(or_text(
+      updates::ControlDirectory::create(updates::ControlDirectory::path_for(live)), "refused"));
+  std::filesystem::rename(home.path("next"), control.staged());
+  std::filesystem::create_hard_link(live / "bin/korvane_desktop", control.supervisor());
+  const auto inode = [](const path& folder) {
+    return must(or_text(system::facts_at(folder), "missing")).id.inode;
+  };
+  const updates::Transaction transaction{.nonce = "f47ac10b-58cc-4372-a567-0e02b2c3d479",
+                                         .bundle = "korvane",
+                                         .executable = "korvane_desktop",
+                                         .old_inode = inode(live),
+                                         .next_inode = inode(control.staged()),
+                                         .version = KORVANE_VERSION};
+  must(control.write(transaction));
+  const system::Command supervisor{
+      control.supervisor(),
+      {updates::SUPERVISOR_ARGUMENT},
+      {"DISPLAY=" + display.name(), "HOME=" + home.path(), "XDG_RUNTIME_DIR=" + home.path(),
+       "XDG_DATA_HOME=" + home.path(".data"), "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1",
+       "LIBGL_ALWAYS_SOFTWARE=1", "GSETTINGS_BACKEND=memory"}};
+  auto process = must(system::ChildProcess::start(supervisor));
+  EXPECT_EQ(must(process.wait(Deadline(2min))), system::ExitStatus());
+  const auto outcome = control.outcome();
+  ASSERT_TRUE(outcome);
+  EXPECT_TRUE(outcome->installed);
+  EXPECT_EQ(inode(live), transaction.next_inode);
+  EXPECT_TRUE(display.await("Korvane"));
+  kill_below(home.path());
+}
+
+}  // namespace korvane
