@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <map>
+#include <ranges>
 
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/files/paths.hpp"

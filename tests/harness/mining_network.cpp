@@ -21,6 +21,7 @@ namespace {
 
 constexpr std::string_view GENESIS = "genesis.bin";
 constexpr std::uint64_t ITERATIONS = 1000;
+constexpr std::uint64_t UPLOAD = std::uint64_t{1} << 30;
 
 // Of one thread of this machine.
 std::uint64_t hashes_per_second(const MiningNetwork::Kind& kind) {
@@ -136,15 +137,16 @@ Result<> MiningNetwork::start_node(std::size_t i) {
     settings.mining = {1, kind_.randomx_mode};
   } else {
     settings.listen = addresses_[i];
-    if (kind_.open) {
-      settings.role = "validator";
-      settings.strangers = true;
-    }
+    settings.strangers = kind_.open;
+    // Its blocks come faster than those of a network for which the node's own limit was made.
+    if (kind_.open) settings.upload = UPLOAD;
   }
   if (i < signer_keys_.size()) {
     settings.role = "validator";
     settings.checkpoint_key = signer_keys_[i];
   }
+  // Strangers come only to those who call themselves a way into the network.
+  if (kind_.open && !miner) settings.role = "bootstrap";
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
     if (j == i || (miner && j >= relays())) continue;
     settings.neighbours.push_back({nodes_[j].fingerprint(), nodes_[j].descriptor(), addresses_[j],

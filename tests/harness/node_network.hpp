@@ -22,7 +22,9 @@ class NodeNetwork {
   Miner& miner(std::size_t half = 0) { return *miners_[half].miner; }
   Miner& stranger() { return *stranger_->miner; }
   // Where a node takes payments from this machine.
-  std::string submission_socket(std::size_t i) const { return nodes_[i].directory() + "/submit"; }
+  std::string submission_socket(std::size_t i) const {
+    return nodes_[i].directory() + "/" + SUBMISSION_SOCKET;
+  }
 
   // Lets the first nodes sign checkpoints, at most three. In a new network, or as the last time.
   Result<> appoint_signers(std::size_t count);

@@ -1,5 +1,7 @@
 #include "desktop/updates/install/control_directory.hpp"
 
+#include <algorithm>
+
 #include "desktop/safes/session/uuid.hpp"
 #include "desktop/updates/failures.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"

@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <set>
+
 #include "desktop/updates/failures.hpp"
 #include "foundation/crypto/hashing/blake2.hpp"
 #include "foundation/values/bytes/base64.hpp"

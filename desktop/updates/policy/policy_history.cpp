@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <stdio.h>
 
+#include <ranges>
+
 #include "desktop/updates/failures.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/files/private_file.hpp"

@@ -116,7 +116,7 @@ Result<std::set<Id>> PaymentOperation::final_absences(const ChainView& view) con
 Result<std::size_t> PaymentOperation::in_flight(const ChainView& view) const {
   const auto absent = KORVANE_TRY(final_absences(view));
   return batches->index().in_flight_attempts(
-      absent, [&](const Id& statement) { return view.index.checked_absent(statement); });
+      absent, [&](const Id& statement) { return view.index.block_of(statement) == nullptr; });
 }
 
 HeldCoins PaymentOperation::batch_coins() const {

@@ -1,5 +1,6 @@
 #include "desktop/wallet/payments/payment_engine.hpp"
 
+#include "desktop/wallet/payments/batch_payment.hpp"
 #include "desktop/wallet/payments/single_payment.hpp"
 #include "desktop/wallet/payments/summary.hpp"
 
@@ -16,6 +17,21 @@ Engine payment_engine(PaymentMeans means) {
   };
   engine.retry = [means](const OpenWallet& wallet, const ConfirmRetry& confirm) {
     return retry(wallet, means, confirm);
+  };
+  engine.send_batch = [means](const OpenWallet& wallet, const BatchRequest& request,
+                              const ConfirmBatch& confirm) {
+    return send_batch(wallet, means, request, confirm);
+  };
+  engine.lookup_batch = [means](const OpenWallet& wallet, std::string_view id) {
+    return lookup_batch(wallet, means, id);
+  };
+  // Nothing joins coins yet, so there are no settings.
+  engine.consolidation_fee =
+      [](const OpenWallet& wallet,
+         const ConsolidationFeeRequest&) -> WordResult<ConsolidationFeeView> {
+    const bool known = wallet.material.scope == wallet.chain.scope.network;
+    return std::unexpected(known && !wallet.still_allowed() ? "consolidation_fee_locked"
+                                                            : "consolidation_fee_unavailable");
   };
   return engine;
 }

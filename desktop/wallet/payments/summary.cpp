@@ -4,6 +4,8 @@
 #include <thread>
 
 #include "chain/ledger/economics/subsidy.hpp"
+#include "desktop/wallet/payments/batch_payment.hpp"
+#include "desktop/wallet/payments/batch_statuses.hpp"
 #include "desktop/wallet/payments/other_payments.hpp"
 #include "desktop/wallet/payments/single_payment.hpp"
 #include "desktop/wallet/records/activity.hpp"
@@ -116,9 +118,15 @@ class Refresh {
   void send_waiting();
   std::optional<std::uint64_t> next_retry() const;
 
+  void record_final_absences();
+  // All of them.
+  std::vector<PaymentBatchStatus> statuses() const;
+  std::optional<std::string> pending_change() const;
+
   void add_view(Summary& summary) const;
   void add_spendable(Summary& summary, U128 available, const std::optional<HeldCoins>& held) const;
-  void save(Summary& summary, const std::vector<HistoryRow>& history) const;
+  void save(Summary& summary, const std::vector<HistoryRow>& history,
+            const std::vector<PaymentBatchStatus>& batches) const;
 
   PaymentOperation& operation_;
   const SealedRecords& records_;
@@ -165,6 +173,43 @@ std::optional<std::uint64_t> Refresh::next_retry() const {
   return next;
 }
 
+// What can never come into the chain any more makes room for what takes its place.
+void Refresh::record_final_absences() {
+  const auto& checkpoint = view_.finality.checkpoint;
+  if (!checkpoint || view_.finality.paused || operation_.batches->index().attempts().empty())
+    return;
+  const auto replan =
+      or_logged("payment_gate_unreadable", has_foreground_replan(records_.folder()));
+  if (replan.value_or(true)) return;
+  const auto recorded = operation_.batches->change(
+      view_.state, [&](const BatchStore::Index& index) -> Result<std::optional<BatchStore::Next>> {
+        auto next = KORVANE_TRY(wallet_engine::stage_duv_batch_final_absences(
+            view_.state, index, *checkpoint,
+            [&](const Id& statement) { return view_.index.checked_absent(statement); }));
+        if (!next) return std::nullopt;
+        return BatchStore::Next{*std::move(next)};
+      });
+  if (!recorded) log("payment_batch_absences", recorded.error());
+}
+
+std::vector<PaymentBatchStatus> Refresh::statuses() const {
+  if (!operation_.batches) return {};
+  const auto absent = or_logged("payment_batch_absences", operation_.final_absences(view_))
+                          .value_or(std::set<Id>());
+  return batch_statuses(operation_.batches->index(), view_, absent);
+}
+
+std::optional<std::string> Refresh::pending_change() const {
+  if (!operation_.batches || view_.finality.paused) return std::nullopt;
+  const auto change =
+      or_logged("payment_batch_change",
+                wallet_engine::duv_batch_pending_change(
+                    view_.state, operation_.batches->index(),
+                    [&](const Id& statement) { return view_.index.checked_absent(statement); }));
+  if (!change || *change == 0) return std::nullopt;
+  return to_decimal(*change);
+}
+
 void Refresh::add_view(Summary& summary) const {
   const auto& state = view_.state;
   const auto& checkpoint = view_.finality.checkpoint;
@@ -195,18 +240,21 @@ void Refresh::add_spendable(Summary& summary, U128 available,
   }
 }
 
-void Refresh::save(Summary& summary, const std::vector<HistoryRow>& history) const {
+void Refresh::save(Summary& summary, const std::vector<HistoryRow>& history,
+                   const std::vector<PaymentBatchStatus>& batches) const {
   summary.activity_snapshot = "";
   if (view_.finality.paused) return;
-  const auto saved = save_history(records_, view_.head().tip, history, {});
+  const auto saved = save_history(records_, view_.head().tip, history, batches);
   if (saved) {
     summary.activity_snapshot = to_hex(*saved);
   } else {
     records_.folder().log("history_record_save_failed");
   }
-  if (view_.persisted && !save_local_view(records_, summary)) {
-    records_.folder().log("local_view_save_failed");
-  }
+  if (!view_.persisted) return;
+  Summary local = summary;
+  local.pending_payment_batches.reset();
+  for (PaymentBatchStatus& batch : local.payment_batches) batch.display.reset();
+  if (!save_local_view(records_, local)) records_.folder().log("local_view_save_failed");
 }
 
 Result<Summary> Refresh::run(bool silent) {
@@ -223,27 +271,48 @@ Result<Summary> Refresh::run(bool silent) {
       history.begin(),
       history.begin() + static_cast<std::ptrdiff_t>(std::min(history.size(), Summary::MOST_ROWS)));
 
-  const bool allowed = payments_allowed_now();
-  summary.payments_paused = !allowed;
-  std::optional<HeldCoins> held;
   if (operation_.journal) {
     if (const auto settled = operation_.journal->settle(view_, available); !settled) {
       log("payment_journal_unsettled", settled.error());
     }
-    if (allowed) {
-      if (silent && !view_.finality.paused) send_waiting();
-      held = held_coins();
-      if (!view_.finality.paused) summary.next_payment_retry_at = next_retry();
-    }
-    for (const JournalEntry& entry : operation_.journal->entries) {
-      summary.payments.push_back(entry.status);
-    }
   } else {
     log("payment_journal_unreadable", operation_.journal.error());
   }
-  if (!operation_.batches) log("payment_batches_unreadable", operation_.batches.error());
+  if (operation_.batches) {
+    record_final_absences();
+  } else {
+    log("payment_batches_unreadable", operation_.batches.error());
+  }
+
+  const bool allowed = payments_allowed_now();
+  summary.payments_paused = !allowed;
+  std::optional<HeldCoins> held;
+  if (allowed) {
+    NextStep next_batch;
+    if (silent && !view_.finality.paused) {
+      send_waiting();
+      next_batch = or_logged("payment_batch_step", advance_batches(operation_, view_))
+                       .value_or(std::nullopt);
+    }
+    held = held_coins();
+    if (!view_.finality.paused) summary.next_payment_retry_at = earlier(next_retry(), next_batch);
+  }
+  if (operation_.journal) {
+    for (const JournalEntry& entry : operation_.journal->entries) {
+      summary.payments.push_back(entry.status);
+    }
+  }
   add_spendable(summary, available, held);
-  save(summary, history);
+  summary.pending_change_atoms = pending_change();
+
+  const auto batches = statuses();
+  summary.pending_payment_batches = static_cast<std::uint64_t>(std::ranges::count_if(
+      batches,
+      [](const PaymentBatchStatus& batch) { return batch.included_count < batch.part_count; }));
+  summary.payment_batches.assign(
+      batches.begin(), batches.begin() + static_cast<std::ptrdiff_t>(
+                                             std::min(batches.size(), Summary::MOST_BATCHES)));
+  save(summary, history, batches);
   return summary;
 }
 

@@ -9,10 +9,12 @@
 
 namespace korvane {
 
-// The sentence of an error, or that of an error code.
+// The sentence of an error, or that of an error code. Some errors are the text itself.
 template <class E>
 std::string sentence(const E& error) {
-  if constexpr (requires { error.text; }) {
+  if constexpr (std::is_same_v<E, std::string>) {
+    return error;
+  } else if constexpr (requires { error.text; }) {
     return std::string(error.text);
   } else {
     return std::string(text(error));

@@ -10,6 +10,7 @@
 #include <sys/socket.h>
 
 #include <list>
+#include <ranges>
 
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/sockets/listener.hpp"

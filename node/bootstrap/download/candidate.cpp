@@ -201,10 +201,13 @@ Result<> Candidate::verify(RunVerification& run, const Deadline& deadline) const
   const auto may_go_on = [&deadline] { return deadline.check().has_value(); };
   // Whoever has invented a chain has not worked for its newest headers.
   const std::uint64_t size = run.size(), tail = std::min(size, AdmissionPlan::MOST_DISTANCE);
-  constexpr std::string_view REFUSED = "bootstrap complete header history rejected";
   std::uint64_t known = run.verified(), first = size - tail, last = size;
   for (;;) {
-    KORVANE_TRY(or_text(run.check(first, last, run_.pool, may_go_on), std::string(REFUSED)));
+    if (const auto checked = run.check(first, last, run_.pool, may_go_on); !checked) {
+      // Without memory for the hashes nothing is known against the offer.
+      const bool unknown = checked.error() == ledger::SelectionError::proof_of_work;
+      return fail("bootstrap complete header history rejected", unknown ? "too little memory" : "");
+    }
     remember(run, known, deadline);
     known = run.verified();
     if (known == size) return {};
@@ -223,7 +226,9 @@ Result<std::unique_ptr<Prepared>> Candidate::prepare(const Deadline& deadline) &
   if (known_) {
     memory = std::move(known_->memory);
   } else {
-    memory = KORVANE_TRY(quarantine_.reserve_history());
+    auto reserved = quarantine_.reserve_history();
+    if (!reserved) return fail(reserved.error().text, "too little memory");
+    memory = *std::move(reserved);
   }
   older_.clear();
   auto base = known_ ? std::move(known_->run) : verified_before(headers, deadline);

@@ -127,7 +127,8 @@ class Pass {
     if (!prepared) {
       const Failure failure = trouble(operation, "history_verify", "history_rejected");
       if (failure.exhausted) return std::unexpected(failure);
-      system::operator_line("Signed bootstrap offer refused: " + prepared.error().text);
+      system::operator_line("Signed bootstrap offer refused: " + explained(prepared.error()));
+      if (!prepared.error().cause.empty()) return std::unexpected(failure);
       // It is of no use to anybody, and strangers could fill the disk so.
       candidate.reset();
       std::error_code left;

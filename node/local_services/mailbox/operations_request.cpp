@@ -11,6 +11,9 @@ namespace korvane::local_services::operations {
 namespace {
 
 constexpr std::size_t MOST_ISSUANCES = 4;
+// A parsed value takes far more memory than its two letters. What operators write has a few long
+// texts.
+constexpr std::ptrdiff_t MOST_COMMAS = 1000;
 
 Result<ledger::IssuanceRecord> issuance(const JsonValue& value, const Id& network_id) {
   const Bytes bytes = KORVANE_TRY(ledger::public_bytes(value, ledger::IssuanceRecord::MOST_BYTES));
@@ -27,7 +30,9 @@ Id binding(const ledger::IssuanceRecord& record) { return record.declaration.bin
 }  // namespace
 
 Result<JsonValue> canonical(ByteView bytes, std::uint64_t most) {
-  if (bytes.empty() || bytes.size() > most) return fail("operations input byte bound");
+  if (bytes.empty() || bytes.size() > most || std::ranges::count(bytes, ',') > MOST_COMMAS) {
+    return fail("operations input byte bound");
+  }
   JsonValue value = KORVANE_TRY(or_text(parse_json(bytes, most), "operations input JSON rejected"));
   value = sort_keys(std::move(value));
   if (to_json(value) != text_of(bytes)) {

@@ -13,7 +13,8 @@ namespace {
 
 constexpr auto PASS = 100ms;
 constexpr auto CHECKPOINTS_EVERY = 1s;
-constexpr auto STATUS_EVERY = 2s;  // readers take one that is older than 5 s for none
+constexpr auto STATUS_EVERY = 2s;
+constexpr auto LATEST_STATUS = 3s;  // behind that: readers take one that is older than 5 s for none
 
 // Each new block tells the hub of itself; a change of branch does not.
 Result<> tell_header_hub(Resident& node, const chain_driver::Driver& driver) {
@@ -78,8 +79,11 @@ Result<> run_main_loop(Resident& node, const NodeThread& network, std::uint64_t&
     }
     if (node.operations) node.operations->write_outcome();
     if (std::chrono::steady_clock::now() >= next_status) {
-      KORVANE_TRY(export_status(node, Phase::networking, ++status_sequence));
-      next_status = std::chrono::steady_clock::now() + STATUS_EVERY;
+      const auto written = export_status(node, Phase::networking, ++status_sequence);
+      const Instant now = std::chrono::steady_clock::now();
+      // This machine may have no room for another open file just now.
+      if (!written && now - next_status > LATEST_STATUS) return written;
+      if (written) next_status = now + STATUS_EVERY;
     }
     std::this_thread::sleep_for(PASS);
   }

@@ -47,7 +47,7 @@ Result<> serve(const Call& call) {
       call.has("--certificate") ? content(call.text("--certificate", "")) : "";
 
   const runtime::StopSignals signals;
-  const WalletService files(node);
+  const WalletService files(node, fault == "forgets");
   const Answers directory = directory_of(call, node, fault);
   const Answers honest = [&](const WebServer::Request& request) {
     if (directory && request.target.starts_with("/directory/")) return directory(request);

@@ -3,8 +3,11 @@
 #include <fstream>
 #include <optional>
 
+#include "desktop/wallet/testing/payment_service.hpp"
 #include "foundation/values/numbers/decimal.hpp"
+#include "node/local_services/testing/submission_client.hpp"
 #include "node/publication/wallet_history/generation_records.hpp"
+#include "tests/harness/node_process.hpp"
 
 namespace korvane::lab {
 
@@ -48,6 +51,9 @@ WalletService::Answer WalletService::file(const std::string& name) const {
 
 WalletService::Answer WalletService::answer(const web_client::WebServer::Request& request) const {
   const std::string_view target = request.target;
+  if (target.starts_with(PREFIX) && target.substr(PREFIX.size()) == "transactions") {
+    return pay(request);
+  }
   if (request.method != "GET") return {.status = 405, .body = {}};
   if (!target.starts_with(PREFIX)) return {};
   const std::string_view path = target.substr(PREFIX.size(), target.find('?') - PREFIX.size());
@@ -70,6 +76,17 @@ WalletService::Answer WalletService::answer(const web_client::WebServer::Request
   if (words[0] == "receipts") return file(receipt_name(*height, *id));
   if (words[0] == "generations") return file(manifest_name(*height, *id));
   return {};
+}
+
+WalletService::Answer WalletService::pay(const web_client::WebServer::Request& request) const {
+  const auto genesis = ledger::Genesis::decode(file(std::string(GENESIS_FILE)).body);
+  if (!genesis) return {.status = 503, .body = {}};
+  const HistoryContext context(*genesis);
+  return wallet::take_payment(context, request, [&](ByteView packet) {
+    if (forgets_) return wallet::statement_of(context, packet);
+    return local_services::submit_payment(directory_ / harness::SUBMISSION_SOCKET, packet,
+                                          Deadline(std::chrono::seconds(30)));
+  });
 }
 
 WalletService::Answer WalletService::headers(std::string_view query) const {

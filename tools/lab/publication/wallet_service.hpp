@@ -13,21 +13,26 @@ namespace korvane::lab {
 //   checkpoint                              404 while none is final
 //   headers?height=H&tip=T&from=F&limit=N   from a generation whose head is block T at height H
 //   generations/H/T   chunks/ID   receipts/HEIGHT/ID
+//   transactions                            takes a payment to the node
 // A query behind the others is not looked at. For the laboratory alone there are "genesis", and
 // "roots/ID" with the root of the note tree after a block.
 class WalletService {
  public:
-  // `directory` is that of a node, or the exported one itself.
-  explicit WalletService(std::filesystem::path directory) : directory_(std::move(directory)) {}
+  // `directory` is that of a node, or the exported one itself. A service that `forgets` says that
+  // it takes payments, and drops them.
+  explicit WalletService(std::filesystem::path directory, bool forgets = false)
+      : directory_(std::move(directory)), forgets_(forgets) {}
 
   using Answer = web_client::WebServer::Answer;
   Answer answer(const web_client::WebServer::Request& request) const;
 
  private:
+  Answer pay(const web_client::WebServer::Request& request) const;
   Answer headers(std::string_view query) const;
   Answer file(const std::string& name) const;  // 404 if it is missing or empty
 
   std::filesystem::path directory_;
+  bool forgets_;
 };
 
 }  // namespace korvane::lab

@@ -14,13 +14,15 @@ using web_client::WebServer;
 using Answer = WebServer::Answer;
 using Request = WebServer::Request;
 
-constexpr std::array<std::string_view, 6> NAMES = {"dead",   "slow", "damaged",
-                                                   "behind", "fork", "forged"};
+constexpr std::array<std::string_view, 9> NAMES = {
+    "dead", "slow", "damaged", "behind", "refuses", "silent", "forgets", "fork", "forged"};
 
 // Whether somebody asks for the chain itself, and not only how far it is.
 bool asks_for_chain(const Request& request) {
   return request.target.contains("/headers?") || request.target.contains("/receipts/");
 }
+
+bool is_payment(const Request& request) { return request.target.ends_with("/transactions"); }
 
 // The service has lost touch: what is newest was so when it was first asked, with a new time.
 class Behind {
@@ -79,6 +81,21 @@ Answers spoiled(Answers honest, const std::string& fault) {
     return [honest](const Request& request) {
       Answer answer = honest(request);
       if (asks_for_chain(request) && !answer.body.empty()) answer.body.back() ^= 1;
+      return answer;
+    };
+  }
+  if (fault == "refuses") {
+    return [honest](const Request& request) {
+      return is_payment(request) ? Answer{.status = 400} : honest(request);
+    };
+  }
+  if (fault == "silent") {
+    return [honest](const Request& request) {
+      Answer answer = honest(request);
+      if (is_payment(request)) {
+        std::this_thread::sleep_for(std::chrono::minutes(1));  // longer than anybody waits
+        answer.hang_up = true;
+      }
       return answer;
     };
   }

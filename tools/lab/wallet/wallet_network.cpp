@@ -82,8 +82,9 @@ void WalletNetwork::adapt(MiningNetwork::Kind& kind) {
   kind.easy_blocks = kind.proofs == Proofs::real ? 300 : 1'000'000;
 }
 
-std::vector<std::string> WalletNetwork::environment(const NodeProcess&) const {
-  return {"PELMIRA_ZER2_WALLET_EXPORT=1"};
+std::vector<std::string> WalletNetwork::environment(const NodeProcess& node) const {
+  return {"PELMIRA_ZER2_WALLET_EXPORT=1",
+          "PELMIRA_ZER2_SUBMIT_SOCKET=" + node.directory() + "/" + harness::SUBMISSION_SOCKET};
 }
 
 Result<WalletNetwork::Service> WalletNetwork::start_service(const NodeProcess& node,

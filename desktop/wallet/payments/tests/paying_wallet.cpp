@@ -3,6 +3,7 @@
 #include "chain/ledger/economics/subsidy.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
 #include "desktop/wallet/short_addresses/recipient.hpp"
+#include "foundation/values/numbers/decimal.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -48,15 +49,29 @@ OpenWallet PayingWallet::open() {
 
 std::uint64_t PayingWallet::fee() const { return ledger::base_fee(network.height()); }
 
+std::string PayingWallet::recipient() const {
+  const Id& network_id = services.release().scope.network;
+  return must(addresses::full(
+      network_id,
+      addresses::address_bytes(wallet_engine::Person::keys(network_id, RECIPIENT).address())));
+}
+
 Engine::Paid PayingWallet::pay(std::uint64_t amount) {
-  const WalletScope& scope = services.release().scope;
-  const auto address =
-      addresses::address_bytes(wallet_engine::Person::keys(scope.network, RECIPIENT).address());
-  const auto to =
-      resolve_public_recipient(scope, must(addresses::full(scope.network, address))).value();
+  const auto to = resolve_public_recipient(services.release().scope, recipient()).value();
   const SendRequest request{to.short_address, to.descriptor_hex, amount, fee(), {}};
   return engine_.send(open(), request,
                       [this](const SendRequest&) -> WordResult<bool> { return confirms(); });
+}
+
+WordResult<std::optional<QueuedBatch>> PayingWallet::pay_batch(const Id& id,
+                                                               std::optional<U128> amount) {
+  BatchRequest request{.id = to_hex(id), .recipient = recipient()};
+  if (amount) request.amount_atoms = to_decimal(*amount);
+  return engine_.send_batch(open(), request,
+                            [this](const std::string&, const user_messages::BatchTotals&, bool,
+                                   const std::optional<ShortRecipientReview>&) -> WordResult<bool> {
+                              return confirms();
+                            });
 }
 
 std::multiset<std::uint64_t> PayingWallet::received() const {

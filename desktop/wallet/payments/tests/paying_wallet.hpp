@@ -24,6 +24,8 @@ struct PayingWallet {
   OpenWallet open();
   Summary refresh(bool silent = false) { return must(engine().summarize(open(), silent)); }
   Engine::Paid pay(std::uint64_t amount);
+  // Nothing as amount: all.
+  WordResult<std::optional<QueuedBatch>> pay_batch(const Id& id, std::optional<U128> amount);
   const Engine& engine() const { return engine_; }
   std::uint64_t fee() const;
   // What the recipient has got, each as often as it was paid.
@@ -46,6 +48,8 @@ struct PayingWallet {
   std::function<bool()> confirms = [] { return true; };
 
  private:
+  std::string recipient() const;  // full address
+
   std::mutex submitting_;
   Engine engine_;
 };

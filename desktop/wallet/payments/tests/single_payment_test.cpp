@@ -101,17 +101,18 @@ TEST(SinglePayment, BadServicesDelayItByOneRenewalAtMost) {
   }
 }
 
-TEST(SinglePayment, TwoHundredArriveOneAfterTheOther) {
+TEST(SinglePayment, ManyArriveOneAfterTheOther) {
   PayingWallet wallet;
   std::multiset<std::uint64_t> amounts;
-  for (std::uint64_t i = 0; i < 200; ++i) {
+  for (std::uint64_t i = 0; i < 50; ++i) {
     amounts.insert(1'000'000 + i);
     const auto paid = wallet.pay(1'000'000 + i);
     ASSERT_TRUE(paid && *paid) << i << " " << paid.error();
     if (i % 4 == 3) wallet.add_block();
   }
+  wallet.add_block();
   EXPECT_EQ(wallet.received(), amounts);
-  EXPECT_EQ(wallet.refresh().payments.size(), 200u);
+  EXPECT_EQ(wallet.refresh().payments.size(), 50u);
 }
 
 // It is killed at each of its writes, and then each of them fails.

@@ -292,6 +292,7 @@ TEST_F(OperationsTest, TakesABundleInOneFormOnly) {
       {sound + "\n", "operations input must use canonical compact JSON"},
       {"{", "operations input JSON rejected"},
       {"[]", "operations object fields differ"},
+      {to_json(JsonArray(1'000'000)), "operations input byte bound"},
       {R"({"issuances":[],"operations":null,"version":2})", "operations bundle version rejected"},
       {R"({"issuances":{},"operations":null,"version":1})",
        "expected bounded public issuance list"},

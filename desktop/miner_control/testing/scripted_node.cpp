@@ -1,4 +1,4 @@
-#include "desktop/miner_control/tests/scripted_node.hpp"
+#include "desktop/miner_control/testing/scripted_node.hpp"
 
 #include <sys/stat.h>
 

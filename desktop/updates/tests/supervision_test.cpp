@@ -1,0 +1,170 @@
+#include "desktop/updates/install/supervision.hpp"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <stdio.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "foundation/system/files/paths.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
+
+namespace korvane::updates {
+namespace {
+
+constexpr const char* NONCE = "f47ac10b-58cc-4372-a567-0e02b2c3d479";
+
+// Programs that do nothing but say that they are well, if they are.
+class SmallBundle final : public platform::ApplicationBundle {
+ public:
+  SmallBundle(Path program, Path folder)
+      : program_(std::move(program)), folder_(std::move(folder)) {}
+
+  const Path& program() const override { return program_; }
+  std::optional<Path> folder() const override { return folder_; }
+  Path program_of(const Path& folder, const std::string& name) const override {
+    return folder / name;
+  }
+  Result<platform::BundleFacts> describe(const Path&) const override {
+    return platform::BundleFacts{"", "", "program"};
+  }
+  Result<platform::BundleFacts> verify(const Path&) const override { return fail("none"); }
+  Result<> unpack(const Path&, const Path&) const override { return fail("none"); }
+  Result<> exchange(const Path& one, const Path& other) const override {
+    if (renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE) != 0) {
+      return fail("no exchange");
+    }
+    return {};
+  }
+  IoResult<system::ChildProcess> start(const Path& program,
+                                       std::vector<std::string> arguments) const override {
+    if (!arguments.empty() && std::filesystem::exists(program.parent_path() / "well")) {
+      const auto control = ControlDirectory::open(ControlDirectory::path_for(folder_));
+      if (control) std::ignore = control->mark_healthy(arguments[1]);
+    }
+    return system::ChildProcess::start({.program = "/bin/true"});
+  }
+
+ private:
+  Path program_;
+  Path folder_;
+};
+
+// An installation that is ready for its supervisor.
+class Prepared {
+ public:
+  explicit Prepared(bool well) {
+    for (const Path& folder : {live, control.staged()}) {
+      std::filesystem::create_directory(folder);
+      std::filesystem::create_symlink("/proc/self/exe", folder / "program");
+    }
+    std::ofstream(control.staged() / "new");
+    if (well) std::ofstream(control.staged() / "well");
+    must(control.write(Transaction{.nonce = NONCE,
+                                   .bundle = "live",
+                                   .executable = "program",
+                                   .device = 1,  // as it was before the computer started anew
+                                   .old_inode = inode(live),
+                                   .next_inode = inode(control.staged()),
+                                   .version = "1.0.0"}));
+  }
+
+  int supervise() const {
+    const SmallBundle bundle(control.supervisor(), live);
+    return begin(bundle, std::array<std::string, 1>{SUPERVISOR_ARGUMENT}).exit_status.value_or(-1);
+  }
+  // Whether the application opens, by itself or in a process of its own.
+  bool opens() const {
+    const auto beginning = begin(SmallBundle(live / "program", live), {});
+    return !beginning.health_run && beginning.exit_status.value_or(0) == 0 &&
+           std::filesystem::exists(live / "program");
+  }
+  bool is_new() const { return std::filesystem::exists(live / "new"); }
+
+  static std::uint64_t inode(const Path& folder) {
+    return must(or_text(system::facts_at(folder), "missing")).id.inode;
+  }
+
+  const system::TemporaryDirectory room;
+  const Path live = room.path("live");
+  const ControlDirectory control =
+      must(or_text(ControlDirectory::create(ControlDirectory::path_for(live)), "no directory"));
+};
+
+TEST(Supervision, EndsWithOneWholeVersionWhereverItIsInterrupted) {
+  for (const bool well : {true, false}) {
+    const Prepared undisturbed(well);
+    const auto whole = system::run_disturbed([&] { return undisturbed.supervise(); });
+    ASSERT_EQ(whole.exit_status, 0);
+    ASSERT_EQ(undisturbed.is_new(), well);
+    ASSERT_GT(whole.changes, 10u);
+    for (std::uint64_t at = 0; at < whole.changes; ++at) {
+      for (const int error : {0, ENOSPC}) {
+        const Prepared installation(well);
+        system::run_disturbed([&] { return installation.supervise(); },
+                              system::Disturbance{.at = at, .error = error});
+        EXPECT_TRUE(installation.opens()) << at;
+        EXPECT_TRUE(well || !installation.is_new()) << at;
+        EXPECT_FALSE(installation.control.has_work()) << at;
+        EXPECT_EQ(installation.control.outcome()->installed, installation.is_new()) << at;
+      }
+    }
+  }
+}
+
+TEST(Supervision, OpensTheApplicationWhenNothingCanBeFinished) {
+  const auto spoil = [](const Prepared& installation, int way) {
+    const Path transaction = installation.control.path() / "transaction.json";
+    if (way == 0) std::ofstream(transaction) << "{";
+    if (way == 1) std::filesystem::remove_all(installation.control.staged());
+    if (way == 2) std::filesystem::permissions(transaction, std::filesystem::perms::none);
+    if (way == 3) {
+      std::filesystem::remove(transaction);
+      std::filesystem::create_directory(transaction);
+    }
+  };
+  for (int way = 0; way < 4; ++way) {
+    const Prepared installation(true);
+    spoil(installation, way);
+    EXPECT_TRUE(installation.opens()) << way;
+    EXPECT_FALSE(installation.is_new()) << way;
+    EXPECT_FALSE(installation.control.has_work()) << way;
+  }
+  // A full disk: it opens, and is tried again at the next start.
+  const Prepared installation(true);
+  const auto start = [&] { return installation.opens() ? 0 : 1; };
+  const auto whole = system::run_disturbed([] { return 0; });
+  const auto full =
+      system::run_disturbed(start, system::Disturbance{.at = whole.changes + 1, .error = ENOSPC});
+  EXPECT_EQ(full.exit_status, 0);
+  EXPECT_TRUE(installation.opens());
+  EXPECT_FALSE(installation.control.has_work());
+}
+
+TEST(Supervision, LeavesAnInstallationToWhoeverHasTheLease) {
+  const Prepared installation(true);
+  const auto lease = installation.control.lease();
+  ASSERT_TRUE(lease);
+  const SmallBundle bundle(installation.live / "program", installation.live);
+  EXPECT_EQ(begin(bundle, {}).exit_status, 0);
+  EXPECT_TRUE(installation.control.has_transaction());
+  // A health run is for the new version only, and only while it lies in its place.
+  const std::array<std::string, 2> health{HEALTH_ARGUMENT, NONCE};
+  EXPECT_EQ(begin(bundle, health).exit_status, 1);
+  must(bundle.exchange(installation.live, installation.control.staged()));
+  EXPECT_EQ(begin(bundle, std::array<std::string, 2>{HEALTH_ARGUMENT, "other"}).exit_status, 1);
+  const auto run = begin(bundle, health);
+  ASSERT_TRUE(run.health_run);
+  const auto whole = [] { return Result<>(); };
+  EXPECT_EQ(report_health(*run.health_run, "1.0.1", whole), 1);
+  EXPECT_EQ(report_health(*run.health_run, "1.0.0", [] { return Result<>(fail("damaged")); }), 1);
+  EXPECT_FALSE(installation.control.healthy(NONCE));
+  EXPECT_EQ(report_health(*run.health_run, "1.0.0", whole), 0);
+  EXPECT_TRUE(installation.control.healthy(NONCE));
+}
+
+}  // namespace
+}  // namespace korvane::updates

@@ -1,0 +1,147 @@
+#include "desktop/wallet/payments/batch_payment.hpp"
+
+#include "chain/addresses/descriptor.hpp"
+#include "desktop/wallet/payments/other_payments.hpp"
+#include "foundation/values/numbers/decimal.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+using addresses::AddressBytes;
+using wallet_engine::DuvBatchReservation;
+using wallet_engine::DuvBatchTerms;
+using wallet_engine::PlanError;
+
+QueuedBatch queued(const DuvBatchReservation& batch) {
+  const auto quote = batch.quote();
+  return {to_hex(batch.id), to_decimal(quote.amount), to_decimal(quote.fee), quote.parts};
+}
+
+Word word_of(PlanError error) {
+  switch (error) {
+    case PlanError::incomplete_tip:
+      return "payment_finality";
+    case PlanError::below_minimum:
+    case PlanError::output_below_minimum:
+      return "payment_output";
+    case PlanError::insufficient:
+      return "payment_funds";
+    case PlanError::work_limit:
+      return "payment_plan_limit";
+  }
+  return "unavailable";
+}
+
+// None: as much as can be spent.
+WordResult<std::optional<U128>> amount_of(const BatchRequest& request) {
+  constexpr std::size_t MOST_DIGITS = 39;
+  if (!request.amount_atoms) return std::nullopt;
+  const auto amount = u128_from_decimal(*request.amount_atoms);
+  if (!amount || *amount == 0 || request.amount_atoms->size() > MOST_DIGITS) {
+    return std::unexpected("payment_funds");
+  }
+  return amount;
+}
+
+// Whether the short address and its fingerprint are those of the full one.
+bool belongs_to(const ShortRecipientReview& review, const AddressBytes& address,
+                const WalletScope& scope) {
+  const auto descriptor =
+      addresses::Descriptor::new_v2(scope.network_class() != 0, scope.genesis, address);
+  const auto shown = addresses::ShortAddress::parse(review.address);
+  return descriptor && shown && *shown == descriptor->short_address() &&
+         from_hex<32>(review.fingerprint) == shown->digest;
+}
+
+// Whether a batch is what somebody asks for again.
+bool same_terms(const DuvBatchTerms& terms, const proofs::PaymentAddress& recipient,
+                const std::optional<U128>& amount, bool priority) {
+  return terms.recipient == recipient && terms.priority == priority &&
+         (!amount || terms.amount == *amount);
+}
+
+// After this the refreshes send it, whatever happens here.
+WordResult<> write_down(PaymentOperation& operation, const ChainView& view, const Id& id,
+                        const DuvBatchTerms& terms, const wallet_engine::PendingCoins& pending) {
+  const auto written = operation.batches->change(
+      view.state, [&](const BatchStore::Index& index) -> Result<std::optional<BatchStore::Next>> {
+        auto next =
+            KORVANE_TRY(wallet_engine::confirm_duv_batch(view.state, index, id, terms, pending));
+        if (!next) return std::nullopt;
+        return BatchStore::Next{*std::move(next)};
+      });
+  if (written) return {};
+  // The file may have got its name all the same.
+  auto stored = BatchStore::open(operation.records, operation.wallet.keychain, view.state);
+  if (!stored) return std::unexpected("payment_pending");
+  if (stored->index().reservation(id) == nullptr) return std::unexpected("payment_journal");
+  operation.batches = std::move(stored);
+  return {};
+}
+
+WordResult<> require_not_staged(const PaymentOperation& operation, const Id& id) {
+  const bool staged = KORVANE_TRY(
+      or_error(has_staged_foreground_payment(operation.records, id), Word("payment_journal")));
+  if (staged) return std::unexpected("payment_admission_pending");
+  return {};
+}
+
+}  // namespace
+
+WordResult<std::optional<QueuedBatch>> send_batch(const OpenWallet& wallet,
+                                                  const PaymentMeans& means,
+                                                  const BatchRequest& request,
+                                                  const ConfirmBatch& confirm) {
+  const WalletScope& scope = wallet.chain.scope;
+  const Id id = KORVANE_TRY(parse_batch_id(request.id));
+  const auto wanted = KORVANE_TRY(amount_of(request));
+  const auto read = addresses::read_full(request.recipient);
+  if (!read || read->network != scope.network) return std::unexpected("payment_recipient");
+  if (request.short_recipient && !belongs_to(*request.short_recipient, read->address, scope)) {
+    return std::unexpected("payment_short_recipient");
+  }
+  const std::string address = KORVANE_TRY(
+      or_error(addresses::full(scope.network, read->address), Word("payment_recipient")));
+  const auto recipient = KORVANE_TRY(
+      or_error(wallet_engine::decode_duv_recipient(read->address), Word("payment_recipient")));
+
+  const auto operation = KORVANE_TRY(PaymentOperation::begin(wallet, means));
+  KORVANE_TRY(require_not_staged(*operation, id));
+  KORVANE_TRY(operation->require_records());
+  const ChainView view = KORVANE_TRY(or_error(operation->scan(), Word("payment_network")));
+  if (const auto* const known = operation->batches->index().reservation(id)) {
+    if (same_terms(known->terms, recipient, wanted, request.priority)) return queued(*known);
+    return std::unexpected("payment_batch_id");
+  }
+  KORVANE_TRY(operation->prepare(view));
+  const auto& journal = *operation->journal;
+  const auto held =
+      KORVANE_TRY(or_error(journal.held_coins(operation->batch_coins()), Word("payment_journal")));
+  const auto pending = KORVANE_TRY(or_error(journal.held_coins({}), Word("payment_journal")));
+  if (!held || !pending) return std::unexpected("payment_pending");
+  const auto quote = KORVANE_TRY(map_error(
+      wallet_engine::duv_batch_quote(view.state, wanted, request.priority, *held), word_of));
+
+  const bool confirmed = KORVANE_TRY(confirm(address, {quote.amount, quote.fee, quote.parts},
+                                             request.priority, request.short_recipient));
+  if (!confirmed || !wallet.still_allowed()) return std::nullopt;
+  KORVANE_TRY(write_down(*operation, view, id,
+                         {recipient, quote.amount, quote.fee, request.priority}, pending));
+  return queued(*operation->batches->index().reservation(id));
+}
+
+WordResult<std::optional<QueuedBatch>> lookup_batch(const OpenWallet& wallet,
+                                                    const PaymentMeans& means,
+                                                    std::string_view text) {
+  const Id id = KORVANE_TRY(parse_batch_id(text));
+  if (wallet.material.scope != wallet.chain.scope.network)
+    return std::unexpected("payment_journal");
+  const auto operation = KORVANE_TRY(PaymentOperation::begin(wallet, means));
+  KORVANE_TRY(require_not_staged(*operation, id));
+  if (!operation->batches) return std::unexpected("payment_journal");
+  const auto* const batch = operation->batches->index().reservation(id);
+  if (batch == nullptr) return std::nullopt;
+  return queued(*batch);
+}
+
+}  // namespace korvane::wallet

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "desktop/wallet/payments/operation.hpp"
+
+namespace korvane::wallet {
+
+// All batches of a wallet as the user sees them, those that are not done yet first.
+// `finally_absent` are transactions that can never come into the chain any more.
+std::vector<PaymentBatchStatus> batch_statuses(const BatchStore::Index& index,
+                                               const ChainView& view,
+                                               const std::set<Id>& finally_absent);
+
+}  // namespace korvane::wallet

@@ -1,0 +1,222 @@
+#include <algorithm>
+
+#include "desktop/wallet/payments/batch_payment.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
+
+namespace korvane::wallet {
+namespace {
+
+using namespace wallet_engine;
+using Next = BatchStore::Next;
+using Reach = PaymentOperation::Reach;
+
+// Payments of all kinds that may be on their way.
+constexpr std::size_t CAPACITY = 16;
+constexpr std::uint64_t RETRY_SECONDS = 600;
+
+Result<std::optional<Next>> next_index(Result<std::optional<SecretBytes>> staged) {
+  auto index = KORVANE_TRY(std::move(staged));
+  if (!index) return std::nullopt;
+  return Next{*std::move(index)};
+}
+
+// One look at the batches of a wallet.
+class BatchRound {
+ public:
+  BatchRound(PaymentOperation& operation, const ChainView& view, HeldCoins pending,
+             std::uint64_t now)
+      : operation_(operation),
+        state_(view.state),
+        view_(view),
+        batches_(*operation.batches),
+        now_(now),
+        finality_{view.finality.checkpoint,
+                  [&view](const Id& id) { return view.index.checked_absent(id); }} {
+    sending_.pending = std::move(pending);
+    sending_.most_in_flight = CAPACITY - std::min(CAPACITY, operation.journal->pending());
+    sending_.is_pending = [&view](const Id& id) { return view.index.block_of(id) == nullptr; };
+  }
+
+  Result<NextStep> run();
+
+ private:
+  struct Due {
+    std::uint64_t at = 0;
+    DuvBatchPart part;
+
+    auto operator<=>(const Due&) const = default;
+  };
+  struct Todo {
+    DuvBatchPart part;
+    bool replaces = false;  // what was sent for it can never come into the chain
+  };
+
+  // Whether somebody may still include what was replaced. Then nothing is sent.
+  bool must_wait() const;
+  std::vector<Due> waiting() const;
+  Result<bool> send_again(const DuvBatchPart& part);
+
+  Result<std::optional<Todo>> next() const;
+  Result<bool> replan();
+  Result<std::optional<Next>> prove(const BatchStore::Index& index, const Todo& todo);
+  Result<NextStep> send_next();
+
+  bool submit(const DuvBatchPart& part, ByteView packet, Reach reach) {
+    const std::string id = to_hex(batches_.index().attempt(part)->statement_id);
+    return operation_.submit(view_, id, packet, reach);
+  }
+  // What was sent for a part, if it is still a payment that a block can take.
+  Result<SecretBytes> checked_packet(const DuvBatchPart& part);
+
+  PaymentOperation& operation_;
+  const LightState& state_;
+  const ChainView& view_;
+  BatchStore& batches_;
+  const std::uint64_t now_;
+  const DuvFinality finality_;
+  DuvSending sending_;
+};
+
+bool BatchRound::must_wait() const {
+  return std::ranges::any_of(batches_.index().retired_attempts(), [&](const auto& entry) {
+    return !sending_.finally_absent.contains(entry.second.statement_id);
+  });
+}
+
+Result<SecretBytes> BatchRound::checked_packet(const DuvBatchPart& part) {
+  SecretBytes packet = KORVANE_TRY(batches_.attempt_packet(state_, part));
+  const auto proofs = KORVANE_TRY(operation_.proofs());
+  const std::string id = to_hex(batches_.index().attempt(part)->statement_id);
+  if (!is_payment(view_, id, packet, proofs.verifier)) {
+    return fail("Recorded payment batch packet failed verification.");
+  }
+  return packet;
+}
+
+// What may still come into the chain and was not seen there, by the time at which it is sent again.
+std::vector<BatchRound::Due> BatchRound::waiting() const {
+  std::vector<Due> all;
+  for (const auto& [part, attempt] : batches_.index().attempts()) {
+    if (!view_.index.checked_absent(attempt.statement_id)) continue;
+    const auto found = inspect_duv_batch_original(state_, batches_.index(), part);
+    if (!found || found->status != DuvAttemptStatus::live) continue;
+    all.push_back({saturating_add(attempt.attempted_at, RETRY_SECONDS), part});
+  }
+  std::ranges::sort(all);
+  return all;
+}
+
+Result<bool> BatchRound::send_again(const DuvBatchPart& part) {
+  const auto packet = checked_packet(part);
+  if (!packet) {
+    // The others are not held up by it.
+    operation_.records.folder().log("payment_batch_packet: " + packet.error().text);
+    return false;
+  }
+  if (!operation_.wallet.still_allowed()) return true;
+  const auto step = [&](const BatchStore::Index& index) -> Result<std::optional<Next>> {
+    SecretBytes next = KORVANE_TRY(index.stage_retry(part, now_));
+    return Next{std::move(next)};
+  };
+  KORVANE_TRY(batches_.change(state_, step));
+  submit(part, *packet, Reach::all_services);
+  return true;
+}
+
+Result<std::optional<BatchRound::Todo>> BatchRound::next() const {
+  const auto& index = batches_.index();
+  const auto first = KORVANE_TRY(next_duv_batch_submission(state_, index, sending_));
+  if (first) return Todo{*first};
+  if (!finality_.checkpoint) return std::nullopt;
+  const auto replaced = KORVANE_TRY(next_duv_batch_replacement(
+      state_, index, sending_, *finality_.checkpoint, finality_.checked_absent));
+  if (!replaced) return std::nullopt;
+  return Todo{*replaced, true};
+}
+
+// Whether a batch was planned anew. One whose money is gone waits for more.
+Result<bool> BatchRound::replan() {
+  for (const Id& batch : batches_.batches()) {
+    const auto step = [&](const BatchStore::Index& index) {
+      return next_index(
+          replan_duv_batch(state_, index, batch, sending_.pending, sending_.finally_absent));
+    };
+    const auto planned = step(batches_.index());
+    if (!planned || !*planned) continue;
+    KORVANE_TRY(batches_.change(state_, step));
+    return true;
+  }
+  return false;
+}
+
+Result<std::optional<Next>> BatchRound::prove(const BatchStore::Index& index, const Todo& todo) {
+  const auto proofs = KORVANE_TRY(operation_.proofs());
+  const HeldCoins& pending = sending_.pending;
+  if (todo.replaces) {
+    auto replacement = KORVANE_TRY(
+        prove_duv_batch_replacement(state_, index, todo.part, pending, finality_, proofs));
+    if (!operation_.wallet.still_allowed()) return std::nullopt;
+    auto attempt = KORVANE_TRY(stage_duv_batch_replacement(state_, index, std::move(replacement),
+                                                           now_, pending, finality_));
+    return BatchStore::next_of(std::move(attempt));
+  }
+  auto packet = KORVANE_TRY(prove_duv_batch_part(state_, index, todo.part, pending, proofs));
+  if (!operation_.wallet.still_allowed()) return std::nullopt;
+  const bool inline_packets = std::ranges::any_of(
+      index.attempts(), [](const auto& entry) { return !entry.second.is_detached(); });
+  if (inline_packets) {
+    SecretBytes next = KORVANE_TRY(index.stage_attempt(std::move(packet), now_));
+    return Next{std::move(next)};
+  }
+  auto attempt = KORVANE_TRY(index.stage_detached_attempt(std::move(packet), now_));
+  return BatchStore::next_of(std::move(attempt));
+}
+
+Result<NextStep> BatchRound::send_next() {
+  auto todo = KORVANE_TRY(next());
+  if (!todo) {
+    if (!operation_.wallet.still_allowed()) return std::nullopt;
+    const bool planned = KORVANE_TRY(replan());
+    if (planned) todo = KORVANE_TRY(next());
+    if (!todo) return std::nullopt;
+  }
+  if (!operation_.wallet.still_allowed()) return std::nullopt;
+  const std::uint64_t revision = batches_.index().revision();
+  KORVANE_TRY(batches_.change(state_, [&](const auto& index) { return prove(index, *todo); }));
+  if (batches_.index().revision() == revision) return std::nullopt;  // locked meanwhile
+  const SecretBytes packet = KORVANE_TRY(checked_packet(todo->part));
+  const NextStep later = saturating_add(now_, RETRY_SECONDS);
+  if (!submit(todo->part, packet, Reach::one_service)) return later;
+  const auto another = KORVANE_TRY(next());
+  return another ? saturating_add<std::uint64_t>(now_, 1) : later;
+}
+
+Result<NextStep> BatchRound::run() {
+  sending_.finally_absent = KORVANE_TRY(operation_.final_absences(view_));
+  if (must_wait()) return std::nullopt;
+  NextStep next;
+  for (const Due& due : waiting()) {
+    if (due.at > now_) {
+      next = due.at;
+      break;
+    }
+    const bool sent = KORVANE_TRY(send_again(due.part));
+    if (!sent) continue;
+    const auto others = waiting();
+    return others.empty() ? saturating_add(now_, RETRY_SECONDS) : others.front().at;
+  }
+  const NextStep after = KORVANE_TRY(send_next());
+  return next && after ? std::min(next, after) : next ? next : after;
+}
+
+}  // namespace
+
+Result<NextStep> advance_batches(PaymentOperation& operation, const ChainView& view) {
+  const auto now = operation.now();
+  if (!now || operation.batches->index().reservations().empty()) return std::nullopt;
+  auto pending = KORVANE_TRY(operation.journal->held_coins({}));
+  if (!pending) return std::nullopt;
+  return BatchRound(operation, view, *std::move(pending), *now).run();
+}
+
+}  // namespace korvane::wallet
