@@ -127,6 +127,30 @@ TEST_F(WorkerTest, MakesNothingOfWhatAWorkerSaysWrongly) {
   }
 }
 
+// 64 MiB are allowed. As a tree they could take fifty times as much.
+TEST_F(WorkerTest, HasNoRoomForAReplyThatIsAllNumbers) {
+  const auto most_memory = [] {
+    std::ifstream status("/proc/self/status");
+    std::string name;
+    std::uint64_t kilobytes = 0;
+    while (status >> name && name != "VmHWM:") continue;
+    status >> kilobytes;
+    return kilobytes / 1024;
+  };
+  worker("counts");
+  std::ofstream("/proc/self/clear_refs") << 5;  // counts anew
+  const auto before = most_memory();
+  EXPECT_EQ(run("unlock"), "WALLET_UNAVAILABLE");
+  EXPECT_LT(most_memory(), before + 700) << "MiB";
+}
+
+TEST_F(WorkerTest, KeepsAWalletOpenThatHasNoNetwork) {
+  worker("pending");
+  ASSERT_EQ(run("restore"), "open");
+  ASSERT_TRUE(worker_->session().open(*worker_->session().ticket(), {}));
+  EXPECT_EQ(run("refresh", true), "WALLET_UNAVAILABLE");  // "locked" would close it on the page
+}
+
 TEST_F(WorkerTest, ServesAWalletFromItsRestorationToItsLock) {
   worker();
   EXPECT_EQ(run("refresh", true), "WALLET_LOCKED");
@@ -202,8 +226,11 @@ TEST_F(WorkerTest, SaysThatAConfirmedPaymentMayGoOut) {
     EXPECT_TRUE(is_due());  // as each new one; then not for ten minutes
     return run("retry_payment", true);
   };
-  EXPECT_EQ(pay(), "WALLET_PENDING");
+  std::size_t questions = 0;
+  on_panel = [&] { pressed = questions++; };
+  EXPECT_EQ(pay(), "WALLET_PENDING");  // although he did not agree to what was asked next
   EXPECT_TRUE(is_due());
+  on_panel = {};
   pressed = 1;
   EXPECT_EQ(pay(), "WALLET_UNAVAILABLE");
   pressed = 0;
