@@ -85,20 +85,24 @@ class MiningApplication {
         R"(miner_network_settings {"preferences":{"accept_inbound":false,"inbound_limit":32,"port_mapping":false,"peer_scoring":false}})");
     laboratory_.say(R"(miner_set {"threads":1,"rewardMode":"voyager","randomxMode":"light"})");
   }
-  std::string phase() {
-    laboratory_.say("miner_status");
-    const std::string line = laboratory_.hear("\"hash_rate_supported\"");
-    const std::string_view start = "\"phase\":\"";
-    const std::size_t at = line.find(start) + start.size();
-    return line.substr(at, line.find('"', at) - at);
-  }
+  // Until the status says this, for example its phase.
   bool await(std::string_view wanted, std::chrono::seconds limit = 3min) {
     std::string last;
     for (const Deadline deadline(limit); deadline.check(); std::this_thread::sleep_for(100ms)) {
-      last = phase();
-      if (last == wanted) return true;
+      laboratory_.say("miner_status");
+      last = laboratory_.hear("\"hash_rate_supported\"");
+      if (last.find(wanted) != std::string::npos) return true;
     }
-    ADD_FAILURE() << "the phase stays " << last << ", not " << wanted;
+    ADD_FAILURE() << "there is no " << wanted << " in " << last;
+    return false;
+  }
+  // On a network with so little work the phase "mining" is over at once, but the rate stays.
+  bool await_mining() {
+    for (const Deadline deadline(3min); deadline.check(); std::this_thread::sleep_for(100ms)) {
+      laboratory_.say("miner_status");
+      const auto status = laboratory_.hear("\"hash_rate_supported\"");
+      if (status.find(R"("hashes_per_second":null)") == std::string::npos) return true;
+    }
     return false;
   }
 
@@ -173,17 +177,17 @@ TEST(Mining, ComesBackAfterEveryKill) {
   {
     MiningApplication application(data);
     application.start_mining();
-    ASSERT_TRUE(application.await("mining"));
+    ASSERT_TRUE(application.await_mining());
 
     const pid_t killed = node_of(data);
     kill(killed, SIGKILL);
-    EXPECT_TRUE(application.await("failed", 2s));
+    EXPECT_TRUE(application.await(R"("phase":"failed")", 2s));
     application.laboratory().say("local_messages");
     const std::string notices = application.laboratory().hear("mining_stopped");
     EXPECT_EQ(notices.find("mining_stopped"), notices.rfind("mining_stopped"));
 
     application.start_mining();
-    ASSERT_TRUE(application.await("mining"));
+    ASSERT_TRUE(application.await_mining());
     // Only the application dies: the system tells its node to end.
     const pid_t orphan = node_of(data);
     application.laboratory().signal(SIGKILL);
@@ -191,9 +195,9 @@ TEST(Mining, ComesBackAfterEveryKill) {
   }
   MiningApplication application(data);
   application.start_mining();
-  ASSERT_TRUE(application.await("mining"));
+  ASSERT_TRUE(application.await_mining());
   kill(node_of(data), SIGSTOP);
-  EXPECT_TRUE(application.await("starting", 10s));
+  EXPECT_TRUE(application.await(R"("phase":"starting")", 10s));
   EXPECT_TRUE(application.laboratory().end(4s));
   EXPECT_FALSE(runs(node_of(data)));
   kill(rival, SIGCONT);

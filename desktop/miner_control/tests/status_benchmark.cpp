@@ -45,6 +45,12 @@ void read_status_file(benchmark::State& state) {
 }
 BENCHMARK(read_status_file);
 
+void parse_status_file(benchmark::State& state) {
+  const RunningMiner running;
+  for (auto _ : state) benchmark::DoNotOptimize(Frame::read(running.node.directory()));
+}
+BENCHMARK(parse_status_file);
+
 void miner_status(benchmark::State& state) {
   const RunningMiner running;
   for (auto _ : state) benchmark::DoNotOptimize(running.miner.status());
