@@ -176,7 +176,7 @@ class Installation {
   Installation(const Maker& maker, path first) : first_(std::move(first)) {
     write(path(room_.path("root.pem")), maker.root_certificate());
     write(path(room_.path("data/public-wallets/a/wallet.pmnvlt")), "keys");
-    write(path(room_.path("data/public-wallets/a/scan-complete")), "much");
+    write(path(room_.path("data/public-wallets/a/wallet.scan-complete")), "much");
     reset();
   }
   ~Installation() { kill_all(); }
@@ -210,18 +210,19 @@ class Installation {
   // What a version has said once it was open.
   JsonValue opened(const std::string& version, std::chrono::seconds limit = 60s) {
     JsonValue said;
-    await("opened", limit, [&](const std::string& text) {
-      said = parse_json(bytes_of(text), 100'000).value_or(JsonValue());
+    await(limit, [&] {
+      said = parse_json(bytes_of(read(room_.path("opened"))), 100'000).value_or(JsonValue());
       const JsonValue* const open = said.find("version");
       return open != nullptr && (version.empty() || open->text() == version);
     });
     return said;
   }
   std::string installed() {
-    std::string word;
-    await("installed", 60s, [&](const std::string& text) {
-      word = text;
-      return std::filesystem::exists(room_.path("installed"));
+    std::string word = "nothing";
+    await(60s, [&] {
+      const bool there = std::filesystem::exists(room_.path("installed"));
+      if (there) word = read(room_.path("installed"));
+      return there;
     });
     return word;
   }
@@ -242,10 +243,9 @@ class Installation {
   }
 
  private:
-  void await(const std::string& file, std::chrono::seconds limit,
-             const std::function<bool(const std::string&)>& enough) {
-    for (const Deadline deadline(limit); deadline.check(); std::this_thread::sleep_for(5ms)) {
-      if (enough(read(room_.path(file)))) return;
+  static void await(std::chrono::seconds limit, const std::function<bool()>& enough) {
+    for (const Deadline deadline(limit); deadline.check() && !enough();) {
+      std::this_thread::sleep_for(5ms);
     }
   }
 
@@ -368,7 +368,7 @@ TEST(Update, RefusesWhatIsNotExactlyTheRelease) {
        std::filesystem::directory_iterator(computer.room() / "data/desktop-update-backups")) {
     ++backups;
     EXPECT_EQ(read(backup.path() / "public-wallets/a/wallet.pmnvlt"), "keys");
-    EXPECT_FALSE(std::filesystem::exists(backup.path() / "public-wallets/a/scan-complete"));
+    EXPECT_FALSE(std::filesystem::exists(backup.path() / "public-wallets/a/wallet.scan-complete"));
   }
   EXPECT_EQ(backups, 1u);
 }

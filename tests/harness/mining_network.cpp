@@ -21,6 +21,7 @@ namespace {
 
 constexpr std::string_view GENESIS = "genesis.bin";
 constexpr std::uint64_t ITERATIONS = 1000;
+constexpr std::uint64_t UPLOAD = std::uint64_t{1} << 30;
 
 // Of one thread of this machine.
 std::uint64_t hashes_per_second(const MiningNetwork::Kind& kind) {
@@ -42,8 +43,9 @@ Result<Bytes> genesis_of(const system::PrivateDirectory& directory,
   Id network_id;
   if (!system::fill_random(network_id.bytes)) return fail("the system gives no random bytes");
   const std::uint64_t hashes = hashes_per_second(kind) * kind.miners * kind.seconds;
+  // A chain that runs late is easy, and it has its blocks every 300 seconds.
   const ledger::FixtureNetwork::Work work{
-      .genesis_timestamp = SystemClock().unix_seconds(),
+      .genesis_timestamp = SystemClock().unix_seconds() - 300 * kind.easy_blocks,
       .target = U256::max().divided_by(std::max<std::uint64_t>(hashes, 1)).quotient.to_be(),
       .iterations = ITERATIONS,
       .randomx = !kind.randomx_mode.empty()};
@@ -135,15 +137,16 @@ Result<> MiningNetwork::start_node(std::size_t i) {
     settings.mining = {1, kind_.randomx_mode};
   } else {
     settings.listen = addresses_[i];
-    if (kind_.open) {
-      settings.role = "validator";
-      settings.strangers = true;
-    }
+    settings.strangers = kind_.open;
+    // Its blocks come faster than those of a network for which the node's own limit was made.
+    if (kind_.open) settings.upload = UPLOAD;
   }
   if (i < signer_keys_.size()) {
     settings.role = "validator";
     settings.checkpoint_key = signer_keys_[i];
   }
+  // Strangers come only to those who call themselves a way into the network.
+  if (kind_.open && !miner) settings.role = "bootstrap";
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
     if (j == i || (miner && j >= relays())) continue;
     settings.neighbours.push_back({nodes_[j].fingerprint(), nodes_[j].descriptor(), addresses_[j],

@@ -77,6 +77,12 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
     JsonObject limits;
     if (settings.places) limits.push_back({"inbound", *settings.places});
     file.push_back({"mesh_limits", std::move(limits)});
+    if (settings.upload) {
+      file.push_back(
+          {"mesh_upload_budget", JsonObject{{"total_bytes", *settings.upload},
+                                            {"bootstrap_bytes", *settings.upload},
+                                            {"bootstrap_per_peer_bytes", *settings.upload}}});
+    }
     if (settings.advertise) file.push_back({"mesh_advertise", settings.advertise->text()});
     // Peers that it knows by name come outside the mesh.
     const bool awaited =

@@ -66,9 +66,10 @@ class NodeProcess {
   struct Settings {
     std::optional<system::SocketAddress> listen;
     std::vector<Neighbour> neighbours;
-    bool mesh = false;                  // whom it dials are the seeds of a mesh
-    bool strangers = false;             // may come as peers of a mesh
-    std::optional<std::size_t> places;  // for them
+    bool mesh = false;                    // whom it dials are the seeds of a mesh
+    bool strangers = false;               // may come as peers of a mesh
+    std::optional<std::size_t> places;    // for them
+    std::optional<std::uint64_t> upload;  // bytes a minute for them
     std::optional<system::SocketAddress> advertise;
     std::optional<std::uint64_t> most_file_kib;  // no file may grow beyond that
     std::vector<std::string> environment;        // NAME=value

@@ -115,7 +115,7 @@ Result<Status> Miner::set(const Wish& wish, const Cancellation& cancellation) {
     const std::uint64_t number = ++state_.asked;
     wake(state_);
     while (state_.answered < number) {
-      if (state_.closed || cancellation.cancelled()) return unavailable();
+      if (state_.closed || cancellation.cancelled() || thread_->finished()) return unavailable();
       changed_.wait_for(held, 100ms);
     }
     if (state_.answered == number) KORVANE_TRY(state_.answer);
@@ -200,19 +200,20 @@ void Miner::show_without_run(Status& status, const State& state) const {
 }
 
 void Miner::show_signed_start(Status& status, pid_t process) const {
-  constexpr std::uint64_t MOST_BYTES = 16'384;
   status.phase = "preparing";
   const auto read = [&]() -> Result<FetchProgress> {
     const Plan plan = KORVANE_TRY(needed_plan());
     const auto directory =
         KORVANE_TRY(or_text(system::PrivateDirectory::open(plan.directory), "no directory"));
-    const auto file = KORVANE_TRY(
-        or_text(system::PrivateFile::open(directory, "bootstrap-progress.json", {}), "no file"));
-    const Bytes text = KORVANE_TRY(or_text(file.read_all(MOST_BYTES), "no text"));
-    const JsonValue json = KORVANE_TRY(parse_json(text, MOST_BYTES));
+    const auto file =
+        KORVANE_TRY(or_text(system::PrivateFile::open(directory, FETCH_PROGRESS, {}), "no file"));
+    const Bytes text = KORVANE_TRY(or_text(file.read_all(MOST_FETCH_PROGRESS), "no text"));
+    const JsonValue json = KORVANE_TRY(parse_json(text, MOST_FETCH_PROGRESS));
     return wallet::read_record<FetchProgress>(json);
   }();
-  if (read && read->process_id == static_cast<std::uint64_t>(process)) {
+  // After a failure it begins again by itself.
+  if (read && read->process_id == static_cast<std::uint64_t>(process) &&
+      read->progress.phase != "failed") {
     status.sync_progress = read->progress;
   }
 }

@@ -81,21 +81,36 @@ Result<system::ChildProcess> NodeProgram::start(std::vector<std::string> argumen
 
 Result<> NodeProgram::run(std::vector<std::string> arguments, const GoOn& go_on,
                           const std::function<void(pid_t)>& begun) const {
-  auto process = KORVANE_TRY(start(std::move(arguments)));
+  KORVANE_TRY(verify());
+  system::Command whole = command(std::move(arguments));
+  whole.pipe_errors = true;
+  auto process =
+      KORVANE_TRY(or_text(system::ChildProcess::start(whole), unavailable().error().text));
   if (begun) begun(process.id());
+  auto errors = process.take_errors();
+  std::string said;  // at the end of its last sentence stands why it failed
   for (;;) {
+    std::array<std::uint8_t, 4096> more;
+    const auto read = errors ? errors->read_some(more, Deadline(20ms)) : IoResult<std::size_t>(0);
+    if (read && *read > 0) {
+      said += text_of(ByteView(more).first(*read));
+      if (said.size() > 2 * more.size()) said.erase(0, said.size() - more.size());
+      continue;
+    }
+    if (read || read.error().kind != IoError::Kind::timed_out) errors.reset();  // they are closed
     const auto ended = process.exit_status();
     if (!ended) return unavailable();
     if (*ended) {
-      if (!(*ended)->success()) return unavailable();
-      return {};
+      if ((*ended)->success()) return {};
+      while (said.ends_with('\n')) said.pop_back();
+      return fail(unavailable().error().text, said.substr(said.rfind('\n') + 1));
     }
     if (!go_on()) {
       ::kill(process.id(), SIGTERM);
       std::ignore = process.wait(Deadline(PATIENCE));
       return unavailable();
     }
-    std::this_thread::sleep_for(10ms);
+    if (!errors) std::this_thread::sleep_for(10ms);
   }
 }
 

@@ -32,13 +32,15 @@ class NodeProgram {
   // The one that lies beside the program that runs now.
   static NodeProgram installed(const Id& digest);
 
+  const std::filesystem::path& path() const { return path_; }
   Result<> verify() const;
   Result<bool> supports_light() const;
 
   Result<system::ChildProcess> start(std::vector<std::string> arguments,
                                      std::vector<std::string> environment = {}) const;
   // Runs a command of the node to its end, which must be a success. When it is not to go on, it is
-  // asked to end, and killed if it doesn't. `begun` hears of its process.
+  // asked to end, and killed if it doesn't. `begun` hears of its process. The cause of an error is
+  // what the node has said last.
   Result<> run(std::vector<std::string> arguments, const GoOn& go_on,
                const std::function<void(pid_t)>& begun = {}) const;
   // Lets the node check what a peer says of itself, and keep it in `node_directory`.

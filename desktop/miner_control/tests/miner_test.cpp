@@ -7,7 +7,7 @@
 #include <random>
 #include <thread>
 
-#include "desktop/miner_control/tests/scripted_node.hpp"
+#include "desktop/miner_control/testing/scripted_node.hpp"
 #include "foundation/values/json/json.hpp"
 
 namespace korvane::miner {

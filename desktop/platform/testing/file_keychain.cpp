@@ -9,6 +9,8 @@ namespace korvane::platform {
 
 namespace {
 
+constexpr std::string_view WHOLE = ".";
+
 std::string key_of(const ItemName& item) {
   return to_hex(bytes_of(item.service)) + "/" + to_hex(bytes_of(item.account));
 }
@@ -25,7 +27,8 @@ KeychainResult<std::optional<SecretBytes>> FileKeychain::load(const ItemName& it
 }
 
 KeychainResult<> FileKeychain::store(const ItemName& item, ByteView value) {
-  const std::string line = key_of(item) + " " + to_hex(value) + "\n";
+  // The line of a writer who was killed may have no end. Hence its own beginning and mark.
+  const std::string line = "\n" + key_of(item) + " " + to_hex(value) + std::string(WHOLE) + "\n";
   const system::Descriptor file(
       ::open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
   if (!file || !system::write_all(file.number(), bytes_of(line))) {
@@ -46,9 +49,11 @@ KeychainResult<> FileKeychain::read_on() {
   }
   std::string_view text = text_of(more);
   for (std::size_t end = text.find('\n'); end != text.npos; end = text.find('\n')) {
-    const std::size_t space = text.find(' ');
-    if (space < end) {
-      values_[std::string(text.substr(0, space))] = text.substr(space + 1, end - space - 1);
+    std::string_view line = text.substr(0, end);
+    if (line.ends_with(WHOLE)) {
+      line.remove_suffix(WHOLE.size());
+      const std::size_t space = line.find(' ');
+      values_[std::string(line.substr(0, space))] = line.substr(space + 1);
     }
     text.remove_prefix(end + 1);
     read_ += end + 1;

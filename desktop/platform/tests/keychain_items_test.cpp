@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "desktop/platform/testing/fake_keychain.hpp"
+#include "desktop/platform/testing/file_keychain.hpp"
 #include "foundation/system/files/lock_file.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
@@ -60,6 +63,18 @@ TEST(KeychainItems, KeysAreMadeOnceAndOnlyWhenAsked) {
   keychain.lock();
   EXPECT_EQ(failure(wallet_public_work_key(keychain, locks, "wallet", true)),
             KeychainError::unavailable);
+}
+
+TEST(FileKeychain, OutlivesAWriterWhoWasKilled) {
+  const system::TemporaryDirectory directory;
+  FileKeychain keychain(directory.path("keychain"));
+  const ItemName cut{"service", "cut"}, item{"service", "account"};
+  ASSERT_TRUE(keychain.store(cut, Bytes(8, 1)));
+  std::filesystem::resize_file(directory.path("keychain"),
+                               std::filesystem::file_size(directory.path("keychain")) - 5);
+  ASSERT_TRUE(keychain.store(item, Bytes(8, 2)));
+  EXPECT_TRUE(equal(keychain.load(item).value().value(), Bytes(8, 2)));
+  EXPECT_FALSE(keychain.load(cut).value());
 }
 
 }  // namespace korvane::platform

@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
+
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/files/paths.hpp"
 
@@ -22,10 +24,14 @@ Result<> require(bool condition) {
   return {};
 }
 
-// What can be made again. Some of it has gigabytes.
-bool is_cache(const std::string& name) {
-  return name == "receipts" || name == "receipt-cache" || name == "sync-timing.jsonl" ||
-         name == "WebKitCache" || name.starts_with("scan-") || name.starts_with("migration-");
+// What can be made again. Some of it has gigabytes, and the chain's part may just be written to.
+bool is_cache(std::string_view name) {
+  constexpr std::string_view WHOLE[] = {"receipts", "receipt-cache", "public-receipts-v1",
+                                        "sync-timing.jsonl", "WebKitCache"};
+  // Records of a wallet stand behind its name, as in "wallet.scan-cursor".
+  const std::string_view record = name.substr(name.find('.') + 1);
+  return std::ranges::find(WHOLE, name) != std::end(WHOLE) || record.starts_with("scan-") ||
+         record.starts_with("migration-");
 }
 
 // Up to its end. Gives the size.

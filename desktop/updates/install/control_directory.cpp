@@ -158,6 +158,10 @@ Result<> ControlDirectory::mark_healthy(const std::string& nonce) const {
   return replace(HEALTHY, to_json(nonce));
 }
 
+void ControlDirectory::withdraw_health() const {
+  if (files_.remove(HEALTHY)) std::ignore = files_.flush();
+}
+
 Result<> ControlDirectory::remove_work() const {
   const auto remove = [this](const std::string& name) {
     std::error_code failure;

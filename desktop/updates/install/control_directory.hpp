@@ -66,6 +66,7 @@ class ControlDirectory {
   // The mark of a new version that it is well.
   bool healthy(const std::string& nonce) const;
   Result<> mark_healthy(const std::string& nonce) const;
+  void withdraw_health() const;
 
   // All but the outcome and the lease. The transaction goes last.
   Result<> remove_work() const;

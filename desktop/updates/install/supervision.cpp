@@ -51,7 +51,9 @@ bool proves_healthy(const platform::ApplicationBundle& bundle, const ControlDire
   auto run = bundle.start(program, {HEALTH_ARGUMENT, transaction.nonce});
   if (!run) return false;
   const auto status = run->wait(Deadline(LONGEST_HEALTH));
-  return status && status->success() && control.healthy(transaction.nonce);
+  if (status && status->success()) return control.healthy(transaction.nonce);
+  control.withdraw_health();  // whoever has to finish this later would believe it
+  return false;
 }
 
 // With `supervised`, the new version is tried now. Else it stays only if it has reported before.

@@ -45,7 +45,8 @@ class SmallBundle final : public platform::ApplicationBundle {
       const auto control = ControlDirectory::open(ControlDirectory::path_for(folder_));
       if (control) std::ignore = control->mark_healthy(arguments[1]);
     }
-    return system::ChildProcess::start({.program = "/bin/true"});
+    const bool breaks = std::filesystem::exists(program.parent_path() / "breaks");
+    return system::ChildProcess::start({.program = breaks ? "/bin/false" : "/bin/true"});
   }
 
  private:
@@ -56,13 +57,14 @@ class SmallBundle final : public platform::ApplicationBundle {
 // An installation that is ready for its supervisor.
 class Prepared {
  public:
-  explicit Prepared(bool well) {
+  // `traits` are words in the new version: "well" if it reports, "breaks" if it fails at its end.
+  explicit Prepared(std::initializer_list<const char*> traits) {
     for (const Path& folder : {live, control.staged()}) {
       std::filesystem::create_directory(folder);
       std::filesystem::create_symlink("/proc/self/exe", folder / "program");
     }
     std::ofstream(control.staged() / "new");
-    if (well) std::ofstream(control.staged() / "well");
+    for (const char* trait : traits) std::ofstream(control.staged() / trait);
     must(control.write(Transaction{.nonce = NONCE,
                                    .bundle = "live",
                                    .executable = "program",
@@ -95,19 +97,25 @@ class Prepared {
 };
 
 TEST(Supervision, EndsWithOneWholeVersionWhereverItIsInterrupted) {
-  for (const bool well : {true, false}) {
-    const Prepared undisturbed(well);
+  const struct {
+    std::initializer_list<const char*> traits;
+    bool stays;
+  } versions[] = {{{"well"}, true}, {{}, false}, {{"well", "breaks"}, false}};
+  for (const auto& [traits, stays] : versions) {
+    const Prepared undisturbed(traits);
     const auto whole = system::run_disturbed([&] { return undisturbed.supervise(); });
     ASSERT_EQ(whole.exit_status, 0);
-    ASSERT_EQ(undisturbed.is_new(), well);
+    ASSERT_EQ(undisturbed.is_new(), stays);
     ASSERT_GT(whole.changes, 10u);
     for (std::uint64_t at = 0; at < whole.changes; ++at) {
       for (const int error : {0, ENOSPC}) {
-        const Prepared installation(well);
+        const Prepared installation(traits);
         system::run_disturbed([&] { return installation.supervise(); },
                               system::Disturbance{.at = at, .error = error});
         EXPECT_TRUE(installation.opens()) << at;
-        EXPECT_TRUE(well || !installation.is_new()) << at;
+        // One that has reported may stay if nobody was left to see it break.
+        const bool may_stay = stays || (error == 0 && traits.size() == 2);
+        EXPECT_TRUE(may_stay || !installation.is_new()) << at;
         EXPECT_FALSE(installation.control.has_work()) << at;
         EXPECT_EQ(installation.control.outcome()->installed, installation.is_new()) << at;
       }
@@ -127,14 +135,14 @@ TEST(Supervision, OpensTheApplicationWhenNothingCanBeFinished) {
     }
   };
   for (int way = 0; way < 4; ++way) {
-    const Prepared installation(true);
+    const Prepared installation({"well"});
     spoil(installation, way);
     EXPECT_TRUE(installation.opens()) << way;
     EXPECT_FALSE(installation.is_new()) << way;
     EXPECT_FALSE(installation.control.has_work()) << way;
   }
   // A full disk: it opens, and is tried again at the next start.
-  const Prepared installation(true);
+  const Prepared installation({"well"});
   const auto start = [&] { return installation.opens() ? 0 : 1; };
   const auto whole = system::run_disturbed([] { return 0; });
   const auto full =
@@ -145,7 +153,7 @@ TEST(Supervision, OpensTheApplicationWhenNothingCanBeFinished) {
 }
 
 TEST(Supervision, LeavesAnInstallationToWhoeverHasTheLease) {
-  const Prepared installation(true);
+  const Prepared installation({"well"});
   const auto lease = installation.control.lease();
   ASSERT_TRUE(lease);
   const SmallBundle bundle(installation.live / "program", installation.live);

@@ -20,10 +20,9 @@ Result<> check_recovery_records(const SealedRecords& records) {
   look(head, head && *head);
   const auto journal = load_journal(records);
   look(journal, journal && !journal->empty());
-  // The scans' records are large, and count only where nothing else says whose wallet it is.
+  // The scans' records are large, and come last.
   for (const auto& kind : {BATCH_INDEX, CHECKPOINT_RECORD, SCAN_COMPLETE, SCAN_CURSOR}) {
-    const bool is_scan = kind.label == SCAN_CURSOR.label;
-    if (opens || (is_scan && refused)) break;
+    if (opens) break;
     const auto record = records.load(kind);
     look(record, record && *record);
   }

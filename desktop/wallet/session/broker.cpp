@@ -57,6 +57,7 @@ class Broker {
 
   CommandResult<Reply> reply() {
     const SecretBytes json = KORVANE_TRY(read(channel_.read_reply(rights_.most_reply)));
+    if (!is_worded(json)) return std::unexpected(wallet_unavailable());
     const auto value = parse_json(json, rights_.most_reply);
     if (!value) return std::unexpected(wallet_unavailable());
     return or_error(read_reply(*value), wallet_unavailable());
@@ -95,6 +96,15 @@ class Broker {
         break;
     }
     return std::unexpected(wallet_unavailable());
+  }
+
+  // As a tree each value takes forty bytes and more. In our replies it has a name and a text; one
+  // of nothing but zeros would take gigabytes.
+  bool is_worded(const SecretBytes& json) const {
+    constexpr std::size_t LEAST_BYTES = 16;
+    const auto begins_value = [](char c) { return c == ',' || c == '[' || c == '{'; };
+    const auto values = std::ranges::count_if(json.text(), begins_value);
+    return static_cast<std::size_t>(values) <= rights_.most_reply / LEAST_BYTES;
   }
 
   // A user is asked three times at most.
@@ -141,7 +151,7 @@ class Broker {
         {"Confirm payment", std::string(text.text()), {"Confirm", "Cancel"}},
         [this] { return !authorized(); });
     if (!authorized()) return std::unexpected(wallet_locked());
-    served_.payment_confirmed = pressed == YES;
+    served_.payment_confirmed = served_.payment_confirmed || pressed == YES;
     return answer(pressed == YES, "confirmed");
   }
 

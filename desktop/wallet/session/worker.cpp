@@ -106,11 +106,12 @@ CommandResult<Worker::PaymentTurn> Worker::begin_payment() {
 // is gone. Others end at once when somebody else is at work.
 CommandResult<Worker::Turn> Worker::take_turn(const Kind& kind, Turn& silent) {
   if (kind.silent) {
+    refresh_gave_way_ = true;  // first: whoever is at work may end at any moment, and looks at it
     silent = Turn(silent_refresh_, std::try_to_lock);
     Turn turn(operation_, std::defer_lock);
-    if (silent && turn.try_lock()) return turn;
-    refresh_gave_way_ = true;
-    return std::unexpected(wallet_unavailable());
+    if (!silent || !turn.try_lock()) return std::unexpected(wallet_unavailable());
+    refresh_gave_way_ = false;
+    return turn;
   }
   const Instant end = std::chrono::steady_clock::now() + 2s;
   for (;;) {
@@ -143,6 +144,7 @@ CommandResult<Outcome> Worker::run(const Operation& operation, Session::Ticket t
   } else if (refresh_gave_way_.exchange(false)) {
     sync_.sync_now();  // confirmed payments wait for it
   }
+  if (!session_.is_open() && follower_gave_way_.exchange(false)) sync_.sync_now();
   return outcome;
 }
 
@@ -183,7 +185,10 @@ CommandResult<Outcome> Worker::run_process(const Operation& operation, const Kin
     const auto feed = [&]() -> CommandResult<> {
       if (kind.needs_open_wallet) {
         const auto material = session_.material(ticket);
-        if (!material) return std::unexpected(wallet_locked());
+        if (!material) {  // a wallet without a network has left none
+          return std::unexpected(session_.authorizes(ticket) ? wallet_unavailable()
+                                                             : wallet_locked());
+        }
         KORVANE_TRY(or_error(channel.write_material(*material), wallet_unavailable()));
       }
       if (!operation.request) return {};
@@ -265,10 +270,14 @@ void Worker::sync_once(BackgroundSync::Generation generation) {
       });
     }
   }
-  if (!services_.follow_chain || !public_sync_allowed() || !sync_.current(generation)) return;
-  const Followed followed = services_.follow_chain(sync_.applied_view(), [this, generation] {
+  if (!services_.follow_chain) return;
+  const auto unwanted = [this, generation] {
     return !sync_.current(generation) || !public_sync_allowed();
-  });
+  };
+  follower_gave_way_ = true;  // first: whoever is at work may end at any moment, and looks at it
+  if (unwanted()) return;
+  const Followed followed = services_.follow_chain(sync_.applied_view(), unwanted);
+  if (!unwanted()) follower_gave_way_ = false;
   if (sync_.current(generation)) sync_.publish(followed.verified_height, followed.cached_height);
 }
 

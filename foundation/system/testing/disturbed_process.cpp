@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <exception>
 #include <filesystem>
@@ -192,10 +193,29 @@ class Unflushed {
   _exit(status);
 }
 
+// The child has no other thread, and a lock that one of them holds now would stay locked in it for
+// ever. Pools of threads have such locks, and hold them only while they are busy.
+void await_idle_threads() {
+  const auto is_busy = [](const std::filesystem::directory_entry& thread) {
+    if (thread.path().filename() == std::to_string(gettid())) return false;
+    std::ifstream file(thread.path() / "stat");
+    std::string stat;
+    std::getline(file, stat);
+    const auto name_end = stat.rfind(") ");
+    return name_end != std::string::npos && stat[name_end + 2] != 'S';
+  };
+  for (int i = 0; i < 1000; ++i) {
+    const std::filesystem::directory_iterator threads("/proc/self/task");
+    if (std::ranges::none_of(threads, is_busy)) return;
+    usleep(1000);
+  }
+}
+
 }  // namespace
 
 DisturbedEnd run_disturbed(const std::function<int()>& body,
                            const std::optional<Disturbance>& disturbance) {
+  await_idle_threads();
   const pid_t child = fork();
   must(child >= 0);
   if (child == 0) run_child(body);

@@ -52,7 +52,7 @@ Result<bool> Lane::goes_on() const {
 }
 
 void Lane::pause() const {
-  for (int i = 0; i < 5 && !end.cancelled(); ++i) std::this_thread::sleep_for(10ms);
+  std::this_thread::sleep_for(50ms);
 }
 
 Result<BodyLaneSource> Lane::source() const {

@@ -206,19 +206,22 @@ TEST(LocalView, BelongsToItsHeadAndPromisesNothing) {
   summary.payments_paused = true;
   summary.max_single_atoms = "4000";
   summary.next_payment_retry_at = 9;
-  // 200,000 payments: years of them.
-  summary.payments.assign(200'000, {payment(1).status});
   must(save_local_view(records, summary));
   EXPECT_EQ(refusal(load_local_view(records)), mismatch);
   must(save_verified_head(records, head));
 
-  auto expected = summary;
+  // 200,000 payments: years of them.
+  auto many = summary;
+  many.payments.assign(200'000, {payment(1).status});
+  must(save_local_view(records, many));
+  auto expected = many;
   expected.max_single_atoms.reset();
   expected.next_payment_retry_at.reset();
   expected.reserved_atoms = "5000";
   expected.activity_snapshot = "";
   EXPECT_EQ(must(load_local_view(records)), expected);
 
+  must(save_local_view(records, summary));
   must(save_verified_head(records, {8, {}}));
   EXPECT_EQ(refusal(load_local_view(records)), mismatch);
   must(save_verified_head(records, head));
@@ -291,9 +294,14 @@ TEST(RecoveryCheck, LetsTheOwnerInAndNobodyElse) {
   EXPECT_EQ(refusal(check_recovery_records(other)), CLOSED);
 
   must(save_verified_head(own, {}));
+  // One damaged file does not keep him out. A new wallet has no others than these.
+  flip_byte(own.folder(), "verified-head");
+  EXPECT_EQ(refusal(check_recovery_records(own)), "");
+  EXPECT_EQ(refusal(check_recovery_records(other)), CLOSED);
+
+  must(save_verified_head(own, {}));
   must(save_journal(own, {payment(1)}, false));
   EXPECT_EQ(refusal(check_recovery_records(other)), CLOSED);
-  // One damaged file does not keep him out.
   must(own.folder().replace("verified-head", Bytes(10)));
   EXPECT_EQ(refusal(check_recovery_records(own)), "");
   EXPECT_EQ(refusal(check_recovery_records(other)), "Invalid saved wallet head.");

@@ -29,6 +29,16 @@ void misbehave(std::string_view conduct) {
   if (conduct == "breaks off") say(R"(D{"status":"canc)");
   if (conduct == "crashes before") crash();
   if (conduct == "says more") say(R"(D{"status":"cancelled"} {})");
+  if (conduct == "counts") {
+    const std::string part = [] {
+      std::string zeros;
+      while (zeros.size() < 65536) zeros += "0,";
+      return zeros;
+    }();
+    say("D[");
+    for (int i = 0; i < 1023; ++i) say(part);
+    say("0]");
+  }
   if (conduct == "crashes after") {
     say(R"(D{"status":"cancelled"})");
     crash();
@@ -49,7 +59,9 @@ void misbehave(std::string_view conduct) {
   if (conduct == "pays and dies") {
     std::ignore = channel->read_material();
     const std::string_view text = "Pay 7 DUV?";
-    std::ignore = confirm_payment(*channel, SecretBytes(bytes_of(text)));
+    for (int i = 0; i < 2; ++i) {
+      std::ignore = confirm_payment(*channel, SecretBytes(bytes_of(text)));
+    }
     crash();
   }
   if (conduct == "waits") pause();

@@ -53,7 +53,8 @@ class WorkerTest : public testing::Test {
                                    const Cancellation&) -> CommandResult<> {
           if (review.address == "good") return {};
           return std::unexpected(CommandError{review.address, ""});
-        }});
+        },
+        .follow_chain = follow_chain_});
     return *worker_;
   }
 
@@ -84,6 +85,7 @@ class WorkerTest : public testing::Test {
     return ScriptedPanel::Deed{{text, text}};
   }
 
+  FollowChain follow_chain_;
   std::function<void()> on_panel;
   std::optional<std::size_t> pressed = 0;
 
@@ -123,6 +125,30 @@ TEST_F(WorkerTest, MakesNothingOfWhatAWorkerSaysWrongly) {
     EXPECT_EQ(run("unlock"), answer);
     EXPECT_EQ(run("unlock"), answer);  // the next one is served as well
   }
+}
+
+// 64 MiB are allowed. As a tree they could take fifty times as much.
+TEST_F(WorkerTest, HasNoRoomForAReplyThatIsAllNumbers) {
+  const auto most_memory = [] {
+    std::ifstream status("/proc/self/status");
+    std::string name;
+    std::uint64_t kilobytes = 0;
+    while (status >> name && name != "VmHWM:") continue;
+    status >> kilobytes;
+    return kilobytes / 1024;
+  };
+  worker("counts");
+  std::ofstream("/proc/self/clear_refs") << 5;  // counts anew
+  const auto before = most_memory();
+  EXPECT_EQ(run("unlock"), "WALLET_UNAVAILABLE");
+  EXPECT_LT(most_memory(), before + 700) << "MiB";
+}
+
+TEST_F(WorkerTest, KeepsAWalletOpenThatHasNoNetwork) {
+  worker("pending");
+  ASSERT_EQ(run("restore"), "open");
+  ASSERT_TRUE(worker_->session().open(*worker_->session().ticket(), {}));
+  EXPECT_EQ(run("refresh", true), "WALLET_UNAVAILABLE");  // "locked" would close it on the page
 }
 
 TEST_F(WorkerTest, ServesAWalletFromItsRestorationToItsLock) {
@@ -200,8 +226,11 @@ TEST_F(WorkerTest, SaysThatAConfirmedPaymentMayGoOut) {
     EXPECT_TRUE(is_due());  // as each new one; then not for ten minutes
     return run("retry_payment", true);
   };
-  EXPECT_EQ(pay(), "WALLET_PENDING");
+  std::size_t questions = 0;
+  on_panel = [&] { pressed = questions++; };
+  EXPECT_EQ(pay(), "WALLET_PENDING");  // although he did not agree to what was asked next
   EXPECT_TRUE(is_due());
+  on_panel = {};
   pressed = 1;
   EXPECT_EQ(pay(), "WALLET_UNAVAILABLE");
   pressed = 0;
@@ -297,6 +326,23 @@ TEST_F(WorkerTest, RefreshesAnOpenWalletByItself) {
   while (heard("wallet-synced {\"address\":") == 0) std::this_thread::sleep_for(5ms);
   EXPECT_EQ(worker_->sync().status().applied_height, 7);
   EXPECT_EQ(heard("wallet-silent-scan-paused"), 0);
+}
+
+TEST_F(WorkerTest, FollowsTheChainAgainBehindEachCommand) {
+  std::atomic<int> rounds = 0;
+  follow_chain_ = [&](const auto&, const std::function<bool()>& unwanted) {
+    for (++rounds; !unwanted();) std::this_thread::sleep_for(1ms);
+    return Followed{};
+  };
+  worker();
+  ASSERT_TRUE(worker_->start_sync());
+  const auto end = std::chrono::steady_clock::now() + 30s;
+  while (rounds < 5 && std::chrono::steady_clock::now() < end) {
+    EXPECT_EQ(run("unlock"), "WALLET_UNAVAILABLE");
+    std::this_thread::sleep_for(5ms);
+  }
+  EXPECT_GE(rounds, 5);
+  worker_->end();
 }
 
 TEST_F(WorkerTest, RepeatsARefreshThatGaveWayToACommand) {

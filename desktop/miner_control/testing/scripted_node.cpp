@@ -1,4 +1,4 @@
-#include "desktop/miner_control/tests/scripted_node.hpp"
+#include "desktop/miner_control/testing/scripted_node.hpp"
 
 #include <sys/stat.h>
 
@@ -21,7 +21,7 @@ new_id() { od -An -N32 -tx1 /dev/urandom | tr -d ' \n'; }
 status() {
   echo "{\"process_id\":$$,\"run_id\":\"$id\",\"genesis_id\":\"GENESIS\",\"network_id\":\"NETWORK\",
     \"phase\":\"$1\",\"updated_unix_ms\":$(date +%s%3N),\"state_available\":true,\"inbound_listener\":true,
-    \"height\":$(cat $home/height),\"pow_hashes_per_second\":null}" > $dir/status.new
+    \"height\":$(cat $home/height),\"pow_hashes_per_second\":null,MORE}" > $dir/status.new
   mv $dir/status.new $dir/service-status.json
 }
 case $1 in
@@ -56,6 +56,14 @@ std::string replaced(std::string text, std::string_view what, const std::string&
   return text;
 }
 
+// As much as a real node tells beside what the application reads.
+std::string more_members() {
+  std::string members = R"(\"recent\":[)";
+  for (int i = 0; i < 120; ++i)
+    members += R"({\"microseconds\":1234567,\"stage\":\"decode\",\"outcome\":\"accepted\"},)";
+  return members + "0]";
+}
+
 }  // namespace
 
 ScriptedNode::ScriptedNode() {
@@ -70,6 +78,7 @@ ScriptedNode::ScriptedNode() {
                                 static_cast<std::uint16_t>(100 + i)};
   }
   std::string script = replaced(std::string(SCRIPT), "HOME", home_.path());
+  script = replaced(script, "MORE", more_members());
   script = replaced(script, "GENESIS", to_hex(config.context.genesis_id));
   script = replaced(script, "NETWORK", to_hex(config.context.rules.network_id));
   launch = std::move(config);
