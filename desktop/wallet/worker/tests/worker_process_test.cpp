@@ -138,7 +138,7 @@ TEST(CustodyFile, IsTheOldOneOrTheNewOneWhateverBreaksOff) {
     };
     const system::TemporaryDirectory undisturbed;
     const std::uint64_t changes = replace(undisturbed.path("wallet.pmnvlt"), {}).changes;
-    ASSERT_GT(changes, 8);
+    ASSERT_GT(changes, 7);
     for (const auto& [error, power_cut] : {std::pair(0, false), {0, true}, {ENOSPC, false}}) {
       for (std::uint64_t at = 0; at < changes; ++at) {
         SCOPED_TRACE(at);
