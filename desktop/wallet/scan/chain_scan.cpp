@@ -119,8 +119,12 @@ ServiceResult<> ChainScan::look_ahead(ServedChain& served, const Certificates& c
   for (std::uint64_t height = state.height(); height < goal->height;) {
     const std::size_t count =
         std::min<std::uint64_t>(goal->height - height, ledger::HeaderPage::MOST_HEADERS);
+    const Instant asked = tools_.clock.monotonic();
     auto page = served.headers(height + 1, count);
     if (!page) {
+      if (tools_.clock.monotonic() - asked > MOST_ATTEMPTS_TIME) {
+        return std::unexpected(std::move(page).error());
+      }
       // Services keep an old chain only for a while.
       const auto moved = KORVANE_TRY(move_on(served));
       if (moved == Moved::elsewhere) return look_ahead(served, certificates);
