@@ -63,12 +63,11 @@ function(korvane_library name)
   endif()
 endfunction()
 
-# korvane_end_to_end_tests(NAME [PARTS count] USES library...)
+# korvane_end_to_end_tests(NAME USES library...)
 #
-# The test NAME from all *.cpp of the folder. Such tests start programs and may take minutes. With
-# PARTS, CTest runs so many groups of them side by side.
+# The test NAME from all *.cpp of the folder. Such tests start programs and may take minutes.
 function(korvane_end_to_end_tests name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "FOLDER;PARTS" "USES;LINKS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" FOLDER "USES;LINKS")
   korvane_read_arguments()
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
   add_executable(korvane_${name}_tests ${sources})
@@ -76,16 +75,8 @@ function(korvane_end_to_end_tests name)
   korvane_precompile(korvane_${name}_tests)
   list(TRANSFORM arg_USES PREPEND korvane_)
   target_link_libraries(korvane_${name}_tests PRIVATE ${arg_USES} GTest::gtest_main)
-  if(NOT arg_PARTS)
-    set(arg_PARTS 1)
-  endif()
-  foreach(part RANGE 1 ${arg_PARTS})
-    math(EXPR index "${part} - 1")
-    set(test korvane_${name}_tests_${part})
-    add_test(NAME ${test} COMMAND korvane_${name}_tests)
-    set_tests_properties(${test} PROPERTIES TIMEOUT 1200
-      ENVIRONMENT "GTEST_TOTAL_SHARDS=${arg_PARTS};GTEST_SHARD_INDEX=${index}")
-  endforeach()
+  add_test(NAME korvane_${name}_tests COMMAND korvane_${name}_tests)
+  set_tests_properties(korvane_${name}_tests PROPERTIES TIMEOUT 1200)
 endfunction()
 
 # korvane_program(NAME [FOLDER folder] [USES library...] [LINKS foreign target...] [TESTING])
