@@ -113,6 +113,32 @@ TEST(Exchange, SpreadsTheProofThatTheDirectoryLies) {
   }
 }
 
+// Somebody with the directory's key has rewritten it from record 51 on for one node, and enough
+// peers vouch for that. Whatever the pages of an honest node begin with, the first lie is found.
+TEST(Exchange, FindsWhereTheDirectoryBeganToLie) {
+  SignedDirectory honest = sample_service(50), forged = sample_service(50);
+  grow(honest, 150, 1);
+  grow(forged, 110, 2);
+  for (const std::size_t known : {200U, 130U}) {
+    Node deceived(1, honest), other(2, honest);
+    const SignedHead head = deceived.copy.replica->accept_head(forged.page(160)).value();
+    for (std::uint8_t i = 0; i < MOST_SOURCES; ++i) {
+      for (Position start; start.count < 160;) {
+        start = deceived.copy.replica->apply_page(head, start, forged.page(start.count), Id{{i}})
+                    .value();
+      }
+    }
+    other.copy.feed(honest, 30, known);
+    EXPECT_TRUE(deceived.copy.finds(forged, 50));
+    EXPECT_TRUE(deceived.fetch_from(other));
+    const auto evidence = deceived.copy.replica->next_evidence(0).value();
+    ASSERT_TRUE(evidence.has_value()) << known;
+    EXPECT_EQ(evidence->position, 51U);
+    EXPECT_FALSE(deceived.copy.finds(forged, 50));
+    EXPECT_TRUE(deceived.copy.finds(honest, 49));
+  }
+}
+
 // One end of a conversation that says what it likes.
 struct Stranger {
   void send(std::uint64_t stream, const Frame& frame) {
