@@ -76,9 +76,9 @@ Result<std::unique_ptr<Replica>> Replica::open(const std::filesystem::path& path
   auto journal = KORVANE_TRY(or_text(Journal::open(path, binding), failed));
   auto state = KORVANE_TRY(or_text(journal.state(), failed));
   auto index = KORVANE_TRY(or_text(rebuild(journal, verifier, state.stored), failed));
-  return std::unique_ptr<Replica>(new Replica(
-      {std::move(journal), std::move(index), std::move(state.quarantine), state.published},
-      verifier));
+  Copy copy{std::move(journal), std::move(index), std::move(state.quarantine), state.published};
+  KORVANE_TRY(or_text(recall_evidence(copy, verifier), failed));
+  return std::unique_ptr<Replica>(new Replica(std::move(copy), verifier));
 }
 
 Taken<Replica::Lock> Replica::lock() {
@@ -97,6 +97,20 @@ void Replica::compare(Copy& copy, const Position& signed_position) {
   const std::uint64_t count = signed_position.count;
   if (count > copy.index.end().count || copy.index.holds(signed_position)) return;
   copy.contradicted = std::min(copy.contradicted.value_or(count), count);
+}
+
+DatabaseResult<> Replica::recall_evidence(Copy& copy, const addresses::Verifier& verifier) {
+  for (std::uint64_t after = 0; after < MOST_RECORDS;) {
+    const auto evidence = KORVANE_TRY(copy.journal.next_evidence(after));
+    if (!evidence) break;
+    const auto records = verifier.verify_evidence(evidence->bytes);
+    after = evidence->position;
+    if (!records || (*records)[0].position != after || !copy.quarantine.withholds(after)) {
+      return std::unexpected(Failure::damaged);
+    }
+    for (const VerifiedRecord& each : *records) compare(copy, {after - 1, each.previous});
+  }
+  return {};
 }
 
 Taken<SignedHead> Replica::accept_head(ByteView bytes) {

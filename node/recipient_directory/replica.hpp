@@ -84,6 +84,8 @@ class Replica {
   Taken<Lock> lock();
   static Taken<> written(Copy& copy, const DatabaseResult<>& result);
   static void compare(Copy& copy, const Position& signed_position);
+  // Peers would blame this node for evidence that the disk has spoilt.
+  static DatabaseResult<> recall_evidence(Copy& copy, const addresses::Verifier& verifier);
 
   // What the operator is told once the lock is free again.
   using Report = std::optional<Journal::Evidence>;

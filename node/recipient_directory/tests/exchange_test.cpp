@@ -218,22 +218,50 @@ TEST(Exchange, BlamesWhoeverSendsWhatNobodyHas) {
   }
 }
 
+// A stranger who asks this node, and whether it finds him sound. He hangs up first.
+struct Guest {
+  std::future<bool> found_sound;
+  Stranger stranger;
+};
+
+Guest open(Node& node, std::uint8_t number) {
+  auto [there, here] = connect(peers::test_node(number), node.keys);
+  auto server = std::async(std::launch::async,
+                           [&node, peer = std::move(here)]() mutable { return node.serve(peer); });
+  Stranger stranger{std::move(there)};
+  std::ignore = stranger.peer.send_before(
+      1, peers::encode_height(peers::Tag::header_request, peers::OPEN_DIRECTORY), Deadline(10s));
+  return {std::move(server), std::move(stranger)};
+}
+
+TEST(Exchange, HasRoomForOthersWhenStrangersHoldWhatTheyGet) {
+  Node node(1, service());
+  node.copy.feed(service());
+  const auto let_in = [&](std::vector<Guest>& strangers) {
+    std::size_t places = 0;
+    for (std::uint8_t number = 2; number <= 5; ++number) {
+      strangers.push_back(open(node, number));
+      places += strangers.back().stranger.receive()->payload == encode(Ready());
+    }
+    return places;
+  };
+  {
+    std::vector<Guest> strangers;
+    EXPECT_EQ(let_in(strangers), 4U);
+    std::this_thread::sleep_for(1s);
+  }
+  std::vector<Guest> again;
+  EXPECT_EQ(let_in(again), 2U);
+  EXPECT_EQ(open(node, 6).stranger.receive()->payload, encode(Ready()));
+}
+
 TEST(Exchange, ServesEachPeerOnceAndWhatItHasOffered) {
   Node node(1, service());
   node.copy.feed(service());
-  const auto open = [&](std::uint8_t number) {
-    auto [there, here] = connect(peers::test_node(number), node.keys);
-    auto server = std::async(
-        std::launch::async, [&node, peer = std::move(here)]() mutable { return node.serve(peer); });
-    Stranger stranger{std::move(there)};
-    std::ignore = stranger.peer.send_before(
-        1, peers::encode_height(peers::Tag::header_request, peers::OPEN_DIRECTORY), Deadline(10s));
-    return std::pair(std::move(stranger), std::move(server));
-  };
-  auto [first, served] = open(2);
+  auto [served, first] = open(node, 2);
   EXPECT_EQ(first.receive()->payload, encode(Ready()));
   EXPECT_EQ(first.receive()->payload[0], 's');
-  auto [again, declined] = open(2);
+  auto [declined, again] = open(node, 2);
   EXPECT_EQ(again.receive()->payload,
             peers::encode_height(peers::Tag::absent, peers::OPEN_DIRECTORY));
   EXPECT_TRUE(declined.get());

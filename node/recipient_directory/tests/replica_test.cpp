@@ -167,6 +167,7 @@ TEST(Replica, AnswersNothingWhileTheBeginOfALieIsUnknown) {
     DirectoryCopy copy(service());
     copy.feed(service());
     sign(*copy.replica);
+    if (copy.replica->next_evidence(0).value()) copy.reopen();
     EXPECT_EQ(missing(copy.lookup(service(), 5)), Missing::withheld);
     ASSERT_TRUE(copy.replica->accept_evidence(proof(100)));
     sign(*copy.replica);
