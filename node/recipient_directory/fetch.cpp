@@ -64,8 +64,7 @@ Step<> Fetch::take_pages(const SignedHead& head) {
     start = KORVANE_TRY(taken(replica_.without_source(0, last, talk_.fingerprint())));
   }
   while (start.count < last) {
-    const Bytes page = KORVANE_TRY(pull(PageRequest{head.position, start}));
-    const auto end = replica_.apply_page(head, start, page, talk_.fingerprint());
+    const auto end = KORVANE_TRY(take_page(head, start));
     if (!end && end.error().kind == Refusal::Kind::elsewhere) return find_first_lie(head);
     start = KORVANE_TRY(taken(end));
     if (!missing_) {
@@ -75,18 +74,27 @@ Step<> Fetch::take_pages(const SignedHead& head) {
   return {};
 }
 
+Step<Taken<Position>> Fetch::take_page(const SignedHead& head, const Position& start) {
+  const Bytes page = KORVANE_TRY(pull(PageRequest{head.position, start}));
+  const auto end = replica_.apply_page(head, start, page, talk_.fingerprint());
+  if (end) {
+    remember([&](auto& progress) { progress.same = std::max(progress.same, end->count); });
+  }
+  return end;
+}
+
 // The directory has told this peer something else. Then it counts for nothing how many others vouch
-// for the records here: all are compared, which may take more than one conversation.
+// for the records here: all are compared that this peer has not shown yet. That may take more than
+// one conversation.
 Step<> Fetch::find_first_lie(const SignedHead& head) {
   missing_ = true;
   std::uint64_t same = allowance_.lock_always()->progress(talk_.fingerprint()).same;
+  if (same >= head.position.count) same = 0;  // it has begun anew
   while (same < head.position.count) {
     const Position start = KORVANE_TRY(taken(replica_.position(same)));
-    const Bytes page = KORVANE_TRY(pull(PageRequest{head.position, start}));
-    const auto end = replica_.apply_page(head, start, page, talk_.fingerprint());
-    same = end ? end->count : 0;
-    remember([&](auto& progress) { progress.same = same; });
-    KORVANE_TRY(taken(end));
+    const auto end = KORVANE_TRY(take_page(head, start));
+    if (!end) remember([](auto& progress) { progress.same = 0; });
+    same = KORVANE_TRY(taken(end)).count;
   }
   return {};
 }

@@ -17,6 +17,7 @@ class Fetch {
   Step<> open();
   Step<> take_head(const HeadNotice& notice);
   Step<> take_pages(const SignedHead& head);
+  Step<Taken<Position>> take_page(const SignedHead& head, const Position& start);
   Step<> find_first_lie(const SignedHead& head);
   Step<> take_evidence(const EvidenceNotice& notice);
   template <class Change>
