@@ -30,9 +30,13 @@ bool Exchange::serve(peers::Peer& peer, std::uint64_t request, const Cancellatio
     std::ignore = peers::send_header_absent(peer, request, peers::OPEN_DIRECTORY);
     return true;
   }
-  const bool sound = blameless(Serve(*this, peer, request, end).run());
-  leave(peer.fingerprint(), entered, Clock::now());
-  return sound;
+  struct Place {
+    ~Place() { exchange.leave(peer, entered, Clock::now()); }
+    Exchange& exchange;
+    const Id peer;
+    const Instant entered;
+  } const place{*this, peer.fingerprint(), entered};
+  return blameless(Serve(*this, peer, request, end).run());
 }
 
 bool Exchange::enter(const Id& peer, Instant now) {
