@@ -37,10 +37,11 @@ class TransferAllowance {
   // Bytes for this peer: 512 KiB at once and 2 MiB a minute, for all together four times as much.
   bool upload(const Id& peer, std::uint64_t bytes, Instant now);
 
-  // What the peer has had of this node.
+  // How far the two have come.
   struct Progress {
-    std::optional<std::uint64_t> head;  // the newest that it has confirmed
-    std::uint64_t evidence = 0;         // position of the last one
+    std::optional<std::uint64_t> head;  // the newest that the peer has confirmed
+    std::uint64_t evidence = 0;         // position of the last one that it has had
+    bool more = false;                  // it has more that is new than it could give at once
   };
   Progress progress(const Id& peer) const;
   void set_progress(const Id& peer, const Progress& progress);

@@ -20,6 +20,7 @@ class Exchange final : public sync::DirectoryExchange {
 
   bool fetch(peers::Peer& peer, const Cancellation& end) override;
   bool serve(peers::Peer& peer, std::uint64_t request, const Cancellation& end) override;
+  bool has_more(const Id& peer) override { return fetched_.lock_always()->progress(peer).more; }
 
  private:
   friend class Fetch;

@@ -19,6 +19,7 @@ Step<T> taken(Taken<T> result) {
 
 Step<> Fetch::run() {
   KORVANE_TRY(open());
+  remember_more(false);
   for (;;) {
     const auto notice = KORVANE_TRY(talk_.receive_on(NOTICES));
     if (std::holds_alternative<Status>(notice.frame)) return {};
@@ -56,8 +57,8 @@ Step<> Fetch::take_pages(const SignedHead& head) {
   Position start = KORVANE_TRY(taken(replica_.end()));
   // What is missing comes first. Without that the peer shows what else it has: the more nodes have
   // a record, the more its reader can rely on it.
-  bool missing = start.count < last;
-  if (!missing) {
+  missing_ = start.count < last;
+  if (!missing_) {
     start = KORVANE_TRY(taken(replica_.without_source(0, last, talk_.fingerprint())));
   }
   while (start.count < last) {
@@ -65,18 +66,25 @@ Step<> Fetch::take_pages(const SignedHead& head) {
     const auto end = replica_.apply_page(head, start, page, talk_.fingerprint());
     if (end) {
       start = *end;
-    } else if (missing && end.error().kind == Refusal::Kind::elsewhere) {
+    } else if (missing_ && end.error().kind == Refusal::Kind::elsewhere) {
       // The peer has other records than this node. What proves it lies further back.
-      missing = false;
+      missing_ = false;
       start = {};
     } else {
       return std::unexpected(End{end.error().sender_at_fault()});
     }
-    if (!missing) {
+    if (!missing_) {
       start = KORVANE_TRY(taken(replica_.without_source(start.count, last, talk_.fingerprint())));
     }
   }
   return {};
+}
+
+void Fetch::remember_more(bool more) {
+  const auto allowance = allowance_.lock_always();
+  auto progress = allowance->progress(talk_.fingerprint());
+  progress.more = more;
+  allowance->set_progress(talk_.fingerprint(), progress);
 }
 
 Step<> Fetch::take_evidence(const EvidenceNotice& notice) {
@@ -89,7 +97,10 @@ Step<Bytes> Fetch::pull(const Frame& request) {
   const auto item = evidence != nullptr ? Announcement::Item::evidence : Announcement::Item::page;
   KORVANE_TRY(talk_.send(++stream_, request));
   const auto answer = KORVANE_TRY(talk_.receive_on(stream_));
-  if (std::holds_alternative<Status>(answer.frame)) return over();
+  if (const auto* const status = std::get_if<Status>(&answer.frame)) {
+    remember_more(missing_ && status->code == Status::Code::busy);
+    return over();
+  }
   const auto* const announced = std::get_if<Announcement>(&answer.frame);
   if (announced == nullptr || announced->item != item ||
       (evidence != nullptr && announced->sha256 != evidence->id)) {

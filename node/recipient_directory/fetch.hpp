@@ -18,12 +18,15 @@ class Fetch {
   Step<> take_head(const HeadNotice& notice);
   Step<> take_pages(const SignedHead& head);
   Step<> take_evidence(const EvidenceNotice& notice);
+  // Whether the peer has more than it can give now.
+  void remember_more(bool more);
   // One item. The peer may have nothing to give: then the conversation is over.
   Step<Bytes> pull(const Frame& request);
 
   Replica& replica_;
   Exchange::Allowance& allowance_;
   Conversation talk_;
+  bool missing_ = false;      // this node lacks the pages that it asks for
   std::uint64_t stream_ = 1;  // of the notices; each request has one of its own
 };
 

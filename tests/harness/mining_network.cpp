@@ -43,8 +43,9 @@ Result<Bytes> genesis_of(const system::PrivateDirectory& directory,
   Id network_id;
   if (!system::fill_random(network_id.bytes)) return fail("the system gives no random bytes");
   const std::uint64_t hashes = hashes_per_second(kind) * kind.miners * kind.seconds;
+  // A chain that runs late is easy, and it has its blocks every 300 seconds.
   const ledger::FixtureNetwork::Work work{
-      .genesis_timestamp = SystemClock().unix_seconds(),
+      .genesis_timestamp = SystemClock().unix_seconds() - 300 * kind.easy_blocks,
       .target = U256::max().divided_by(std::max<std::uint64_t>(hashes, 1)).quotient.to_be(),
       .iterations = ITERATIONS,
       .randomx = !kind.randomx_mode.empty()};

@@ -8,7 +8,11 @@
 #include "node/peers/exchanges/checkpoint_exchange.hpp"
 #include "node/publication/export_directory/checkpoint_records.hpp"
 #include "node/publication/export_directory/file_names.hpp"
+#include "node/sync/mesh_sessions/policy_exchange.hpp"
+#include "node/sync/mesh_sessions/renewal.hpp"
 #include "node/sync/rounds/block_round.hpp"
+#include "node/sync/rounds/transaction_exchange.hpp"
+#include "tests/harness/no_chain.hpp"
 
 namespace korvane::lab {
 
@@ -37,21 +41,33 @@ Result<std::unique_ptr<CheckpointAttack>> CheckpointAttack::start(harness::NodeN
   return attack;
 }
 
-// The beginning of a round, as an honest node would have it.
+// Rounds as an honest node would have them, but one right after the other.
 peers::Reply<> CheckpointAttack::cheat(peers::Peer& peer) {
+  constexpr std::size_t POLICY_EVERY = 16;
   const sync::RoundContext node{.with_owner = network_.miner().chain(),
                                 .try_owner = {},
                                 .bodies = peers::body_ownership::Registry(peer.session().budget()),
                                 .headers = nullptr};
   sync::Conversation talk{.peer = std::move(peer), .node = node, .ids = sync::RequestIds(1)};
-  if (!sync::initiate(talk, {.probes = 1})) return std::unexpected(peers::Code::rejected);
-  const std::vector<Bytes> hostile = packets(rounds_++);
-  const Deadline deadline(10s);
-  KORVANE_TRY(peers::checkpoint_exchange::send_batch(talk.peer, hostile, deadline));
-  KORVANE_TRY(
-      peers::checkpoint_exchange::receive_batch(talk.peer, talk.peer.chain().chain_id, deadline));
-  std::this_thread::sleep_for(1s);
-  return {};
+  sync::TransactionExchange payments([](const auto& work) -> Result<bool> {
+    harness::NoChain nothing;
+    KORVANE_TRY(work(nothing));
+    return true;
+  });
+  for (std::size_t round = 0;; ++round) {
+    const std::unexpected over(peers::Code::rejected);
+    if (!sync::initiate(talk, {.probes = round == 0 ? 1U : 0U})) return over;
+    const std::vector<Bytes> hostile = packets(rounds_++);
+    const Deadline deadline(10s);
+    KORVANE_TRY(peers::checkpoint_exchange::send_batch(talk.peer, hostile, deadline));
+    KORVANE_TRY(
+        peers::checkpoint_exchange::receive_batch(talk.peer, talk.peer.chain().chain_id, deadline));
+    if (round % POLICY_EVERY == 0) {
+      KORVANE_TRY(sync::exchange_policies(talk.peer, /*initiator=*/true, {}, deadline));
+    }
+    if (!payments.initiate(talk.peer, deadline)) return over;
+    if (talk.peer.speaks_features()) KORVANE_TRY(sync::decline_renewal(talk.peer, deadline));
+  }
 }
 
 // One of each kind, another one each time.

@@ -20,6 +20,7 @@ class DirectoryStranger final : public sync::DirectoryExchange {
 
   bool fetch(peers::Peer& peer, const Cancellation& end) override;
   bool serve(peers::Peer& peer, std::uint64_t request, const Cancellation& end) override;
+  bool has_more(const Id&) override { return false; }
 
   std::size_t asked() const { return asked_; }    // how often somebody wanted to hear him
   std::size_t places() const { return places_; }  // that he had

@@ -50,7 +50,12 @@ SourceWay way_named(const std::string& name) {
   if (name == "work") return SourceWay::work;
   if (name == "headers") return SourceWay::headers;
   if (name == "busy") return SourceWay::busy;
-  give_up("a source can be honest, silent, receipt, certificate, work, headers or busy");
+  if (name == "state") return SourceWay::state;
+  if (name == "withholds") return SourceWay::withholds;
+  if (name == "promises") return SourceWay::promises;
+  give_up(
+      "a source can be honest, silent, receipt, certificate, work, headers, busy, state, withholds "
+      "or promises");
 }
 
 std::string numbers(const JsonValue& list) {

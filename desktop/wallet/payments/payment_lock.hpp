@@ -1,7 +1,7 @@
 #pragma once
 
+#include "desktop/wallet/payments/engine.hpp"
 #include "desktop/wallet/records/wallet_folder.hpp"
-#include "desktop/wallet/worker/engine.hpp"
 #include "foundation/system/files/lock_file.hpp"
 
 namespace korvane::wallet {

@@ -15,30 +15,34 @@ void Certificates::add(ByteView certificate) {
   std::ranges::stable_sort(certificates_, std::greater(), &Shown::anchor_height);
 }
 
-std::uint64_t Certificates::highest() const {
-  return certificates_.empty() ? 0 : certificates_.front().anchor_height;
-}
-
-Certificates::Verdict Certificates::judge(const wallet_engine::LightState& view) const {
-  Verdict verdict;
+Certificates::Highest Certificates::highest(const wallet_engine::LightState& view) const {
+  Highest found;
   const auto& governance = view.governance();
   for (const auto& [height, roster, certificate] : certificates_) {
     if (!governance || roster > governance->roster().sequence) {
-      verdict.standing = Standing::unknown;
+      found.has_later = true;
       continue;
     }
     // With these signers in office, this looks at their signatures too.
     const auto announced = view.preflight_checkpoint(certificate);
     if (!announced || !*announced) continue;  // not theirs, or of those who were there before
-    const auto& [anchor_height, anchor, head_height, head] = **announced;
-    const auto& history = view.history();
-    const bool holds = history.contains(anchor_height, anchor) &&
-                       (head_height > view.height() || history.contains(head_height, head));
-    if (!holds) return {Standing::refuted, {}};
-    verdict.checkpoint = {history.context().genesis_id, anchor, anchor_height};
+    found.block = *announced;
     break;
   }
-  return verdict;
+  return found;
+}
+
+Certificates::Verdict Certificates::judge(const wallet_engine::LightState& view) const {
+  const auto [block, has_later] = highest(view);
+  const Standing standing = has_later ? Standing::unknown : Standing::fits;
+  if (!block) return {standing, {}};
+  const auto& [anchor_height, anchor, head_height, head] = *block;
+  const auto& history = view.history();
+  const bool holds = history.contains(anchor_height, anchor) &&
+                     (head_height > view.height() || history.contains(head_height, head));
+  if (!holds) return {Standing::refuted, {}};
+  return {standing,
+          wallet_engine::VerifiedCheckpoint{history.context().genesis_id, anchor, anchor_height}};
 }
 
 }  // namespace korvane::wallet

@@ -13,9 +13,13 @@ class Certificates {
 
   // What is none is left out.
   void add(ByteView certificate);
-  bool empty() const { return certificates_.empty(); }
-  // From this height on a view can be judged.
-  std::uint64_t highest() const;
+  struct Highest {
+    // What the signers have signed who are in office in a view, whether it holds the block or not.
+    std::optional<wallet_engine::AnnouncedCheckpoint> block;
+    // There is a higher one of later signers, of whom nobody can tell yet who they are.
+    bool has_later = false;
+  };
+  Highest highest(const wallet_engine::LightState& view) const;
 
   enum class Standing : std::uint8_t {
     fits,     // the signed block is part of the view, or nothing is known to be final

@@ -100,6 +100,46 @@ ServiceResult<> ChainScan::choose_start(const ServedChain& served) {
   return {};
 }
 
+// A branch that leaves the chain far below its tip costs nobody much, and to read its blocks takes
+// hours. The headers tell in seconds whether it leads to the signed block.
+ServiceResult<> ChainScan::look_ahead(ServedChain& served, const Certificates& certificates) {
+  const auto refuse = [] {
+    return reject("Wallet scan does not contain the signed checkpoint block.");
+  };
+  const auto& state = point_->state;
+  const auto goal = certificates.highest(state).block;
+  ahead_.clear();
+  if (!goal) return {};
+  if (goal->height <= state.height()) {
+    if (!state.history().contains(goal->height, goal->block_id)) return refuse();
+    return {};
+  }
+  if (goal->height > served.head().height) return refuse();
+  Id last = state.chain().tip.id;
+  for (std::uint64_t height = state.height(); height < goal->height;) {
+    const std::size_t count =
+        std::min<std::uint64_t>(goal->height - height, ledger::HeaderPage::MOST_HEADERS);
+    const Instant asked = tools_.clock.monotonic();
+    auto page = served.headers(height + 1, count);
+    if (!page) {
+      if (tools_.clock.monotonic() - asked > MOST_ATTEMPTS_TIME) {
+        return std::unexpected(std::move(page).error());
+      }
+      // Services keep an old chain only for a while.
+      const auto moved = KORVANE_TRY(move_on(served));
+      if (moved == Moved::elsewhere) return look_ahead(served, certificates);
+      page = KORVANE_TRY(served.headers(height + 1, count));
+    }
+    if (page->front().parent_id != last) return refuse();
+    for (const auto& header : *page) {
+      last = KORVANE_TRY(own(or_text(header.id(), "Wallet header identity rejected.")));
+      ahead_.emplace_hint(ahead_.end(), ++height, last);
+    }
+  }
+  if (last != goal->block_id) return refuse();
+  return {};
+}
+
 // To the newest block of the service. A chain on which the wallet's last block is no more is begun
 // again where it leaves the old one.
 ServiceResult<ChainScan::Moved> ChainScan::move_on(ServedChain& served) {
@@ -161,19 +201,12 @@ ServiceResult<> ChainScan::follow(const std::string& origin, const Head& head,
   KORVANE_TRY(choose_start(served));
   tools_.timing.begins_at(point_->state.height());
   report(served.head().height);
+  KORVANE_TRY(look_ahead(served, certificates));
 
   PageAhead ahead;
   const CancelAtEnd end{running};
-  std::optional<std::uint64_t> judged;  // at which height
   for (int new_heads = 0;;) {
-    const std::uint64_t height = point_->state.height();
-    if (height >= certificates.highest() && (!judged || height < *judged)) {
-      judged = height;
-      if (certificates.judge(point_->state).standing == Certificates::Standing::refuted) {
-        return reject("Wallet scan does not contain the signed checkpoint block.");
-      }
-    }
-    if (height == served.head().height) {
+    if (point_->state.height() == served.head().height) {
       const auto moved = KORVANE_TRY(move_on(served));
       // Where blocks come very fast, it is enough that the last one is part of the newest chain.
       if (moved == Moved::stayed || ++new_heads > MOST_NEW_HEADS) break;
@@ -219,6 +252,10 @@ ServiceResult<> ChainScan::apply(const ServedChain& served, ServedPage page) {
   for (std::size_t i = 0; i < page.blocks.size(); ++i) {
     if (tools_.cancellation.cancelled()) return std::unexpected(origin_unavailable());
     ServedBlock& block = page.blocks[i];
+    const auto expected = ahead_.find(page.headers[i].height);
+    if (expected != ahead_.end() && expected->second != block.block_id) {
+      return reject("Wallet scan does not contain the signed checkpoint block.");
+    }
     auto work = public_work_ != nullptr ? public_work_->work_of(page.headers[i]) : std::nullopt;
     if (work) {
       ++tools_.timing.reused_work_blocks;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 
 #include "desktop/wallet/scan/certificates.hpp"
 #include "desktop/wallet/scan/in_background.hpp"
@@ -62,6 +63,8 @@ class ChainScan {
 
  private:
   ServiceResult<> choose_start(const ServedChain& served);
+  // Whether the chain leads from here to the highest signed block.
+  ServiceResult<> look_ahead(ServedChain& served, const Certificates& certificates);
   enum class Moved : std::uint8_t { stayed, goes_on, elsewhere };
   ServiceResult<Moved> move_on(ServedChain& served);
   // Nothing: the scan goes on at another place.
@@ -77,6 +80,7 @@ class ChainScan {
   std::filesystem::path receipts_;
   SavedScans saved_;
   std::optional<ScanPoint> point_;
+  std::map<std::uint64_t, Id> ahead_;  // blocks up to the signed one, by height
   Instant last_saved_;
   int reorganizations_ = 0;
   ScanProgress shown_;

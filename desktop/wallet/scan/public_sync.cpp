@@ -114,8 +114,10 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
   std::erase_if(answers, [this](const Answer& answer) {
     return !answer.head || !validate_head(release_.scope, *answer.head, clock_.unix_seconds());
   });
-  std::ranges::stable_sort(answers, std::greater(),
-                           [](const Answer& answer) { return answer.head->height; });
+  // One that lies may take a whole round for nothing: in the next one it comes last.
+  std::ranges::stable_sort(answers, std::greater(), [this](const Answer& answer) {
+    return std::pair(answer.origin != failed_, answer.head->height);
+  });
 
   const ledger::HistoryContext context = chain_->history().context();  // the chain may be replaced
   Round round;
@@ -125,6 +127,7 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
             .has_value();
     timing.end_height = height();
     if (reached) round.verified_height = height();
+    if (!reached) failed_ = origin;
     if (reached || !deadline.check()) break;
   }
   save();

@@ -52,6 +52,7 @@ class PublicSync {
   WorkerPool pool_;
   std::optional<Chain> chain_;
   std::optional<VerifiedHead> applied_;
+  std::string failed_;  // the service that has failed last
   VerifiedHead saved_;
   Instant last_saved_;
 };

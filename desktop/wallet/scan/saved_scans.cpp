@@ -17,17 +17,38 @@ constexpr std::uint64_t APART = 24;  // blocks; deeper ones are hardly ever repl
 constexpr RecordKind SECOND_CURSOR{"scan-cursor-2", SCAN_CURSOR.label, MOST_SCAN_BYTES};
 constexpr std::array<RecordKind, 3> ALL_KINDS{SCAN_COMPLETE, SCAN_CURSOR, SECOND_CURSOR};
 
+// The first wallets could watch one payment. In place of magic and index theirs have its statement
+// id, or zeros; the height of its block, u64, or 0; the block id.
+constexpr std::size_t FIRST_FORM = 72;
+
+Result<TransactionIndex> first_index(ByteView bytes) {
+  ByteReader reader(bytes, "Invalid legacy scan binding.");
+  const Id statement = KORVANE_TRY(reader.fixed<32>());
+  TransactionIndex::Block block;
+  block.height = KORVANE_TRY(reader.u64());
+  block.block_id = KORVANE_TRY(reader.fixed<32>());
+  if (statement == Id{}) return TransactionIndex();
+  return TransactionIndex::of_payment(statement,
+                                      block.height == 0 ? std::nullopt : std::optional(block));
+}
+
 struct PointParts {
+  bool first_form = false;
   ByteView index;
   ByteView cache;
 
   static Result<PointParts> of(ByteView bytes) {
-    ByteReader reader(bytes, "Incomplete scan index.");
-    const auto magic = KORVANE_TRY(reader.take(MAGIC.size()));
-    if (text_of(magic) != MAGIC) return fail("Invalid scan cursor.");
+    if (!text_of(bytes).starts_with(MAGIC)) {
+      if (bytes.size() < FIRST_FORM) return fail("Invalid legacy scan binding.");
+      return PointParts{true, bytes.first(FIRST_FORM), bytes.subspan(FIRST_FORM)};
+    }
+    ByteReader reader(bytes.subspan(MAGIC.size()), "Incomplete scan index.");
     const auto length = KORVANE_TRY(reader.u32());
     const auto index = KORVANE_TRY(reader.take(length));
-    return PointParts{index, bytes.last(reader.remaining())};
+    return PointParts{false, index, bytes.last(reader.remaining())};
+  }
+  Result<TransactionIndex> read_index() const {
+    return first_form ? first_index(index) : TransactionIndex::decode(index);
   }
 };
 
@@ -35,6 +56,10 @@ Result<VerifiedHead> head_of(const SealedRecords& records, ByteView bytes) {
   const auto parts = KORVANE_TRY(PointParts::of(bytes));
   const auto head = KORVANE_TRY(LightState::cached_head(records.scope().network, parts.cache));
   return VerifiedHead{head.height, head.block_id};
+}
+
+bool lies_on(const ScanPoint& point, const VerifiedHead& head) {
+  return point.state.history().contains(head.height, head.tip);
 }
 
 }  // namespace
@@ -51,7 +76,7 @@ Result<ScanPoint> decode_point(ByteView bytes, LightState fresh,
                                std::span<const TrackedPayment> tracked,
                                const LightState::Progress& progress) {
   const auto parts = KORVANE_TRY(PointParts::of(bytes));
-  auto index = KORVANE_TRY(TransactionIndex::decode(parts.index));
+  auto index = KORVANE_TRY(parts.read_index());
   auto state = KORVANE_TRY(LightState::open_local(std::move(fresh), parts.cache, progress));
   KORVANE_TRY(index.resume(state, tracked));
   return ScanPoint{std::move(state), std::move(index)};
@@ -106,9 +131,9 @@ Result<bool> SavedScans::save_newest(const ScanPoint& point) {
 
 bool SavedScans::is_due(const ScanPoint& point) const {
   const std::uint64_t height = point.state.height();
-  // Those above are of a branch that is gone.
-  const auto too_near = [height](const VerifiedHead& head) {
-    return head.height <= height && head.height + APART > height;
+  // Those of other branches don't count.
+  const auto too_near = [&](const VerifiedHead& head) {
+    return head.height + APART > height && lies_on(point, head);
   };
   return height != 0 && !(heads_[1] && too_near(*heads_[1])) &&
          !(heads_[2] && too_near(*heads_[2])) && std::ranges::none_of(kept_, too_near, &Kept::head);
@@ -125,8 +150,9 @@ Result<> SavedScans::keep(const ScanPoint& point) {
 Result<bool> SavedScans::accept(const ScanPoint& point, ByteView bytes) {
   if (is_due(point)) kept_.push_back({point.head(), SecretBytes(bytes)});
   for (const auto& [head, own] : std::exchange(kept_, {})) {
-    const auto worth = [&head](const std::optional<VerifiedHead>& old) {
-      return old && old->height <= head.height ? old->height : 0;
+    if (!lies_on(point, head)) continue;  // of a service that was refuted
+    const auto worth = [&point](const std::optional<VerifiedHead>& old) {
+      return old && lies_on(point, *old) ? old->height : 0;
     };
     KORVANE_TRY(save(worth(heads_[1]) <= worth(heads_[2]) ? 1 : 2, head, own));
   }

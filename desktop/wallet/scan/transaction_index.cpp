@@ -41,6 +41,13 @@ Result<const JsonObject*> member(JsonFields& fields, std::string_view name) {
 
 }  // namespace
 
+TransactionIndex TransactionIndex::of_payment(const Id& statement,
+                                              const std::optional<Block>& block) {
+  TransactionIndex index;
+  index.outgoing_.emplace(statement, block);
+  return index;
+}
+
 bool TransactionIndex::checked_absent(const Id& statement) const {
   const auto found = outgoing_.find(statement);
   return found != outgoing_.end() && !found->second;

@@ -25,6 +25,8 @@ class TransactionIndex {
     bool operator==(const Receipt&) const = default;
   };
 
+  static TransactionIndex of_payment(const Id& statement, const std::optional<Block>& block);
+
   // What was sent, by statement id: the block, or nothing as long as none has it.
   const std::map<Id, std::optional<Block>>& outgoing() const { return outgoing_; }
   const std::map<ledger::EncodedDigest, Receipt>& incoming() const { return incoming_; }

@@ -144,6 +144,7 @@ CommandResult<Outcome> Worker::run(const Operation& operation, Session::Ticket t
   } else if (refresh_gave_way_.exchange(false)) {
     sync_.sync_now();  // confirmed payments wait for it
   }
+  if (!session_.is_open() && follower_gave_way_.exchange(false)) sync_.sync_now();
   return outcome;
 }
 
@@ -269,10 +270,14 @@ void Worker::sync_once(BackgroundSync::Generation generation) {
       });
     }
   }
-  if (!services_.follow_chain || !public_sync_allowed() || !sync_.current(generation)) return;
-  const Followed followed = services_.follow_chain(sync_.applied_view(), [this, generation] {
+  if (!services_.follow_chain) return;
+  const auto unwanted = [this, generation] {
     return !sync_.current(generation) || !public_sync_allowed();
-  });
+  };
+  follower_gave_way_ = true;  // first: whoever is at work may end at any moment, and looks at it
+  if (unwanted()) return;
+  const Followed followed = services_.follow_chain(sync_.applied_view(), unwanted);
+  if (!unwanted()) follower_gave_way_ = false;
   if (sync_.current(generation)) sync_.publish(followed.verified_height, followed.cached_height);
 }
 

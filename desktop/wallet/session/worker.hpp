@@ -107,6 +107,7 @@ class Worker {
   std::mutex operation_;
   std::atomic<bool> at_work_ = false;  // somebody has the second one
   std::atomic<bool> refresh_gave_way_ = false;
+  std::atomic<bool> follower_gave_way_ = false;
   std::atomic<bool> paying_ = false;
 
   std::mutex idle_mutex_;

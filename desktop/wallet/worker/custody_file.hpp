@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "desktop/wallet/worker/engine.hpp"
+#include "desktop/wallet/payments/engine.hpp"
 #include "desktop/wallet_engine/keys/wallet_material.hpp"
 
 // The one file that a wallet cannot do without: its secret, sealed under the password.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "desktop/wallet/worker/engine.hpp"
+#include "desktop/wallet/payments/engine.hpp"
 
 // What a worker asks the application, which shows panels to the user. "unavailable" if that has
 // gone.

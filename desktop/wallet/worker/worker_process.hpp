@@ -3,7 +3,7 @@
 #include <span>
 #include <string>
 
-#include "desktop/wallet/worker/engine.hpp"
+#include "desktop/wallet/payments/engine.hpp"
 
 namespace korvane::wallet {
 

@@ -134,6 +134,38 @@ Result<Wallet::Update> Wallet::prepare(std::vector<OwnedNote> found,
   return update;
 }
 
+void Wallet::give_up_least(Update& update, std::size_t count) const {
+  struct Coin {
+    // Whoever issues an asset can make any amount of it.
+    std::pair<bool, std::uint64_t> worth;
+    Number number;
+  };
+  std::vector<Coin> coins;
+  const std::set<Number> spent(update.spent_.begin(), update.spent_.end());
+  const std::set<Number> replaced(update.replaced_.begin(), update.replaced_.end());
+  for (const Notes* const notes : {&notes_, &std::as_const(update.notes_)}) {
+    for (const auto& [number, owned] : *notes) {
+      if (owned.spent || spent.contains(number) || replaced.contains(number)) continue;
+      coins.push_back({{owned.note.asset_id == proofs::DUV_ASSET_ID, owned.note.value}, number});
+    }
+  }
+  count = std::min(count, coins.size());
+  std::ranges::partial_sort(coins, coins.begin() + static_cast<std::ptrdiff_t>(count), {},
+                            [](const Coin& coin) { return std::pair(coin.worth, coin.number); });
+  for (const Coin& coin : std::span(coins).first(count)) {
+    if (const auto old = notes_.find(coin.number); old != notes_.end()) {
+      update.gone_.push_back(old->second.commitment);
+      update.replaced_.push_back(coin.number);
+      continue;
+    }
+    const auto found = update.notes_.find(coin.number);
+    update.by_commitment_.erase(found->second.commitment);
+    update.by_nullifier_.erase(found->second.nullifier);
+    update.waiting_.erase({found->second.ready_height(), coin.number});
+    update.notes_.erase(found);
+  }
+}
+
 void Wallet::commit(Update update, const ChainState& state) noexcept {
   for (const Number number : update.spent_) notes_.find(number)->second.spent = true;
   for (const Number number : update.replaced_) {

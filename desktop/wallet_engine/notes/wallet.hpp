@@ -41,6 +41,8 @@ class Wallet {
   class Update;
   Result<Update> prepare(std::vector<OwnedNote> found,
                          std::span<const ledger::Nullifier> nullifiers) const;
+  // Of the coins that there will be after the update, so many of the least value go.
+  void give_up_least(Update& update, std::size_t count) const;
   void commit(Update update, const ChainState& state) noexcept;
 
   // Before something is spent: whether the notes are those of exactly this state.

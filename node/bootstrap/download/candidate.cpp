@@ -85,8 +85,11 @@ Result<Candidate::Older> Candidate::read_older(const Path& directory,
                                                             {.payload_budget = run_.payload_each},
                                                             run_.genesis, run_.budget, deadline));
   Older older;
-  older.memory = KORVANE_TRY(other.reserve_history());
   const BlockPosition end = KORVANE_TRY(other.reverse_cursor(deadline));
+  // As many as are there: how high its head is only its source has said.
+  older.memory = KORVANE_TRY(
+      or_text(run_.budget.reserve((other.manifest().head_height - end.height) * sizeof(Header)),
+              "bootstrap header memory unavailable"));
   older.headers = KORVANE_TRY(other.reverse_suffix(end, deadline));
   return older;
 }
@@ -221,6 +224,7 @@ Result<std::unique_ptr<Prepared>> Candidate::prepare(const Deadline& deadline) &
   const auto may_go_on = [&deadline] { return deadline.check().has_value(); };
   if (!may_go_on()) return fail("bootstrap header verification deadline expired");
   if (!complete()) return fail("bootstrap complete header acquisition is unfinished");
+  older_.clear();
   const std::vector<Header> headers = KORVANE_TRY(quarantine_.reverse_suffix(cursor_, deadline));
   Budget::Reservation memory;
   if (known_) {
@@ -230,7 +234,6 @@ Result<std::unique_ptr<Prepared>> Candidate::prepare(const Deadline& deadline) &
     if (!reserved) return fail(reserved.error().text, "too little memory");
     memory = *std::move(reserved);
   }
-  older_.clear();
   auto base = known_ ? std::move(known_->run) : verified_before(headers, deadline);
   const std::uint64_t known = base.size();
   const auto further = std::span(headers).subspan(known_ ? 0 : known);

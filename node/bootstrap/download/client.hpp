@@ -48,6 +48,10 @@ class Client {
   peers::BootstrapPart request(const Part& part, const peers::Peer& peer) const;
   Result<> store(const Part& part, const peers::BootstrapChunk& chunk);
 
+  // Before another source goes on.
+  Result<> discard_unfinished_receipts() {
+    return prepared_->quarantine.discard_unfinished_receipts();
+  }
   // Drops what has arrived of the object that was refused last, or else of the current one.
   Result<> discard_unverified_object();
 

@@ -85,13 +85,19 @@ class ObjectDownload {
       if (!busy && done.error().supply_wait()) busy = done.error();
       // Somebody who has the rest, but not now, is worth waiting for.
       if (others_.empty()) return std::unexpected(busy.value_or(done.error()));
-      move_on();
+      KORVANE_TRY(move_on());
     }
   }
   // The next one goes on where this one has stopped.
-  void move_on() {
-    main().move_to(*others_.front());
+  Acquired<> move_on() {
+    KORVANE_TRY(move_to(*others_.front()));
     others_.erase(others_.begin());
+    return {};
+  }
+  Acquired<> move_to(const Source& source) {
+    main().move_to(source);
+    return map_error(client_.discard_unfinished_receipts(),
+                     [](const Error& error) { return Failure::local("objects", error); });
   }
   // Who is known to have the offer comes first.
   void list_others() {
@@ -115,8 +121,10 @@ class ObjectDownload {
 
   // Whether the download can go on after this.
   DownloadResult<> recover(const Failure& failure, const ObjectCursor& cursor) {
-    if (failure.supply_wait()) return wait_for_supply(failure, cursor);
-    if (failure.offer_gone()) {
+    // A source may show an offer that only it has, and keep the rest for itself.
+    const bool withheld = waits_ == MOST_WAITS && pool_.size() > offering_.size();
+    if (failure.supply_wait() && !withheld) return wait_for_supply(failure, cursor);
+    if (failure.supply_wait() || failure.offer_gone()) {
       DownloadFailure gone = DownloadFailure::of(failure);
       gone.gone = {failure, offer_.binding};
       return std::unexpected(std::move(gone));
@@ -135,9 +143,8 @@ class ObjectDownload {
     sources_.resize(1);
     if (!again) return {};
     if (others_.empty()) return std::unexpected(DownloadFailure::of(failure));
-    move_on();
     mismatch_.reset();
-    return {};
+    return map_error(move_on(), DownloadFailure::of);
   }
 
   // Nobody can serve now. All are asked again after a while.
@@ -146,7 +153,7 @@ class ObjectDownload {
     const auto wait = failure.retry_after
                           ? hinted_wait(0ms, failure)
                           : std::chrono::milliseconds(10s) * (1 << std::min(waits_, MOST_DOUBLED));
-    ++waits_;
+    waits_ = std::min(waits_ + 1, MOST_WAITS);
     sources_.resize(1);
     main().retire();
     const JsonObject event{{"event", "signed_bootstrap_object_supply_wait"},
@@ -157,9 +164,8 @@ class ObjectDownload {
                            {"wait_ms", wait.count()}};
     system::operator_line(to_json(sort_keys(event)));
     if (const auto waited = operation_.wait(wait); !waited) return message(waited.error());
-    main().move_to(home_);
     list_others();
-    return {};
+    return map_error(move_to(home_), DownloadFailure::of);
   }
 
   const Download& run_;
@@ -173,7 +179,8 @@ class ObjectDownload {
   std::vector<std::unique_ptr<Acquisition>> sources_;  // the first one is asked alone
   std::vector<const Source*> others_;                  // who can take its place
   std::optional<ObjectCursor> mismatch_;
-  std::uint32_t waits_ = 0;
+  static constexpr std::uint32_t MOST_WAITS = 5;  // if there are other offers
+  std::uint32_t waits_ = 0;                       // since something has arrived
 };
 
 // Blocks do not change with the offer that they came with.

@@ -38,6 +38,7 @@ class Pass {
 
   DownloadResult<Downloaded> run() {
     for (std::size_t i = 0; i < pool_.offering.size(); ++i) {
+      if (staged_.refused.contains(pool_.offering[i].index)) continue;
       if (!visit(pool_.offering[i], pool_.offering.size() - i + (second_ ? 1 : 0))) break;
     }
     if (second_) {
@@ -114,8 +115,9 @@ class Pass {
                                       operation.deadline())) {
       candidate.emplace(*std::move(made));
     } else {
-      return std::unexpected(trouble(operation, "candidate_prepare",
-                                     Failure::local("candidate_prepare", made.error()).reason));
+      const std::string_view reason = Failure::local("candidate_prepare", made.error()).reason;
+      set_aside(current, reason, operation);
+      return std::unexpected(trouble(operation, "candidate_prepare", reason));
     }
     const auto fetched = fetch_headers(acquisition, *candidate, operation);
     visit.headers_stored = candidate->fetched() > 0;
@@ -173,7 +175,7 @@ class Pass {
                                        const Operation& operation) {
     constexpr std::string_view OPEN = "candidate_open";
     const Manifest& offer = offered.offer;
-    if (staged_.failed == offer.binding) {
+    if (staged_.failed.contains(offer.binding)) {
       return std::unexpected(Failure{.stage = "offer", .reason = "previous_offer_unavailable"});
     }
     const std::uint64_t allowance =
@@ -190,7 +192,10 @@ class Pass {
       return std::unexpected(Failure{.stage = OPEN, .reason = "local_write"});
     }
     const auto retained = Quarantine::retained_manifest(path);
-    if (!retained) return std::unexpected(Failure{.stage = OPEN, .reason = "local_read"});
+    if (!retained) {
+      set_aside(path, "local_read", operation);
+      return std::unexpected(Failure{.stage = OPEN, .reason = "local_read"});
+    }
     if (*retained && **retained != offered.record) {
       return std::unexpected(Failure{.stage = OPEN, .reason = "manifest_mismatch"});
     }
@@ -204,6 +209,7 @@ class Pass {
                           : Quarantine::create(path, offer, policy, run_.genesis, run_.budget);
     if (!quarantine) {
       system::operator_line("Signed bootstrap quarantine unavailable: " + quarantine.error().text);
+      set_aside(path, Failure::local(OPEN, quarantine.error()).reason, operation);
       const std::string_view reason = *retained ? "local_read_or_validation" : "local_write";
       return std::unexpected(trouble(operation, OPEN, reason));
     }
@@ -211,6 +217,18 @@ class Pass {
     if (!reserved) return std::unexpected(Failure{.stage = OPEN, .reason = "local_read"});
     staged_.charge(source.index, offer.binding, *reserved);
     return *std::move(quarantine);
+  }
+
+  // A damaged file must not be in the way of its offer for good. What of it is whole is taken over
+  // later, as from any older offer.
+  static void set_aside(const Path& quarantine, std::string_view reason,
+                        const Operation& operation) {
+    if (reason == "limit" || !operation.time_available()) return;
+    const std::string name = quarantine.filename().string();
+    const Path aside = quarantine.parent_path() / to_hex(crypto::blake3(bytes_of(name)));
+    std::error_code left;
+    std::filesystem::remove_all(aside, left);
+    std::filesystem::rename(quarantine, aside, left);
   }
 
   // From this source, or from others that have the same offer.
@@ -331,14 +349,13 @@ void StagedOffers::charge(std::size_t source, const Id& offer, std::uint64_t byt
 }
 
 DownloadResult<Downloaded> download_from_pool(const Download& run, const SourcePool& pool,
-                                              Operation& operation,
+                                              Operation& operation, StagedOffers& staged,
                                               std::vector<std::size_t>& unavailable) {
-  StagedOffers staged;
   auto first = Pass(run, pool, operation, staged, unavailable).run();
   if (first || !first.error().gone) return first;
   const DownloadFailure::Gone gone = *first.error().gone;
   if (operation.remaining() <= operation.total() / 3 + 1s) return first;
-  staged.failed = gone.offer;
+  staged.failed.insert(gone.offer);
   if (const auto waited = operation.wait(hinted_wait(1s, gone.failure)); !waited) {
     return std::unexpected(DownloadFailure{waited.error().text, {}});
   }

@@ -13,7 +13,8 @@ struct SourcePool {
   std::span<const Source> offering;
   std::span<const Source> helping;
 
-  bool single() const { return offering.size() + helping.size() <= 1; }
+  std::size_t size() const { return offering.size() + helping.size(); }
+  bool single() const { return size() <= 1; }
   // All but this one.
   std::vector<const Source*> without(const Source& source) const;
 };
@@ -39,14 +40,16 @@ struct DownloadFailure {
 template <class T = void>
 using DownloadResult = std::expected<T, DownloadFailure>;
 
-// What sources have brought in this attempt, so that none of them brings more than its share.
+// What sources have brought in this attempt, so that none of them brings more than its share, and
+// nobody is believed twice.
 class StagedOffers {
  public:
   // Bytes that a source may bring with this offer.
   std::uint64_t allowance(std::size_t source, const Id& offer, std::uint64_t each) const;
   void charge(std::size_t source, const Id& offer, std::uint64_t bytes);
 
-  std::optional<Id> failed;  // the offer that was gone: it is not tried again
+  std::set<Id> failed;            // offers that were gone or false: they are not tried again
+  std::set<std::size_t> refused;  // sources of false ones: they are not asked again
 
  private:
   struct Charge {
@@ -72,7 +75,7 @@ DownloadResult<Downloaded> download_objects(const Download& run, const SourcePoo
 // Asks every source for its offer, verifies the headers of each, and downloads the one with the
 // most work. If that is gone meanwhile, begins anew once. `unavailable`: who was of no use.
 DownloadResult<Downloaded> download_from_pool(const Download& run, const SourcePool& pool,
-                                              Operation& operation,
+                                              Operation& operation, StagedOffers& staged,
                                               std::vector<std::size_t>& unavailable);
 
 }  // namespace korvane::bootstrap

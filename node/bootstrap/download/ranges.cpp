@@ -96,7 +96,10 @@ Acquired<bool> acquire_parallel_ranges(std::vector<std::unique_ptr<Acquisition>>
   const auto planned = client.parts(sources.size() * each);
   if (!planned) return std::unexpected(Failure::local("objects", planned.error()));
   const std::size_t count = std::min(sources.size(), planned->size());
-  if (count < 2) return false;
+  // Long receipts come from the first source alone: what another one says of them may be false.
+  const bool begun = std::ranges::any_of(
+      *planned, [](const Client::Part& part) { return part.target && part.whole; });
+  if (count < 2 || begun) return false;
   const std::uint64_t rounds = std::min(MOST_ROUNDS, operation.rounds_left() / count);
   const std::uint64_t connections =
       std::min(MOST_CONNECTIONS, operation.connections_left() / count);
@@ -141,6 +144,8 @@ Acquired<bool> acquire_parallel_ranges(std::vector<std::unique_ptr<Acquisition>>
       // Behind a gap in the same object nothing can be stored.
       const auto offset = client.quarantine().progress(part.target);
       if (offset && *offset != part.offset) continue;
+      const bool whole = share.chunks[i].total == share.chunks[i].data().size();
+      if (part.target && !whole && &share != &shares.front()) continue;
       const auto stored = client.store(part, share.chunks[i]);
       if (!stored) {
         Failure failure = Failure::local("objects", stored.error());

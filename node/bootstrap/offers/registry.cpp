@@ -1,5 +1,7 @@
 #include "node/bootstrap/offers/registry.hpp"
 
+#include <algorithm>
+
 namespace korvane::bootstrap {
 
 using chain_driver::HeightRange;
@@ -57,31 +59,22 @@ std::shared_ptr<const Offer> Registry::current() const {
   return current_ ? offers_.at(*current_) : nullptr;
 }
 
-bool Registry::room_for(std::uint64_t snapshot_bytes) const {
-  std::size_t leased_offers = 1;
-  std::uint64_t leased_bytes = snapshot_bytes, bytes = snapshot_bytes;
-  for (const auto& [id, offer] : offers_) {
-    bytes += offer->snapshot_size();
-    if (!leased(id)) continue;
-    leased_bytes += offer->snapshot_size();
-    ++leased_offers;
-  }
-  return snapshot_bytes != 0 && snapshot_bytes <= ledger::MOST_SNAPSHOT_BYTES &&
-         leased_offers <= MOST_LEASED_OFFERS && leased_bytes <= MOST_LEASED_SNAPSHOTS &&
-         bytes <= MOST_SNAPSHOTS;
-}
-
-Result<bool> Registry::prepare(const Store& store,
-                               const chain_store::PublishedCheckpoint& checkpoint,
-                               const Budget& budget) {
-  if (!room_for(checkpoint.snapshot().size)) return false;
+Result<> Registry::prepare(const Store& store, const chain_store::PublishedCheckpoint& checkpoint,
+                           const Budget& budget) {
   auto offer = KORVANE_TRY(Provider::capture(store, checkpoint, budget, in_open_mesh_));
   const Id id = offer->binding();
   offers_.emplace(id, std::move(offer));
   current_ = id;
   discard_offers(
       [&](const Provider& held) { return held.binding() == id || leased(held.binding()); });
-  return true;
+  while (offers_.size() > MOST_OFFERS) {
+    const auto age = [&](const auto& held) {
+      return std::pair(held.first == id, held.second->bodies().first);
+    };
+    const Id oldest = std::ranges::min_element(offers_, {}, age)->first;
+    discard_offers([&](const Provider& held) { return held.binding() != oldest; });
+  }
+  return {};
 }
 
 std::shared_ptr<const Offer> Registry::manifest_for(

@@ -9,17 +9,15 @@ namespace korvane::bootstrap {
 
 // The offers of this node, and the peers that are downloading them. Each of these has a lease for
 // two hours, which also keeps its offer. Peers are strangers: what one of them can cost is limited,
-// and when all leases are taken, the one unused for longest gives way.
+// and when all leases are taken, the one unused for longest gives way. No lease holds up the offer
+// of a newer checkpoint: if there are too many, the oldest one ends.
 class Registry final : public chain_driver::OfferBook {
  public:
   static constexpr std::size_t MOST_PEERS = 4096, MOST_LEASES = 8192, MOST_LEASES_OF_PEER = 2;
-  static constexpr std::size_t MOST_LEASED_OFFERS = 3;
+  static constexpr std::size_t MOST_OFFERS = 3;
   static constexpr std::uint64_t MOST_REQUESTS = 1 << 20;                // on one lease
   static constexpr std::uint64_t MOST_BYTES = std::uint64_t{256} << 30;  // the same
   static constexpr std::chrono::hours LEASE{2};
-  // Of all snapshots that somebody downloads, and of all.
-  static constexpr std::uint64_t MOST_LEASED_SNAPSHOTS = 3 * ledger::MOST_SNAPSHOT_BYTES;
-  static constexpr std::uint64_t MOST_SNAPSHOTS = 4 * ledger::MOST_SNAPSHOT_BYTES;
 
   explicit Registry(bool in_open_mesh) : in_open_mesh_(in_open_mesh) {}
 
@@ -32,10 +30,9 @@ class Registry final : public chain_driver::OfferBook {
                                                    Instant now) override;
 
   std::shared_ptr<const chain_driver::Offer> current() const override;
-  bool preparation_allowed() const override { return room_for(1); }
-  Result<bool> prepare(const chain_store::Store& store,
-                       const chain_store::PublishedCheckpoint& checkpoint,
-                       const Budget& budget) override;
+  Result<> prepare(const chain_store::Store& store,
+                   const chain_store::PublishedCheckpoint& checkpoint,
+                   const Budget& budget) override;
 
   std::shared_ptr<const chain_driver::Offer> manifest_for(
       const Id& peer, const peers::bootstrap::ManifestRequest& request) override;
@@ -54,7 +51,6 @@ class Registry final : public chain_driver::OfferBook {
   using Key = std::pair<Id, Id>;  // offer, peer
   using Leases = std::map<Key, Lease>;
 
-  bool room_for(std::uint64_t snapshot_bytes) const;
   bool leased(const Id& offer_id) const;
   // Without those that `keep` refuses, and without leases on nothing.
   void discard_offers(const std::function<bool(const Provider&)>& keep);

@@ -67,7 +67,7 @@ Result<> Quarantine::append_chunk(std::uint64_t number, std::uint64_t offset, co
       record.chunks >= policy_.chunk_limit) {
     return fail("bootstrap chunk descriptor, order or resource bound rejected");
   }
-  const std::uint64_t more = stored || number == 0 ? 0 : record.total;
+  const std::uint64_t more = number == 0 ? 0 : chunk.data.size();
   KORVANE_TRY(check_payload(objects_bytes_ + more));
   if (*end == record.total) {
     // Whoever checks an object needs it in one piece.
@@ -93,6 +93,11 @@ Result<> Quarantine::append_chunk(std::uint64_t number, std::uint64_t offset, co
   KORVANE_TRY(write_chunk(write, number, record, chunk.data));
   KORVANE_TRY(or_text(write.commit(), "bootstrap durable chunk commit failed"));
   objects_bytes_ += more;
+  if (record.complete()) {
+    unfinished_receipts_.erase(number);
+  } else if (number != 0 && number <= manifest_.checkpoint_height()) {
+    unfinished_receipts_.insert(number);
+  }
   return {};
 }
 
@@ -157,6 +162,17 @@ Result<> Quarantine::put_body(const Header& header, ByteView body) {
 
 Result<> Quarantine::discard_unverified(const ObjectTarget& target) {
   const std::uint64_t number = KORVANE_TRY(number_of(target));
+  return erase_unfinished(number);
+}
+
+Result<> Quarantine::discard_unfinished_receipts() {
+  while (!unfinished_receipts_.empty()) {
+    KORVANE_TRY(erase_unfinished(*unfinished_receipts_.begin()));
+  }
+  return {};
+}
+
+Result<> Quarantine::erase_unfinished(std::uint64_t number) {
   auto write = KORVANE_TRY(or_text(database_.write(), "bootstrap reset unavailable"));
   const auto record = KORVANE_TRY(stored_record(write, number));
   if (!record) return {};
@@ -165,7 +181,8 @@ Result<> Quarantine::discard_unverified(const ObjectTarget& target) {
   }
   KORVANE_TRY(erase_object(write, number, *record));
   KORVANE_TRY(or_text(write.commit(), "bootstrap reset commit failed"));
-  if (number != 0) objects_bytes_ -= record->total;
+  if (number != 0) objects_bytes_ -= record->received;
+  unfinished_receipts_.erase(number);
   return {};
 }
 

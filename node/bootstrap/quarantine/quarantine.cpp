@@ -100,6 +100,7 @@ Result<Quarantine> Quarantine::reopen_bounded(const Path& directory, Manifest ma
   Quarantine quarantine(*std::move(database), std::move(manifest), policy, genesis, budget,
                         std::move(cache));
   KORVANE_TRY(quarantine.recheck(deadline));
+  KORVANE_TRY(quarantine.discard_unfinished_receipts());
   return quarantine;
 }
 
@@ -120,10 +121,13 @@ Result<> Quarantine::recheck(const Deadline& deadline) {
       return fail("bootstrap resume descriptor rejected");
     }
     if (number != 0) {
-      objects_bytes_ = saturating_add<std::uint64_t>(objects_bytes_, record.total);
+      objects_bytes_ = saturating_add<std::uint64_t>(objects_bytes_, record.received);
       if (!check_payload(objects_bytes_)) {
         return fail("bootstrap resume exceeds operation budget");
       }
+    }
+    if (number != 0 && number <= manifest_.checkpoint_height() && !record.complete()) {
+      unfinished_receipts_.insert(number);
     }
     KORVANE_TRY(scan(read, number, record, [&](ByteView) { return check_time(deadline); }));
   }

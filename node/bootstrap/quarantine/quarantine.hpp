@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "chain/ledger/headers/verified_headers.hpp"
 #include "chain/ledger/receipts/history_context.hpp"
 #include "foundation/concurrency/limits/budget.hpp"
@@ -51,8 +53,8 @@ class Quarantine {
   static Result<Quarantine> create(const Path& directory, Manifest manifest,
                                    const QuarantinePolicy& policy, const ledger::Genesis& genesis,
                                    const Budget& budget);
-  // Goes on with the same offer. Everything that is stored is read and checked. The policy may be
-  // another one than before.
+  // Goes on with the same offer. Everything that is stored is read and checked; receipts that are
+  // not complete go. The policy may be another one than before.
   static Result<Quarantine> reopen_bounded(const Path& directory, Manifest manifest,
                                            const QuarantinePolicy& policy,
                                            const ledger::Genesis& genesis, const Budget& budget,
@@ -85,6 +87,9 @@ class Quarantine {
   Result<> push(const ObjectTarget& target, std::uint64_t offset,
                 const peers::bootstrap::Chunk& chunk);
   Result<> discard_unverified(const ObjectTarget& target);
+  // Only the end of a receipt shows whether its beginning was true, and nobody but its source may
+  // have the rest. So whoever goes on with another source drops all that are not complete.
+  Result<> discard_unfinished_receipts();
   Result<> put_body(const ledger::Header& header, ByteView body);
   // Takes from the directory of another offer every complete object that is one of this offer, too,
   // and then removes that directory. It must not be open. After a failure what it holds stays and
@@ -122,6 +127,7 @@ class Quarantine {
              const ledger::Genesis& genesis, const Budget& budget, Budget::Reservation cache);
 
   Result<> recheck(const Deadline& deadline);
+  Result<> erase_unfinished(std::uint64_t number);
   Result<std::uint64_t> number_of(const ObjectTarget& target) const;
   // With so many bytes of receipts and bodies.
   Result<std::uint64_t> payload_with(std::uint64_t objects_bytes) const;
@@ -152,9 +158,12 @@ class Quarantine {
   ledger::HistoryContext context_;
   Budget budget_;
   Budget::Reservation cache_;
-  std::vector<Id> block_ids_;        // of the verified headers, from height 1; empty before
-  std::uint64_t objects_bytes_ = 0;  // receipts and bodies, as long as they will be
+  std::vector<Id> block_ids_;  // of the verified headers, from height 1; empty before
+  // Of receipts and bodies, as far as they are here: how long they will be is only what a source
+  // says.
+  std::uint64_t objects_bytes_ = 0;
   std::uint64_t reread_bytes_ = 0;
+  std::set<std::uint64_t> unfinished_receipts_;
 };
 
 // The receipts and bodies of a quarantine.

@@ -19,6 +19,7 @@ Result<std::uint64_t> Quarantine::take_over(const Path& older,
                                             const ledger::VerifiedHeaders& headers,
                                             const Deadline& deadline) {
   KORVANE_REQUIRE(block_ids_.size() == headers.size(), "headers of another offer");
+  KORVANE_TRY(discard_unfinished_receipts());
   std::uint64_t taken = 0;
   {
     const auto cache = KORVANE_TRY(or_text(budget_.reserve(DATABASE_CACHE_BYTES),
@@ -76,7 +77,7 @@ Result<std::uint64_t> Quarantine::take_blocks(const ReadTransaction& old,
       if (!wanted) continue;
       if (mine) {
         KORVANE_TRY(erase_object(write, height, *mine));
-        objects_bytes -= mine->total;
+        objects_bytes -= mine->received;
       }
       objects_bytes += wanted->size();
       KORVANE_TRY(check_payload(objects_bytes));

@@ -128,19 +128,28 @@ class Attempt {
     std::string_view reason;
     bool final = false;  // nothing else may be tried
   };
+  // Only the import can tell whether the state of an offer is true. If it is not, the others
+  // follow.
   std::expected<Arrived, Refusal> run(const SourcePool& pool, Operation& operation) {
-    auto downloaded = download_from_pool(run_, pool, operation, unavailable);
-    if (!downloaded) {
-      return std::unexpected(Refusal{downloaded.error().text, "download_failed", false});
+    StagedOffers staged;
+    std::optional<Refusal> refused;
+    for (;;) {
+      auto downloaded = download_from_pool(run_, pool, operation, staged, unavailable);
+      if (!downloaded) {
+        return std::unexpected(
+            refused.value_or(Refusal{downloaded.error().text, "download_failed", false}));
+      }
+      const auto download = std::chrono::steady_clock::now() - started_;
+      if (const auto progress = downloaded->client.progress()) run_.progress.publish(*progress);
+      auto admission = downloaded->client.admit(verifier_, operation.deadline());
+      if (admission) return Arrived{*std::move(downloaded), *std::move(admission), download};
+      refused = Refusal{admission.error().text, "candidate_rejected", admission.error().final};
+      if (refused->final || !operation.time_available()) return std::unexpected(*refused);
+      system::operator_line("Signed bootstrap offer refused: " + refused->text);
+      staged.failed.insert(downloaded->client.offer().binding);
+      staged.refused.insert(downloaded->source_index);
+      unavailable.push_back(downloaded->source_index);
     }
-    const auto download = std::chrono::steady_clock::now() - started_;
-    if (const auto progress = downloaded->client.progress()) run_.progress.publish(*progress);
-    auto admission = downloaded->client.admit(verifier_, operation.deadline());
-    if (!admission) {
-      return std::unexpected(
-          Refusal{admission.error().text, "candidate_rejected", admission.error().final});
-    }
-    return Arrived{*std::move(downloaded), *std::move(admission), download};
   }
 
   std::vector<std::size_t> unavailable;  // sources, of all attempts

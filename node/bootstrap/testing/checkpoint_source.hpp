@@ -16,6 +16,9 @@ enum class SourceWay : std::uint8_t {
   work,         // offers more blocks than anybody has made
   headers,      // passes on a true offer, and sends headers that belong to no chain
   busy,         // honest, and sends a MiB in a minute
+  state,        // offers the checkpoint of the others with a state of its own
+  withholds,    // the same, and sends neither state nor receipts
+  promises,     // says that receipts are as long as they can be
 };
 
 // A chain with a signed checkpoint, as nodes see it that want to start from it. Nothing is limited.

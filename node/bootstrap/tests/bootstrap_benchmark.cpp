@@ -43,7 +43,7 @@ struct Chain {
   void offer() {
     Registry registry(false);
     registry.reconcile(*store, Instant());
-    KORVANE_REQUIRE(must(registry.prepare(*store, *checkpoint, budget)), "no offer was made");
+    must(registry.prepare(*store, *checkpoint, budget));
   }
 
   const system::TemporaryDirectory folder, exported;

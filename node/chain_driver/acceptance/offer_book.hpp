@@ -43,13 +43,10 @@ class OfferBook {
 
   // The newest one, or nothing.
   virtual std::shared_ptr<const Offer> current() const = 0;
-  // Whether there is room for another.
-  virtual bool preparation_allowed() const = 0;
-  // Makes an offer of a checkpoint whose receipts are all there. False: there was no room for one
-  // of this size.
-  virtual Result<bool> prepare(const chain_store::Store& store,
-                               const chain_store::PublishedCheckpoint& checkpoint,
-                               const Budget& budget) = 0;
+  // Makes an offer of a checkpoint whose receipts are all there.
+  virtual Result<> prepare(const chain_store::Store& store,
+                           const chain_store::PublishedCheckpoint& checkpoint,
+                           const Budget& budget) = 0;
 
   // The offer that this peer may have, or has.
   virtual std::shared_ptr<const Offer> manifest_for(

@@ -55,10 +55,7 @@ Result<> Driver::refresh_bootstrap(const PublishedCheckpoint* checkpoint, const 
     if (elapsed(start, clock_->monotonic()) >= RECEIPTS_AT_ONCE) return {};
     KORVANE_TRY(chain_store::retention::materialize_permanent_receipt(store_, missing, budget));
   }
-  if (!offers_->preparation_allowed()) return {};
-  const bool published = KORVANE_TRY(offers_->prepare(store_, *checkpoint, budget));
-  if (!published) return fail("bootstrap publication capacity changed under owner lock");
-  return {};
+  return offers_->prepare(store_, *checkpoint, budget);
 }
 
 bool Driver::bootstrap_available() const {

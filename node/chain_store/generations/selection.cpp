@@ -67,7 +67,7 @@ Result<bool> start_unfinished(const Path& directory) {
     const bool selected = KORVANE_TRY(GenerationControl::has_selection(directory));
     return !selected;
   }
-  if (!is_there(file)) return false;
+  if (!is_there(file)) return is_there(import_file(directory));
   return without_blocks(file, false);
 }
 

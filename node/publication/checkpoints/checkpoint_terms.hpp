@@ -13,6 +13,9 @@ namespace korvane::publication {
 // So many blocks lie above an anchor at least, before anybody signs for it.
 inline constexpr std::uint64_t CONFIRMATIONS = 24;
 
+// The signer who proposes, by his place among them.
+inline constexpr std::uint8_t PROPOSER = 0;
+
 // The newest block that may become final: a multiple of 12, from height 12 on.
 inline constexpr std::optional<std::uint64_t> eligible_anchor(std::uint64_t tip_height) {
   if (tip_height < CONFIRMATIONS + 12) return std::nullopt;

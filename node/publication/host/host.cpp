@@ -119,7 +119,6 @@ Result<Host::Tick> Host::run_tick(Store& store, std::vector<CheckpointMailbox::L
   stage_ = Stage::candidate_preparation;
   const bool can_sign = signer_ && signer_->can_sign(store);
   const auto due = eligible_anchor(store.engine().height());
-  constexpr std::uint8_t PROPOSER = 0;
   if (can_sign && signer_->slot() == PROPOSER && !candidate_ && due && open_height(store, *due) &&
       readiness.guard(store) == Readiness::ready) {
     KORVANE_TRY(start_local_preparation(store, *due));
@@ -279,8 +278,11 @@ std::vector<Incoming> Host::messages(bool signs) const {
   std::vector<Incoming> messages;
   if (candidate_) {
     messages.push_back({candidate_->proposal()});
+    // A proposal counts only with its proposer's vote, which not everybody hears from himself.
     if (signs && own_vote_ && own_vote_->statement == candidate_->statement()) {
       messages.push_back({CheckpointVote{own_vote_->statement, own_vote_->vote}});
+    } else if (const auto& proposer = votes_[PROPOSER]) {
+      messages.push_back({CheckpointVote{candidate_->statement(), *proposer}});
     }
   }
   if (completed_) {

@@ -44,8 +44,16 @@ void CheckpointMailbox::Inbox::expire(Instant now) {
   });
 }
 
-bool CheckpointMailbox::Inbox::knows(const Id& digest) const {
-  return std::ranges::find(queued, digest, &Letter::digest) != queued.end() ||
+bool CheckpointMailbox::Inbox::knows(const Incoming& packet, const Id& digest) const {
+  // A signer can sign the same again and again, and each signature is another packet.
+  const auto* const vote = std::get_if<CheckpointVote>(&packet.content);
+  const auto same = [&](const Letter& letter) {
+    if (letter.digest == digest) return true;
+    const auto* const other = std::get_if<CheckpointVote>(&letter.packet.content);
+    return vote != nullptr && other != nullptr && other->statement == vote->statement &&
+           other->vote.signer_slot == vote->vote.signer_slot;
+  };
+  return std::ranges::any_of(queued, same) ||
          std::ranges::find(recent, digest, &Recent::digest) != recent.end();
 }
 
@@ -60,7 +68,7 @@ Result<> CheckpointMailbox::enqueue(Incoming packet, Budget::Reservation reserva
 
   const auto inbox = KORVANE_TRY(inbox_.lock(INBOX_POISONED));
   inbox->expire(now);
-  if (inbox->knows(digest)) return {};
+  if (inbox->knows(packet, digest)) return {};
   auto& queued = inbox->queued;
   const auto is_mesh_vote = [](const Letter& letter) { return letter.mesh_vote_since.has_value(); };
   if (mesh_vote && std::ranges::count_if(queued, is_mesh_vote) >= std::ptrdiff_t{MOST_MESH_VOTES}) {

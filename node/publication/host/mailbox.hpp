@@ -51,7 +51,7 @@ class CheckpointMailbox {
     std::optional<Budget::Reservation> replay_book;
 
     void expire(Instant now);
-    bool knows(const Id& digest) const;
+    bool knows(const ledger::Incoming& packet, const Id& digest) const;
   };
   struct Outbound {
     Bytes bytes;

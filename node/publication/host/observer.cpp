@@ -20,7 +20,6 @@ namespace {
 
 const std::unexpected UNAVAILABLE(ObservationError::unavailable);
 
-constexpr std::uint8_t PROPOSER = 0;   // his place among the signers
 constexpr std::size_t MOST_KNOWN = 3;  // so many pairs of votes there are for a checkpoint
 
 }  // namespace
@@ -119,8 +118,12 @@ Observed<Observation> Observer::check_proposal(const ObservedChain& chain,
 Observed<Observation> Observer::check_vote(const ObservedChain& chain, const CheckpointVote& vote) {
   const auto positions = KORVANE_TRY(chain.positions(vote.statement));
   if (!positions.are_of(vote.statement)) return UNAVAILABLE;
+  // One signer could say a lot that nobody has proposed, and crowd out what the others say.
+  const bool proposer = vote.vote.signer_slot == PROPOSER;
+  const bool proposed = proposed_ && proposed_->anchor_height == vote.statement.anchor_height;
+  if (!proposer && proposed && vote.statement != proposed_) return UNAVAILABLE;
   KORVANE_TRY(chain.check_vote(vote));
-  if (vote.vote.signer_slot == PROPOSER) proposed_ = vote.statement;
+  if (proposer) proposed_ = vote.statement;
   return Observation::accepted;
 }
 

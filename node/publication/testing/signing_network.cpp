@@ -55,7 +55,7 @@ std::vector<Incoming> SigningNode::settled_tick(std::span<const Incoming> heard)
   }
 }
 
-bool make_final(std::span<SigningNode* const> nodes, std::uint64_t anchor_height) {
+bool make_final(std::span<SigningNode* const> nodes, std::uint64_t anchor_height, bool in_a_row) {
   std::vector<std::vector<Incoming>> said(nodes.size());
   const auto published = [&](const SigningNode* node) {
     return node->host->published_height() == anchor_height;
@@ -65,7 +65,8 @@ bool make_final(std::span<SigningNode* const> nodes, std::uint64_t anchor_height
     for (std::size_t i = 0; i < nodes.size(); ++i) {
       std::vector<Incoming> heard;
       for (std::size_t other = 0; other < nodes.size(); ++other) {
-        if (other == i) continue;
+        const std::size_t distance = std::max(i, other) - std::min(i, other);
+        if (distance == 0 || (in_a_row && distance > 1)) continue;
         // Votes come first, as sessions hand them on.
         for (const bool votes : {true, false}) {
           for (const Incoming& packet : said[other]) {

@@ -32,7 +32,8 @@ class SigningNode {
 };
 
 // Lets all of them hear each other until everybody has published this anchor. False: it takes too
-// long.
-bool make_final(std::span<SigningNode* const> nodes, std::uint64_t anchor_height);
+// long. `in_a_row`: each hears only those beside him.
+bool make_final(std::span<SigningNode* const> nodes, std::uint64_t anchor_height,
+                bool in_a_row = false);
 
 }  // namespace korvane::publication

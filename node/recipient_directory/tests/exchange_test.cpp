@@ -88,6 +88,15 @@ TEST(Exchange, PassesTheDirectoryOnFromNodeToNode) {
   }
 }
 
+TEST(Exchange, RemembersWhoHasMoreThanHeCouldGiveAtOnce) {
+  const SignedDirectory large = sample_service(250);
+  Node feeder(1, large), node(2, large);
+  feeder.copy.feed(large, 100);
+  EXPECT_TRUE(node.fetch_from(feeder));
+  EXPECT_EQ(node.copy.replica->end()->count, 200U);
+  EXPECT_TRUE(node.exchange.has_more(feeder.keys.identity().fingerprint()));
+}
+
 TEST(Exchange, SpreadsTheProofThatTheDirectoryLies) {
   SignedDirectory one = sample_service(60), other = sample_service(60);
   grow(one, 5, 1);

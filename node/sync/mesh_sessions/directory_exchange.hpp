@@ -15,6 +15,9 @@ class DirectoryExchange {
   virtual bool fetch(peers::Peer& peer, const Cancellation& end) = 0;
   // `request` has opened the connection.
   virtual bool serve(peers::Peer& peer, std::uint64_t request, const Cancellation& end) = 0;
+
+  // Whether this peer had more that is new than it could give at once.
+  virtual bool has_more(const Id& peer) = 0;
 };
 
 }  // namespace korvane::sync

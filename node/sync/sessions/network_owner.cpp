@@ -23,6 +23,7 @@ namespace {
 constexpr auto PASS = 50ms;
 constexpr auto TICK = 1s;
 constexpr auto DIRECTORY_EVERY = 60s;     // for each peer
+constexpr auto DIRECTORY_GOES_ON = 10s;   // if it had more: then it can afford a page again
 constexpr std::size_t MOST_WORKERS = 24;  // without a mesh
 constexpr std::size_t MOST_MESH_CONNECTIONS = 512;
 constexpr std::size_t MOST_CANDIDATES = 32;
@@ -398,7 +399,9 @@ class NetworkOwner {
         continue;
       }
       const auto asked = asked_directory_.find(target->peer);
-      if (asked != asked_directory_.end() && elapsed(asked->second, now) < DIRECTORY_EVERY) {
+      const auto pause =
+          session_.directory->has_more(target->peer) ? DIRECTORY_GOES_ON : DIRECTORY_EVERY;
+      if (asked != asked_directory_.end() && elapsed(asked->second, now) < pause) {
         continue;
       }
       if (next == nullptr ||

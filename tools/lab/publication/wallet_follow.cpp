@@ -248,7 +248,8 @@ Result<> kill_often(const Call& call, const Id& genesis_id, std::uint64_t kills)
 
 wallet_engine::WalletMaterial wallet_of_words(const std::string& file, const Id& network) {
   std::ifstream stream(file);
-  const std::string words{std::istreambuf_iterator<char>(stream), {}};
+  std::string words{std::istreambuf_iterator<char>(stream), {}};
+  if (words.ends_with('\n')) words.pop_back();  // of an editor
   if (!words.empty()) {
     return need(wallet_engine::WalletMaterial::restore(network, 0, SecretBytes(bytes_of(words))));
   }

@@ -39,13 +39,16 @@ class WalletNetwork final : public Companion {
         signed_start_(signed_start) {}
 
   Result<Service> start_service(const harness::NodeProcess& node, std::size_t i) const;
+  void let_miners_rest();
   Result<> write_launch(harness::MiningNetwork& network, const std::string& root_certificate) const;
 
   const std::filesystem::path data_directory_;
   const std::array<std::string, SERVICES> faults_;
-  const bool signed_start_;  // the application's miner begins at a signed checkpoint
+  const bool signed_start_;       // the application's miner begins at a signed checkpoint
   std::filesystem::path folder_;  // of the services' files
   std::array<std::optional<Service>, SERVICES> services_;
+  harness::MiningNetwork* network_ = nullptr;  // once it has started
+  std::string newest_;                         // the last block that was seen
 };
 
 }  // namespace korvane::lab

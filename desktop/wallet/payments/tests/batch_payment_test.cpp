@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "desktop/wallet/payments/tests/paying_wallet.hpp"
+#include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "desktop/wallet/payments/tests/paying_wallet.hpp"
+#include <csignal>
+
+#include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 
 namespace korvane::wallet {
@@ -115,7 +117,7 @@ TEST(SinglePayment, ManyArriveOneAfterTheOther) {
   EXPECT_EQ(wallet.refresh().payments.size(), 50u);
 }
 
-// It is killed at each of its writes, and then each of them fails.
+// It is killed at each of its writes and before each request, and then each of the writes fails.
 TEST(SinglePayment, LeavesOnceOrNeverWhateverIsKilled) {
   PayingWallet wallet(4);
   wallet.refresh();
@@ -127,18 +129,34 @@ TEST(SinglePayment, LeavesOnceOrNeverWhateverIsKilled) {
   };
   const std::uint64_t changes = system::run_disturbed(pay).changes;
   std::multiset<std::uint64_t> unsure, expected{amount};
+  std::vector<std::function<system::DisturbedEnd()>> attempts;
   for (const int error : {0, ENOSPC}) {
     for (std::uint64_t at = 0; at < changes; ++at) {
-      ++amount;
-      const auto end = system::run_disturbed(pay, system::Disturbance{.at = at, .error = error});
-      ASSERT_NE(end.exit_status, broken);
-      if (end.exit_status == sent) expected.insert(amount);
-      if (!end.exit_status) unsure.insert(amount);
-      wallet.add_block();
-      wallet.clock.advance(10min);
-      wallet.refresh(true);
-      wallet.add_block();
+      attempts.push_back(
+          [&pay, at, error] { return system::run_disturbed(pay, {{.at = at, .error = error}}); });
     }
+  }
+  int questions = 0, last_question = 0;
+  wallet.still_allowed = [&] { return ++questions != last_question || raise(SIGKILL) != 0; };
+  for (int question = 1; question <= 3; ++question) {
+    attempts.push_back([&, question] {
+      return system::run_disturbed([&] {
+        last_question = question;
+        return static_cast<int>(pay());
+      });
+    });
+  }
+  for (const auto& attempt : attempts) {
+    ++amount;
+    questions = 0;
+    const auto end = attempt();
+    ASSERT_NE(end.exit_status, broken);
+    if (end.exit_status == sent) expected.insert(amount);
+    if (!end.exit_status) unsure.insert(amount);
+    wallet.add_block();
+    wallet.clock.advance(10min);
+    wallet.refresh(true);
+    wallet.add_block();
   }
   const Summary summary = wallet.refresh();
   const auto received = wallet.received();

@@ -4,9 +4,9 @@
 
 #include <fstream>
 
-#include "desktop/wallet/payments/tests/paying_wallet.hpp"
 #include "desktop/wallet/records/activity.hpp"
 #include "desktop/wallet/records/local_view.hpp"
+#include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 
 namespace korvane::wallet {

@@ -11,6 +11,7 @@
 #include "desktop/wallet/testing/chain_service.hpp"
 #include "desktop/wallet_engine/testing/payment_network.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/values/bytes/writer.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -150,6 +151,7 @@ TEST_F(Scan, ABranchWithoutTheFinalBlockIsRefused) {
   EXPECT_EQ(view.state.wallet().size(), 0u);
   EXPECT_EQ(view.finality.checkpoint->height, 10u);
   EXPECT_EQ(view.failed_services.size(), 1u);
+  EXPECT_EQ(services.receipts_served(), 40u);  // none of the branch, however long it is
 
   // Two of them hide the certificate, and one is enough.
   services.serve(1, forged);
@@ -160,10 +162,15 @@ TEST_F(Scan, ABranchWithoutTheFinalBlockIsRefused) {
 }
 
 TEST_F(Scan, AnOrphanedBlockCostsFewBlocks) {
-  network.add_blocks(200);
+  // What a service has shown that is refused at its end helps nobody to go back.
+  network.add_blocks(205);
+  auto branch = chain();
+  branch.blocks.back().receipt.back() ^= 1;
+  network.orphan(105);
+  network.add_blocks(100);
   services.serve(chain());
-  must(scan());
-  const auto received = services.receipts_served();
+  services.serve(0, branch);
+  EXPECT_EQ(must(scan()).head().height, 200u);
   for (int round = 0; round < 5; ++round) {
     network.orphan(1);
     network.add_blocks(1 + static_cast<std::size_t>(round) * 7);
@@ -172,7 +179,6 @@ TEST_F(Scan, AnOrphanedBlockCostsFewBlocks) {
     EXPECT_EQ(must(scan()).head().height, network.height());
     EXPECT_LT(services.receipts_served() - before, 100u);
   }
-  EXPECT_EQ(received, 200u);
 }
 
 TEST_F(Scan, GoesOnWhereItWasKilled) {
@@ -225,6 +231,28 @@ TEST_F(Scan, FindsThePaymentsThatAreWatched) {
   forget();
   EXPECT_TRUE(must(scan(std::span(&unknown, 1))).index.checked_absent(nobody));
   EXPECT_EQ(services.receipts_served(), before + 3);
+}
+
+TEST_F(Scan, GoesOnFromWhatTheFirstWalletsSaved) {
+  network.add_blocks(3);
+  services.serve(chain());
+  const auto view = must(scan());
+  const auto own = records();
+  const Id payment{{7}};
+  const auto point = [&](std::uint64_t height) {
+    ByteWriter binding(72);
+    binding.bytes(payment).u64(height).bytes(height == 0 ? Id{} : view.head().tip);
+    auto state = must(wallet_engine::LightState::create(
+        network.genesis().encode(), network.genesis().genesis_id(), own.material().secret, 0));
+    const SecretBytes cache = must(view.state.local_cache());
+    Bytes body(binding.view().begin(), binding.view().end());
+    body.insert(body.end(), cache.begin(), cache.end());
+    const TrackedPayment tracked{payment, std::nullopt};
+    return decode_point(body, std::move(state), std::span(&tracked, 1));
+  };
+  EXPECT_TRUE(must(point(0)).index.checked_absent(payment));
+  EXPECT_EQ(must(point(3)).index.block_of(payment)->height, 3u);
+  EXPECT_EQ(refusal(point(2)), "Cached payment is outside the verified prefix.");
 }
 
 TEST_F(Scan, OnANetworkOfTestsTheWholeHistoryComesAtOnce) {

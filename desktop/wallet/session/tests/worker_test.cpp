@@ -53,7 +53,8 @@ class WorkerTest : public testing::Test {
                                    const Cancellation&) -> CommandResult<> {
           if (review.address == "good") return {};
           return std::unexpected(CommandError{review.address, ""});
-        }});
+        },
+        .follow_chain = follow_chain_});
     return *worker_;
   }
 
@@ -84,6 +85,7 @@ class WorkerTest : public testing::Test {
     return ScriptedPanel::Deed{{text, text}};
   }
 
+  FollowChain follow_chain_;
   std::function<void()> on_panel;
   std::optional<std::size_t> pressed = 0;
 
@@ -324,6 +326,23 @@ TEST_F(WorkerTest, RefreshesAnOpenWalletByItself) {
   while (heard("wallet-synced {\"address\":") == 0) std::this_thread::sleep_for(5ms);
   EXPECT_EQ(worker_->sync().status().applied_height, 7);
   EXPECT_EQ(heard("wallet-silent-scan-paused"), 0);
+}
+
+TEST_F(WorkerTest, FollowsTheChainAgainBehindEachCommand) {
+  std::atomic<int> rounds = 0;
+  follow_chain_ = [&](const auto&, const std::function<bool()>& unwanted) {
+    for (++rounds; !unwanted();) std::this_thread::sleep_for(1ms);
+    return Followed{};
+  };
+  worker();
+  ASSERT_TRUE(worker_->start_sync());
+  const auto end = std::chrono::steady_clock::now() + 30s;
+  while (rounds < 5 && std::chrono::steady_clock::now() < end) {
+    EXPECT_EQ(run("unlock"), "WALLET_UNAVAILABLE");
+    std::this_thread::sleep_for(5ms);
+  }
+  EXPECT_GE(rounds, 5);
+  worker_->end();
 }
 
 TEST_F(WorkerTest, RepeatsARefreshThatGaveWayToACommand) {

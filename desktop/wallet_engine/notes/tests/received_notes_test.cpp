@@ -116,6 +116,21 @@ TEST_F(ReceivedNotes, NotesWithoutValueLeaveNoTrace) {
   expect_coins(1);
 }
 
+TEST_F(ReceivedNotes, AFullWalletGoesOnWithItsBestCoins) {
+  owner.coins.most = 3;
+  std::uint32_t rho = 0;
+  const auto payment = [&](std::uint64_t value) {
+    return Sent{Kind::payment, digest_from(13 * ++rho), value};
+  };
+  send({payment(5), payment(30), {Kind::issued, digest_from(99), 1'000'000}});
+  send({payment(30), payment(1), payment(2)});
+  EXPECT_EQ(owner.coins.wallet.balances(owner.state.tip.height)->at(proofs::DUV_ASSET_ID), 65u);
+  send({payment(30)});
+  expect_coins(3, 30);
+  send({payment(29)});
+  expect_coins(3, 30);
+}
+
 // Whoever issues an asset may give its notes the rho of a coin, so that both have one nullifier.
 TEST_F(ReceivedNotes, IssuedNotesHideNoCoin) {
   const Digest rho = digest_from(1), other = digest_from(99);

@@ -99,7 +99,7 @@ TEST(Registry, StrangersKeepNobodyOut) {
   const auto reconcile = [&] { return registry.reconcile(node.store, now); };
   reconcile();
   EXPECT_FALSE(registry.manifest_for(peer(1), {}));
-  ASSERT_TRUE(must(registry.prepare(node.store, node.certify(), node.budget)));
+  must(registry.prepare(node.store, node.certify(), node.budget));
   const Id id = offer->binding();
 
   EXPECT_FALSE(registry.manifest_for(peer(1), {id}));  // it has no lease yet
@@ -124,7 +124,7 @@ TEST(Registry, LimitsWhatOneLeaseGives) {
   const Id id = node.offer()->binding();
   Registry registry(false);
   registry.reconcile(node.store, Instant());
-  ASSERT_TRUE(must(registry.prepare(node.store, node.certify(), node.budget)));
+  must(registry.prepare(node.store, node.certify(), node.budget));
   for (const std::uint64_t reader : {1u, 2u}) {
     const std::uint64_t manifest = registry.manifest_for(peer(reader), {})->manifest().size();
     const std::uint64_t rest = Registry::MOST_BYTES - manifest;
@@ -151,22 +151,23 @@ TEST(Registry, KeepsAnOldOfferForWhomeverReadsIt) {
 
   Instant now;
   registry.reconcile(node.store, now);
-  for (std::uint64_t reader = 1; reader <= 3; ++reader) {
-    EXPECT_TRUE(registry.preparation_allowed());
+  for (std::uint64_t reader = 1; reader <= 4; ++reader) {
     if (reader > 1) node.grow(12);
     node.offer();  // brings the receipts
-    ASSERT_TRUE(must(registry.prepare(node.store, node.certify(), node.budget)));
+    // Whoever takes leases cannot keep this node from offering its newest checkpoint.
+    must(registry.prepare(node.store, node.certify(), node.budget));
+    EXPECT_EQ(registry.current()->certificate().statement.anchor_height, 24 + 12 * reader);
     ASSERT_TRUE(registry.manifest_for(peer(reader), {}));
   }
-  EXPECT_FALSE(registry.preparation_allowed());  // somebody reads each of the three
-  EXPECT_EQ(registry.reconcile(node.store, now).size(), 3u);
-  EXPECT_TRUE(registry.take_discarded().empty());
+  EXPECT_EQ(registry.take_discarded().size(), 1u);
+  const auto kept = registry.reconcile(node.store, now);
+  ASSERT_EQ(kept.size(), 3u);
+  for (const auto& bodies : kept) EXPECT_GT(bodies.first, 37u);
   now += 2h;
   const auto bodies = registry.reconcile(node.store, now);
   ASSERT_EQ(bodies.size(), 1u);
-  EXPECT_EQ(bodies[0].first, 61u);
+  EXPECT_EQ(bodies[0].first, 73u);
   EXPECT_EQ(registry.take_discarded().size(), 2u);
-  EXPECT_TRUE(registry.preparation_allowed());
 }
 
 }  // namespace

@@ -22,7 +22,10 @@ constexpr std::size_t BLOCKS = 60;
 // A chain that others have, and a folder for a new node.
 class SignedStart : public testing::Test {
  protected:
-  SignedStart() : store_(must(chain_.create())) {
+  using Network = StoredChain::Network;
+
+  explicit SignedStart(Network network = Network::generations)
+      : chain_(old_folder_.path(), pool_, network), store_(must(chain_.create())) {
     for (std::size_t i = 0; i < BLOCKS; ++i) must(chain_.grow(store_));
     prepare(first_folder_);
   }
@@ -32,10 +35,13 @@ class SignedStart : public testing::Test {
     new_folder_ = &folder;
     EXPECT_TRUE(system::write_once(folder.open(), "genesis.bin", chain_.genesis().encode()));
     must(identity::NativeIdentity::initialize(folder.path(), chain_.genesis().peer_binding()));
+    allow(1'000'000'000);
+  }
+  void allow(std::uint64_t bytes) {
     write("policy.json", JsonObject{{"version", 1u},
                                     {"work_floor", "1"},
                                     {"max_headers", 1000u},
-                                    {"max_payload_bytes", "1000000000"},
+                                    {"max_payload_bytes", std::to_string(bytes)},
                                     {"max_rounds", 1000u},
                                     {"max_seconds", 120u}});
   }
@@ -84,7 +90,8 @@ class SignedStart : public testing::Test {
         chain_store::generations::resume_selected(new_folder_->path(), chain_.genesis(), pool_));
     EXPECT_EQ(started.engine().tip_id(), store_.engine().tip_id());
     EXPECT_EQ(started.engine().state().chain.head().tip, store_.engine().state().chain.head().tip);
-    EXPECT_TRUE(must(chain_store::finalized_checkpoint(started)));
+    EXPECT_EQ(must(chain_store::finalized_checkpoint(started)).has_value(),
+              chain_.genesis().checkpoint_fork_choice());
   }
 
   JsonValue progress() {
@@ -94,7 +101,7 @@ class SignedStart : public testing::Test {
   WorkerPool pool_{"test", 4};
   const system::TemporaryDirectory old_folder_, first_folder_;
   const system::TemporaryDirectory* new_folder_ = nullptr;
-  StoredChain chain_{old_folder_.path(), pool_, StoredChain::Network::generations};
+  StoredChain chain_;
   Store store_;
   std::uint8_t sources_ = 0;
 };
@@ -124,6 +131,24 @@ TEST_F(SignedStart, SucceedsWithOneHonestSourceAmongLiars) {
       must(start({work.get(), certificate.get(), receipt.get(), honest.get()}));
   EXPECT_EQ(result.find("object_source_index")->u64(), 3u);
   EXPECT_EQ(*result.find("unavailable_source_indexes"), JsonValue(JsonArray{0u, 1u}));
+  expect_same_chain();
+}
+
+// Its headers are true, and it is chosen because it comes last.
+TEST_F(SignedStart, TakesAnotherOfferIfTheStateOfTheFirstIsFalse) {
+  const auto honest = source(), state = source(SourceWay::state);
+  const JsonValue result = must(start({honest.get(), state.get()}));
+  EXPECT_EQ(result.find("selected_source_index")->u64(), 0u);
+  EXPECT_EQ(*result.find("unavailable_source_indexes"), JsonValue(JsonArray{1u}));
+  expect_same_chain();
+}
+
+// What a source says of the length of its receipts uses up nothing.
+TEST_F(SignedStart, CountsOnlyWhatHasArrived) {
+  const auto promises = source(SourceWay::promises), honest = source();
+  allow(200'000'000);
+  const JsonValue result = must(start({promises.get(), honest.get()}));
+  EXPECT_EQ(result.find("object_source_index")->u64(), 1u);
   expect_same_chain();
 }
 
@@ -165,6 +190,38 @@ TEST_F(SignedStart, GoesOnAfterWhateverEndsIt) {
     expect_same_chain();
     if (end.changes <= at) break;
   }
+}
+
+TEST_F(SignedStart, GoesOnAfterItsFilesWereDamaged) {
+  const auto silent = source(), whole = source();
+  silent->chain().lowest_header = 11;
+  EXPECT_FALSE(start({silent.get()}));
+  std::size_t damaged = 0;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(new_folder_->path())) {
+    if (entry.path().filename() != "bootstrap-quarantine.kvdb" ||
+        entry.path().string().find("offers") == std::string::npos) {
+      continue;
+    }
+    std::filesystem::resize_file(entry.path(), 5000);
+    ++damaged;
+  }
+  EXPECT_EQ(damaged, 1u);
+  EXPECT_FALSE(start({whole.get()}));
+  must(start({whole.get()}));
+  expect_same_chain();
+}
+
+class SignedStartInOneFile : public SignedStart {
+ protected:
+  SignedStartInOneFile() : SignedStart(Network::one_file) {}
+};
+
+TEST_F(SignedStartInOneFile, GoesOnAfterAKillDuringTheImport) {
+  ASSERT_TRUE(
+      database::Database::create(chain_store::generations::import_file(new_folder_->path())));
+  const auto server = source();
+  must(start({server.get()}));
+  expect_same_chain();
 }
 
 }  // namespace

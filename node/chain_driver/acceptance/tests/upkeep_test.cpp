@@ -33,12 +33,11 @@ struct FakeOffers final : OfferBook {
   bool serving() const override { return true; }
   std::vector<HeightRange> reconcile(const chain_store::Store&, Instant) override { return {}; }
   std::shared_ptr<const Offer> current() const override { return offer; }
-  bool preparation_allowed() const override { return true; }
-  Result<bool> prepare(const chain_store::Store&,
-                       const chain_store::PublishedCheckpoint& checkpoint, const Budget&) override {
+  Result<> prepare(const chain_store::Store&, const chain_store::PublishedCheckpoint& checkpoint,
+                   const Budget&) override {
     offer = std::make_shared<FakeOffer>();
     offer->signed_ = checkpoint.certificate();
-    return true;
+    return {};
   }
   std::shared_ptr<const Offer> manifest_for(const Id&,
                                             const peers::bootstrap::ManifestRequest&) override {

@@ -62,6 +62,9 @@ TEST_P(FinalityOf, EverybodyPublishesTheSameAndGoesOnAfterARestart) {
   ASSERT_TRUE(make_final(std::array{&zero, &two, &follower}, 24));
   // He hears of it while it is the newest.
   ASSERT_TRUE(make_final(nodes, 24));
+  grow(12);
+  // Nobody who signs knows another one.
+  ASSERT_TRUE(make_final(std::array{&zero, &follower, &one}, 36, /*in_a_row=*/true));
 }
 
 class HostUnderAttack : public FinalityOf {};
@@ -115,6 +118,10 @@ TEST_P(HostUnderAttack, WhatAKillHasInterruptedIsFinished) {
   EXPECT_EQ(published(one), published(zero));
   EXPECT_TRUE(std::filesystem::exists(cursor));
 
+  // A spoilt file goes with them.
+  for (const auto& file : std::filesystem::directory_iterator(one.node.export_path())) {
+    if (file.path().string().ends_with(SNAPSHOT_SUFFIX)) std::filesystem::resize_file(file, 1);
+  }
   std::filesystem::remove(cursor);
   std::filesystem::remove(record);
   one.restart();

@@ -33,8 +33,8 @@ ledger::AuthorizationWitness witness() {
 Incoming proposal(std::uint64_t anchor) {
   return {CheckpointProposal{statement(anchor), witness()}};
 }
-Incoming vote(std::uint64_t anchor, std::uint8_t mark = 0) {
-  ledger::Vote vote;
+Incoming vote(std::uint64_t anchor, std::uint8_t slot = 0, std::uint8_t mark = 0) {
+  ledger::Vote vote{.signer_slot = slot};
   vote.signature.bytes[0] = mark;
   return {CheckpointVote{statement(anchor), vote}};
 }
@@ -85,15 +85,22 @@ TEST_F(Mailbox, HandsOutOneOfEachKindAndForgetsWhatWasUsed) {
 }
 
 TEST_F(Mailbox, VotesOfAMeshWaitForTheirCandidate) {
-  for (std::uint8_t i = 0; i < 13; ++i) put(vote(12, i), true);
-  put(vote(24), false);
+  for (std::uint64_t i = 0; i < 13; ++i) put(vote(12 * i + 12), true);
+  put(vote(24, 1), false);
   EXPECT_EQ(drain(), "v24 ");
+  EXPECT_EQ(drain(statement(12)), "");  // the oldest had to go
   clock->advance(119s);
-  put(vote(24, 1), true);
-  EXPECT_EQ(drain(statement(12)), "v12 v12 v12 ");
-  clock->advance(1s);
-  EXPECT_EQ(drain(statement(12)), "");
   EXPECT_EQ(drain(statement(24)), "v24 ");
+  put(vote(12), true);
+  clock->advance(1s);
+  EXPECT_EQ(drain(statement(36)), "");
+  EXPECT_EQ(drain(statement(12)), "v12 ");
+}
+
+TEST_F(Mailbox, WhoSignsAgainAndAgainTakesOnePlace) {
+  for (std::uint8_t i = 0; i < 30; ++i) put(vote(12, 1, i));
+  put(vote(12, 2));
+  EXPECT_EQ(drain(), "v12 v12 ");
 }
 
 TEST_F(Mailbox, WithoutRoomPacketsAreDroppedAndNobodyIsToBlame) {

@@ -16,6 +16,7 @@ using ledger::CheckpointCertificate;
 using ledger::CheckpointProposal;
 using ledger::CheckpointVote;
 using ledger::Incoming;
+using ledger::Statement;
 using Network = PublishingNode::Network;
 
 WorkerPool& pool() {
@@ -77,6 +78,13 @@ TEST(Observer, TakesAProposalOnlyFromWhoHasVotedForIt) {
   EXPECT_EQ(fork.observe(proposal), UNAVAILABLE);
   EXPECT_EQ(fork.observe(Fork::vote(fork.ours, 0)), Observation::accepted);
   EXPECT_EQ(fork.observe(proposal), Observation::accepted);
+  // Votes for anything else are of no use any more.
+  EXPECT_EQ(fork.observe(Fork::vote(fork.ours, 1)), Observation::accepted);
+  Statement other = proposal.statement();
+  --other.authorization_height;
+  other.authorization_block_id =
+      must(fork.ours.store.compact(other.authorization_height)).header.id().value();
+  EXPECT_EQ(fork.observe({CheckpointVote{other, ledger::Governors().vote(other, 1)}}), UNAVAILABLE);
 
   Incoming forged = proposal;
   std::get<CheckpointProposal>(forged.content).witness.governance[0] ^= 1;

@@ -14,8 +14,8 @@ namespace korvane::wallet {
 struct PayingWallet {
   static constexpr std::uint64_t COIN = 10'000'000'000;
 
-  // Each block brings five coins.
-  explicit PayingWallet(std::size_t blocks = 1);
+  // Each block brings five coins. Without a prover, proofs are stand-ins.
+  explicit PayingWallet(std::size_t blocks = 1, MakeProver make_prover = {});
 
   // Puts what was submitted into a block, and lets all services serve it.
   void add_block();

@@ -1,4 +1,4 @@
-#include "desktop/wallet/payments/tests/paying_wallet.hpp"
+#include "desktop/wallet/testing/paying_wallet.hpp"
 
 #include "chain/ledger/economics/subsidy.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
@@ -17,7 +17,8 @@ Result<PaymentProver> marked_prover(const proofs::ProofGenesis& genesis, WorkerP
 
 }  // namespace
 
-PayingWallet::PayingWallet(std::size_t blocks) : engine_(payment_engine({clock, marked_prover})) {
+PayingWallet::PayingWallet(std::size_t blocks, MakeProver make_prover)
+    : engine_(payment_engine({clock, make_prover ? std::move(make_prover) : marked_prover})) {
   std::filesystem::create_directories(custody_file.parent_path());
   services.hand_payments_to([this](ByteView packet) -> Result<Id> {
     const std::lock_guard held(submitting_);
