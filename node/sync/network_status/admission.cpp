@@ -11,6 +11,7 @@ namespace korvane::sync {
 namespace {
 
 constexpr std::string_view POISONED = "connection registry lock poisoned";
+constexpr std::size_t MOST_CONNECTIONS = 8;     // without a mesh
 constexpr std::size_t ROOM_FOR_SEEDS = 2;       // beside pinned peers
 constexpr std::size_t ROOM_FOR_MORE_SEEDS = 6;  // of a node that has them as neighbours
 
@@ -30,7 +31,7 @@ Result<bool> NetworkStatus::has_room(const Records& records, const Newcomer& new
   const bool reserved = newcomer.seed || pinned(newcomer.peer);
   if (!settings_.mesh_limits) {
     // Strangers leave the places of pinned peers free.
-    return (reserved ? taken(Class::reserved) : records.connections.size()) < MOST_WITHOUT_MESH;
+    return (reserved ? taken(Class::reserved) : records.connections.size()) < MOST_CONNECTIONS;
   }
   if (reserved) {
     const std::size_t seeds = settings_.automatic_bootstrap ? ROOM_FOR_MORE_SEEDS : ROOM_FOR_SEEDS;

@@ -103,7 +103,6 @@ class NetworkStatus {
   // one may still have made room for its next attempt: it ends a session of the same peer that
   // may be dead, or that of another stranger.
   Result<Connected> admit(const Newcomer& newcomer);
-  static constexpr std::size_t MOST_WITHOUT_MESH = 8;  // sessions
   Result<bool> has_session(const Id& peer);
   Result<std::set<Id>> connected();
   // Mesh peers that this node has dialled, the oldest session first.
@@ -256,9 +255,7 @@ class NetworkStatus {
   // news about checkpoints.
   Result<> invalidate_head_evidence();
   Result<> set_mesh_discovery(JsonValue observation);
-  std::optional<JsonValue> mesh_discovery() {
-    return records_.lock_always()->totals.mesh_discovery;
-  }
+  std::optional<JsonValue> mesh_discovery() { return records_.lock_always()->totals.mesh_discovery; }
 
  private:
   struct Inbound {  // of a mesh peer that came by itself
