@@ -43,7 +43,7 @@ Result<> await_line(const system::Stream& output, std::string_view line) {
 }
 
 SourceWay way_named(const std::string& name) {
-  if (name == "honest") return SourceWay::honest;
+  if (name == "honest" || name == "old") return SourceWay::honest;  // with a chain of long ago
   if (name == "silent") return SourceWay::silent;
   if (name == "receipt") return SourceWay::receipt;
   if (name == "certificate") return SourceWay::certificate;
@@ -54,8 +54,8 @@ SourceWay way_named(const std::string& name) {
   if (name == "withholds") return SourceWay::withholds;
   if (name == "promises") return SourceWay::promises;
   give_up(
-      "a source can be honest, silent, receipt, certificate, work, headers, busy, state, withholds "
-      "or promises");
+      "a source can be honest, old, silent, receipt, certificate, work, headers, busy, state, "
+      "withholds or promises");
 }
 
 std::string numbers(const JsonValue& list) {
@@ -279,6 +279,11 @@ Result<> run_cheated_newcomer(harness::NetworkRoom room, const std::string& dire
   for (std::size_t i = 1; i < SOURCES; ++i) {
     std::filesystem::copy(original, path_of(i), std::filesystem::copy_options::recursive);
   }
+  std::uint64_t height = BLOCKS;
+  if (way == "old") {
+    chain_store::Store store = need(chain.resume());
+    for (; height < 5 * BLOCKS; ++height) KORVANE_TRY(chain.grow(store));
+  }
   std::vector<system::ChildProcess> sources;
   std::vector<system::Stream> outputs;
   for (std::size_t i = 0; i < SOURCES; ++i) {
@@ -325,7 +330,7 @@ Result<> run_cheated_newcomer(harness::NetworkRoom room, const std::string& dire
   const auto end = KORVANE_TRY(node.wait(Deadline(10min)));
   const JsonValue result = KORVANE_TRY(node.signed_result(end));
   show(result, start);
-  if (result.find("height")->u64() != BLOCKS) return fail("that is another chain");
+  if (result.find("height")->u64() != height) return fail("that is another chain");
   return {};
 }
 

@@ -55,7 +55,7 @@ std::optional<BatchRetryBlock> Statuses::retry_block(const DuvBatchPart& part,
 PaymentBatchStatus Statuses::status_of(const DuvBatchReservation& batch) const {
   const auto& state = view_.state;
   const auto& checkpoint = view_.finality.checkpoint;
-  PaymentBatchStatus status;
+  PaymentBatchStatus status = queued_status(batch);
   PaymentBatchDisplay display;
   U128 included = 0, finalized = 0;
   for (std::uint32_t number = 0; number < batch.parts.size(); ++number) {
@@ -78,7 +78,7 @@ PaymentBatchStatus Statuses::status_of(const DuvBatchReservation& batch) const {
       }
       part.retry_block = retry_block(key, *attempt);
     }
-    if (number < PaymentBatchStatus::MOST_PARTS) status.parts.push_back(std::move(part));
+    if (number < status.parts.size()) status.parts[number] = std::move(part);
   }
 
   const auto& headers = state.history().headers();
@@ -91,17 +91,26 @@ PaymentBatchStatus Statuses::status_of(const DuvBatchReservation& batch) const {
       addresses::full(state.chain().network(),
                       fixed_bytes(ByteView(recipient).first<addresses::AddressBytes::size()>()));
   if (address) display.recipient = *address;
-  status.id = to_hex(batch.id);
-  status.amount_atoms = to_decimal(batch.terms.amount);
-  status.fee_atoms = to_decimal(batch.quote().fee);
   status.included_atoms = to_decimal(included);
   status.finalized_atoms = to_decimal(finalized);
-  status.part_count = batch.parts.size();
   status.display = std::move(display);
   return status;
 }
 
 }  // namespace
+
+PaymentBatchStatus queued_status(const DuvBatchReservation& batch) {
+  return {.id = to_hex(batch.id),
+          .amount_atoms = to_decimal(batch.terms.amount),
+          .fee_atoms = to_decimal(batch.quote().fee),
+          .included_atoms = "0",
+          .finalized_atoms = "0",
+          .part_count = batch.parts.size(),
+          .included_count = 0,
+          .display = {},
+          .parts = std::vector<PaymentBatchPartStatus>(
+              std::min(batch.parts.size(), PaymentBatchStatus::MOST_PARTS))};
+}
 
 std::vector<PaymentBatchStatus> batch_statuses(const BatchStore::Index& index,
                                                const ChainView& view,

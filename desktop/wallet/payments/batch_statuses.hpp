@@ -10,4 +10,7 @@ std::vector<PaymentBatchStatus> batch_statuses(const BatchStore::Index& index,
                                                const ChainView& view,
                                                const std::set<Id>& finally_absent);
 
+// Of a batch of which nothing was sent yet.
+PaymentBatchStatus queued_status(const wallet_engine::DuvBatchReservation& batch);
+
 }  // namespace korvane::wallet

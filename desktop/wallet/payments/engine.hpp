@@ -40,8 +40,10 @@ using ConfirmBatch = std::function<WordResult<bool>(
 
 // What a worker can do with an open wallet. What is missing is refused as "unavailable".
 struct Engine {
+  // What the wallet has shown last, with the payments since.
+  std::function<Result<Summary>(const OpenWallet&)> saved_view;
   // The wallet's view of the chain, after it has sent what waits. `silent`: nobody has asked for
-  // it. Without this, a wallet shows what was saved last.
+  // it.
   std::function<Result<Summary>(const OpenWallet&, bool silent)> summarize;
 
   // Nothing: the user has cancelled.

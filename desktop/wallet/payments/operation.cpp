@@ -13,14 +13,6 @@ using wallet_engine::LightState;
 
 constexpr auto HEAD_LIMIT = 4s;
 
-Result<BatchStore> open_batches(const OpenWallet& wallet, const SealedRecords& records) {
-  const auto& material = records.material();
-  const auto& chain = wallet.chain;
-  const LightState fresh = KORVANE_TRY(LightState::create(
-      chain.origins.genesis(), chain.scope.genesis, material.secret, material.account));
-  return BatchStore::open(records, wallet.keychain, fresh);
-}
-
 // Whether a service stands where the view does, or above it.
 bool is_at(const Head& head, const WalletScope& scope, const ChainPin& pin,
            const VerifiedHead& view) {
@@ -30,6 +22,14 @@ bool is_at(const Head& head, const WalletScope& scope, const ChainPin& pin,
 }
 
 }  // namespace
+
+Result<BatchStore> open_batches(const OpenWallet& wallet, const SealedRecords& records) {
+  const auto& material = records.material();
+  const auto& chain = wallet.chain;
+  const LightState fresh = KORVANE_TRY(LightState::create(
+      chain.origins.genesis(), chain.scope.genesis, material.secret, material.account));
+  return BatchStore::open(records, wallet.keychain, fresh);
+}
 
 WordResult<std::unique_ptr<PaymentOperation>> PaymentOperation::begin(const OpenWallet& wallet,
                                                                       const PaymentMeans& means) {
@@ -148,13 +148,15 @@ bool PaymentOperation::submit(const ChainView& view, const std::string& statemen
   const Submitter submitter(origins);
   bool taken = false;
   for (const std::string& origin : origins.list()) {
-    if (std::ranges::count(view.failed_services, origin) != 0) continue;
+    if (std::ranges::count(view.failed_services, origin) != 0 || silent_.contains(origin)) continue;
     if (origins.trusted()) {
       const auto head = services.read_head(origin, Deadline(HEAD_LIMIT));
       if (!head || !is_at(*head, wallet.chain.scope, submission.pin, view.head())) continue;
     }
     if (!wallet.still_allowed()) return taken;
-    taken = submitter.submit(origin, submission, {}) || taken;
+    const auto answer = submitter.submit(origin, submission, {});
+    if (answer == Submitter::Answer::none) silent_.insert(origin);
+    taken = taken || answer == Submitter::Answer::taken;
     if (taken && reach == Reach::one_service) return true;
   }
   return taken;

@@ -68,7 +68,12 @@ class PaymentOperation {
   WorkerPool pool_;
   std::optional<InBackground<Result<PaymentProver>>> coming_prover_;
   std::optional<PaymentProver> prover_;
+  // Services that have let a payment wait for its answer in vain. The next ones do not ask them.
+  std::set<std::string> silent_;
 };
+
+// Only with the payment lock. The records and the wallet's keychain outlive them.
+Result<BatchStore> open_batches(const OpenWallet& wallet, const SealedRecords& records);
 
 // Whether a packet is a payment of this name that the next block can take.
 bool is_payment(const ChainView& view, const std::string& statement_id, ByteView packet,

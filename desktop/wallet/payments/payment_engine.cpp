@@ -1,6 +1,7 @@
 #include "desktop/wallet/payments/payment_engine.hpp"
 
 #include "desktop/wallet/payments/batch_payment.hpp"
+#include "desktop/wallet/payments/saved_view.hpp"
 #include "desktop/wallet/payments/single_payment.hpp"
 #include "desktop/wallet/payments/summary.hpp"
 
@@ -8,6 +9,7 @@ namespace korvane::wallet {
 
 Engine payment_engine(PaymentMeans means) {
   Engine engine;
+  engine.saved_view = saved_view;
   engine.summarize = [means](const OpenWallet& wallet, bool silent) {
     return summarize(wallet, means, silent);
   };

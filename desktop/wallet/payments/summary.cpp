@@ -153,9 +153,9 @@ void Refresh::send_waiting() {
   for (std::size_t i = 0; i < operation_.journal->entries.size(); ++i) {
     const JournalEntry& entry = operation_.journal->entries[i];
     const auto last = entry.last_attempt_at ? entry.last_attempt_at : entry.status.prepared_at;
-    if (!entry.status.is_pending() || (last && *now < saturating_add(*last, RETRY_SECONDS))) {
-      continue;
-    }
+    // A time that is still to come is from a clock that was wrong.
+    const bool is_recent = last && *last <= *now && *now - *last < RETRY_SECONDS;
+    if (!entry.status.is_pending() || is_recent) continue;
     if (const auto sent = send_again(operation_, view_, i); !sent) {
       log("payment_not_sent_again", sent.error());
     }

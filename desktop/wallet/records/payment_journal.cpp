@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <limits>
 #include <set>
 
 #include "chain/addresses/identifiers.hpp"
@@ -178,13 +179,15 @@ Result<std::vector<JournalEntry>> load_journal(const SealedRecords& records) {
 
 void make_room(std::vector<JournalEntry>& entries) {
   std::size_t size = 0;
-  std::vector<JournalEntry*> included;
+  std::vector<JournalEntry*> settled;
   for (auto& entry : entries) {
     size += text_size(entry);
-    if (entry.status.height && !entry.packet.empty()) included.push_back(&entry);
+    if (!entry.status.is_pending() && !entry.packet.empty()) settled.push_back(&entry);
   }
-  std::ranges::stable_sort(included, {}, [](const auto* entry) { return *entry->status.height; });
-  for (auto* entry : included) {
+  std::ranges::stable_sort(settled, {}, [](const auto* entry) {
+    return entry->status.height.value_or(std::numeric_limits<std::uint64_t>::max());
+  });
+  for (auto* entry : settled) {
     if (size <= PAYMENT_JOURNAL.most) return;
     size -= text_size(*entry);
     entry->packet = {};

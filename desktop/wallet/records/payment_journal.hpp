@@ -28,7 +28,8 @@ struct JournalEntry {
 
 // An entry without a head takes that of its packet, if that holds one. Empty without a file.
 Result<std::vector<JournalEntry>> load_journal(const SealedRecords& records);
-// Lets packets go until the journal fits into its file: those of the oldest payments in a block.
+// Lets packets go until the journal fits into its file: those of the oldest payments in a block,
+// and then those whose coins were spent elsewhere.
 void make_room(std::vector<JournalEntry>& entries);
 // Without `replace` it fails if there is a journal, which then was made since the caller looked.
 Result<> save_journal(const SealedRecords& records, const std::vector<JournalEntry>& entries,

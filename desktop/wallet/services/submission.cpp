@@ -97,11 +97,11 @@ bool json_content_type(const Response& response) {
   return visible && std::ranges::equal(type.substr(0, type.find(';')), JSON, {}, lower);
 }
 
-bool Submitter::submit(const std::string& origin, const Submission& submission,
-                       const Cancellation& cancellation) const {
+Submitter::Answer Submitter::submit(const std::string& origin, const Submission& submission,
+                                    const Cancellation& cancellation) const {
   const auto url =
       web_client::Url::parse(Origins::url(origin, trusted_ ? "transactions" : "submit"));
-  if (!url) return false;
+  if (!url) return Answer::none;
   Request request{.url = *url,
                   .headers = {{"Content-Type", "application/octet-stream"}},
                   .body = std::string(text_of(submission.packet)),
@@ -114,10 +114,13 @@ bool Submitter::submit(const std::string& origin, const Submission& submission,
   }
   const auto answer =
       client_.send(request, Deadline(trusted_ ? SERVICE_LIMIT : LOOPBACK_LIMIT, cancellation));
-  if (!answer || answer->excess != Response::Excess::none) return false;
-  if (!trusted_) return answer->status == 202 && validate_loopback_answer(answer->body, submission);
-  return answer->status == 200 && json_content_type(*answer) &&
-         validate_receipt(answer->body, submission);
+  if (!answer) return Answer::none;
+  const bool taken =
+      answer->excess == Response::Excess::none &&
+      (trusted_ ? answer->status == 200 && json_content_type(*answer) &&
+                      validate_receipt(answer->body, submission)
+                : answer->status == 202 && validate_loopback_answer(answer->body, submission));
+  return taken ? Answer::taken : Answer::refused;
 }
 
 }  // namespace korvane::wallet

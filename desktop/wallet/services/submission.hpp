@@ -52,9 +52,14 @@ class Submitter {
   explicit Submitter(const Origins& origins)
       : client_(origins.client()), trusted_(origins.trusted()) {}
 
-  // False: it has not said that it takes it. It may have it all the same.
-  bool submit(const std::string& origin, const Submission& submission,
-              const Cancellation& cancellation) const;
+  enum class Answer : std::uint8_t {
+    taken,
+    refused,  // it has said something else
+    none,
+  };
+  // Unless it was taken: the service may have it all the same.
+  Answer submit(const std::string& origin, const Submission& submission,
+                const Cancellation& cancellation) const;
 
  private:
   web_client::Client client_;

@@ -2,7 +2,9 @@
 
 #include <thread>
 
+#include "chain/ledger/checkpoints/certificate.hpp"
 #include "chain/ledger/receipts/header_page.hpp"
+#include "chain/ledger/testing/governors.hpp"
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/numbers/decimal.hpp"
@@ -28,6 +30,24 @@ Id id_of(const wallet_engine::ServedBlock& block, const Id& network) {
 
 }  // namespace
 
+Bytes certificate_of(const ledger::Genesis& genesis, const ChainForWallets& chain,
+                     std::uint64_t anchor, std::uint64_t head) {
+  const Id& network = genesis.rules().network_id;
+  const auto& roster = genesis.governance().roster();
+  const ledger::Statement statement{network,
+                                    anchor,
+                                    id_of(chain.blocks[anchor - 1], network),
+                                    head,
+                                    id_of(chain.blocks[head - 1], network),
+                                    roster.sequence,
+                                    roster.digest(network)};
+  const ledger::Governors governors;
+  const auto encoded =
+      ledger::Certificate{statement, {governors.vote(statement, 0), governors.vote(statement, 1)}}
+          .encode();
+  return Bytes(encoded->begin(), encoded->end());
+}
+
 ChainServices::ChainServices(const ledger::Genesis& genesis, const Clock* clock)
     : clock_(clock != nullptr ? *clock : system_clock_), context_(genesis) {
   const auto identity = web_client::ServerIdentity::create();
@@ -40,12 +60,11 @@ ChainServices::ChainServices(const ledger::Genesis& genesis, const Clock* clock)
     addresses[i] = services_[i].server->address();
   }
   const std::string& root = identity.root_certificate;
-  release_ = release_chain(launch_config::LaunchConfig{
-                               .context = context_,
-                               .genesis = genesis.encode(),
-                               .wallet = launch_config::LocalWallet{Bytes(root.begin(), root.end()),
-                                                                    addresses}})
-                 .value();
+  launch_ = launch_config::LaunchConfig{
+      .context = context_,
+      .genesis = genesis.encode(),
+      .wallet = launch_config::LocalWallet{Bytes(root.begin(), root.end()), addresses}};
+  release_ = release_chain(launch_).value();
 }
 
 void ChainServices::serve(const ChainForWallets& chain) {

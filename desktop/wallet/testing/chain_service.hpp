@@ -20,6 +20,10 @@ struct ChainForWallets {
   std::uint64_t height() const { return blocks.size(); }
 };
 
+// Says that the block at `anchor` is final, as the one at `head` shows.
+Bytes certificate_of(const ledger::Genesis& genesis, const ChainForWallets& chain,
+                     std::uint64_t anchor, std::uint64_t head);
+
 // Three wallet services of one network over HTTPS, which tests let fail and lie. What they serve
 // may change at any time.
 class ChainServices {
@@ -30,6 +34,7 @@ class ChainServices {
   explicit ChainServices(const ledger::Genesis& genesis, const Clock* clock = nullptr);
 
   const ReleaseChain& release() const { return *release_; }
+  const launch_config::LaunchConfig& launch() const { return *launch_; }
 
   // Each has the same chain from now on, and no fault.
   void serve(const ChainForWallets& chain);
@@ -71,6 +76,7 @@ class ChainServices {
   std::atomic<std::uint64_t> receipts_served_ = 0;
   std::atomic<std::uint64_t> payments_received_ = 0;
   SubmitPayment submit_;
+  std::optional<launch_config::LaunchConfig> launch_;
   std::optional<ReleaseChain> release_;
   std::array<Service, COUNT> services_;
 };

@@ -10,12 +10,12 @@ namespace {
 
 constexpr std::uint8_t RECIPIENT = 1;
 
+}  // namespace
+
 Result<PaymentProver> marked_prover(const proofs::ProofGenesis& genesis, WorkerPool& pool) {
   return PaymentProver{std::make_unique<proofs::MarkedProver>(genesis),
                        std::make_unique<proofs::MarkedVerifier>(genesis, pool)};
 }
-
-}  // namespace
 
 PayingWallet::PayingWallet(std::size_t blocks, MakeProver make_prover)
     : engine_(payment_engine({clock, make_prover ? std::move(make_prover) : marked_prover})) {
@@ -33,13 +33,19 @@ PayingWallet::PayingWallet(std::size_t blocks, MakeProver make_prover)
 }
 
 void PayingWallet::add_block() {
-  network.add_blocks(1);
+  {
+    const std::lock_guard held(submitting_);
+    network.add_blocks(1);
+  }
   serve();
 }
 
-void PayingWallet::serve() {
+void PayingWallet::serve(std::uint64_t anchor) {
   ChainForWallets chain;
   for (std::uint64_t i = 1; i <= network.height(); ++i) chain.blocks.push_back(network.block(i));
+  if (anchor != 0) {
+    chain.certificate = certificate_of(network.genesis(), chain, anchor, network.height());
+  }
   services.serve(chain);
 }
 

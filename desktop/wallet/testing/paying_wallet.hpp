@@ -10,6 +10,9 @@
 
 namespace korvane::wallet {
 
+// Its proofs are stand-ins.
+Result<PaymentProver> marked_prover(const proofs::ProofGenesis& genesis, WorkerPool& pool);
+
 // A wallet with coins, on a network that takes its payments, and somebody who gets them.
 struct PayingWallet {
   static constexpr std::uint64_t COIN = 10'000'000'000;
@@ -19,7 +22,8 @@ struct PayingWallet {
 
   // Puts what was submitted into a block, and lets all services serve it.
   void add_block();
-  void serve();
+  // All of them say that the block `anchor` is final, unless it is 0.
+  void serve(std::uint64_t anchor = 0);
 
   OpenWallet open();
   Summary refresh(bool silent = false) { return must(engine().summarize(open(), silent)); }
@@ -28,6 +32,7 @@ struct PayingWallet {
   WordResult<std::optional<QueuedBatch>> pay_batch(const Id& id, std::optional<U128> amount);
   const Engine& engine() const { return engine_; }
   std::uint64_t fee() const;
+  std::string recipient() const;  // full address
   // What the recipient has got, each as often as it was paid.
   std::multiset<std::uint64_t> received() const;
 
@@ -48,8 +53,6 @@ struct PayingWallet {
   std::function<bool()> confirms = [] { return true; };
 
  private:
-  std::string recipient() const;  // full address
-
   std::mutex submitting_;
   Engine engine_;
 };

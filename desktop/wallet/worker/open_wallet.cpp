@@ -2,7 +2,7 @@
 
 #include "chain/addresses/descriptor.hpp"
 #include "chain/addresses/recipient_chain.hpp"
-#include "desktop/wallet/records/local_view.hpp"
+#include "desktop/wallet/records/sealed_records.hpp"
 #include "desktop/wallet/worker/questions.hpp"
 #include "desktop/wallet_engine/keys/wallet_keys.hpp"
 
@@ -11,17 +11,16 @@ namespace {
 
 std::optional<Summary> summary_of(const WorkerRun& run, const SessionMaterial& material,
                                   View view) {
+  const Engine& engine = run.program.engine;
+  const OpenWallet wallet = on_network(run, material);
+  Result<Summary> summary = fail("unavailable");
   if (view == View::saved) {
-    const auto records = SealedRecords::open(run.custody_file, run.chain->scope, material);
-    if (!records) return std::nullopt;
-    auto saved = load_local_view(*records);
-    if (!saved) return std::nullopt;
-    return *std::move(saved);
+    if (engine.saved_view) summary = engine.saved_view(wallet);
+  } else if (engine.summarize) {
+    summary = engine.summarize(wallet, view == View::silent);
   }
-  if (!run.program.engine.summarize) return std::nullopt;
-  auto fresh = run.program.engine.summarize(on_network(run, material), view == View::silent);
-  if (!fresh) return std::nullopt;
-  return *std::move(fresh);
+  if (!summary) return std::nullopt;
+  return *std::move(summary);
 }
 
 // Everything that depends on the network.

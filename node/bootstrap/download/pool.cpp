@@ -47,6 +47,11 @@ class Pass {
       visit(*chance.source, 1, &chance.offered);
     }
     auto selected = KORVANE_TRY(select());
+    if (outdated(selected.client.offer())) {
+      constexpr std::string_view OLD = "a pinned source is far ahead";
+      system::operator_line("Signed bootstrap offer refused: " + std::string(OLD));
+      return std::unexpected(DownloadFailure{std::string(OLD), {}});
+    }
     return download_objects(run_, pool_, std::move(selected), operation_, staged_);
   }
 
@@ -260,6 +265,20 @@ class Pass {
       acquisition.move_to(*others.front());
       others.erase(others.begin());
     }
+  }
+
+  // Strangers may all be one. What they offer then is true and signed, but of long ago: nobody has
+  // the blocks any more that would lead from there to the newest one. Those who are pinned know.
+  bool outdated(const Manifest& chosen) {
+    const std::uint64_t newest = chosen.checkpoint_height() + Manifest::MOST_TAIL;
+    return std::ranges::any_of(pool_.helping, [&](const Source& source) {
+      auto operation = operation_.object_operation();
+      if (!operation) return false;
+      Acquisition acquisition(run_, source);
+      const auto offered = fetch_offer(acquisition, *operation);
+      operation_.add(*operation);
+      return offered && offered->offer.head_height > newest;
+    });
   }
 
   DownloadResult<Selected> select() {

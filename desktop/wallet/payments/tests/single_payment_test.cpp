@@ -103,6 +103,57 @@ TEST(SinglePayment, BadServicesDelayItByOneRenewalAtMost) {
   }
 }
 
+// The block that it was prepared at goes, and no service has passed it on.
+TEST(SinglePayment, IsCalledLostOnlyWhenNoBranchCanHoldIt) {
+  PayingWallet wallet;
+  wallet.network.add_blocks(28);
+  const auto pay_and_lose = [&] {
+    wallet.serve();
+    for (std::size_t i = 0; i < ChainServices::COUNT; ++i) {
+      wallet.services.disturb(i, Fault::forgets);
+    }
+    ASSERT_TRUE(wallet.pay(1'000'000));
+    wallet.network.orphan(1);
+  };
+  const auto newest = [&] { return wallet.refresh().payments.back(); };
+
+  // Nobody signs: as deep as branches change.
+  pay_and_lose();
+  wallet.network.add_blocks(24);
+  wallet.serve();
+  EXPECT_TRUE(newest().is_pending());
+  EXPECT_EQ(newest().reserved_atoms, std::to_string(PayingWallet::COIN));
+  wallet.add_block();
+  EXPECT_EQ(newest().not_included, NotIncluded::dropped);
+  EXPECT_EQ(newest().reserved_atoms, "0");
+
+  // With signatures only they say it.
+  pay_and_lose();
+  const std::uint64_t gone = wallet.network.height() + 1;
+  wallet.network.add_blocks(40);
+  wallet.serve(gone - 1);
+  EXPECT_TRUE(newest().is_pending());
+  wallet.add_block();
+  wallet.serve(gone);
+  EXPECT_EQ(newest().not_included, NotIncluded::dropped);
+  ASSERT_TRUE(wallet.pay(1'000'000));
+  EXPECT_TRUE(must(Journal::load(wallet.records())).entries[1].packet.empty());
+}
+
+// A clock that was wrong when it was made does not keep it from being sent again.
+TEST(SinglePayment, IsSentAgainAfterTheClockWasSetBack) {
+  PayingWallet wallet;
+  wallet.services.disturb(0, Fault::forgets);
+  wallet.clock.advance(24h * 365);
+  wallet.serve();
+  wallet.services.disturb(0, Fault::forgets);
+  ASSERT_TRUE(wallet.pay(1'000'000));
+  wallet.clock.advance(-24h * 365);
+  wallet.refresh(true);
+  wallet.add_block();
+  EXPECT_EQ(wallet.received().size(), 1u);
+}
+
 TEST(SinglePayment, ManyArriveOneAfterTheOther) {
   PayingWallet wallet;
   std::multiset<std::uint64_t> amounts;

@@ -43,6 +43,33 @@ TEST(WalletSummary, ShowsWhatTheWalletHasAndIsThereAtTheNextOpening) {
   EXPECT_EQ(must(load_local_view(records)), saved);
 }
 
+// Whoever opens the wallet after a payment and doesn't see it pays again.
+TEST(WalletSummary, ListsPaymentsSinceAtTheNextOpening) {
+  PayingWallet wallet(5);
+  const Summary before = wallet.refresh();
+  const auto saved = [&] { return must(wallet.engine().saved_view(wallet.open())); };
+  EXPECT_EQ(saved().max_single_atoms, before.max_single_atoms);
+
+  const auto paid = wallet.pay(1'000'000);
+  ASSERT_TRUE(paid && *paid);
+  const auto queued = must(wallet.pay_batch({{7}}, U128{PayingWallet::COIN} * 6));
+  const Summary view = saved();
+  ASSERT_EQ(view.payments.size(), 1u);
+  EXPECT_EQ(view.payments[0].statement_id, (*paid)->statement_id);
+  ASSERT_EQ(view.payment_batches.size(), 1u);
+  EXPECT_EQ(view.payment_batches[0].amount_atoms, queued->amount_atoms);
+  EXPECT_EQ(view.payment_batches[0].parts.size(), queued->part_count);
+  const U128 held = U128{PayingWallet::COIN} * 7 + *u128_from_decimal(queued->fee_atoms);
+  EXPECT_EQ(view.reserved_atoms, to_decimal(held));
+  EXPECT_EQ(view.available_atoms, before.available_atoms);
+  EXPECT_EQ(view.max_single_atoms, std::nullopt);
+
+  // Nothing is listed twice.
+  const Summary fresh = wallet.refresh();
+  EXPECT_EQ(saved().payments, fresh.payments);
+  EXPECT_EQ(saved().payment_batches.size(), 1u);
+}
+
 // Each file about payments in turn. What it said is lost, and the money is still shown.
 TEST(WalletSummary, ShowsTheMoneyWhateverIsDamaged) {
   PayingWallet wallet(5);

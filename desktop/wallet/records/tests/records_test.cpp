@@ -12,6 +12,7 @@
 #include "desktop/wallet/records/recovery_check.hpp"
 #include "desktop/wallet/records/tests/wallet.hpp"
 #include "desktop/wallet/records/work_record.hpp"
+#include "foundation/system/machine/entropy.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -123,6 +124,25 @@ TEST(PaymentJournal, RefusesWhatItCannotMean) {
             "Payment journal size exceeds its limit.");
   EXPECT_EQ(refusal(save_journal(records, {payment(1), payment(2)}, true)), "");
   EXPECT_EQ(must(load_journal(records)), (std::vector{payment(1), payment(2)}));
+}
+
+// Sixteen payments may wait, and none is refused for want of room.
+TEST(PaymentJournal, HasRoomForAllThatWaits) {
+  const WalletForTests wallet;
+  const auto records = wallet.records();
+  std::vector<JournalEntry> entries;
+  for (std::uint8_t i = 0; i < 40; ++i) {
+    JournalEntry entry = payment(i);
+    entry.packet.resize(657'622);
+    ASSERT_TRUE(system::fill_random(entry.packet));
+    if (i < 12) entry.status.height = 100 - i;
+    if (i >= 12 && i < 24) entry.status.not_included = NotIncluded::dropped;
+    entries.push_back(std::move(entry));
+  }
+  make_room(entries);
+  must(save_journal(records, entries, false));
+  EXPECT_EQ(must(load_journal(records)), entries);
+  for (std::size_t i = 24; i < entries.size(); ++i) EXPECT_FALSE(entries[i].packet.empty()) << i;
 }
 
 TEST(PaymentJournal, APacketTellsAgainstWhichBlockItWasProved) {

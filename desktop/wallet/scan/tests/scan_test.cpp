@@ -26,18 +26,7 @@ struct Scan : testing::Test {
     return all;
   }
   Bytes certificate(const ChainForWallets& of, std::uint64_t anchor, std::uint64_t head) {
-    const ledger::Genesis& genesis = network.genesis();
-    const Id& id = genesis.rules().network_id;
-    const auto block_id = [&](std::uint64_t height) {
-      return ledger::Header::decode(of.blocks[height - 1].header, id).value().id().value();
-    };
-    const auto& roster = genesis.governance().roster();
-    const ledger::Statement statement{
-        id, anchor, block_id(anchor), head, block_id(head), roster.sequence, roster.digest(id)};
-    const auto encoded =
-        ledger::Certificate{statement, {governors.vote(statement, 0), governors.vote(statement, 1)}}
-            .encode();
-    return Bytes(encoded->begin(), encoded->end());
+    return certificate_of(network.genesis(), of, anchor, head);
   }
 
   SealedRecords records() const {
@@ -82,7 +71,6 @@ struct Scan : testing::Test {
 
   WorkerPool pool{"scan", 4};
   wallet_engine::PaymentNetwork network{pool};
-  ledger::Governors governors;
   WalletForTests wallet;
   ChainServices services{network.genesis()};
   std::vector<ScanProgress> shown;

@@ -6,6 +6,7 @@
 #include "desktop/wallet/services/loopback_service.hpp"
 #include "desktop/wallet/services/release_chain.hpp"
 #include "desktop/wallet/services/service_client.hpp"
+#include "desktop/wallet/services/submission.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 #include "foundation/web_client/testing/server_identity.hpp"
@@ -164,6 +165,42 @@ TEST(Services, SayWhetherAnotherOneMayHelp) {
     EXPECT_EQ(head == "invalid" ? !head_refusal.empty() : head_refusal == head, true)
         << answer.status << head_refusal;
     EXPECT_EQ(why(client.get_scan_bytes(origin, "chunks/1", 8, Deadline(20s))), file);
+  }
+}
+
+// Over plain HTTP, and it repeats only the payment's name.
+TEST(LoopbackService, TakesPayments) {
+  using Answer = Submitter::Answer;
+  const std::string id(64, 'a');
+  const std::string right = R"({"statement_id": ")" + id + R"(", "status": "pending"})";
+  const struct {
+    unsigned status;
+    std::string text;
+    Answer answer;
+  } cases[] = {
+      {202, right, Answer::taken},
+      {200, right, Answer::refused},
+      {503, right, Answer::refused},
+      {202, right + std::string(257 - right.size(), ' '), Answer::refused},
+      {202, R"({"statement_id":")" + std::string(64, 'A') + R"(","status":"pending"})",
+       Answer::refused},
+      {202, R"({"statement_id":")" + id + R"(","status":"included"})", Answer::refused},
+      {202, R"({"statement_id":")" + id + R"(","status":"pending","more":1})", Answer::refused},
+      {202, "pending", Answer::refused}};
+  for (const auto& [status, text, expected] : cases) {
+    WebServer::Request seen;
+    const auto server = WebServer::start(ANY_PORT, "", [&](const WebServer::Request& request) {
+                          seen = request;
+                          return WebServer::Answer{status, Bytes(text.begin(), text.end())};
+                        }).value();
+    const Origins origins = Origins::loopback(server->address(), {});
+    const Bytes packet{1, 2, 3};
+    EXPECT_EQ(Submitter(origins).submit(origins.list().front(), {{}, id, packet}, {}), expected)
+        << status << text;
+    EXPECT_EQ(seen.method + " " + seen.target, "POST /api/v2/wallet/submit");
+    EXPECT_EQ(seen.body, packet);
+    EXPECT_TRUE(seen.head.contains("application/octet-stream"));
+    EXPECT_FALSE(seen.head.contains("X-PELMIRA"));
   }
 }
 

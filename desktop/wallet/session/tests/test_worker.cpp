@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "desktop/platform/testing/fake_keychain.hpp"
+#include "desktop/wallet/payments/tests/paying_application.hpp"
 #include "desktop/wallet/worker/questions.hpp"
 
 namespace korvane::wallet {
@@ -120,6 +121,7 @@ Summary summary_of_tests() {
 int run_test_worker(std::span<const std::string> arguments) {
   const char* const conduct = std::getenv(CONDUCT);
   const std::string_view name = conduct == nullptr ? "" : conduct;
+  if (name == "pays") return run_paying_worker(arguments);
   if (!name.empty() && name != "pending") {
     misbehave(name);
     return 0;
