@@ -213,7 +213,8 @@ class Pass {
                                                        run_.budget, operation.deadline())
                           : Quarantine::create(path, offer, policy, run_.genesis, run_.budget);
     if (!quarantine) {
-      system::operator_line("Signed bootstrap quarantine unavailable: " + quarantine.error().text);
+      system::operator_line("Signed bootstrap quarantine unavailable: " +
+                            explained(quarantine.error()));
       set_aside(path, Failure::local(OPEN, quarantine.error()).reason, operation);
       const std::string_view reason = *retained ? "local_read_or_validation" : "local_write";
       return std::unexpected(trouble(operation, OPEN, reason));
