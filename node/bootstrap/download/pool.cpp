@@ -156,13 +156,9 @@ class Pass {
       if (!answer) return sync::round_fail(sync::RoundError::Kind::peer_unavailable);
       return {};
     };
-    KORVANE_TRY(acquisition.round_with_retry(operation,
-                                             {.stage = "offer",
-                                              .acquisition = "offer",
-                                              .ask = ask,
-                                              .time = OFFER_TIME,
-                                              .once_if_silent = true},
-                                             pool_.single()));
+    KORVANE_TRY(acquisition.round_with_retry(
+        operation, {.stage = "offer", .acquisition = "offer", .ask = ask, .time = OFFER_TIME},
+        pool_.single()));
     auto offer = Manifest::decode(answer->bytes, run_.genesis);
     if (!offer) {
       system::operator_line("Signed bootstrap offer refused: " + offer.error().text);
