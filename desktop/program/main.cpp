@@ -77,10 +77,11 @@ int run(const std::vector<std::string>& arguments) {
   const user_messages::LocalMessages messages({data, keychain, notifier, window, clock});
   application::Mining mining(
       {data, network, wallet, dialogs, messages, clock, miner::SHIPPED_NODE_DIGEST});
-  application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
-                                   {BUILD, embedded::web_interface, data, health_run});
   application::Updates updater({data, bundle, beginning.health_run, KORVANE_VERSION, network,
                                 wallet, mining, miner::SHIPPED_NODE_DIGEST, loop});
+  // Last: its commands use all of the above until it is gone.
+  application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
+                                   {BUILD, embedded::web_interface, data, health_run});
   network.join(korvane);
   wallet.join(korvane);
   mining.join(korvane);

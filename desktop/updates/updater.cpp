@@ -24,21 +24,20 @@ web_client::Client client_for(const std::string& root_certificate) {
                                   : web_client::Client::secure(root_certificate);
 }
 
-// A random number that is drawn once.
+std::optional<FixedBytes<16>> read_identity(const system::PrivateDirectory& directory) {
+  const auto file = system::PrivateFile::open(directory, INSTALLATION, OWN);
+  const auto text = file ? file->read_all(128) : std::unexpected(file.error());
+  const auto json = text ? parse_json(*text, 128) : fail(FAILED);
+  return json ? safes::uuid_from_text(json->text().value_or("")) : std::nullopt;
+}
+
+// A random number that is drawn once. A damaged one is no reason to go without updates for ever.
 Result<FixedBytes<16>> installation_identity(const system::PrivateDirectory& directory) {
-  auto file = system::PrivateFile::open(directory, INSTALLATION, OWN);
-  if (!file && file.error().missing()) {
-    const std::string identity = KORVANE_TRY(or_error(safes::random_uuid(), Error{FAILED, {}}));
-    KORVANE_TRY(
-        or_text(system::write_once(directory, INSTALLATION, bytes_of(to_json(identity))), FAILED));
-    file = system::PrivateFile::open(directory, INSTALLATION, OWN);
-  }
-  if (!file) return fail(FAILED);
-  const Bytes text = KORVANE_TRY(or_text(file->read_all(128), FAILED));
-  const JsonValue json = KORVANE_TRY(parse_json(text, 128));
-  const auto identity = safes::uuid_from_text(json.text().value_or(""));
-  if (!identity) return fail(FAILED);
-  return *identity;
+  if (const auto identity = read_identity(directory)) return *identity;
+  const std::string drawn = KORVANE_TRY(or_error(safes::random_uuid(), Error{FAILED, {}}));
+  KORVANE_TRY(
+      or_text(system::replace_file(directory, INSTALLATION, bytes_of(to_json(drawn))), FAILED));
+  return safes::uuid_from_text(drawn).value();
 }
 
 }  // namespace

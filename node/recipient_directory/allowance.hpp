@@ -42,6 +42,7 @@ class TransferAllowance {
     std::optional<std::uint64_t> head;  // the newest that the peer has confirmed
     std::uint64_t evidence = 0;         // position of the last one that it has had
     bool more = false;                  // it has more that is new than it could give at once
+    std::uint64_t same = 0;             // so many of its records are known to be those here
   };
   Progress progress(const Id& peer) const;
   void set_progress(const Id& peer, const Progress& progress);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -31,10 +32,15 @@ class Exchange final : public sync::DirectoryExchange {
   Allowance fetched_{std::chrono::steady_clock::now()};
   Allowance served_{std::chrono::steady_clock::now()};
 
+  bool enter(const Id& peer, Instant now);
+  void leave(const Id& peer, Instant entered, Instant now);
+
   // Four peers are served at a time, each once. What this node fetches needs no place, or strangers
-  // could keep it from fetching.
+  // could keep it from fetching. Who had a place has only half of them to choose from for ten times
+  // as long, or four strangers could keep the directory from all others.
   std::mutex mutex_;
   std::set<Id> serving_;
+  std::map<Id, Instant> resting_;  // until then
 };
 
 }  // namespace korvane::recipient_directory

@@ -19,7 +19,7 @@ Step<T> taken(Taken<T> result) {
 
 Step<> Fetch::run() {
   KORVANE_TRY(open());
-  remember_more(false);
+  remember([](auto& progress) { progress.more = false; });
   for (;;) {
     const auto notice = KORVANE_TRY(talk_.receive_on(NOTICES));
     if (std::holds_alternative<Status>(notice.frame)) return {};
@@ -59,20 +59,14 @@ Step<> Fetch::take_pages(const SignedHead& head) {
   // a record, the more its reader can rely on it.
   missing_ = start.count < last;
   if (!missing_) {
+    const Position ours = KORVANE_TRY(taken(replica_.position(last)));
+    if (ours != head.position) return find_first_lie(head);
     start = KORVANE_TRY(taken(replica_.without_source(0, last, talk_.fingerprint())));
   }
   while (start.count < last) {
-    const Bytes page = KORVANE_TRY(pull(PageRequest{head.position, start}));
-    const auto end = replica_.apply_page(head, start, page, talk_.fingerprint());
-    if (end) {
-      start = *end;
-    } else if (missing_ && end.error().kind == Refusal::Kind::elsewhere) {
-      // The peer has other records than this node. What proves it lies further back.
-      missing_ = false;
-      start = {};
-    } else {
-      return std::unexpected(End{end.error().sender_at_fault()});
-    }
+    const auto end = KORVANE_TRY(take_page(head, start));
+    if (!end && end.error().kind == Refusal::Kind::elsewhere) return find_first_lie(head);
+    start = KORVANE_TRY(taken(end));
     if (!missing_) {
       start = KORVANE_TRY(taken(replica_.without_source(start.count, last, talk_.fingerprint())));
     }
@@ -80,10 +74,36 @@ Step<> Fetch::take_pages(const SignedHead& head) {
   return {};
 }
 
-void Fetch::remember_more(bool more) {
+Step<Taken<Position>> Fetch::take_page(const SignedHead& head, const Position& start) {
+  const Bytes page = KORVANE_TRY(pull(PageRequest{head.position, start}));
+  const auto end = replica_.apply_page(head, start, page, talk_.fingerprint());
+  if (end) {
+    remember([&](auto& progress) { progress.same = std::max(progress.same, end->count); });
+  }
+  return end;
+}
+
+// The directory has told this peer something else. Then it counts for nothing how many others vouch
+// for the records here: all are compared that this peer has not shown yet. That may take more than
+// one conversation.
+Step<> Fetch::find_first_lie(const SignedHead& head) {
+  missing_ = true;
+  std::uint64_t same = allowance_.lock_always()->progress(talk_.fingerprint()).same;
+  if (same >= head.position.count) same = 0;  // it has begun anew
+  while (same < head.position.count) {
+    const Position start = KORVANE_TRY(taken(replica_.position(same)));
+    const auto end = KORVANE_TRY(take_page(head, start));
+    if (!end) remember([](auto& progress) { progress.same = 0; });
+    same = KORVANE_TRY(taken(end)).count;
+  }
+  return {};
+}
+
+template <class Change>
+void Fetch::remember(const Change& change) {
   const auto allowance = allowance_.lock_always();
   auto progress = allowance->progress(talk_.fingerprint());
-  progress.more = more;
+  change(progress);
   allowance->set_progress(talk_.fingerprint(), progress);
 }
 
@@ -98,7 +118,9 @@ Step<Bytes> Fetch::pull(const Frame& request) {
   KORVANE_TRY(talk_.send(++stream_, request));
   const auto answer = KORVANE_TRY(talk_.receive_on(stream_));
   if (const auto* const status = std::get_if<Status>(&answer.frame)) {
-    remember_more(missing_ && status->code == Status::Code::busy);
+    // Whether it has more than it can give now.
+    remember(
+        [&](auto& progress) { progress.more = missing_ && status->code == Status::Code::busy; });
     return over();
   }
   const auto* const announced = std::get_if<Announcement>(&answer.frame);

@@ -17,9 +17,11 @@ class Fetch {
   Step<> open();
   Step<> take_head(const HeadNotice& notice);
   Step<> take_pages(const SignedHead& head);
+  Step<Taken<Position>> take_page(const SignedHead& head, const Position& start);
+  Step<> find_first_lie(const SignedHead& head);
   Step<> take_evidence(const EvidenceNotice& notice);
-  // Whether the peer has more than it can give now.
-  void remember_more(bool more);
+  template <class Change>
+  void remember(const Change& change);
   // One item. The peer may have nothing to give: then the conversation is over.
   Step<Bytes> pull(const Frame& request);
 

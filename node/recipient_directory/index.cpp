@@ -7,12 +7,12 @@ Position Index::position(std::size_t count) const {
 }
 
 Index::Place Index::place(const addresses::PageContents& page) const {
+  if (!holds(page.start)) return {Fit::elsewhere, 0};
   for (std::size_t i = 0; i < page.records.size(); ++i) {
     const auto& record = page.records[i];
     if (record.position > records_.size()) break;
     if (records_[record.position - 1].hash != record.hash) return {Fit::conflict, i};
   }
-  if (!holds(page.start)) return {Fit::elsewhere, 0};
   for (std::size_t i = 0; i < page.records.size(); ++i) {
     const auto& record = page.records[i];
     const auto known = positions_.find(record.fingerprint);

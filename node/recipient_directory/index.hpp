@@ -20,8 +20,8 @@ class Index {
   // How a page fits to what is here. It may repeat some of it.
   enum class Fit : std::uint8_t {
     fits,
-    conflict,   // the directory has signed another record for a position that is here
     elsewhere,  // it does not go on from a position that is here
+    conflict,   // the first record that the directory has signed for a position that had another
     duplicate,  // a fingerprint stands at another position, too
   };
   struct Place {

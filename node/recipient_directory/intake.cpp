@@ -42,11 +42,11 @@ std::optional<Bytes> find_page(const std::string& folder, std::uint64_t start) {
 }  // namespace
 
 Taken<> take_in(Replica& replica, const std::string& folder) {
+  const Position start = KORVANE_TRY(replica.end());  // a node without a feeder tells it, too
   if (!is_private(folder)) return {};
   const auto bytes = read_input(folder + "/head.bin", SignedHead::BYTES);
   if (!bytes || bytes->size() != SignedHead::BYTES) return {};
   const SignedHead head = KORVANE_TRY(replica.accept_head(*bytes));
-  const Position start = KORVANE_TRY(replica.end());
   if (start.count >= head.position.count) return {};
   const std::string pages = fmt::format("{}/{}", folder, to_hex(head.position.hash));
   if (!is_private(pages)) return {};

@@ -103,6 +103,8 @@ DatabaseResult<Journal> Journal::open(const std::filesystem::path& path, const I
       return journal;
     }
     if (bound.error() != Failure::missing) return std::unexpected(bound.error());
+    const auto tables = KORVANE_TRY(read.tables());
+    if (!tables.empty()) return std::unexpected(Failure::refused);  // it is something else
   }
   auto write = KORVANE_TRY(journal.database_.write());
   KORVANE_TRY(write.create(META));

@@ -76,9 +76,9 @@ Result<std::unique_ptr<Replica>> Replica::open(const std::filesystem::path& path
   auto journal = KORVANE_TRY(or_text(Journal::open(path, binding), failed));
   auto state = KORVANE_TRY(or_text(journal.state(), failed));
   auto index = KORVANE_TRY(or_text(rebuild(journal, verifier, state.stored), failed));
-  return std::unique_ptr<Replica>(new Replica(
-      {std::move(journal), std::move(index), std::move(state.quarantine), state.published},
-      verifier));
+  Copy copy{std::move(journal), std::move(index), std::move(state.quarantine), state.published};
+  KORVANE_TRY(or_text(recall_evidence(copy, verifier), failed));
+  return std::unique_ptr<Replica>(new Replica(std::move(copy), verifier));
 }
 
 Taken<Replica::Lock> Replica::lock() {
@@ -93,6 +93,26 @@ Taken<> Replica::written(Copy& copy, const DatabaseResult<>& result) {
   return refuse(Kind::unavailable);
 }
 
+void Replica::compare(Copy& copy, const Position& signed_position) {
+  const std::uint64_t count = signed_position.count;
+  if (count > copy.index.end().count || copy.index.holds(signed_position)) return;
+  copy.contradicted = std::min(copy.contradicted.value_or(count), count);
+}
+
+DatabaseResult<> Replica::recall_evidence(Copy& copy, const addresses::Verifier& verifier) {
+  for (std::uint64_t after = 0; after < MOST_RECORDS;) {
+    const auto evidence = KORVANE_TRY(copy.journal.next_evidence(after));
+    if (!evidence) break;
+    const auto records = verifier.verify_evidence(evidence->bytes);
+    after = evidence->position;
+    if (!records || (*records)[0].position != after || !copy.quarantine.withholds(after)) {
+      return std::unexpected(Failure::damaged);
+    }
+    for (const VerifiedRecord& each : *records) compare(copy, {after - 1, each.previous});
+  }
+  return {};
+}
+
 Taken<SignedHead> Replica::accept_head(ByteView bytes) {
   if (bytes.size() != SignedHead::BYTES) {
     return refuse(DirectoryWireError::Kind::invalid_encoding);
@@ -102,6 +122,7 @@ Taken<SignedHead> Replica::accept_head(ByteView bytes) {
   const SignedHead head{page->head, fixed_bytes(bytes.first<SignedHead::BYTES>())};
 
   const Lock copy = KORVANE_TRY(lock());
+  compare(*copy, head.position);
   if (!copy->index.holds(head.position)) return head;
   const auto newest = KORVANE_TRY(read(copy->journal.newest_head(MOST_RECORDS)));
   if (newest && newest->position.count >= head.position.count) return head;
@@ -142,6 +163,7 @@ Taken<> Replica::apply(const SignedHead& head, const PageContents& page, ByteVie
     case Index::Fit::fits:
       break;
     case Index::Fit::elsewhere:
+      compare(*copy, page.start);
       return refuse(Kind::elsewhere);
     case Index::Fit::duplicate:
       KORVANE_TRY(block_duplicate(*copy, page.records[record].fingerprint));
@@ -186,6 +208,7 @@ Taken<> Replica::block_conflict(Copy& copy, const VerifiedRecord& a, const Verif
   KORVANE_REQUIRE(proof.has_value(), "two records of one position do not contradict each other");
   Journal::Evidence evidence{a.position, crypto::sha256(*proof), *proof};
   copy.quarantine.block_from(a.position);
+  for (const VerifiedRecord& each : {a, b}) compare(copy, {each.position - 1, each.previous});
   const std::array fingerprints{a.fingerprint, b.fingerprint};
   for (const Id& fingerprint : fingerprints) copy.quarantine.block(fingerprint);
   const auto added = copy.journal.block(fingerprints, copy.quarantine, &evidence);
@@ -215,6 +238,11 @@ Taken<> Replica::accept_evidence(ByteView evidence) {
 Taken<Position> Replica::end() {
   const Lock copy = KORVANE_TRY(lock());
   return copy->index.end();
+}
+
+Taken<Position> Replica::position(std::uint64_t count) {
+  const Lock copy = KORVANE_TRY(lock());
+  return copy->index.position(std::min(count, copy->index.end().count));
 }
 
 Taken<Position> Replica::without_source(std::uint64_t from, std::uint64_t end, const Id& peer) {
@@ -266,7 +294,9 @@ std::variant<Replica::Found, Replica::Missing> Replica::lookup(const Id& fingerp
   if (!copy || !*copy || (**copy)->failed) return Missing::unavailable;
   const Copy& directory = ***copy;
   const auto found = directory.index.find(fingerprint);
-  if (directory.quarantine.blocks(fingerprint) ||
+  const auto& contradicted = directory.contradicted;
+  if ((contradicted && !directory.quarantine.withholds(*contradicted)) ||
+      directory.quarantine.blocks(fingerprint) ||
       directory.quarantine.withholds(found ? found->record : 0)) {
     return Missing::withheld;
   }

@@ -45,6 +45,8 @@ class Replica {
   Taken<> accept_evidence(ByteView evidence);
 
   Taken<Position> end();
+  // Behind so many records, or all if there are fewer.
+  Taken<Position> position(std::uint64_t count);
   // See Index.
   Taken<Position> without_source(std::uint64_t from, std::uint64_t end, const Id& peer);
 
@@ -70,6 +72,9 @@ class Replica {
     Index index;
     Quarantine quarantine;
     bool published = false;
+    // The lowest known position where the directory has signed something else than what is here.
+    // While the quarantine does not reach it, the first lie is yet to be found: it may be anywhere.
+    std::optional<std::uint64_t> contradicted = {};
     bool failed = false;  // the disk may have something else than the memory
   };
   using Lock = Guarded<Copy>::Lock;
@@ -78,6 +83,9 @@ class Replica {
       : verifier_(verifier), copy_(std::move(copy)) {}
   Taken<Lock> lock();
   static Taken<> written(Copy& copy, const DatabaseResult<>& result);
+  static void compare(Copy& copy, const Position& signed_position);
+  // Peers would blame this node for evidence that the disk has spoilt.
+  static DatabaseResult<> recall_evidence(Copy& copy, const addresses::Verifier& verifier);
 
   // What the operator is told once the lock is free again.
   using Report = std::optional<Journal::Evidence>;

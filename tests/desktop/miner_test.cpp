@@ -85,6 +85,20 @@ class MiningApplication {
         R"(miner_network_settings {"preferences":{"accept_inbound":false,"inbound_limit":32,"port_mapping":false,"peer_scoring":false}})");
     laboratory_.say(R"(miner_set {"threads":1,"rewardMode":"voyager","randomxMode":"light"})");
   }
+  // Until it runs. Other tests may take the memory for a while.
+  bool await_start() {
+    std::string answer;
+    for (const Deadline deadline(5min); deadline.check(); std::this_thread::sleep_for(1s)) {
+      start_mining();
+      laboratory_.hear("\"restart_required\"");
+      do answer = laboratory_.hear("");
+      while (answer.starts_with("  *"));  // events
+      if (answer.find("\"hash_rate_supported\"") != std::string::npos) return true;
+      if (answer.find("MEMORY_REQUIRED") == std::string::npos) break;
+    }
+    ADD_FAILURE() << "the start is answered with " << answer;
+    return false;
+  }
   // Until the status says this, for example its phase.
   bool await(std::string_view wanted, std::chrono::seconds limit = 3min) {
     std::string last;
@@ -97,7 +111,8 @@ class MiningApplication {
     return false;
   }
   // On a network with so little work the phase "mining" is over at once, but the rate stays.
-  bool await_mining() {
+  bool mines() {
+    if (!await_start()) return false;
     for (const Deadline deadline(3min); deadline.check(); std::this_thread::sleep_for(100ms)) {
       laboratory_.say("miner_status");
       const auto status = laboratory_.hear("\"hash_rate_supported\"");
@@ -149,12 +164,37 @@ void kill_all(const Laboratory& laboratory) {
   for (const pid_t process : family) kill(process, SIGKILL);
 }
 
+// The application and all that it has started are killed in the middle of the first start, ten
+// times. What each kill leaves is where the next start begins. The last one succeeds.
+void kill_first_starts(const fs::path& data, unsigned seed) {
+  std::mt19937 random(seed);
+  for (int i = 0; i < 10; ++i) {
+    for (const auto& entry : fs::directory_iterator(data)) {
+      if (fs::exists(entry.path() / "desktop-initialized")) fs::remove_all(entry.path());
+    }
+    MiningApplication application(data);
+    application.start_mining();
+    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 1500));
+    kill_all(application.laboratory());
+    EXPECT_TRUE(application.laboratory().end());
+  }
+  MiningApplication application(data);
+  EXPECT_TRUE(application.await_start());
+  kill_all(application.laboratory());
+  EXPECT_TRUE(application.laboratory().end());
+}
+
+bool await_memory() {
+  for (const Deadline deadline(5min); deadline.check(); std::this_thread::sleep_for(1s)) {
+    if (system::memory().available.value_or(0) >= NEEDED_MEMORY) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 TEST(Mining, ComesBackAfterEveryKill) {
-  if (system::memory().available.value_or(0) < NEEDED_MEMORY) {
-    GTEST_SKIP() << "mining needs more memory than is free";
-  }
+  if (!await_memory()) GTEST_SKIP() << "mining needs more memory than is free";
   const system::TemporaryDirectory home;
   const fs::path data = home.path("application");
   Laboratory network({"devnet", "--real-proofs", "--wallet", data, "--directory", home.path()});
@@ -163,21 +203,21 @@ TEST(Mining, ComesBackAfterEveryKill) {
   const fs::path nodes = first_line.substr(first_line.find(NODES) + NODES.size());
   ASSERT_NE(network.hear("Ctrl-C", 2min), "");
 
-  std::mt19937 random(57);
-  for (int i = 0; i < 50; ++i) {
-    MiningApplication application(data);
-    application.start_mining();
-    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 1500));
-    kill_all(application.laboratory());
-    EXPECT_TRUE(application.laboratory().end());
+  EXPECT_TRUE(MiningApplication(data).laboratory().end());  // it has made a wallet
+  {
+    std::vector<std::jthread> users;
+    for (unsigned i = 0; i < 5; ++i) {
+      const fs::path copy = home.path("copy" + std::to_string(i));
+      fs::copy(data, copy, fs::copy_options::recursive);
+      users.emplace_back([copy, i] { kill_first_starts(copy, i); });
+    }
   }
   // The network's own miner would often be faster on a busy machine.
   const pid_t rival = node_in(nodes, "node4");
   kill(rival, SIGSTOP);
   {
     MiningApplication application(data);
-    application.start_mining();
-    ASSERT_TRUE(application.await_mining());
+    ASSERT_TRUE(application.mines());
 
     const pid_t killed = node_of(data);
     kill(killed, SIGKILL);
@@ -186,16 +226,14 @@ TEST(Mining, ComesBackAfterEveryKill) {
     const std::string notices = application.laboratory().hear("mining_stopped");
     EXPECT_EQ(notices.find("mining_stopped"), notices.rfind("mining_stopped"));
 
-    application.start_mining();
-    ASSERT_TRUE(application.await_mining());
+    ASSERT_TRUE(application.mines());
     // Only the application dies: the system tells its node to end.
     const pid_t orphan = node_of(data);
     application.laboratory().signal(SIGKILL);
     EXPECT_TRUE(await_end(orphan));
   }
   MiningApplication application(data);
-  application.start_mining();
-  ASSERT_TRUE(application.await_mining());
+  ASSERT_TRUE(application.mines());
   kill(node_of(data), SIGSTOP);
   EXPECT_TRUE(application.await(R"("phase":"starting")", 10s));
   EXPECT_TRUE(application.laboratory().end(4s));

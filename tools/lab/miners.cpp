@@ -77,7 +77,7 @@ class Miners {
     for (std::size_t i = network_.relays(); i < network_.size(); ++i) {
       if (network_.has_found(i, block_id)) return fmt::format("node {}", i + 1);
     }
-    return "nobody";
+    return "another node";
   }
 
   // How long the miners did not hash behind this block.

@@ -99,9 +99,14 @@ Result<Status> Miner::set(const Wish& wish, const Cancellation& cancellation) {
         (wish.use_recommended_threads || !ThreadBudget::of_this_machine().permits(*wish.threads))) {
       return unavailable();
     }
+    const auto may_start = [this] { return !state_.closed && thread_ && !state_.run; };
+    {
+      const std::lock_guard held(mutex_);
+      if (!may_start()) return unavailable();
+    }
     KORVANE_TRY(check_recipient());
     Lock held(mutex_);
-    if (state_.closed || !thread_ || state_.run) return unavailable();
+    if (!may_start()) return unavailable();
     const auto reward = wish.reward ? wish.reward : state_.reward;
     if (!reward || (reward == RewardMode::holder && wish.reward && !wish.holder_confirmed)) {
       return unavailable();

@@ -69,6 +69,7 @@ void Miner::mine(std::uint64_t asked) {
   RewardMode reward{};
   {
     const std::lock_guard held(mutex_);
+    if (!state_.wanted) return;  // any more; who stops the miner doesn't wait for a run to come
     reward = state_.reward.value_or(RewardMode::voyager);
     state_.run = Run{.reward = reward};
     state_.restart = false;
@@ -76,8 +77,10 @@ void Miner::mine(std::uint64_t asked) {
   begun_ = false;
   const Result<> outcome = run_node(reward, asked);
   const bool failed = !outcome && !concerns_wallet(outcome.error());
+  bool by_itself = false;
   {
     const std::lock_guard held(mutex_);
+    by_itself = !state_.run->stopping;
     state_.run.reset();
     state_.ended_in_order = outcome.has_value();
     state_.failed = failed;
@@ -85,7 +88,7 @@ void Miner::mine(std::uint64_t asked) {
     wake(state_);  // it may be wanted again, otherwise than before
   }
   answer(asked, outcome);
-  if (failed && begun_) services_.stopped(new_run_name());
+  if (failed && begun_ && by_itself) services_.stopped(new_run_name());
 }
 
 Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
@@ -179,7 +182,10 @@ Result<> Miner::watch(NodeRun& node) {
       if (closed) {
         node.terminate();
       } else {
-        node.ask_to_stop(services_.node);
+        node.ask_to_stop(services_.node, [this] {
+          const std::lock_guard held(mutex_);
+          return !state_.closed;
+        });
       }
       stopping = true;
     }

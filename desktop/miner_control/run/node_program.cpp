@@ -4,7 +4,9 @@
 #include <fmt/format.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <thread>
@@ -28,6 +30,34 @@ constexpr std::uint64_t MOST_PROGRAM_BYTES = 134'217'728;
 constexpr std::string_view HAND_OVER = ".tmp";
 constexpr std::size_t HAND_OVER_LETTERS = 6;
 constexpr auto PATIENCE = 2s;  // with a command that shall end
+constexpr const char* FOLDERS = "/tmp";
+constexpr auto YOUNG = 60s;  // a folder that may not be locked yet
+
+// Nothing if somebody uses the folder, or it is not ours.
+system::Descriptor lock_folder(const std::filesystem::path& path) {
+  system::Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  struct stat facts{};
+  if (!folder || fstat(folder.number(), &facts) != 0 || facts.st_uid != geteuid() ||
+      flock(folder.number(), LOCK_EX | LOCK_NB) != 0) {
+    return {};
+  }
+  return folder;
+}
+
+void remove_abandoned_folders(std::string_view prefix) {
+  std::error_code failure;  // then they stay until the next time
+  std::vector<std::filesystem::path> found;
+  for (std::filesystem::directory_iterator entry(FOLDERS, failure), end; !failure && entry != end;
+       entry.increment(failure)) {
+    const auto name = entry->path().filename().native();
+    if (name.starts_with(prefix) && name.size() == prefix.size() + 6) found.push_back(*entry);
+  }
+  for (const auto& path : found) {
+    const auto changed = std::filesystem::last_write_time(path, failure);
+    if (failure || std::filesystem::file_time_type::clock::now() - changed < YOUNG) continue;
+    if (const auto unused = lock_folder(path)) std::filesystem::remove_all(path, failure);
+  }
+}
 
 }  // namespace
 
@@ -130,15 +160,16 @@ Result<> NodeProgram::pin_peer(const std::filesystem::path& node_directory,
 
 // Where others cannot take its place: what lies there is removed only by its owner.
 Result<PrivateFolder> PrivateFolder::create(std::string_view prefix) {
-  constexpr const char* PARENT = "/tmp";
   struct stat parent{};
-  if (lstat(PARENT, &parent) != 0 || !S_ISDIR(parent.st_mode) || (parent.st_mode & S_ISVTX) == 0 ||
+  if (lstat(FOLDERS, &parent) != 0 || !S_ISDIR(parent.st_mode) || (parent.st_mode & S_ISVTX) == 0 ||
       parent.st_uid != 0) {
     return unavailable();
   }
-  std::string path = fmt::format("{}/{}XXXXXX", PARENT, prefix);
+  remove_abandoned_folders(prefix);
+  std::string path = fmt::format("{}/{}XXXXXX", FOLDERS, prefix);
   if (mkdtemp(path.data()) == nullptr) return unavailable();
-  return PrivateFolder(std::move(path));
+  auto in_use = lock_folder(path);
+  return PrivateFolder(std::move(path), std::move(in_use));
 }
 
 PrivateFolder::~PrivateFolder() {

@@ -52,9 +52,9 @@ Result<NodeRun> NodeRun::start(const NodeProgram& node, PreparedNode prepared,
                  std::move(process));
 }
 
-void NodeRun::ask_to_stop(const NodeProgram& node) {
+void NodeRun::ask_to_stop(const NodeProgram& node, const GoOn& go_on) {
   const auto frame = mark_.frame();
-  if (frame && node.run({"stop", mark_.directory, frame->run_id}, [] { return true; })) return;
+  if (frame && node.run({"stop", mark_.directory, frame->run_id}, go_on)) return;
   terminate();
 }
 

@@ -40,7 +40,7 @@ class NodeRun {
   // Nothing while it runs.
   IoResult<std::optional<system::ExitStatus>> exit_status() { return process_.exit_status(); }
   // Also one that has not said yet how it is. Doesn't wait for its end.
-  void ask_to_stop(const NodeProgram& node);
+  void ask_to_stop(const NodeProgram& node, const GoOn& go_on);
   void terminate() const;  // the same without the node's command
   void kill() const { process_.kill(); }
 

@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <sys/stat.h>
 
+#include <fstream>
 #include <thread>
 
 #include "chain/addresses/public_network.hpp"
@@ -99,11 +100,15 @@ class Preparation {
     const auto last = Frame::read(directory_);
     if (!last || last->process_id == 0) return;
     const auto process = static_cast<pid_t>(last->process_id);
+    // Its number may belong to another process by now, even to a node with another directory.
     const auto runs = [&] {
       std::error_code gone;
       const auto program =
           std::filesystem::read_symlink(fmt::format("/proc/{}/exe", process), gone);
-      return !gone && program.native().starts_with(order_.node.path().native());
+      if (gone || !program.native().starts_with(order_.node.path().native())) return false;
+      std::ifstream file(fmt::format("/proc/{}/cmdline", process));
+      const std::string arguments{std::istreambuf_iterator<char>(file), {}};
+      return arguments.find(directory_.native()) != std::string::npos;
     };
     if (!runs()) return;
     ::kill(process, SIGTERM);

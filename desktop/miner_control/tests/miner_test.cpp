@@ -18,6 +18,18 @@ using namespace std::chrono_literals;
 const Miner::Wish RECOMMENDED{.use_recommended_threads = true, .reward = RewardMode::voyager};
 const addresses::AddressBytes ADDRESS{{7}};
 
+// Time that may pass at once.
+class LeapingClock final : public Clock {
+ public:
+  std::uint64_t unix_ms() const override { return real_.unix_ms(); }
+  Instant monotonic() const override { return real_.monotonic() + ahead.load(); }
+
+  std::atomic<std::chrono::seconds> ahead{0s};
+
+ private:
+  SystemClock real_;
+};
+
 class MinerTest : public testing::Test {
  protected:
   std::unique_ptr<Miner> open() {
@@ -61,7 +73,7 @@ class MinerTest : public testing::Test {
 
   ScriptedNode node;
   wallet::UpdateHold hold;
-  SystemClock clock;
+  LeapingClock clock;
   std::atomic<bool> locked = false;
   std::atomic<std::uint64_t> wallet_height = 5;
   std::atomic<int> notices = 0;
@@ -225,6 +237,72 @@ TEST_F(MinerTest, FetchesItsChainAndReplacesOneThatIsTooOld) {
   EXPECT_TRUE(std::filesystem::exists(node.directory() / reward));
   EXPECT_FALSE(std::filesystem::exists(node.directory() / "old"));
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(node.data()), {}), 1);
+}
+
+// The machine has slept for two days, and the application with it.
+TEST_F(MinerTest, ReplacesTheChainOfARunningNodeOnceTheWalletIsOpen) {
+  (*node.launch)->signed_start = Bytes{1};
+  {
+    const auto miner = open();
+    ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+    ASSERT_TRUE(await(*miner, "mining"));
+  }
+  const std::string reward = "reward-" + std::string(64, 'a') + ".secret";
+  std::ofstream(node.directory() / reward) << "worth something";
+  const auto miner = open();
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  ASSERT_TRUE(await(*miner, "mining"));
+  const pid_t first = process();
+  node.set("fetching");
+  locked = true;
+  wallet_height = 5 + MOST_BEHIND + 1;
+  for (int i = 0; i < 3; ++i) {
+    clock.ahead = clock.ahead.load() + 10s;
+    std::this_thread::sleep_for(600ms);
+  }
+  EXPECT_EQ(process(), first);
+  EXPECT_EQ(miner->status()->phase, "mining");
+
+  locked = false;
+  clock.ahead = clock.ahead.load() + 10s;
+  ASSERT_TRUE(await(*miner, "preparing"));
+  node.set("height", "290");
+  node.unset("fetching");
+  ASSERT_TRUE(await(*miner, "mining"));
+  EXPECT_TRUE(std::filesystem::exists(node.directory() / reward));
+  EXPECT_EQ(miner->status()->node_height, 290u);
+  EXPECT_EQ(notices, 0);
+}
+
+// A node that shall end, and does so badly, is no surprise to the user.
+TEST_F(MinerTest, TellsNothingOfANodeThatHeHasStopped) {
+  const auto miner = open();
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  ASSERT_TRUE(await(*miner, "mining"));
+  const pid_t hanging = process();
+  kill(hanging, SIGSTOP);
+  ASSERT_TRUE(miner->set({}, {}));
+  const auto asked = [&] { return std::ranges::count(node.calls(), "stop") > 0; };
+  const Deadline deadline(30s);
+  while (!asked() && deadline.check()) std::this_thread::sleep_for(10ms);
+  kill(hanging, SIGKILL);
+  ASSERT_TRUE(await(*miner, "failed"));
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(notices, 0);
+}
+
+TEST(PrivateFolder, RemovesWhatKilledApplicationsHaveLeft) {
+  const std::string prefix = "korvane-test-" + std::to_string(getpid()) + "-";
+  const auto used = PrivateFolder::create(prefix);
+  ASSERT_TRUE(used);
+  const std::filesystem::path left = "/tmp/" + prefix + "abcdef";
+  std::filesystem::create_directory(left);
+  for (const auto& folder : {used->path(), left}) {
+    std::filesystem::last_write_time(folder, std::filesystem::file_time_type::clock::now() - 2min);
+  }
+  ASSERT_TRUE(PrivateFolder::create(prefix));
+  EXPECT_TRUE(std::filesystem::exists(used->path()));
+  EXPECT_FALSE(std::filesystem::exists(left));
 }
 
 TEST_F(MinerTest, PinsPeersThatAnUpdateHasBrought) {

@@ -37,6 +37,9 @@ Result<platform::BundleFacts> stage(const platform::ApplicationBundle& bundle, c
   const auto own = KORVANE_TRY(or_error(bundle.describe(running), Error{PACKAGE_INVALID, {}}));
   KORVANE_TRY(require(facts.identifier == own.identifier && facts.version == artifact.version,
                       PACKAGE_INVALID));
+  // Somebody may have put a newer version there since this one was started.
+  KORVANE_TRY(
+      require(Version::parse(own.version) < Version::parse(artifact.version), OFFER_CHANGED));
   std::filesystem::rename(folder, control.staged(), failure);
   KORVANE_TRY(require(!failure, PACKAGE_INVALID));
   std::filesystem::remove_all(unpacked, failure);
@@ -64,6 +67,8 @@ Result<> hand_over(const platform::ApplicationBundle& bundle, const Path& runnin
                                         .old_inode = old.id.inode,
                                         .next_inode = next.id.inode,
                                         .version = artifact.version}));
+  // Nobody could go by one that is not readable, say for the folder's name.
+  KORVANE_TRY(or_text(control.transaction(), FAILED));
   auto supervisor = KORVANE_TRY(
       or_error(bundle.start(control.supervisor(), {SUPERVISOR_ARGUMENT}), Error{FAILED, {}}));
   std::move(supervisor).let_go();

@@ -44,14 +44,19 @@ std::expected<bool, Trouble> is_exchanged(const ControlDirectory& control,
   return std::unexpected(Trouble::displaced);
 }
 
-// Starts the new version and waits for its word.
-bool proves_healthy(const platform::ApplicationBundle& bundle, const ControlDirectory& control,
-                    const Transaction& transaction) {
+// Starts the new version. When this returns, nothing of it runs any more.
+bool ends_well(const platform::ApplicationBundle& bundle, const ControlDirectory& control,
+               const Transaction& transaction) {
   const Path program = bundle.program_of(control.live(transaction), transaction.executable);
   auto run = bundle.start(program, {HEALTH_ARGUMENT, transaction.nonce});
   if (!run) return false;
   const auto status = run->wait(Deadline(LONGEST_HEALTH));
-  if (status && status->success()) return control.healthy(transaction.nonce);
+  return status && status->success();
+}
+
+bool proves_healthy(const platform::ApplicationBundle& bundle, const ControlDirectory& control,
+                    const Transaction& transaction) {
+  if (ends_well(bundle, control, transaction)) return control.healthy(transaction.nonce);
   control.withdraw_health();  // whoever has to finish this later would believe it
   return false;
 }
@@ -109,9 +114,8 @@ int supervise(const platform::ApplicationBundle& bundle) {
 
 // Whether the program that runs still lies where it was started.
 bool is_in_place(const platform::ApplicationBundle& bundle) {
-  const auto running = system::facts_at("/proc/self/exe");
-  const auto there = system::facts_at(bundle.program());
-  return running && there && running->id == there->id;
+  std::error_code failure;  // then another one is started, which may lie there
+  return std::filesystem::equivalent("/proc/self/exe", bundle.program(), failure);
 }
 
 Beginning start_normally(const platform::ApplicationBundle& bundle) {

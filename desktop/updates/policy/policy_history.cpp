@@ -125,6 +125,12 @@ Result<> PolicyHistory::accept(Policy policy) {
   KORVANE_TRY(note_deadline(policy, record));
   record.current = policy.text;
   record.highest_verified_height = height_;
+  if (record_ && record.text().size() > MOST_RECORD_BYTES) {
+    // After very many releases a new record begins, or there would never be another one.
+    record_.reset();
+    deadlines_.clear();
+    return accept(std::move(policy));
+  }
   current_ = std::move(policy.manifest);
   record_ = std::move(record);
   return save();

@@ -150,6 +150,13 @@ TEST(Supervision, OpensTheApplicationWhenNothingCanBeFinished) {
   EXPECT_EQ(full.exit_status, 0);
   EXPECT_TRUE(installation.opens());
   EXPECT_FALSE(installation.control.has_work());
+
+  // If that never succeeds, this process goes on. Another one would find the same, and so for ever.
+  const Prepared stuck({"well"});
+  std::filesystem::create_directory(stuck.control.path() / "outcome.json");
+  const SmallBundle bundle(stuck.live / "program", stuck.live);
+  EXPECT_EQ(begin(bundle, {}).exit_status, std::nullopt);
+  EXPECT_TRUE(stuck.control.has_work());
 }
 
 TEST(Supervision, LeavesAnInstallationToWhoeverHasTheLease) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "desktop/updates/testing/signer.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/bytes/base64.hpp"
@@ -149,6 +151,35 @@ TEST_F(Updates, ARecordThatCannotBeUsedHoldsMiningUntilTheNextPolicy) {
   EXPECT_EQ(status.error, std::nullopt);
   EXPECT_FALSE(app.blocked);
   app.updater.end();
+}
+
+TEST_F(Updates, NoDamagedFileHoldsThemForEver) {
+  const std::string identity = data_.path("desktop-updates-v1/installation.json");
+  EXPECT_EQ(Application(*this, signer_).updater.status().state, "current");
+  std::ofstream(identity) << "damaged";
+  EXPECT_EQ(Application(*this, signer_).updater.status().state, "current");
+  EXPECT_EQ(std::filesystem::file_size(identity), 38u);  // a UUID again
+}
+
+TEST_F(Updates, GoOnAfterMoreReleasesThanARecordHolds) {
+  const Maker maker = signer_.maker("https://updates.example");
+  const auto directory = data_.open();
+  const auto policy = [&](std::uint32_t number) {
+    const ReleaseNote note{
+        .revision = number, .version = Version{1, number, 0}.text(), .deadline = 1000 - number};
+    std::string manifest = note.manifest(maker.origin);
+    manifest.replace(manifest.find("Better."), 7, std::string(16'000, 'a'));
+    return must(maker.authenticate(signer_.sign_manifest(manifest, number)));
+  };
+  PolicyHistory history(maker, directory, Version{1, 0, 0}, 0);
+  for (std::uint32_t number = 1; number <= 60; ++number) {
+    ASSERT_TRUE(history.accept(policy(number))) << number;
+  }
+  PolicyHistory restarted(maker, directory, Version{1, 0, 0}, 0);
+  must(restarted.load());
+  EXPECT_EQ(restarted.offer()->release.id, "1.60.0:60");
+  EXPECT_TRUE(must(restarted.observe_height(940)));
+  EXPECT_TRUE(restarted.holds_mining());
 }
 
 TEST_F(Updates, ARollBackCountsWhileThereIsARelease) {

@@ -6,7 +6,7 @@ const LEAST_RANGE = 0.025; // up and down from the mean, so that noise stays cal
 
 // The last ten minutes. It ends at the right and grows from there.
 export function HashLine({ rates, mining }: { rates: number[]; mining: boolean }) {
-  if (!mining) return <div className="hash-line off" aria-hidden />;
+  if (!mining && rates.length === 0) return <div className="hash-line off" aria-hidden />;
   const mean = rates.reduce((sum, rate) => sum + rate, 0) / Math.max(1, rates.length);
   const furthest = Math.max(...rates.map((rate) => Math.abs(rate - mean)), mean * LEAST_RANGE, 1);
   const y = (rate: number) => HEIGHT / 2 - ((rate - mean) / furthest) * (HEIGHT / 2 - EDGE);
@@ -18,7 +18,7 @@ export function HashLine({ rates, mining }: { rates: number[]; mining: boolean }
       <svg viewBox={`0 0 ${WIDTH} ${HEIGHT}`} preserveAspectRatio="none">
         <polyline points={points.join(" ")} />
       </svg>
-      <span className="live" style={{ top: last }} />
+      {mining && <span className="live" style={{ top: last }} />}
     </div>
   );
 }

@@ -105,6 +105,8 @@ export class Miner extends Store<State> {
   }
 
   private ratesWith({ phase, hashes_per_second: rate }: MinerStatus): number[] {
+    // Between two blocks it rests for a moment: the line goes on behind it.
+    if (phase === "preparing") return this.state.rates;
     if (phase !== "mining" || rate == null) {
       this.lastPoint = -Infinity;
       return this.state.rates.length === 0 ? this.state.rates : [];

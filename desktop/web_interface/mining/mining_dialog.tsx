@@ -63,7 +63,7 @@ export function MiningDialog({
       }
     >
       {kind === "choose" ? (
-        <div className="choices" role="radiogroup" aria-label={reward.title}>
+        <div className="reward-choices" role="radiogroup" aria-label={reward.title}>
           {(["voyager", "holder"] as const).map((mode) => (
             <label key={mode} className="choice">
               <input
@@ -72,7 +72,10 @@ export function MiningDialog({
                 checked={choice === mode}
                 onChange={() => panel.choose(mode)}
               />
-              <span>{reward.label[mode]}</span>
+              <span>
+                {reward.label[mode]}
+                <span className="note">{reward.rules[mode]}</span>
+              </span>
             </label>
           ))}
         </div>

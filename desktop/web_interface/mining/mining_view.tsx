@@ -131,8 +131,9 @@ function State({
   networkHeight: number | null;
   onWish: (wish: WalletWish) => void;
 }) {
-  const { error } = useStore(panel);
+  const { device, error } = useStore(panel);
   const { phase } = status;
+  const lacksMemory = panel.stopped && panel.readiness === "ready" && panel.lacksMemory;
   const text = stateText(status, panel, networkHeight);
   const failed = phase === "failed" || panel.fault;
   const starts = panel.stopped || phase === "not_started";
@@ -168,6 +169,7 @@ function State({
         )}
       </div>
       {failure && <MessageLine kind="error" text={failure} />}
+      {device !== null && lacksMemory && <p>{memoryVerdict(device, panel)}</p>}
       {panel.stopped && panel.supported && panel.readiness === "locked" && (
         <div className="unlock">
           <p>{texts.walletLocked}</p>

@@ -2,14 +2,26 @@ import { useSyncExternalStore } from "react";
 import { Icon } from "../icons/icon";
 import type { Miner } from "../mining/miner";
 import { useStore } from "./store";
-import { announcement, statusItems } from "./status_texts";
+import { announcement, fittingTexts, StatusItem, statusItems } from "./status_texts";
 import type { WalletService } from "./wallet_service";
 
-const NARROW = matchMedia("(max-width: 899px)");
+const NARROW = 900;
+const INSET = 24;
+const GAP = 24;
+const WARNING_MARK = 17;
+const canvas = document.createElement("canvas").getContext("2d")!;
 
 function watchWidth(changed: () => void) {
-  NARROW.addEventListener("change", changed);
-  return () => NARROW.removeEventListener("change", changed);
+  addEventListener("resize", changed);
+  return () => removeEventListener("resize", changed);
+}
+
+function textsFor(items: StatusItem[], width: number): string[] {
+  if (width < NARROW) return items.map(({ short }) => short);
+  const marks = items.filter(({ warning }) => warning).length * WARNING_MARK;
+  canvas.font = `11px ${getComputedStyle(document.body).fontFamily}`;
+  const widthOf = (text: string) => canvas.measureText(text).width + 1;
+  return fittingTexts(items, width - 2 * INSET - marks, GAP, widthOf);
 }
 
 export function StatusBar({
@@ -23,7 +35,7 @@ export function StatusBar({
 }) {
   const { summary, sync, switchedTo } = useStore(wallet);
   useStore(miner);
-  const narrow = useSyncExternalStore(watchWidth, () => NARROW.matches);
+  const width = useSyncExternalStore(watchWidth, () => innerWidth);
   const known = {
     summary,
     sync,
@@ -34,9 +46,11 @@ export function StatusBar({
     position: wallet.position,
     miner: miner.current,
   };
+  const items = statusItems(known);
+  const shown = textsFor(items, width);
   return (
     <footer className="status-bar" aria-label="Desktop status">
-      {statusItems(known).map(({ name, full, short, warning }) => (
+      {items.map(({ name, full, warning }, index) => (
         <span
           key={name}
           role="group"
@@ -46,7 +60,7 @@ export function StatusBar({
           className={warning ? "warning" : undefined}
         >
           {warning && <Icon name="triangleAlert" />}
-          {narrow ? short : full}
+          {shown[index]}
         </span>
       ))}
       <span className="announcement" role="status">

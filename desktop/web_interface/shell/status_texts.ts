@@ -58,9 +58,11 @@ function network(state: Known): StatusItem {
           ? "Synced"
           : service === "unverified"
             ? "Wallet view unavailable"
-            : service === "checking" || summary?.scanning
+            : service === "checking"
               ? "Connecting"
-              : "—";
+              : summary?.scan && summary.scanning
+                ? "Syncing"
+                : "—";
 
   const blocks = local === null ? `Block ${known(height)}` : `Block ${count(local)} (local node)`;
   const rest = `${blocks} · Checkpoint ${checkpoint}`;
@@ -164,6 +166,26 @@ function node({ miner }: Known): StatusItem | null {
 export function statusItems(state: Known): StatusItem[] {
   const items = [network(state), wallet(state), lastSync(state), walletService(state), node(state)];
   return items.filter((item): item is StatusItem => item !== null);
+}
+
+// The first to become short is what the window also says elsewhere, or what matters least.
+const SHORTENED = ["Wallet service", "Last sync", "Wallet", "Node", "Network"];
+
+// The items' texts, as many of them in full as fit on one line of that width.
+export function fittingTexts(
+  items: StatusItem[],
+  width: number,
+  gap: number,
+  widthOf: (text: string) => number,
+): string[] {
+  const short = new Set<string>();
+  const texts = () => items.map((item) => (short.has(item.name) ? item.short : item.full));
+  const needed = () => texts().reduce((sum, text) => sum + widthOf(text) + gap, -gap);
+  for (const name of SHORTENED) {
+    if (needed() <= width) break;
+    short.add(name);
+  }
+  return texts();
 }
 
 // What a screen reader says when it changes.

@@ -72,7 +72,8 @@ export class WalletService extends Store<State> {
     const { probe, summary } = this.state;
     if (summary?.networkPending) return "not-started";
     if (probe === "not-started" || probe === "unreachable") return probe;
-    if (summary?.scanning) return "checking";
+    // A scan says nothing new about a service that has just answered.
+    if (summary?.scanning) return probe === "reachable" ? probe : "checking";
     if (summary?.service === null) return "unverified";
     return summary?.service ? "reachable" : probe;
   }

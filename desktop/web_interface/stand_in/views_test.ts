@@ -1,7 +1,7 @@
 import { measuredText, modeToStart } from "../mining/memory";
 import { networkRate, trafficText } from "../mining/statistics";
 import { syncView } from "../mining/sync_progress";
-import { statusItems } from "../shell/status_texts";
+import { fittingTexts, statusItems } from "../shell/status_texts";
 import { isAccount } from "../wallet/closed_wallet";
 import { csvOf } from "../wallet/csv";
 import {
@@ -235,7 +235,7 @@ function testStatusBar(expect: Expect) {
     ],
     [
       { summary: { ...summary, current: false, scan: [5, 0], scanning: true } },
-      "Connecting · Block 1,000 · Checkpoint 976 | Scanning · 5 / 0 · — · 1 payment pending",
+      "Syncing · Block 1,000 · Checkpoint 976 | Scanning · 5 / 0 · — · 1 payment pending",
     ],
     [
       { summary: { ...summary, current: false, scan: [5, 10] } },
@@ -245,6 +245,18 @@ function testStatusBar(expect: Expect) {
   ] as const) {
     expect(`status bar for ${JSON.stringify(change)}`, texts(change), text);
   }
+
+  const item = (name: string, full: string, short: string) => ({
+    name,
+    full,
+    short,
+    warning: false,
+  });
+  const items = [item("Network", "12345", "1"), item("Wallet service", "1234567", "12")];
+  const shown = (width: number) => fittingTexts(items, width, 2, (text) => text.length).join("|");
+  expect("wide status bar", shown(14), "12345|1234567");
+  expect("tight status bar", shown(13), "12345|12");
+  expect("narrow status bar", shown(3), "1|12");
 }
 
 export function testFunctions(expect: Expect) {

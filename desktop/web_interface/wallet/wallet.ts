@@ -13,6 +13,7 @@ export const IDLE_MINUTES = [10, USUAL_MINUTES, 60];
 const HEARTBEAT = 1000;
 const DIRECTORY_PAUSE = 15_000;
 const ACTIVITY_PAUSE = 500;
+const FOLLOW_PAUSE = 30_000;
 const COPIED_FOR = 30_000;
 const MOST_SUBMITTED = 20;
 
@@ -71,6 +72,7 @@ export class Wallet extends Store<State> {
   private reporting = false;
   private wantsSync = false;
   private lastActivity = -ACTIVITY_PAUSE;
+  private lastFollowed = -FOLLOW_PAUSE;
   private readonly loops: Loop[] = [];
   private readonly endings: (() => void)[] = [];
 
@@ -365,6 +367,17 @@ export class Wallet extends Store<State> {
   sync() {
     this.wantsSync = true;
     void this.report(false);
+  }
+
+  // Whoever has mined or paid wants to see it soon. `height` is that of this computer's own node.
+  follow(height: number | null) {
+    const { chain, pendingPayments } = this;
+    if (chain === null || this.scans || this.submitting) return;
+    if ((height ?? 0) <= chain.height && !pendingPayments) return;
+    const now = performance.now();
+    if (now - this.lastFollowed < FOLLOW_PAUSE) return;
+    this.lastFollowed = now;
+    this.sync();
   }
 
   private readonly onUse = (event: Event) => {

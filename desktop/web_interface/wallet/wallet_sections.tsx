@@ -29,6 +29,8 @@ export function WalletSections({
     },
     [wallet, loader],
   );
+  const { status } = useStore(miner);
+  useEffect(() => wallet.follow(status?.node_height ?? null), [wallet, status]);
   const grant = (wish: WalletWish) => {
     if (wish === "unlock") return void wallet.open("unlock");
     onSection("wallet");

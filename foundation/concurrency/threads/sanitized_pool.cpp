@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "foundation/concurrency/threads/guarded.hpp"
+#include "foundation/concurrency/threads/interruption.hpp"
 #include "foundation/concurrency/threads/worker_pool.hpp"
 
 namespace korvane {
@@ -32,14 +33,14 @@ void WorkerPool::parallel_for(std::size_t count, const std::function<void(std::s
 
   std::atomic<std::size_t> next = 0;
   Guarded<std::exception_ptr> exception;
-  const auto work = [&, outer = depth] {
+  const auto work = [&, outer = depth, stop = Interruption::current()] {
     const int before = std::exchange(depth, outer + 1);
     try {
       // Relaxed, so that the calls order nothing by themselves.
       while (true) {
         const std::size_t i = next.fetch_add(1, std::memory_order_relaxed);
         if (i >= count) break;
-        body(i);
+        Interruption::call(stop, body, i);
       }
     } catch (...) {
       *exception.lock_always() = std::current_exception();

@@ -54,15 +54,18 @@ FileResult<PrivateDirectory> PrivateDirectory::open(const std::string& path,
 
 FileResult<PrivateDirectory> PrivateDirectory::open_without_links(const std::string& path,
                                                                   const FileRules& rules) {
-  Descriptor at(::open(path.starts_with('/') ? "/" : ".", OPEN_DIRECTORY));
+  // Whoever may only pass through a folder above, say a closed /home, cannot read it.
+  constexpr int PASS_THROUGH = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+  Descriptor at(::open(path.starts_with('/') ? "/" : ".", PASS_THROUGH));
   for (std::size_t begin = 0; at && begin < path.size();) {
     const auto end = std::min(path.find('/', begin), path.size());
     const auto part = std::string_view(path).substr(begin, end - begin);
     begin = end + 1;
     if (part.empty() || part == ".") continue;
     const auto name = KORVANE_TRY(entry_name(part, FileStep::open));
-    at = Descriptor(openat(at.number(), name.c_str(), OPEN_DIRECTORY));
+    at = Descriptor(openat(at.number(), name.c_str(), PASS_THROUGH));
   }
+  if (at) at = Descriptor(openat(at.number(), ".", OPEN_DIRECTORY));
   return checked(std::move(at), rules);
 }
 

@@ -1,6 +1,7 @@
 #include "node/mining/production/padding_stock.hpp"
 
 #include "chain/ledger/blocks/block_rules.hpp"
+#include "foundation/concurrency/threads/interruption.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "node/mining/search/memory_rule.hpp"
 
@@ -89,14 +90,19 @@ Outcome<> PaddingPipeline::dispatch_refill(Guarded<Driver>::Lock driver, std::si
   if (batch.empty()) return {};
   auto task = Background<Outcome<Completed>>::start(
       "zer2-padding-refill",
-      [&workspace = workspace_, batch = std::move(batch),
-       generation]() mutable -> Outcome<Completed> {
+      [&workspace = workspace_, batch = std::move(batch), generation,
+       round = round_]() mutable -> Outcome<Completed> {
         const std::lock_guard proving(workspace.proving);
         std::vector<Result<ReadyPosition>> proved(batch.size());
-        workspace.pool.parallel_for(batch.size(), [&](std::size_t i) {
+        const auto prove = [&](std::size_t i) {
           proved[i] = std::move(batch[i]).prove(*workspace.prover);
-        });
+        };
+        const bool whole = compute_until(round, [&] {
+                             workspace.pool.parallel_for(batch.size(), prove);
+                             return true;
+                           }).has_value();
         Completed completed{{}, generation};
+        if (!whole) return completed;
         for (auto& padding : proved) {
           ReadyPosition ready =
               KORVANE_TRY(or_failed(std::move(padding), Kind::padding_proof_failed));
@@ -167,10 +173,10 @@ std::optional<StockRefill::StockProof> StockRefill::make(
   WorkerPool alone("zer2-padding-stock", 1);  // the other processors hash
   const auto prover = context_.make_prover(workspace_.genesis, alone);
   if (!prover) return std::nullopt;
-  auto proved = std::move(*prepared).prove(**prover);
-  if (!proved || !current()) return std::nullopt;
+  auto proved = compute_until(round_, [&] { return std::move(*prepared).prove(**prover); });
+  if (!proved || !*proved || !current()) return std::nullopt;
   auto verified = block_building::VerifiedPadding::verify(
-      *std::move(proved), anchor.network_id, anchor.snapshot.anchor_root, *context_.verifier);
+      **std::move(proved), anchor.network_id, anchor.snapshot.anchor_root, *context_.verifier);
   if (!verified || !current()) return std::nullopt;
   return StockProof{*std::move(verified), revision, *epoch, generation};
 }

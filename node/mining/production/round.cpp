@@ -1,6 +1,7 @@
 #include "node/mining/production/round.hpp"
 
 #include "chain/ledger/blocks/block_rules.hpp"
+#include "foundation/concurrency/threads/interruption.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "node/mining/search/memory_rule.hpp"
 
@@ -236,10 +237,12 @@ Outcome<bool> Round::prove_here(Draft& draft) {
   }
   const ProvingGate::Pass pass = workspace_->gate.prove();
   draft.stages.proving = context_.clock->monotonic();
-  auto proved = std::move(*draft.prepared).prove(*workspace_->prover, proving_);
+  auto proved = compute_until(
+      round_, [&] { return std::move(*draft.prepared).prove(*workspace_->prover, proving_); });
   draft.stages.proved = context_.clock->monotonic();
-  if (!proved) return draft.give_up("proving_rejected", Kind::block_proof_failed);
-  draft.proved = *std::move(proved);
+  if (!proved) return false;
+  if (!*proved) return draft.give_up("proving_rejected", Kind::block_proof_failed);
+  draft.proved = **std::move(proved);
   return true;
 }
 

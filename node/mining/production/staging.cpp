@@ -1,6 +1,7 @@
 #include "node/mining/production/staging.hpp"
 
 #include "chain/ledger/blocks/block_rules.hpp"
+#include "foundation/concurrency/threads/interruption.hpp"
 
 namespace korvane::mining {
 
@@ -18,9 +19,10 @@ std::optional<Proved> prove(PreparedBlock prepared, ProofWorkspace& workspace,
   const ProvingGate::Pass pass = workspace.gate.prove();
   if (cancelled.cancelled()) return std::nullopt;
   const Instant started = std::chrono::steady_clock::now();
-  auto block = std::move(prepared).prove(*workspace.prover, workspace.pool);
-  if (!block || cancelled.cancelled()) return std::nullopt;
-  return Proved{*std::move(block), started, std::chrono::steady_clock::now()};
+  auto block = compute_until(
+      cancelled, [&] { return std::move(prepared).prove(*workspace.prover, workspace.pool); });
+  if (!block || !*block || cancelled.cancelled()) return std::nullopt;
+  return Proved{**std::move(block), started, std::chrono::steady_clock::now()};
 }
 
 }  // namespace

@@ -41,6 +41,7 @@ JsonObject production_members(ProductionStatus& status, const chain_driver::Driv
       {"error_code", status.failure ? JsonValue("native_production_failed") : JsonValue()},
       {"mined_blocks", status.mined_blocks},
       {"mining_accounting", status.accounting.status(driver.store(), status.mined_blocks)},
+      {"padding_bytes", driver.padding().bytes()},
       {"padding_ready", driver.padding().entries()},
       {"pow_attempts", status.attempts},
       {"pow_hashes_per_second", fresh ? JsonValue(status.last_rate) : JsonValue()},

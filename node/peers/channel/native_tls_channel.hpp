@@ -20,7 +20,7 @@ struct Traffic {
   std::uint64_t records = 0;
 };
 
-// The connection under a session. Nothing here waits longer than 20 ms: callers look at their
+// The connection under a session. Nothing here waits longer than 100 ms: callers look at their
 // deadlines between two calls.
 class NativeTlsChannel {
  public:

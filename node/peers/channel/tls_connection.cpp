@@ -31,7 +31,7 @@ constexpr std::string_view PROTOCOLS =
     "\x23/pelmira/native-hybrid/checkpoint/1\x18/pelmira/native-hybrid/1";
 constexpr std::size_t PLAIN_PROTOCOL_SIZE = 24;
 
-constexpr int SLICE_MS = 20;
+constexpr int SHORTEST_SLICE_MS = 20, LONGEST_SLICE_MS = 100;
 constexpr int RECORD_BYTES = 8192;
 // What is encrypted in one go. It fits the outgoing buffer together with what waits there.
 constexpr std::size_t WRITE_BYTES = 4 * RECORD_BYTES;
@@ -153,6 +153,7 @@ TlsConnection::TlsConnection(system::Stream socket, const Setup& setup)
     : socket_(std::move(socket)),
       cancellation_(setup.cancellation),
       expected_(setup.expected),
+      slice_ms_(SHORTEST_SLICE_MS),
       in_(std::make_unique_for_overwrite<std::uint8_t[]>(IN_SIZE)),
       out_(std::make_unique_for_overwrite<std::uint8_t[]>(OUT_SIZE)),
       ssl_(nullptr, SSL_free) {}
@@ -269,10 +270,12 @@ IoResult<> TlsConnection::send() {
   return {};
 }
 
-// The flag may be set meanwhile.
+// The flag may be set meanwhile. Most connections are idle most of the time: whoever has waited in
+// vain looks at it less often.
 IoResult<bool> TlsConnection::wait(short event) {
   pollfd wanted{socket_.descriptor(), event, 0};
-  const int count = poll(&wanted, 1, SLICE_MS);
+  const int count = poll(&wanted, 1, slice_ms_);
+  slice_ms_ = count == 0 ? std::min(2 * slice_ms_, LONGEST_SLICE_MS) : SHORTEST_SLICE_MS;
   if (count < 0 && errno != EINTR) return system::system_fail();
   if (!cancelled()) return count > 0;
   shut_down();

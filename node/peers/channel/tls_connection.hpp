@@ -78,7 +78,7 @@ class TlsConnection {
   bool peer_certificate_is_sound() const;
   IoResult<bool> receive();          // whether there was anything
   IoResult<> send();                 // as much as the socket takes
-  IoResult<bool> wait(short event);  // for 20 ms at most; whether it came
+  IoResult<bool> wait(short event);  // for a moment; whether it came
   IoResult<bool> wait_to_read();     // false if nothing came
   IoError failure();
 
@@ -88,6 +88,7 @@ class TlsConnection {
   system::Stream socket_;
   Cancellation cancellation_;
   crypto::Ed25519PublicKey expected_;
+  int slice_ms_;  // how long the next wait takes at most
   WireMeter meter_;
   std::unique_ptr<std::uint8_t[]> in_;
   std::size_t in_begin_ = 0, in_end_ = 0;

@@ -113,6 +113,32 @@ TEST(Exchange, SpreadsTheProofThatTheDirectoryLies) {
   }
 }
 
+// Somebody with the directory's key has rewritten it from record 51 on for one node, and enough
+// peers vouch for that. Whatever the pages of an honest node begin with, the first lie is found.
+TEST(Exchange, FindsWhereTheDirectoryBeganToLie) {
+  SignedDirectory honest = sample_service(50), forged = sample_service(50);
+  grow(honest, 150, 1);
+  grow(forged, 110, 2);
+  for (const std::size_t known : {200U, 130U}) {
+    Node deceived(1, honest), other(2, honest);
+    const SignedHead head = deceived.copy.replica->accept_head(forged.page(160)).value();
+    for (std::uint8_t i = 0; i < MOST_SOURCES; ++i) {
+      for (Position start; start.count < 160;) {
+        start = deceived.copy.replica->apply_page(head, start, forged.page(start.count), Id{{i}})
+                    .value();
+      }
+    }
+    other.copy.feed(honest, 30, known);
+    EXPECT_TRUE(deceived.copy.finds(forged, 50));
+    EXPECT_TRUE(deceived.fetch_from(other));
+    const auto evidence = deceived.copy.replica->next_evidence(0).value();
+    ASSERT_TRUE(evidence.has_value()) << known;
+    EXPECT_EQ(evidence->position, 51U);
+    EXPECT_FALSE(deceived.copy.finds(forged, 50));
+    EXPECT_TRUE(deceived.copy.finds(honest, 49));
+  }
+}
+
 // One end of a conversation that says what it likes.
 struct Stranger {
   void send(std::uint64_t stream, const Frame& frame) {
@@ -192,22 +218,50 @@ TEST(Exchange, BlamesWhoeverSendsWhatNobodyHas) {
   }
 }
 
+// A stranger who asks this node, and whether it finds him sound. He hangs up first.
+struct Guest {
+  std::future<bool> found_sound;
+  Stranger stranger;
+};
+
+Guest open(Node& node, std::uint8_t number) {
+  auto [there, here] = connect(peers::test_node(number), node.keys);
+  auto server = std::async(std::launch::async,
+                           [&node, peer = std::move(here)]() mutable { return node.serve(peer); });
+  Stranger stranger{std::move(there)};
+  std::ignore = stranger.peer.send_before(
+      1, peers::encode_height(peers::Tag::header_request, peers::OPEN_DIRECTORY), Deadline(10s));
+  return {std::move(server), std::move(stranger)};
+}
+
+TEST(Exchange, HasRoomForOthersWhenStrangersHoldWhatTheyGet) {
+  Node node(1, service());
+  node.copy.feed(service());
+  const auto let_in = [&](std::vector<Guest>& strangers) {
+    std::size_t places = 0;
+    for (std::uint8_t number = 2; number <= 5; ++number) {
+      strangers.push_back(open(node, number));
+      places += strangers.back().stranger.receive()->payload == encode(Ready());
+    }
+    return places;
+  };
+  {
+    std::vector<Guest> strangers;
+    EXPECT_EQ(let_in(strangers), 4U);
+    std::this_thread::sleep_for(1s);
+  }
+  std::vector<Guest> again;
+  EXPECT_EQ(let_in(again), 2U);
+  EXPECT_EQ(open(node, 6).stranger.receive()->payload, encode(Ready()));
+}
+
 TEST(Exchange, ServesEachPeerOnceAndWhatItHasOffered) {
   Node node(1, service());
   node.copy.feed(service());
-  const auto open = [&](std::uint8_t number) {
-    auto [there, here] = connect(peers::test_node(number), node.keys);
-    auto server = std::async(
-        std::launch::async, [&node, peer = std::move(here)]() mutable { return node.serve(peer); });
-    Stranger stranger{std::move(there)};
-    std::ignore = stranger.peer.send_before(
-        1, peers::encode_height(peers::Tag::header_request, peers::OPEN_DIRECTORY), Deadline(10s));
-    return std::pair(std::move(stranger), std::move(server));
-  };
-  auto [first, served] = open(2);
+  auto [served, first] = open(node, 2);
   EXPECT_EQ(first.receive()->payload, encode(Ready()));
   EXPECT_EQ(first.receive()->payload[0], 's');
-  auto [again, declined] = open(2);
+  auto [declined, again] = open(node, 2);
   EXPECT_EQ(again.receive()->payload,
             peers::encode_height(peers::Tag::absent, peers::OPEN_DIRECTORY));
   EXPECT_TRUE(declined.get());

@@ -20,6 +20,11 @@ const SignedDirectory& service() {
   return service;
 }
 
+template <class T>
+T value_of(database::DatabaseResult<T> result) {
+  return std::move(result).value();
+}
+
 std::optional<Missing> missing(const std::variant<Replica::Found, Missing>& answer) {
   const auto* const found = std::get_if<Missing>(&answer);
   return found == nullptr ? std::nullopt : std::optional(*found);
@@ -145,6 +150,32 @@ TEST(Replica, WithholdsWhatTheDirectoryHasContradicted) {
   EXPECT_EQ(missing(peer.lookup(other, 250)), Missing::withheld);
 }
 
+TEST(Replica, AnswersNothingWhileTheBeginOfALieIsUnknown) {
+  SignedDirectory other = sample_service(100);
+  grow(other, 200, 1);
+  const auto record = [](const SignedDirectory& service, std::size_t i) {
+    return service.verifier().verify_record(service.records()[i]).value();
+  };
+  const auto proof = [&](std::size_t i) {
+    return addresses::equivocation(record(service(), i), record(other, i)).value();
+  };
+  const std::function<void(Replica&)> signs[] = {
+      [&](Replica& replica) { std::ignore = replica.accept_head(other.page(300)); },
+      [&](Replica& replica) { std::ignore = replica.accept_evidence(proof(200)); },
+  };
+  for (const auto& sign : signs) {
+    DirectoryCopy copy(service());
+    copy.feed(service());
+    sign(*copy.replica);
+    if (copy.replica->next_evidence(0).value()) copy.reopen();
+    EXPECT_EQ(missing(copy.lookup(service(), 5)), Missing::withheld);
+    ASSERT_TRUE(copy.replica->accept_evidence(proof(100)));
+    sign(*copy.replica);
+    EXPECT_TRUE(copy.finds(service(), 99));
+    EXPECT_EQ(missing(copy.lookup(service(), 100)), Missing::withheld);
+  }
+}
+
 TEST(Replica, RefusesAForeignOrDamagedFileAndLeavesIt) {
   DirectoryCopy copy(service());
   copy.feed(service());
@@ -157,6 +188,18 @@ TEST(Replica, RefusesAForeignOrDamagedFileAndLeavesIt) {
             refused);
   copy.reopen();
   EXPECT_TRUE(copy.finds(service(), 299));
+
+  constexpr database::Table<std::uint64_t> SAVINGS{"savings"};
+  const std::string other = copy.folder.path("other.kvdb");
+  {
+    auto file = value_of(database::Database::create(other));
+    auto write = value_of(file.write());
+    ASSERT_TRUE(write.create(SAVINGS));
+    ASSERT_TRUE(write.commit());
+  }
+  EXPECT_EQ(refusal(Replica::open(other, Id{{5}}, copy.verifier)), refused);
+  const auto file = value_of(database::Database::open(other));
+  EXPECT_EQ(value_of(value_of(file.read()).tables()), std::vector<std::string>{"savings"});
 }
 
 TEST(Quarantine, WithholdsEverythingRatherThanForgetting) {

@@ -184,7 +184,10 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
   if (mining) {
     production.emplace(mining_context(node, *mining));
     if (node.operations) production->operations = &operations.emplace(node, *node.operations);
-    const auto produce = [&] { return mining::run(*production, *mining->staging); };
+    const auto produce = [&] {
+      const StopThreads stop_node{node.stop};
+      return mining::run(*production, *mining->staging);
+    };
     producer = KORVANE_TRY(or_text(NodeThread::start("zer2-native-producer", produce),
                                    "resident producer creation failed"));
   }

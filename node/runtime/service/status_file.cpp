@@ -253,7 +253,8 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       const auto production = KORVANE_TRY(node.production.lock("resident status lock poisoned"));
       append(status,
              mining::production_members(*production, *driver, std::chrono::steady_clock::now()));
-      append(status, {{"checkpoint_worker_budget", worker_budget(node)},
+      append(status, {{"checkpoint_archive_error", driver->archive_error()},
+                      {"checkpoint_worker_budget", worker_budget(node)},
                       {"mining_enabled", node.configuration.mining},
                       {"native_accept_observation", acceptance(*driver, node.started)},
                       {"native_block_events", node.events->diagnostic()},

@@ -140,6 +140,18 @@ TEST(SinglePayment, IsCalledLostOnlyWhenNoBranchCanHoldIt) {
   EXPECT_TRUE(must(Journal::load(wallet.records())).entries[1].packet.empty());
 }
 
+// It takes 45 seconds each time, and a refresh that never ends shows nobody his money.
+TEST(SinglePayment, ASilentServiceIsAskedOnceInARefresh) {
+  PayingWallet wallet;
+  for (std::size_t i = 0; i < ChainServices::COUNT; ++i) wallet.services.disturb(i, Fault::forgets);
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(wallet.pay(1'000'000));
+  EXPECT_EQ(wallet.services.payments_received(), 3u);
+  wallet.services.disturb(0, Fault::silent);
+  wallet.clock.advance(10min);
+  wallet.refresh(true);
+  EXPECT_EQ(wallet.services.payments_received(), 3u + 1 + 2 * 3);
+}
+
 // A clock that was wrong when it was made does not keep it from being sent again.
 TEST(SinglePayment, IsSentAgainAfterTheClockWasSetBack) {
   PayingWallet wallet;

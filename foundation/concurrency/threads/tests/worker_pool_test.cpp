@@ -1,3 +1,4 @@
+#include "foundation/concurrency/threads/interruption.hpp"
 #include "foundation/concurrency/threads/worker_pool.hpp"
 
 #include <gtest/gtest.h>
@@ -53,6 +54,26 @@ TEST(WorkerPool, FinishesSubmittedJobsBeforeItGoes) {
       pool.submit([&, owned = std::make_unique<int>(1)] { done += *owned; });
   }
   EXPECT_EQ(done, 200);
+}
+
+TEST(WorkerPool, ACancelledComputationEndsInTheMiddleOfItsLoops) {
+  WorkerPool pool("test", 2);
+  const Cancellation stop;
+  std::atomic<int> calls = 0;
+  const auto compute = [&] {
+    pool.parallel_for(1000, [&](std::size_t) {
+      pool.parallel_for(1000, [&](std::size_t) {
+        if (++calls == 10) stop.cancel();
+      });
+    });
+    return calls.load();
+  };
+  EXPECT_EQ(compute_until(stop, compute), std::nullopt);
+  EXPECT_LT(calls, 100);
+  // Only what was cancelled ends.
+  EXPECT_EQ(compute_until(Cancellation(), [&] { return compute() > 1'000'000; }), true);
+  calls = 0;
+  EXPECT_EQ(compute(), 1'000'000);
 }
 
 }  // namespace korvane

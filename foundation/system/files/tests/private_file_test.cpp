@@ -1,6 +1,7 @@
 #include "foundation/system/files/private_file.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -206,6 +207,17 @@ TEST_F(Files, TrustsOnlyPrivateDirectories) {
   EXPECT_TRUE(PrivateDirectory::open_without_links(real + "//./deep/"));
   EXPECT_FALSE(PrivateDirectory::open_without_links(real + "/deep/../deep"));
   EXPECT_EQ(directory.names(1).error().step, FileStep::too_large);
+}
+
+TEST_F(Files, ReachesADirectoryBehindOneThatOnlyLetsPass) {
+  const std::string home = temporary.path("home");
+  std::filesystem::create_directories(home + "/own");
+  chmod(temporary.path().c_str(), 0711);
+  chmod(home.c_str(), 0311);
+  const auto user = static_cast<uid_t>(setfsuid(65534));  // root may read everything
+  EXPECT_TRUE(PrivateDirectory::open_without_links(home + "/own", {Access::any, false}));
+  setfsuid(user);
+  chmod(home.c_str(), 0700);
 }
 
 }  // namespace korvane::system

@@ -74,6 +74,31 @@ TEST_F(MeshSessionTest, GoesOnOverANewConnection) {
   EXPECT_FALSE(again.first || again.second);
 }
 
+TEST_F(MeshSessionTest, ALiarMovesNobodyToAnotherConnection) {
+  const auto connected = must(status.admit(
+      {.peer = first.descriptor().fingerprint(), .mesh_version = 2, .end = end.child()}));
+  auto [client, server] = connect();
+  const FixedBytes<32> staged{1}, guessed{2};
+  must(status.stage_renewal({std::move(server), std::chrono::steady_clock::now(), end, staged}));
+  const Deadline deadline(60s, end);
+  const auto offer = [&](const FixedBytes<32>& token) {
+    Bytes message{0x68, 1};
+    append(message, token);
+    EXPECT_TRUE(session.first.send_owner_control_before(0, message, deadline));
+    const auto taken = exchange_renewal(session.second, nullptr, status, end);
+    EXPECT_TRUE(taken && session.first.receive_before(deadline, 3));
+    return taken && *taken;
+  };
+  EXPECT_FALSE(offer(guessed));
+  EXPECT_TRUE(offer(staged));
+
+  // He takes what nobody has offered.
+  EXPECT_TRUE(session.second.send_owner_control_before(0, Bytes{0x68, 1, 0}, deadline));
+  RenewalDialer idle([](const Cancellation&) { return std::unexpected(peers::ChannelError{}); },
+                     end, Budget(0));
+  EXPECT_FALSE(exchange_renewal(session.first, &idle, status, end));
+}
+
 TEST_F(MeshSessionTest, TheNewerPolicyGoesToTheOtherSide) {
   const auto exchange = [&](const OfferedPolicy& ours, const OfferedPolicy& theirs) {
     peers::Reply<std::optional<ReceivedPolicy>> accepted;

@@ -75,10 +75,9 @@ void kill_below(const std::string& folder) {
       if (id.find_first_not_of("0123456789") != std::string::npos) continue;
       std::error_code failure;
       const std::string program = std::filesystem::read_symlink(entry.path() / "exe", failure);
-      if (!program.starts_with(folder + "/") &&
-          !read(entry.path() / "cmdline").contains(folder + "/")) {
-        continue;
-      }
+      const bool unpacks =
+          program.ends_with("/tar") && read(entry.path() / "cmdline").contains(folder + "/");
+      if (!unpacks && !program.starts_with(folder + "/")) continue;
       kill(std::stoi(id), SIGKILL);
       found = true;
     }
@@ -298,10 +297,10 @@ TEST(Update, ArrivesWholeOrNotAtAllWhateverIsKilled) {
       ++finished;
     }
   };
-  std::vector<std::thread> users;
-  for (unsigned seed = 1; seed <= 4; ++seed) users.emplace_back(user, seed);
+  std::vector<std::thread> users;  // who mostly wait
+  for (unsigned seed = 1; seed <= 12; ++seed) users.emplace_back(user, seed);
   for (auto& thread : users) thread.join();
-  EXPECT_GE(finished, 296);
+  EXPECT_EQ(finished, 300);
   EXPECT_GT(old, 0);
   EXPECT_LT(old, finished);
 }

@@ -1,0 +1,75 @@
+#include "desktop/updates/install/installation.hpp"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "desktop/updates/failures.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/results.hpp"
+
+namespace korvane::updates {
+namespace {
+
+// Every archive holds version 1.1.0, and the supervisor does nothing.
+class PlainBundle final : public platform::ApplicationBundle {
+ public:
+  PlainBundle(Path folder, std::string version)
+      : folder_(std::move(folder)), program_(folder_ / "program"), version_(std::move(version)) {
+    std::filesystem::create_directory(folder_);
+    std::ofstream(program_) << "program";
+  }
+
+  const Path& program() const override { return program_; }
+  std::optional<Path> folder() const override { return folder_; }
+  Path program_of(const Path& folder, const std::string& name) const override {
+    return folder / name;
+  }
+  Result<platform::BundleFacts> describe(const Path&) const override {
+    return platform::BundleFacts{"", version_, "program"};
+  }
+  Result<platform::BundleFacts> verify(const Path&) const override {
+    return platform::BundleFacts{"", "1.1.0", "program"};
+  }
+  Result<> unpack(const Path&, const Path& into) const override {
+    std::filesystem::create_directory(into / "korvane");
+    return {};
+  }
+  Result<> exchange(const Path&, const Path&) const override { return fail("none"); }
+  IoResult<system::ChildProcess> start(const Path&, std::vector<std::string>) const override {
+    return system::ChildProcess::start({.program = "/bin/true"});
+  }
+
+ private:
+  Path folder_;
+  Path program_;
+  std::string version_;
+};
+
+TEST(Installation, BeginsOnlyWhatASupervisorCanFinish) {
+  const struct {
+    const char* folder;
+    const char* version;  // that lies there now
+    std::string failure;
+  } cases[] = {{"korvane", "1.0.0", ""},
+               {"korvane", "1.2.0", OFFER_CHANGED},
+               {"korvane\xff", "1.0.0", FAILED}};
+  for (const auto& [folder, version, failure] : cases) {
+    const system::TemporaryDirectory room;
+    const PlainBundle bundle(room.path(folder), version);
+    bool quits = false;
+    const auto installed =
+        install(bundle, "archive", {.version = "1.1.0", .format = "linux-tar-gz"},
+                {.stop_mining = [] { return Result<>(); },
+                 .back_up = [](const std::string&) { return Result<>(); },
+                 .quit = [&] { quits = true; }});
+    EXPECT_EQ(installed ? "" : installed.error().text, failure);
+    EXPECT_EQ(quits, failure.empty());
+    const auto control = ControlDirectory::open(ControlDirectory::path_for(*bundle.folder()));
+    ASSERT_TRUE(control);
+    EXPECT_EQ(control->has_work(), failure.empty());
+  }
+}
+
+}  // namespace
+}  // namespace korvane::updates
