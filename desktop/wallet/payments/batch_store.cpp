@@ -45,10 +45,11 @@ Result<BatchStore> BatchStore::open(const SealedRecords& records, platform::Keyc
     if (file) {
       records.folder().log("payment_batches_older_copy");
       KORVANE_TRY(records.folder().rename(BATCH_INDEX.name, SET_ASIDE));
-      index = KORVANE_TRY(Index::open(state, std::nullopt));
     }
-    // What is written from now on is the newest.
-    remember(guard, index.revision(), {});
+    const SecretBytes next = KORVANE_TRY(Index::begin_after(state, guard.newest_revision()));
+    KORVANE_TRY(records.save(BATCH_INDEX, {next}));
+    index = KORVANE_TRY(Index::open(state, next));
+    remember(guard, index.revision(), next);
   }
   return BatchStore(records, keychain, std::move(index));
 }

@@ -32,6 +32,11 @@ BatchGuard::Age BatchGuard::age(std::uint64_t revision, ByteView index) const {
   return equal(**marker, marker_of(revision, index)) ? Age::current : Age::older_copy;
 }
 
+std::uint64_t BatchGuard::newest_revision() const {
+  const auto marker = platform::wallet_batch_marker(keychain_, account_);
+  return marker && *marker ? load_le<std::uint64_t>((*marker)->data()) : 0;
+}
+
 platform::KeychainResult<> BatchGuard::remember(std::uint64_t revision, ByteView index) const {
   return platform::store_wallet_batch_marker(keychain_, records_.folder().directory(), account_,
                                              marker_of(revision, index));

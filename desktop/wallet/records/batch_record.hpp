@@ -26,6 +26,9 @@ class BatchGuard {
   };
   // Of an index as it was read, with the revision that the engine finds in it.
   Age age(std::uint64_t revision, ByteView index) const;
+  // Of the newest index. What takes the place of an older copy comes after it: else the next older
+  // copy would pass for newer.
+  std::uint64_t newest_revision() const;
 
   // After an index was written, and before anything of it is sent. Without a keychain it fails, and
   // nothing but this protection is lost.

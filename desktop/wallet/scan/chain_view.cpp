@@ -199,7 +199,8 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
 
   const auto verdict = certificates.judge(scan.point().state);
   const auto attested = before.work ? before.work->checkpoint() : std::nullopt;
-  auto finality = settle_finality(tools.records, scan.point().state, verdict.checkpoint, attested)
+  auto finality = settle_finality(tools.records, scan.point().state, verdict.checkpoint, attested,
+                                  before.head())
                       .value_or(Finality{{}, true});
   bool persisted = false;
   if (!finality.paused) {

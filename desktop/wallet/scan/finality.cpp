@@ -15,10 +15,16 @@ std::uint64_t height_of(const Record& record) { return load_le<std::uint64_t>(re
 Result<Finality> settle_finality(const SealedRecords& records,
                                  const wallet_engine::LightState& state,
                                  const std::optional<VerifiedCheckpoint>& shown,
-                                 const std::optional<Record>& attested) {
-  const auto stored = records.load(CHECKPOINT_RECORD);
-  // What cannot be read may have said more than others know.
-  if (!stored) return PAUSED;
+                                 const std::optional<Record>& attested,
+                                 const std::optional<VerifiedHead>& seen) {
+  auto stored = records.load(CHECKPOINT_RECORD);
+  if (!stored) {
+    // What cannot be read may have said more than the services show. But the keychain is told the
+    // same right afterwards, and no block above the wallet's last head was final.
+    const bool surpassed = shown && seen && shown->height >= seen->height;
+    if (!attested && !surpassed) return PAUSED;
+    stored = std::nullopt;
+  }
   std::optional<Record> known;
   if (*stored) {
     // A byte more stands behind one that this wallet's chain has contradicted.

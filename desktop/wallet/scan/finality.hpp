@@ -1,6 +1,7 @@
 #pragma once
 
 #include "desktop/wallet/records/sealed_records.hpp"
+#include "desktop/wallet/records/verified_head.hpp"
 #include "desktop/wallet_engine/light_client/light_state.hpp"
 
 namespace korvane::wallet {
@@ -13,10 +14,12 @@ struct Finality {
 };
 
 // What is final on this chain: the higher one of what this wallet has known before and what the
-// services have shown. The wallet remembers it. `attested` is the same as the keychain has it.
+// services have shown. The wallet remembers it. `attested` is the same as the keychain has it, and
+// `seen` the highest head before this one: both help if the wallet's own record is damaged.
 Result<Finality> settle_finality(
     const SealedRecords& records, const wallet_engine::LightState& state,
     const std::optional<wallet_engine::VerifiedCheckpoint>& shown,
-    const std::optional<FixedBytes<wallet_engine::VerifiedCheckpoint::BYTES>>& attested);
+    const std::optional<FixedBytes<wallet_engine::VerifiedCheckpoint::BYTES>>& attested,
+    const std::optional<VerifiedHead>& seen);
 
 }  // namespace korvane::wallet

@@ -32,6 +32,10 @@ WordResult<std::string> backup_name() {
   return name + ".pmnvlt";
 }
 
+bool is_wallet(ByteView content) {
+  return content.size() == SealedWallet::size() && text_of(content).starts_with("PMNVLT01");
+}
+
 }  // namespace
 
 WordResult<Bytes> read_wallet_backup(const path& file) {
@@ -45,9 +49,7 @@ WordResult<Bytes> read_wallet_backup(const path& file) {
 
 WordResult<SealedWallet> read_existing_wallet(const path& custody_file) {
   const Bytes content = KORVANE_TRY(read_wallet_backup(custody_file));
-  if (content.size() != SealedWallet::size() || !text_of(content).starts_with("PMNVLT01")) {
-    return unavailable_file();
-  }
+  if (!is_wallet(content)) return unavailable_file();
   return fixed_bytes(ByteView(content).first<SealedWallet::size()>());
 }
 
@@ -66,19 +68,30 @@ WordResult<bool> persist_custody(const path& custody_file, ByteView sealed) {
   return true;
 }
 
-WordResult<bool> replace_recovered_wallet(const path& custody_file, const SealedWallet& previous,
+WordResult<bool> replace_recovered_wallet(const path& custody_file, ByteView previous,
                                           const SealedWallet& next,
                                           const std::function<WordResult<bool>()>& check) {
   const auto folder = KORVANE_TRY(or_unavailable(WalletFolder::open(custody_file)));
-  const auto lock = KORVANE_TRY(or_unavailable(
-      system::LockFile::try_lock(folder.directory(), folder.file_name("recovery-lock"))));
-  const SealedWallet now = KORVANE_TRY(read_existing_wallet(custody_file));
-  if (now != previous) return unavailable_file();
+  const auto& directory = folder.directory();
+  const std::string name = custody_file.filename().native();
+  const auto lock = KORVANE_TRY(
+      or_unavailable(system::LockFile::try_lock(directory, folder.file_name("recovery-lock"))));
+  if (!equal(KORVANE_TRY(read_wallet_backup(custody_file)), previous)) return unavailable_file();
   KORVANE_TRY(check());
+
+  auto file = KORVANE_TRY(or_unavailable(system::PendingFile::create(directory)));
+  KORVANE_TRY(or_unavailable(file.write(next)));
+  KORVANE_TRY(or_unavailable(file.flush()));
   const std::string backup = KORVANE_TRY(backup_name());
-  KORVANE_TRY(or_unavailable(system::write_once(folder.directory(), backup, previous)));
-  KORVANE_TRY(or_unavailable(
-      system::replace_file(folder.directory(), custody_file.filename().native(), next)));
+  if (is_wallet(previous)) {
+    KORVANE_TRY(or_unavailable(system::write_once(directory, backup, previous)));
+    KORVANE_TRY(or_unavailable(file.replace(name)));
+  } else {
+    // As a whole, however long it is. Whoever is stopped here has no wallet, and can restore it.
+    KORVANE_TRY(or_unavailable(directory.rename_to_new(name, backup)));
+    KORVANE_TRY(or_unavailable(directory.flush()));
+    KORVANE_TRY(or_unavailable(file.publish_new(name)));
+  }
   return true;
 }
 

@@ -18,10 +18,11 @@ WordResult<Bytes> read_wallet_backup(const std::filesystem::path& file);
 
 // Never replaces anything.
 WordResult<bool> persist_custody(const std::filesystem::path& custody_file, ByteView sealed);
-// Keeps a copy of the earlier wallet beside it, for good. Only if that still is `previous`, and
-// `check` agrees once more.
+// Keeps the earlier file beside it, for good. Only if that still is `previous`, as
+// `read_wallet_backup` gives it, and `check` agrees once more. It may be damaged: then no password
+// opens it, and nothing but the words helps.
 WordResult<bool> replace_recovered_wallet(const std::filesystem::path& custody_file,
-                                          const SealedWallet& previous, const SealedWallet& next,
+                                          ByteView previous, const SealedWallet& next,
                                           const std::function<WordResult<bool>()>& check);
 
 }  // namespace korvane::wallet

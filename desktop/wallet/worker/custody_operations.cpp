@@ -82,7 +82,7 @@ Step restore_wallet(const WorkerRun& run) {
 }
 
 Step recover_wallet(const WorkerRun& run) {
-  const SealedWallet previous = KORVANE_TRY(or_refused(read_existing_wallet(run.custody_file)));
+  const Bytes previous = KORVANE_TRY(or_refused(read_wallet_backup(run.custody_file)));
   auto material = KORVANE_TRY(from_words(run));
   const auto check = [&]() -> WordResult<bool> {
     if (run.chain == nullptr) return true;

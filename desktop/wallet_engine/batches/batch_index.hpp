@@ -62,6 +62,8 @@ class DuvBatchIndex {
 
   // Without a file: that of a wallet without batches.
   static Result<DuvBatchIndex> open(const LightState& state, std::optional<ByteView> file);
+  // The file of one without batches that comes after `revision`.
+  static Result<SecretBytes> begin_after(const LightState& state, std::uint64_t revision);
 
   const Id& scope() const { return scope_; }
   std::uint64_t revision() const { return revision_; }

@@ -304,4 +304,11 @@ Result<DuvBatchIndex> DuvBatchIndex::open(const LightState& state, std::optional
   return Reader(state, *file).run();
 }
 
+Result<SecretBytes> DuvBatchIndex::begin_after(const LightState& state, std::uint64_t revision) {
+  DuvBatchIndex empty;
+  empty.scope_ = duv_batch_scope(state);
+  empty.revision_ = revision;
+  return empty.encode({});
+}
+
 }  // namespace korvane::wallet_engine

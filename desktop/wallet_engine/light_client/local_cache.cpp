@@ -101,7 +101,7 @@ bool fit(const Wallet& wallet, const OwnedPaths& paths) {
 Result<SecretBytes> LightState::local_cache() const {
   const std::vector<Header>& headers = history_.headers();
   const Bytes assets = chain_.assets.encode_canonical_state();
-  const SecretBytes notes = KORVANE_TRY(wallet().local_receipt_cache());
+  const SecretBytes notes = wallet().local_receipt_cache();
   const SecretBytes paths = coins_.paths.cache_owned();
   const Bytes governance = governance_ ? governance_->canonical_component_bytes() : Bytes();
   const std::vector<CanonicalSnapshot>& snapshots = chain_.snapshots.snapshots();

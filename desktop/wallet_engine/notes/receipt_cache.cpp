@@ -48,8 +48,7 @@ Result<OwnedNote> read_note(ByteReader& reader, const Digest& owner) {
 
 }  // namespace
 
-Result<SecretBytes> Wallet::local_receipt_cache() const {
-  if (notes_.size() > MOST_CACHED) return fail("Private receipt cache capacity exceeded.");
+SecretBytes Wallet::local_receipt_cache() const {
   SecretWriter writer(4 + notes_.size() * CACHED_BYTES);
   writer.u32(static_cast<std::uint32_t>(notes_.size()));
   for (const OwnedNote& owned : notes()) {
@@ -65,8 +64,7 @@ Result<SecretBytes> Wallet::local_receipt_cache() const {
 Result<> Wallet::open_local_receipts(const ChainState& state, ByteView cache) {
   ByteReader reader(cache, "Truncated private receipt cache.");
   const std::uint32_t count = KORVANE_TRY(reader.u32());
-  if (count > MOST_CACHED || reader.remaining() != count * CACHED_BYTES ||
-      state.network() != keys_.network()) {
+  if (reader.remaining() != count * CACHED_BYTES || state.network() != keys_.network()) {
     return fail("Private receipt cache size or network differs.");
   }
   Notes notes;

@@ -84,9 +84,9 @@ class Wallet {
   // The notes as bytes: their number, u32; for each, numbers little-endian:
   //   48 commitment   8 height   32 block   1 origin   1 spent   1 whether there is a timestamp
   //   8 timestamp, else 0   32 asset   8 value   8 unlock height   48 rho   48 rseed
-  static constexpr std::size_t MOST_CACHED = 1'000'000;
+  // Spent ones are kept for ever, so only the size of the whole state's cache bounds them.
   static constexpr std::size_t CACHED_BYTES = 243;
-  Result<SecretBytes> local_receipt_cache() const;
+  SecretBytes local_receipt_cache() const;
   // Takes the place of all notes. A failure changes nothing.
   Result<> open_local_receipts(const ChainState& state, ByteView cache);
 

@@ -20,3 +20,11 @@ export class Store<State extends object> {
 export function useStore<State extends object>(store: Store<State>): State {
   return useSyncExternalStore(store.watch, () => store.state);
 }
+
+// One value of it. Who uses this is not drawn again when others change.
+export function usePart<State extends object, Part>(
+  store: Store<State>,
+  select: (state: State) => Part,
+): Part {
+  return useSyncExternalStore(store.watch, () => select(store.state));
+}

@@ -173,9 +173,14 @@ function NoBalance({ wallet }: { wallet: Wallet }) {
 }
 
 // How far the scan is. The first one takes the place of the balance.
+const FEW_BLOCKS = 24;
+
 export function ScanLine({ wallet }: { wallet: Wallet }) {
-  const { scan, scanFailed, view, stale, access } = useStore(wallet);
+  const { scan: shownScan, scansLive, scanFailed, view, stale, access } = useStore(wallet);
   const { chain, scans } = wallet;
+  // A few new blocks are no news, and what stands below must not jump for them.
+  const follows = scansLive && !stale && chain !== null && shownScan !== null;
+  const scan = follows && shownScan[1] - chain.height <= FEW_BLOCKS ? null : shownScan;
   const help = scan !== null && (scans || access === "missing") && chain === null;
   if (scan !== null && scans && chain === null) {
     const [done, total] = scan;

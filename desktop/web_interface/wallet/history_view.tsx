@@ -1,7 +1,7 @@
-import { useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useState } from "react";
 import { Icon } from "../icons/icon";
 import { Button, Field } from "../shell/controls";
-import { useStore } from "../shell/store";
+import { usePart, useStore } from "../shell/store";
 import { englishDate } from "../texts/formats";
 import { walletTexts as texts } from "../texts/wallet_texts";
 import type { AddressBook, Annotation } from "./address_book";
@@ -37,10 +37,11 @@ interface Props {
   book: AddressBook;
 }
 
-export function History({ wallet, form, loader, book }: Props) {
+// Its rows are many: it is not drawn again while somebody types a payment.
+export const History = memo(function History({ wallet, form, loader, book }: Props) {
   const { submitted, stale, scanFailed, inclusions, busy } = useStore(wallet);
   const { loaded, failed } = useStore(loader);
-  const { sentTo } = useStore(form);
+  const sentTo = usePart(form, (state) => state.sentTo);
   const { book: entries, busy: bookBusy } = useStore(book);
   const current = wallet.chain;
   useEffect(() => loader.follow(current), [loader, current]);
@@ -150,7 +151,7 @@ export function History({ wallet, form, loader, book }: Props) {
       )}
     </>
   );
-}
+});
 
 function Days({
   days,

@@ -369,11 +369,13 @@ export class Wallet extends Store<State> {
     void this.report(false);
   }
 
-  // Whoever has mined or paid wants to see it soon. `height` is that of this computer's own node.
+  // Whoever has mined or paid wants to see it soon, and nobody wants to wait for a connection that
+  // is there again. `height` is that of this computer's own node.
   follow(height: number | null) {
     const { chain, pendingPayments } = this;
     if (chain === null || this.scans || this.submitting) return;
-    if ((height ?? 0) <= chain.height && !pendingPayments) return;
+    const { scanFailed } = this.state;
+    if ((height ?? 0) <= chain.height && !pendingPayments && !scanFailed) return;
     const now = performance.now();
     if (now - this.lastFollowed < FOLLOW_PAUSE) return;
     this.lastFollowed = now;

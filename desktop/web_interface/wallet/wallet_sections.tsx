@@ -29,8 +29,10 @@ export function WalletSections({
     },
     [wallet, loader],
   );
-  const { status } = useStore(miner);
-  useEffect(() => wallet.follow(status?.node_height ?? null), [wallet, status]);
+  useEffect(
+    () => miner.watch(() => wallet.follow(miner.state.status?.node_height ?? null)),
+    [miner, wallet],
+  );
   const grant = (wish: WalletWish) => {
     if (wish === "unlock") return void wallet.open("unlock");
     onSection("wallet");

@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::size_t MOST_ACCEPTANCE_BYTES = 8192;
 constexpr std::size_t MOST_ROUNDS_BYTES = 24576;
+constexpr std::size_t MOST_STATUS_BYTES = 65536;
 
 void bound(JsonObject& status, std::string_view name, std::string_view list, std::size_t most) {
   const auto found = std::ranges::find(status, name, &JsonMember::key);
@@ -47,6 +48,26 @@ void bound_observation(JsonObject& observation, std::string_view list, std::size
 void bound_status_observations(JsonObject& status) {
   bound(status, "peer_round_observation", "rounds", MOST_ROUNDS_BYTES);
   bound(status, "native_accept_observation", "recent", MOST_ACCEPTANCE_BYTES);
+  const auto drop = [](JsonObject& object, std::initializer_list<std::string_view> names) {
+    std::erase_if(object, [&](const JsonMember& member) {
+      return std::ranges::find(names, member.key) != names.end();
+    });
+  };
+  const auto drop_within = [&](std::string_view name, std::initializer_list<std::string_view> of) {
+    const auto member = std::ranges::find(status, name, &JsonMember::key);
+    if (member == status.end() || member->value.object() == nullptr) return;
+    JsonObject rest = *member->value.object();
+    drop(rest, of);
+    member->value = std::move(rest);
+  };
+  const auto fits = [&] { return to_json(status).size() < MOST_STATUS_BYTES; };
+  if (fits()) return;
+  drop(status, {"peer_round_observation"});
+  drop_within("native_accept_observation", {"omitted_by_byte_limit", "overwritten", "recent"});
+  if (fits()) return;
+  drop(status, {"sync_progress_runs"});
+  if (fits()) return;
+  drop_within("mining_accounting", {"recent_templates"});
 }
 
 }  // namespace korvane::runtime

@@ -1,5 +1,8 @@
 // Serves what a node exports for wallets, and short addresses beside it.
 
+#include <sys/prctl.h>
+
+#include <csignal>
 #include <fstream>
 #include <thread>
 
@@ -47,6 +50,7 @@ Result<> serve(const Call& call) {
       call.has("--certificate") ? content(call.text("--certificate", "")) : "";
 
   const runtime::StopSignals signals;
+  prctl(PR_SET_PDEATHSIG, SIGTERM);  // also a network that was killed takes its services along
   const WalletService files(node, fault == "forgets");
   const Answers directory = directory_of(call, node, fault);
   const Answers honest = [&](const WebServer::Request& request) {

@@ -101,18 +101,24 @@ TEST(BatchPayment, AnOlderCopyOfTheWalletPaysNothingTwice) {
   must(wallet.pay_batch(BATCH, AMOUNT));
   const std::filesystem::path folder = wallet.custody_file.parent_path();
   const std::filesystem::path copy = wallet.home.path("copy");
+  const std::filesystem::path later = wallet.home.path("later copy");
   std::filesystem::copy(folder, copy, std::filesystem::copy_options::recursive);
-  for (int i = 0; i < 4; ++i) wallet.refresh(true);
+  wallet.refresh(true);
+  std::filesystem::copy(folder, later, std::filesystem::copy_options::recursive);
+  for (int i = 0; i < 3; ++i) wallet.refresh(true);
   wallet.add_block();
   EXPECT_EQ(wallet.received().size(), 4u);
 
-  std::filesystem::remove_all(folder);
-  std::filesystem::copy(copy, folder, std::filesystem::copy_options::recursive);
-  for (int i = 0; i < 4; ++i) {
-    EXPECT_TRUE(wallet.refresh(true).payment_batches.empty());
-    wallet.add_block();
+  // Somebody tries one after the other.
+  for (const auto& older : {copy, later}) {
+    std::filesystem::remove_all(folder);
+    std::filesystem::copy(older, folder, std::filesystem::copy_options::recursive);
+    for (int i = 0; i < 4; ++i) {
+      EXPECT_TRUE(wallet.refresh(true).payment_batches.empty());
+      wallet.add_block();
+    }
+    EXPECT_EQ(wallet.received().size(), 4u);
   }
-  EXPECT_EQ(wallet.received().size(), 4u);
   // It can pay again.
   must(wallet.pay_batch(BATCH, PayingWallet::COIN * 5));
   wallet.refresh(true);

@@ -149,6 +149,31 @@ TEST_F(Scan, ABranchWithoutTheFinalBlockIsRefused) {
   EXPECT_EQ(must(scan()).finality.checkpoint->height, 10u);
 }
 
+TEST_F(Scan, ADamagedCheckpointDoesNotStopPaymentsForGood) {
+  network.add_blocks(40);
+  auto served = chain();
+  served.certificate = certificate(served, 10, 36);
+  services.serve(served);
+  ASSERT_EQ(must(scan()).finality.checkpoint->height, 10u);
+
+  // The keychain knows the same, also if no service shows it any more.
+  must(records().folder().replace("checkpoint", Bytes(112, 7)));
+  services.serve(chain());
+  EXPECT_EQ(must(scan()).finality.checkpoint->height, 10u);
+
+  // Without a keychain, only what is final above all that was there says as much.
+  std::filesystem::remove(wallet.home.path("keychain"));
+  services.serve(served);
+  EXPECT_TRUE(must(scan()).finality.paused);
+  network.add_blocks(40);
+  served = chain();
+  served.certificate = certificate(served, 45, 71);
+  services.serve(served);
+  EXPECT_EQ(must(scan()).finality.checkpoint->height, 45u);
+  std::filesystem::remove(wallet.home.path("keychain"));
+  EXPECT_EQ(must(scan()).finality.checkpoint->height, 45u);  // it is whole again
+}
+
 TEST_F(Scan, AnOrphanedBlockCostsFewBlocks) {
   // What a service has shown that is refused at its end helps nobody to go back.
   network.add_blocks(205);

@@ -61,6 +61,26 @@ TEST(WorkerProcess, OpensOnlyTheOneFileOfItsNetwork) {
   std::filesystem::create_directories(std::filesystem::path(file).parent_path());
   std::filesystem::create_symlink("nowhere", file);
   EXPECT_EQ(reply_of({"restore", file}), R"(D{"status":"error","code":"already_exists"})");
+  EXPECT_EQ(reply_of({"recover", file}), unavailable);
+  // Whoever has his words gets past a damaged file.
+  std::filesystem::remove(file);
+  std::ofstream(file) << "PMNVLT01, and no more";
+  EXPECT_EQ(reply_of({"unlock", file}), unavailable);
+  EXPECT_EQ(reply_of({"recover", file}), asks_for_words);
+}
+
+Bytes content_of(const std::filesystem::path& file) {
+  std::ifstream stream(file, std::ios::binary);
+  return {std::istreambuf_iterator<char>(stream), std::istreambuf_iterator<char>()};
+}
+
+// Whether the folder of `custody_file` has a wallet put aside with this content.
+bool is_kept(const std::filesystem::path& custody_file, const Bytes& content) {
+  const std::filesystem::directory_iterator files(custody_file.parent_path());
+  return std::ranges::any_of(files, [&](const auto& entry) {
+    return entry.path().filename().native().starts_with("wallet-before-recovery-") &&
+           content_of(entry.path()) == content;
+  });
 }
 
 TEST(CustodyFile, IsReplacedOnlyWhileItIsTheSameAndKeepsTheEarlierOne) {
@@ -89,42 +109,49 @@ TEST(CustodyFile, IsReplacedOnlyWhileItIsTheSameAndKeepsTheEarlierOne) {
   }
   EXPECT_EQ(kept, (std::set{first, second}));
 
-  std::ofstream(file, std::ios::app) << "x";
+  std::ofstream(file, std::ios::app) << std::string(5000, 'x');
   EXPECT_FALSE(read_existing_wallet(file));
+  const Bytes damaged = content_of(file);
+  EXPECT_FALSE(replace_recovered_wallet(file, first, second, agree));
+  EXPECT_EQ(content_of(file), damaged);
+  ASSERT_TRUE(replace_recovered_wallet(file, *read_wallet_backup(file), second, agree));
+  EXPECT_EQ(read_existing_wallet(file), second);
+  EXPECT_TRUE(is_kept(file, damaged));
 }
 
 // Each change of the disk fails, or is the last one before the power goes.
 TEST(CustodyFile, IsTheOldOneOrTheNewOneWhateverBreaksOff) {
-  SealedWallet first, second;
+  SealedWallet first, next;
   std::ranges::copy(bytes_of("PMNVLT01"), first.bytes.begin());
-  second = first;
-  second.bytes.back() = 1;
-  // Runs a replacement, and says whether it was reported as done.
-  const auto replace = [&](const std::filesystem::path& file,
-                           const std::optional<system::Disturbance>& disturbance) {
-    EXPECT_TRUE(persist_custody(file, first));
-    const auto agree = []() -> WordResult<bool> { return true; };
-    return system::run_disturbed(
-        [&] { return replace_recovered_wallet(file, first, second, agree) ? 0 : 1; }, disturbance);
-  };
-  const system::TemporaryDirectory undisturbed;
-  const std::uint64_t changes = replace(undisturbed.path("wallet.pmnvlt"), {}).changes;
-  ASSERT_GT(changes, 8);
-  for (const auto& [error, power_cut] : {std::pair(0, false), {0, true}, {ENOSPC, false}}) {
-    for (std::uint64_t at = 0; at < changes; ++at) {
-      SCOPED_TRACE(at);
-      const system::TemporaryDirectory home;
-      const std::filesystem::path file = home.path("wallet.pmnvlt");
-      const bool done = replace(file, system::Disturbance{at, error, power_cut}).exit_status == 0;
-      const auto now = read_existing_wallet(file);
-      ASSERT_TRUE(now);
-      EXPECT_TRUE(*now == second || (!done && *now == first));
-      bool kept = *now == first;
-      for (const auto& entry : std::filesystem::directory_iterator(home.path())) {
-        kept |= entry.path().filename().native().starts_with("wallet-before-recovery-") &&
-                read_existing_wallet(entry.path()) == first;
+  next = first;
+  next.bytes.back() = 1;
+  const Bytes intact(first.begin(), first.end()), damaged(5000, 7);
+  for (const Bytes& previous : {intact, damaged}) {
+    // Runs a replacement, and says whether it was reported as done.
+    const auto replace = [&](const std::filesystem::path& file,
+                             const std::optional<system::Disturbance>& disturbance) {
+      EXPECT_TRUE(persist_custody(file, previous));
+      const auto agree = []() -> WordResult<bool> { return true; };
+      const Bytes read = *read_wallet_backup(file);
+      return system::run_disturbed(
+          [&] { return replace_recovered_wallet(file, read, next, agree) ? 0 : 1; }, disturbance);
+    };
+    const system::TemporaryDirectory undisturbed;
+    const std::uint64_t changes = replace(undisturbed.path("wallet.pmnvlt"), {}).changes;
+    ASSERT_GT(changes, 7);
+    for (const auto& [error, power_cut] : {std::pair(0, false), {0, true}, {ENOSPC, false}}) {
+      for (std::uint64_t at = 0; at < changes; ++at) {
+        SCOPED_TRACE(at);
+        const system::TemporaryDirectory home;
+        const std::filesystem::path file = home.path("wallet.pmnvlt");
+        const bool done = replace(file, system::Disturbance{at, error, power_cut}).exit_status == 0;
+        const bool is_next = read_existing_wallet(file) == next;
+        const bool is_previous = content_of(file) == previous;
+        EXPECT_TRUE(is_next || !done);
+        EXPECT_TRUE(is_previous || is_kept(file, previous));
+        // Only a damaged one may be missing: its owner can restore his wallet then.
+        EXPECT_TRUE(is_next || is_previous || (previous == damaged && check_no_wallet(file)));
       }
-      EXPECT_TRUE(kept);
     }
   }
 }

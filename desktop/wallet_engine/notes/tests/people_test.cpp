@@ -80,13 +80,13 @@ TEST(People, FindTheirOwnCoinsAndNoOthers) {
   // A wallet that is closed and opened again is the same.
   Person& person = people[0];
   const Wallet& wallet = person.coins.wallet;
-  const SecretBytes cache = wallet.local_receipt_cache().value();
+  const SecretBytes cache = wallet.local_receipt_cache();
   Person again(chain.genesis(), 0);
   again.state = person.state;
   EXPECT_EQ(refusal(again.coins.wallet.require_state(again.state)),
             "wallet must reconcile the exact accepted state before spending");
   must(again.coins.wallet.open_local_receipts(again.state, cache));
-  EXPECT_EQ(again.coins.wallet.local_receipt_cache().value(), cache);
+  EXPECT_EQ(again.coins.wallet.local_receipt_cache(), cache);
   EXPECT_EQ(again.coins.wallet.balances(200), wallet.balances(200));
   EXPECT_EQ(again.state.fingerprint(again.coins.wallet.spent_nullifiers(),
                                     again.coins.wallet.commitments()),

@@ -84,7 +84,7 @@ struct ReceivedNotes : testing::Test {
     EXPECT_EQ(wallet.commitments().size(), held);
 
     Person again(network.genesis, 0);
-    must(again.coins.wallet.open_local_receipts(owner.state, wallet.local_receipt_cache().value()));
+    must(again.coins.wallet.open_local_receipts(owner.state, wallet.local_receipt_cache()));
     EXPECT_EQ(again.coins.wallet.size(), held);
   }
 
@@ -206,7 +206,7 @@ TEST_F(ReceivedNotes, AutomaticPaymentsWaitForUpToSixHours) {
 TEST_F(ReceivedNotes, ACacheHasOneForm) {
   send({{Kind::payment, digest_from(1)}, {Kind::reward, digest_from(2), 10, 9}});
   Wallet& wallet = owner.coins.wallet;
-  const SecretBytes good = wallet.local_receipt_cache().value();
+  const SecretBytes good = wallet.local_receipt_cache();
   const std::string invariant = "Private receipt cache invariant differs.";
   const struct {
     std::string name;
@@ -233,7 +233,7 @@ TEST_F(ReceivedNotes, ACacheHasOneForm) {
   twice.append(ByteView(good).subspan(4, 243));
   twice[0] = 2;
   EXPECT_EQ(refusal(wallet.open_local_receipts(owner.state, twice)), invariant);
-  EXPECT_EQ(wallet.local_receipt_cache().value(), good);
+  EXPECT_EQ(wallet.local_receipt_cache(), good);
 }
 
 }  // namespace
