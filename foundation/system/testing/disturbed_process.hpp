@@ -22,7 +22,8 @@ struct DisturbedEnd {
 };
 
 // Runs `body` in a child process and returns when it has ended. Its result is the exit status. What
-// it is to tell beside that goes through shared memory or files. Only its first thread is watched.
+// it is to tell beside that goes through shared memory or files. Only its first thread is
+// disturbed and counted, and processes that it has started end with it.
 DisturbedEnd run_disturbed(const std::function<int()>& body,
                            const std::optional<Disturbance>& disturbance = {});
 
