@@ -53,9 +53,10 @@ SourceWay way_named(const std::string& name) {
   if (name == "state") return SourceWay::state;
   if (name == "withholds") return SourceWay::withholds;
   if (name == "promises") return SourceWay::promises;
+  if (name == "stalls") return SourceWay::stalls;
   give_up(
       "a source can be honest, old, silent, receipt, certificate, work, headers, busy, state, "
-      "withholds or promises");
+      "withholds, promises or stalls");
 }
 
 std::string numbers(const JsonValue& list) {

@@ -15,6 +15,8 @@ using service_files::Role;
 namespace {
 
 constexpr std::uint32_t ATTEMPTS = 4, PATIENT_ATTEMPTS = 9;
+constexpr auto OFFER_TIME = 20s;        // to say whether it still has an offer
+constexpr auto REPLACEABLE_TIME = 60s;  // for a round, if others can take the source's place
 constexpr std::string_view PASSING[] = {"timeout",
                                         "remote_busy",
                                         "transport_eof",
@@ -127,7 +129,8 @@ Acquired<bool> Acquisition::confirm_offer(Operation& operation, bool last) {
     matched = answer && answer->bytes == offer_->record;
     return {};
   };
-  KORVANE_TRY(round(operation, {.stage = "exact_offer", .acquisition = {}, .ask = ask}));
+  KORVANE_TRY(round(operation,
+                    {.stage = "exact_offer", .acquisition = {}, .ask = ask, .time = OFFER_TIME}));
   return matched;
 }
 
@@ -157,7 +160,8 @@ Acquired<> Acquisition::ready(Operation& operation, std::uint32_t attempts, bool
       }
       failure.connection_retries = attempt;
       retire();
-      if (failure.reason == "remote_unavailable" || (failure.retry_after && !last)) {
+      const bool leave = failure.retry_after || failure.reason == "timeout";
+      if (failure.reason == "remote_unavailable" || (leave && !last)) {
         return std::unexpected(failure);
       }
     }
@@ -184,13 +188,15 @@ Acquired<> Acquisition::round(Operation& operation, const Step& step) {
   return {};
 }
 
-Acquired<> Acquisition::round_with_retry(Operation& operation, const Step& step, bool last) {
+Acquired<> Acquisition::round_with_retry(Operation& operation, Step step, bool last) {
+  if (!last) step.time = std::min<std::chrono::nanoseconds>(step.time, REPLACEABLE_TIME);
   std::uint32_t tail_waits = 0;
   std::optional<std::uint64_t> durable = cursor.durable_header_height;
   for (std::uint32_t attempt = 0;; ++attempt) {
     if (step.prepare) {
       if (!step.prepare(operation)) return std::unexpected(operation.end_failure(step.stage));
     }
+    const ObjectCursor before = cursor;
     const auto opened = ready(operation, last ? 1 : ATTEMPTS, last);
     const auto done = opened ? round(operation, step) : opened;
     if (done) {
@@ -202,7 +208,7 @@ Acquired<> Acquisition::round_with_retry(Operation& operation, const Step& step,
     note_interruption(failure);
     report(failure, operation, attempt);
     retire();
-    const bool silent = step.once_if_silent && failure.reason == "timeout";
+    const bool silent = failure.reason == "timeout" && cursor == before;
     if ((!opened && !last) || failure.supply_wait() || ((silent || failure.retry_after) && !last)) {
       return std::unexpected(failure);
     }

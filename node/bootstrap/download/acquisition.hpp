@@ -51,14 +51,14 @@ class Acquisition {
     ColdSession::Ask ask;
     std::function<Result<>(const Operation&)> prepare = {};  // before each attempt; may wait
     std::chrono::nanoseconds time = ColdSession::ROUND_TIME;
-    bool once_if_silent = false;  // who lets the time pass is not asked again, if there are others
   };
   // A connection to a source that has the offer.
   Acquired<> ready(Operation& operation, std::uint32_t attempts, bool last);
   // One round over it.
   Acquired<> round(Operation& operation, const Step& step);
-  // As often as is worth it.
-  Acquired<> round_with_retry(Operation& operation, const Step& step, bool last);
+  // As often as is worth it. Unless it is the `last` source, it gets less time, and who has brought
+  // nothing until then is not asked again.
+  Acquired<> round_with_retry(Operation& operation, Step step, bool last);
 
   void report(const Failure& failure, const Operation& operation, std::uint32_t retries) const;
 

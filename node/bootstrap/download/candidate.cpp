@@ -23,6 +23,11 @@ constexpr std::uint64_t IMPORT_BESIDE = std::uint64_t{2} << 20;  // beside what 
 
 }  // namespace
 
+RoundError storage_trouble(const Error& error) {
+  system::operator_line("Signed bootstrap storage: " + explained(error));
+  return RoundError::of(error);
+}
+
 bool Prepared::holds(const BlockPosition& block) const {
   return block.height <= plan.tip_height() && plan.headers().id(block.height) == block.block_id;
 }
@@ -130,7 +135,9 @@ RoundResult<> Candidate::pull(sync::BootstrapPull& pull, std::uint64_t most) {
     if (may_be_known(wanted)) break;
   }
   if (headers.empty()) return sync::round_fail(RoundError::Kind::peer_unavailable);
-  cursor_ = KORVANE_TRY(sync::in_round(quarantine_.put_reverse_headers(cursor_, headers)));
+  const auto stored = quarantine_.put_reverse_headers(cursor_, headers);
+  if (!stored) return std::unexpected(storage_trouble(stored.error()));
+  cursor_ = *stored;
   return {};
 }
 

@@ -11,6 +11,9 @@
 
 namespace korvane::bootstrap {
 
+// The operator can do something about a full disk. The round only learns that it is over.
+sync::RoundError storage_trouble(const Error& error);
+
 // An offer whose headers are all there and verified.
 struct Prepared {
   Quarantine quarantine;

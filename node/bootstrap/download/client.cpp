@@ -22,12 +22,6 @@ namespace {
 // A round with several bodies ends soon enough to be worth its while if one of them is long.
 constexpr auto BODIES_TIME = 30s;
 
-// The operator can do something about a full disk. The round only learns that it is over.
-RoundError trouble(const Error& error) {
-  system::operator_line("Signed bootstrap storage: " + explained(error));
-  return RoundError::of(error);
-}
-
 bool passing(const RoundError& error) {
   return error.kind == RoundError::Kind::peer_busy ||
          error.kind == RoundError::Kind::peer_unavailable;
@@ -147,7 +141,7 @@ RoundResult<> Client::pull_parts(sync::BootstrapPull& pull) {
     } else if (const auto* const chunk = std::get_if<peers::BootstrapChunk>(&answer)) {
       const auto done = store(wanted[i], *chunk);
       any = any || done;
-      if (!done) failure = trouble(done.error());
+      if (!done) failure = storage_trouble(done.error());
     } else {
       failure = sync::round_fail(RoundError::Kind::peer_unavailable).error();
     }
@@ -212,7 +206,7 @@ RoundResult<> Client::pull_body(sync::BootstrapPull& pull) {
     return std::unexpected(fetched.error());
   }
   const auto stored = prepared_->quarantine.put_body(header, fetched->body.bytes());
-  if (!stored) return std::unexpected(trouble(stored.error()));
+  if (!stored) return std::unexpected(storage_trouble(stored.error()));
   claim->lease().mark_terminal();
   return sync::in_round(skip_complete());
 }

@@ -23,6 +23,9 @@ constexpr std::string_view READS[] = {
     "bootstrap body progress read failed",
 };
 constexpr std::string_view WRITES[] = {
+    "bootstrap reverse write",
+    "bootstrap reverse header write",
+    "bootstrap reverse header commit",
     "bootstrap chunk write failed",
     "bootstrap header write failed",
     "bootstrap header commit failed",

@@ -156,13 +156,9 @@ class Pass {
       if (!answer) return sync::round_fail(sync::RoundError::Kind::peer_unavailable);
       return {};
     };
-    KORVANE_TRY(acquisition.round_with_retry(operation,
-                                             {.stage = "offer",
-                                              .acquisition = "offer",
-                                              .ask = ask,
-                                              .time = OFFER_TIME,
-                                              .once_if_silent = true},
-                                             pool_.single()));
+    KORVANE_TRY(acquisition.round_with_retry(
+        operation, {.stage = "offer", .acquisition = "offer", .ask = ask, .time = OFFER_TIME},
+        pool_.single()));
     auto offer = Manifest::decode(answer->bytes, run_.genesis);
     if (!offer) {
       system::operator_line("Signed bootstrap offer refused: " + offer.error().text);
@@ -213,7 +209,8 @@ class Pass {
                                                        run_.budget, operation.deadline())
                           : Quarantine::create(path, offer, policy, run_.genesis, run_.budget);
     if (!quarantine) {
-      system::operator_line("Signed bootstrap quarantine unavailable: " + quarantine.error().text);
+      system::operator_line("Signed bootstrap quarantine unavailable: " +
+                            explained(quarantine.error()));
       set_aside(path, Failure::local(OPEN, quarantine.error()).reason, operation);
       const std::string_view reason = *retained ? "local_read_or_validation" : "local_write";
       return std::unexpected(trouble(operation, OPEN, reason));

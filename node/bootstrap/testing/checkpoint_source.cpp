@@ -128,9 +128,18 @@ namespace {
 
 constexpr std::uint8_t RENEWAL = 0x68;
 
+bool wants_blocks(const peers::ReceivedRequest& request) {
+  return std::holds_alternative<peers::bootstrap::ChunkRequest>(request.content) ||
+         std::holds_alternative<peers::bootstrap::RangeRequest>(request.content);
+}
+
+void wait_for(const Cancellation& stop) {
+  while (!stop.cancelled()) std::this_thread::sleep_for(20ms);
+}
+
 // One round as a running node answers it.
 peers::Reply<> answer_round(peers::Peer& peer, const chain_driver::WithOwner& with_owner,
-                            sync::TransactionExchange& payments, bool with_policy,
+                            sync::TransactionExchange& payments, bool with_policy, bool stalls,
                             const Deadline& deadline) {
   for (;;) {
     const auto request = KORVANE_TRY(peer.receive_request());
@@ -138,6 +147,7 @@ peers::Reply<> answer_round(peers::Peer& peer, const chain_driver::WithOwner& wi
       KORVANE_TRY(peers::send_round_done(peer, request.id));
       break;
     }
+    if (stalls && wants_blocks(request)) wait_for(deadline.cancellation());
     if (!sync::serve(peer, with_owner, request)) return std::unexpected(peers::Code::rejected);
   }
   KORVANE_TRY(peers::checkpoint_exchange::receive_batch(peer, peer.chain().chain_id, deadline));
@@ -153,10 +163,7 @@ peers::Reply<> answer_round(peers::Peer& peer, const chain_driver::WithOwner& wi
 
 void serve_source(peers::Peer& peer, Guarded<std::unique_ptr<OfferedChain>>& chain, SourceWay way,
                   const Cancellation& stop) {
-  if (way == SourceWay::silent) {
-    while (!stop.cancelled()) std::this_thread::sleep_for(20ms);
-    return;
-  }
+  if (way == SourceWay::silent) return wait_for(stop);
   const chain_driver::WithOwner with_owner = [&chain](const auto& work) -> Result<> {
     const auto lock = KORVANE_TRY(chain.lock("owner lock poisoned"));
     return work(**lock);
@@ -169,7 +176,8 @@ void serve_source(peers::Peer& peer, Guarded<std::unique_ptr<OfferedChain>>& cha
   const bool mesh = peer.settings.mesh_version.has_value();
   for (std::uint64_t round = 0; !stop.cancelled(); ++round) {
     const Deadline deadline(60s, stop);
-    if (!answer_round(peer, with_owner, payments, mesh && round % 16 == 0, deadline)) return;
+    const bool with_policy = mesh && round % 16 == 0, stalls = way == SourceWay::stalls;
+    if (!answer_round(peer, with_owner, payments, with_policy, stalls, deadline)) return;
   }
 }
 

@@ -18,6 +18,7 @@ enum class SourceWay : std::uint8_t {
   busy,         // honest, and sends a MiB in a minute
   state,        // offers the checkpoint of the others with a state of its own
   withholds,    // the same, and sends neither state nor receipts
+  stalls,       // answers until blocks are wanted, and then no more
   promises,     // says that receipts are as long as they can be
 };
 

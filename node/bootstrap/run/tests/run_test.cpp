@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/system/files/private_file.hpp"
+#include "foundation/system/log/operator_line.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
@@ -190,6 +191,29 @@ TEST_F(SignedStart, GoesOnAfterWhateverEndsIt) {
     expect_same_chain();
     if (end.changes <= at) break;
   }
+}
+
+// Whoever runs it can make room, if he is told.
+TEST_F(SignedStart, SaysThatTheDiskIsFull) {
+  const auto server = source();
+  const auto run = [&] {
+    const auto started = start({server.get()});
+    if (!started) system::operator_line(explained(started.error()));
+    return started ? 0 : 1;
+  };
+  std::size_t failed = 0;
+  for (std::uint64_t at = 40; at < 110; at += 9) {
+    const system::TemporaryDirectory folder;
+    prepare(folder);
+    testing::internal::CaptureStderr();
+    const auto end = system::run_disturbed(run, {{.at = at, .error = ENOSPC}});
+    const std::string told = testing::internal::GetCapturedStderr();
+    if (end.exit_status == 0) continue;
+    ++failed;
+    const bool said = told.contains("No space left") || told.contains("disk or database is full");
+    EXPECT_TRUE(said) << at << "\n" << told;
+  }
+  EXPECT_GT(failed, 0u);
 }
 
 TEST_F(SignedStart, GoesOnAfterItsFilesWereDamaged) {
