@@ -205,9 +205,6 @@ void Window::Impl::make_view(const platform::WindowSettings& settings) {
   const Owned<WebKitSettings> web_settings(webkit_settings_new());
   webkit_settings_set_enable_page_cache(web_settings.get(), FALSE);  // no page lives on unseen
   webkit_settings_set_enable_back_forward_navigation_gestures(web_settings.get(), FALSE);
-  // The page is flat. A machine without graphics hardware would compute its layers on all cores.
-  webkit_settings_set_hardware_acceleration_policy(web_settings.get(),
-                                                   WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 
   view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
                                       "user-content-manager", content.get(), "settings",
