@@ -94,7 +94,8 @@ Result<> install(const platform::ApplicationBundle& bundle, const Path& archive,
     return handed_over;
   }
   // Kept until the system ends this process: the supervisor waits for exactly that.
-  [[maybe_unused]] static const auto* const kept = new system::LockFile(*std::move(lease));
+  // (volatile: or the compiler drops the pointer, and it looks like a leak.)
+  [[maybe_unused]] static const auto* volatile kept = new system::LockFile(*std::move(lease));
   steps.quit();
   return {};
 }

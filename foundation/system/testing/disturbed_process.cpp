@@ -179,6 +179,14 @@ class Unflushed {
   std::map<Path, std::uintmax_t> flushed_sizes_;  // of files that were written
 };
 
+// No disk is behind a pipe. The address sanitizer writes to one to see whether memory is readable.
+bool writes_to_pipe(pid_t process, const Registers& call) {
+  if (call.orig_rax != SYS_write) return false;
+  const Path descriptor = "/proc/" + std::to_string(process) + "/fd/" + std::to_string(call.rdi);
+  std::error_code closed;
+  return std::filesystem::is_fifo(descriptor, closed);
+}
+
 [[noreturn]] void run_child(const std::function<int()>& body) {
   int status = 125;
   try {
@@ -244,7 +252,7 @@ DisturbedEnd watch(const std::function<int()>& body,
                ptrace(PTRACE_GETREGS, child, nullptr, &registers) == 0) {
       if (call_ends) {
         if (static_cast<std::int64_t>(registers.rax) >= 0) unflushed.note(begun, registers.rax);
-      } else {
+      } else if (!writes_to_pipe(child, registers)) {
         begun = registers;
         const std::uint64_t number = end.changes++;
         if (power_cut) {
