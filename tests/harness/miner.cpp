@@ -10,13 +10,13 @@
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/values/testing/results.hpp"
+#include "node/chain_driver/acceptance/no_chain.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/chain_store/generations/selection.hpp"
 #include "node/publication/checkpoints/prepared_checkpoint.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/sync/lanes/block_traffic.hpp"
 #include "node/sync/sessions/network_owner.hpp"
-#include "tests/harness/no_chain.hpp"
 
 namespace korvane::harness {
 
@@ -32,7 +32,7 @@ constexpr std::string_view POISONED = "the laboratory's miner has failed";
 }  // namespace
 
 // Offers payments whatever the chain says of them.
-struct Miner::Handout final : NoChain {
+struct Miner::Handout final : chain_driver::NoChain {
   std::vector<Id> waiting_transactions() const override {
     std::vector<Id> ids;
     for (const auto& [id, packet] : packets) ids.push_back(id);

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "foundation/values/json/json.hpp"
+#include "node/chain_driver/acceptance/no_chain.hpp"
 #include "node/peers/exchanges/checkpoint_exchange.hpp"
 #include "node/publication/export_directory/checkpoint_records.hpp"
 #include "node/publication/export_directory/file_names.hpp"
@@ -12,7 +13,6 @@
 #include "node/sync/mesh_sessions/renewal.hpp"
 #include "node/sync/rounds/block_round.hpp"
 #include "node/sync/rounds/transaction_exchange.hpp"
-#include "tests/harness/no_chain.hpp"
 
 namespace korvane::lab {
 
@@ -50,7 +50,7 @@ peers::Reply<> CheckpointAttack::cheat(peers::Peer& peer) {
                                 .headers = nullptr};
   sync::Conversation talk{.peer = std::move(peer), .node = node, .ids = sync::RequestIds(1)};
   sync::TransactionExchange payments([](const auto& work) -> Result<bool> {
-    harness::NoChain nothing;
+    chain_driver::NoChain nothing;
     KORVANE_TRY(work(nothing));
     return true;
   });

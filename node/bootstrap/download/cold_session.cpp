@@ -24,7 +24,7 @@ Acquired<T> phase(std::string_view stage, sync::RoundResult<T> result) {
                    [stage](const RoundError& error) { return Failure::network(stage, error); });
 }
 
-sync::RoundResult<> exchange_payments(peers::Peer& peer, Guarded<ColdOwner>& owner,
+sync::RoundResult<> exchange_payments(peers::Peer& peer, Guarded<chain_driver::NoChain>& owner,
                                       const Deadline& deadline) {
   const auto done =
       sync::TransactionExchange(chain_driver::try_owner(owner)).initiate(peer, deadline);
