@@ -74,7 +74,7 @@ struct Miner::Network {
   const service_files::Configuration configuration;
   const SystemClock clock;
   const Cancellation stop;
-  sync::NetworkStatus status;
+  sync::ConnectionRegistry status;
   service_files::Recorder events;
   const std::unique_ptr<sync::BlockTraffic> blocks;
   const sync::NetworkSetup setup;

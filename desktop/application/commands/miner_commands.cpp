@@ -5,7 +5,6 @@ namespace korvane::application {
 namespace {
 
 using miner::Miner;
-using wallet::record_json;
 using Reply = CommandResult<JsonValue>;
 
 // The page knows these errors by their text alone.
@@ -20,7 +19,7 @@ CommandResult<std::optional<Word>> optional_word(const Arguments& arguments, std
   const auto text = KORVANE_TRY(arguments.optional_text(key));
   if (!text) return std::nullopt;
   Word word{};
-  if (wallet::json_record::read_word(JsonValue(*text), word)) return word;
+  if (json_record::read_word(JsonValue(*text), word)) return word;
   return std::unexpected(CommandError{"", std::string(key) + " has no such value."});
 }
 

@@ -30,7 +30,7 @@ Reply probe(const InstalledChain& chain, const Arguments&, const Cancellation& c
   if (!*chain) return std::unexpected(wallet::network_not_started());
   const auto service = wallet::probe_bound((*chain)->origins, (*chain)->scope, cancellation);
   if (!service) return std::unexpected(wallet::endpoint_probe());
-  return wallet::record_json(*service);
+  return record_json(*service);
 }
 
 Reply validate_recipient(const InstalledChain& chain, const Arguments& arguments,

@@ -214,7 +214,7 @@ void Miner::show_signed_start(Status& status, pid_t process) const {
         KORVANE_TRY(or_text(system::PrivateFile::open(directory, FETCH_PROGRESS, {}), "no file"));
     const Bytes text = KORVANE_TRY(or_text(file.read_all(MOST_FETCH_PROGRESS), "no text"));
     const JsonValue json = KORVANE_TRY(parse_json(text, MOST_FETCH_PROGRESS));
-    return wallet::read_record<FetchProgress>(json);
+    return read_record<FetchProgress>(json);
   }();
   // After a failure it begins again by itself.
   if (read && read->process_id == static_cast<std::uint64_t>(process) &&

@@ -25,8 +25,8 @@ const char* text(system::PowerSource source) {
 
 }  // namespace
 
-wallet::JsonWords json_words(RewardMode) { return {REWARD_MODES}; }
-wallet::JsonWords json_words(Mode) { return {MODES}; }
+JsonWords json_words(RewardMode) { return {REWARD_MODES}; }
+JsonWords json_words(Mode) { return {MODES}; }
 std::string word(RewardMode mode) {
   return std::string(REWARD_MODES[static_cast<std::size_t>(mode)]);
 }

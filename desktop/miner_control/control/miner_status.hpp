@@ -1,17 +1,16 @@
 #pragma once
 
-#include "desktop/wallet/channel/json_record.hpp"
+#include "foundation/values/json/json_record.hpp"
 
 // What the web interface is told of the miner.
 namespace korvane::miner {
 
-using wallet::Field;
 
 enum class RewardMode : std::uint8_t { voyager, holder };
 enum class Mode : std::uint8_t { fast, light };
 
-wallet::JsonWords json_words(RewardMode);
-wallet::JsonWords json_words(Mode);
+JsonWords json_words(RewardMode);
+JsonWords json_words(Mode);
 std::string word(RewardMode mode);
 std::string word(Mode mode);
 

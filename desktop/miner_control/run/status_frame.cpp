@@ -29,7 +29,7 @@ std::optional<Frame> Frame::read(const std::filesystem::path& node_directory) {
   if (!bytes) return std::nullopt;
   const auto json = parse_json(*bytes, MOST_BYTES);
   if (!json) return std::nullopt;
-  auto frame = wallet::read_record<Frame>(*json);
+  auto frame = read_record<Frame>(*json);
   if (!frame) return std::nullopt;
   return *std::move(frame);
 }

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "desktop/wallet/channel/json_record.hpp"
+#include "foundation/values/json/json_record.hpp"
 
 namespace korvane::wallet {
 

@@ -3,7 +3,7 @@
 #include <array>
 #include <variant>
 
-#include "desktop/wallet/channel/json_record.hpp"
+#include "foundation/values/json/json_record.hpp"
 
 // Joining many small coins of a wallet into few. So far only its records exist: every request is
 // refused. Amounts are atoms as text, which nobody here reads.

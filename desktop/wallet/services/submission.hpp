@@ -1,6 +1,6 @@
 #pragma once
 
-#include "desktop/wallet/channel/json_record.hpp"
+#include "foundation/values/json/json_record.hpp"
 #include "desktop/wallet/services/origins.hpp"
 #include "foundation/concurrency/limits/deadline.hpp"
 #include "foundation/web_client/request.hpp"

@@ -11,7 +11,7 @@
 #include "node/service_files/events/recorder.hpp"
 #include "node/service_files/run/run_identity.hpp"
 #include "node/sync/lanes/block_traffic.hpp"
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 namespace korvane::runtime {
 
@@ -35,7 +35,7 @@ struct Resident {
   std::shared_ptr<service_files::Recorder> events;  // of blocks
   Guarded<chain_driver::Driver> driver;             // behind the owner lock
   std::shared_ptr<sync::Hub> headers;               // that were announced
-  sync::NetworkStatus network;
+  sync::ConnectionRegistry network;
   ProofUpkeep proofs;  // of the main loop alone
   // Of the blocks that this node makes itself, if it does.
   Guarded<mining::ProductionStatus> production = Guarded<mining::ProductionStatus>();

@@ -287,7 +287,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                 std::move(events),
                 Guarded<Driver>(std::move(driver)),
                 std::move(headers),
-                sync::NetworkStatus(network_settings),
+                sync::ConnectionRegistry(network_settings),
                 std::move(upkeep)};
   auto operations = local_services::operations::Mailbox::open(
       home, {node.run.run_id, genesis.rules().network_id, genesis.genesis_id()}, node.budget);

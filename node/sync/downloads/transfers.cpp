@@ -52,7 +52,7 @@ void Forwarding::forwarding_deferred() const {
 
 Result<std::unique_ptr<Transfers>> Transfers::create(Guarded<chain_driver::Driver>& driver,
                                                      Hub& hub, body_admission::Queue& decoded,
-                                                     NetworkStatus& status,
+                                                     ConnectionRegistry& status,
                                                      service_files::Recorder& events,
                                                      const peers::BodyCodec& codec,
                                                      std::vector<Id> destinations) {

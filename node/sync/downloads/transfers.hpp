@@ -4,7 +4,7 @@
 #include "node/peers/exchanges/piece_exchange.hpp"
 #include "node/service_files/events/recorder.hpp"
 #include "node/sync/downloads/body_admission.hpp"
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 namespace korvane::sync {
 
@@ -90,7 +90,7 @@ class Transfers {
   // `destinations` are the pinned peers, partners first: they may help each other out with pieces.
   static Result<std::unique_ptr<Transfers>> create(Guarded<chain_driver::Driver>& driver, Hub& hub,
                                                    body_admission::Queue& decoded,
-                                                   NetworkStatus& status,
+                                                   ConnectionRegistry& status,
                                                    service_files::Recorder& events,
                                                    const peers::BodyCodec& codec,
                                                    std::vector<Id> destinations);
@@ -121,7 +121,7 @@ class Transfers {
   using Jobs = std::vector<std::shared_ptr<Job>>;
 
   Transfers(Guarded<chain_driver::Driver>& driver, Hub& hub, body_admission::Queue& decoded,
-            NetworkStatus& status, service_files::Recorder& events, const peers::BodyCodec& codec,
+            ConnectionRegistry& status, service_files::Recorder& events, const peers::BodyCodec& codec,
             std::vector<Id> destinations, Budget::Reservation book)
       : driver_(driver),
         hub_(hub),
@@ -144,7 +144,7 @@ class Transfers {
   Guarded<chain_driver::Driver>& driver_;
   Hub& hub_;
   body_admission::Queue& decoded_;
-  NetworkStatus& status_;
+  ConnectionRegistry& status_;
   service_files::Recorder& events_;
   const peers::BodyCodec codec_;
   const Budget budget_;

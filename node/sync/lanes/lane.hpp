@@ -10,7 +10,7 @@ struct LaneContext {
   Guarded<chain_driver::Driver>& driver;
   Hub& hub;
   body_admission::Queue& decoded;
-  NetworkStatus& status;
+  ConnectionRegistry& status;
   Transfers& transfers;
   const Relay& relay;
   service_files::Recorder& events;
@@ -22,13 +22,13 @@ struct LaneContext {
 // bodies. So a new block does not wait behind other talk.
 class Lane {
  public:
-  Lane(peers::Peer& lane_peer, const LaneContext& context, const NetworkStatus::LaneParent& session,
+  Lane(peers::Peer& lane_peer, const LaneContext& context, const ConnectionRegistry::LaneParent& session,
        const Cancellation& over)
       : peer(lane_peer), node(context), parent(session), end(over) {}
 
   peers::Peer& peer;
   const LaneContext& node;
-  const NetworkStatus::LaneParent parent;
+  const ConnectionRegistry::LaneParent parent;
   const Cancellation end;  // with the session or the node
 
   const Id& peer_id() const { return peer.fingerprint(); }

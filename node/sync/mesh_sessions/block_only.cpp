@@ -16,7 +16,7 @@ constexpr std::uint64_t NEGOTIATED = 3;  // numbers of questions that are used a
 constexpr auto NEXT_ROUND_TIME = 60s;
 
 // Whether the connection may go on; its limits are those of the active policy.
-Result<bool> admitted(Peer& peer, NetworkStatus& status) {
+Result<bool> admitted(Peer& peer, ConnectionRegistry& status) {
   const bool permitted = KORVANE_TRY(status.permits_mesh_protocol(peer.settings.mesh_version));
   const auto limits = KORVANE_TRY(status.policy_limits());
   peer.settings.receipt_ceiling = std::chrono::seconds(limits.receipt_ceiling_seconds);
@@ -25,7 +25,7 @@ Result<bool> admitted(Peer& peer, NetworkStatus& status) {
          status.guard().admits_peer(peer.fingerprint(), std::chrono::steady_clock::now());
 }
 
-Result<> run_rounds(Conversation& talk, const Connection& connection, NetworkStatus& status) {
+Result<> run_rounds(Conversation& talk, const Connection& connection, ConnectionRegistry& status) {
   constexpr std::string_view REJECTED = "block_only_round_rejected";
   while (!connection.end.raised() && talk.peer.session().ready_for_cycle()) {
     const bool goes_on = KORVANE_TRY(admitted(talk.peer, status));
@@ -44,7 +44,7 @@ Result<> run_rounds(Conversation& talk, const Connection& connection, NetworkSta
 
 Result<> run(Peer peer, Connection& connection, const SessionContext& context) {
   constexpr std::string_view REJECTED = "block_only_admission_rejected";
-  NetworkStatus& status = context.status;
+  ConnectionRegistry& status = context.status;
   const Id id = peer.fingerprint();
   const Instant now = std::chrono::steady_clock::now();
   using service_files::Role;

@@ -64,7 +64,7 @@ Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer, bool i
   return ReceivedPolicy{theirs, std::move(message.payload), std::move(message.reservation)};
 }
 
-Result<OfferedPolicy> offered_policy(const Driver& driver, NetworkStatus& status) {
+Result<OfferedPolicy> offered_policy(const Driver& driver, ConnectionRegistry& status) {
   const Id roster = roster_of(driver).digest(driver.store().engine().genesis().rules().network_id);
   const auto schedule = KORVANE_TRY(status.policy());
   if (!*schedule) return OfferedPolicy();
@@ -73,7 +73,7 @@ Result<OfferedPolicy> offered_policy(const Driver& driver, NetworkStatus& status
   return OfferedPolicy{newest->values().sequence, newest->packet().encode()};
 }
 
-mesh::policy::Outcome<> accept_network_policy(const Driver& driver, NetworkStatus& status,
+mesh::policy::Outcome<> accept_network_policy(const Driver& driver, ConnectionRegistry& status,
                                               ByteView policy, std::optional<std::uint64_t> offered,
                                               const mesh::policy::ConfirmedRoutes& routes) {
   const ledger::Engine& engine = driver.store().engine();

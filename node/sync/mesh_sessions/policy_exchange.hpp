@@ -3,7 +3,7 @@
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/mesh/policy/schedule.hpp"
 #include "node/peers/exchanges/peer.hpp"
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 // Two mesh nodes see who has the newer policy of the network; that one sends it. Each message is
 // the payload of an application frame with id 1, numbers little-endian:
@@ -27,11 +27,11 @@ peers::Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer,
 
 // What this node offers: the newest policy of those who may sign now. The caller has the owner
 // lock, here and below.
-Result<OfferedPolicy> offered_policy(const chain_driver::Driver& driver, NetworkStatus& status);
+Result<OfferedPolicy> offered_policy(const chain_driver::Driver& driver, ConnectionRegistry& status);
 
 // Judges a policy and keeps it. `offered`: the sequence that was promised.
 mesh::policy::Outcome<> accept_network_policy(const chain_driver::Driver& driver,
-                                              NetworkStatus& status, ByteView policy,
+                                              ConnectionRegistry& status, ByteView policy,
                                               std::optional<std::uint64_t> offered,
                                               const mesh::policy::ConfirmedRoutes& routes);
 

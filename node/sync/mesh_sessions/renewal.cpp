@@ -96,7 +96,7 @@ void RenewalDialer::maintain(bool wanted) {
   if (thread) running_.emplace(end, result, *std::move(thread));
 }
 
-Result<> stage_renewal(Peer peer, NetworkStatus& status, const Cancellation& end) {
+Result<> stage_renewal(Peer peer, ConnectionRegistry& status, const Cancellation& end) {
   constexpr std::string_view INVALID = "invalid mesh renewal candidate";
   const Deadline deadline(STAGE_TIME, end);
   const auto message = KORVANE_TRY(
@@ -112,7 +112,7 @@ Result<> stage_renewal(Peer peer, NetworkStatus& status, const Cancellation& end
 }
 
 Reply<std::optional<RenewalCandidate>> exchange_renewal(Peer& peer, RenewalDialer* dialer,
-                                                        NetworkStatus& status,
+                                                        ConnectionRegistry& status,
                                                         const Cancellation& end) {
   const bool worn = !peer.session().ready_for_cycle();
   if (dialer != nullptr) {

@@ -3,7 +3,7 @@
 #include "foundation/concurrency/threads/threads.hpp"
 #include "node/mesh/discovery/connector.hpp"
 #include "node/sync/mesh_sessions/renewal_candidate.hpp"
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 // A connection lasts for a limited time and amount of data; a mesh session goes on. Whoever has
 // dialled opens a second connection and proves by a random token that it is his. In the next round
@@ -44,13 +44,13 @@ class RenewalDialer {
 };
 
 // The accepting side of a new connection.
-Result<> stage_renewal(peers::Peer peer, NetworkStatus& status, const Cancellation& end);
+Result<> stage_renewal(peers::Peer peer, ConnectionRegistry& status, const Cancellation& end);
 
 // In each round of a session. Gives the connection that takes over. `dialer` is null on the side
 // that has not dialled.
 peers::Reply<std::optional<RenewalCandidate>> exchange_renewal(peers::Peer& peer,
                                                                RenewalDialer* dialer,
-                                                               NetworkStatus& status,
+                                                               ConnectionRegistry& status,
                                                                const Cancellation& end);
 // For one who has dialled and never renews. Whether the peer wants to.
 peers::Reply<bool> decline_renewal(peers::Peer& peer, const Deadline& deadline);

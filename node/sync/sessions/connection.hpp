@@ -8,7 +8,7 @@
 #include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/system/sockets/address.hpp"
 #include "node/peers/exchanges/peer.hpp"
-#include "node/sync/network_status/exit_cause.hpp"
+#include "node/sync/connection_registry/exit_cause.hpp"
 
 namespace korvane::sync {
 

@@ -239,7 +239,7 @@ Result<> MeshUpkeep::diversify(Instant now) {
 }
 
 Result<JsonObject> MeshUpkeep::observation(Instant now) {
-  NetworkStatus& status = node_.session.status;
+  ConnectionRegistry& status = node_.session.status;
   const service_files::Configuration& configuration = node_.configuration;
   const auto capacity = KORVANE_TRY(status.mesh_capacity());
   const auto slots = KORVANE_TRY(status.block_only_slots());
@@ -254,7 +254,7 @@ Result<JsonObject> MeshUpkeep::observation(Instant now) {
   JsonObject members{
       {"block_only", JsonObject{{"authenticated_inbound", slots.inbound},
                                 {"authenticated_outbound", slots.outbound},
-                                {"outbound_limit", NetworkStatus::MOST_OUTBOUND_BLOCK_ONLY}}},
+                                {"outbound_limit", ConnectionRegistry::MOST_OUTBOUND_BLOCK_ONLY}}},
       {"hole_punching", configuration.mesh_hole_punching},
       {"inbound_limit", open ? capacity.inbound : 0},
       {"isolation_active", isolation_.active()},

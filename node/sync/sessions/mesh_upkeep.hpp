@@ -71,7 +71,7 @@ class MeshUpkeep {
   std::optional<std::string_view> inbox_status_;
   std::optional<Id> judged_inbox_;  // a file that is not read again
 
-  std::vector<NetworkStatus::Neighbour> neighbours_;
+  std::vector<ConnectionRegistry::Neighbour> neighbours_;
   std::map<mesh::NetworkGroup, std::size_t> groups_;
   std::vector<Id> anchors_;
   std::optional<Instant> next_diversity_check_;

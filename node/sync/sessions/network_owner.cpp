@@ -365,7 +365,7 @@ class NetworkOwner {
       // A whole session with this peer was refused because of it.
       if (backoff_.has({target->peer, Purpose::session})) other.worker.retire();
     }
-    if (running >= NetworkStatus::MOST_OUTBOUND_BLOCK_ONLY) return {};
+    if (running >= ConnectionRegistry::MOST_OUTBOUND_BLOCK_ONLY) return {};
     const auto neighbours = KORVANE_TRY(status_.outbound_neighbours());
     const auto capacity = KORVANE_TRY(status_.mesh_capacity());
     // Whole sessions come first.
@@ -442,7 +442,7 @@ class NetworkOwner {
   }
 
   const NetworkSetup& setup_;
-  NetworkStatus& status_;
+  ConnectionRegistry& status_;
   const std::unique_ptr<mesh::Connector> connector_;
   const std::unique_ptr<Discovery> discovery_;  // null: the node knows only its pinned peers
   const SessionContext session_;

@@ -47,7 +47,7 @@ std::string_view round_code(const RoundError& error) {
 class SessionLoop {
  public:
   SessionLoop(Peer peer, Connection connection, const SessionContext& context,
-              NetworkStatus::Connected& connected)
+              ConnectionRegistry::Connected& connected)
       : connection_(std::move(connection)),
         context_(context),
         status_(context.status),
@@ -222,7 +222,7 @@ class SessionLoop {
   }
 
   void observe(const RoundResult<RoundSummary>& round, bool fetched) {
-    NetworkStatus::PhaseEnd end{.phase = RoundPhase::blocks, .succeeded = round.has_value()};
+    ConnectionRegistry::PhaseEnd end{.phase = RoundPhase::blocks, .succeeded = round.has_value()};
     if (round) end.blocks = {round->accepted, round->checked_head};
     if (fetched) {
       end.fetches = {peer().facts.last_fetch, peer().facts.fetches - 1};
@@ -244,8 +244,8 @@ class SessionLoop {
 
   Connection connection_;
   const SessionContext& context_;
-  NetworkStatus& status_;
-  NetworkStatus::Connected& connected_;
+  ConnectionRegistry& status_;
+  ConnectionRegistry::Connected& connected_;
   Conversation talk_;
   TransactionExchange transactions_;
   std::uint32_t probes_ = 0;          // since the last round
@@ -269,7 +269,7 @@ Result<> session_end(const ConnectionEnd& end, const SessionContext& context, Re
 SessionContext SessionContext::of(const LaneContext& lanes,
                                   const service_files::Configuration& node,
                                   const Cancellation& stop) {
-  NetworkStatus& status = lanes.status;
+  ConnectionRegistry& status = lanes.status;
   return {.round = {.with_owner = chain_driver::with_owner(lanes.driver),
                     .try_owner = chain_driver::try_owner(lanes.driver),
                     .bodies = lanes.hub.bodies(),

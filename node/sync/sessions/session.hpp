@@ -4,7 +4,7 @@
 #include "node/mesh/discovery/discovery.hpp"
 #include "node/sync/mesh_sessions/checkpoint_relay.hpp"
 #include "node/sync/mesh_sessions/directory_exchange.hpp"
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 #include "node/sync/rounds/block_round.hpp"
 #include "node/sync/sessions/checkpoint_desk.hpp"
 #include "node/sync/sessions/connection.hpp"
@@ -15,7 +15,7 @@ namespace korvane::sync {
 struct SessionContext {
   RoundContext round;
   Guarded<chain_driver::Driver>& driver;
-  NetworkStatus& status;
+  ConnectionRegistry& status;
   const LaneContext& lanes;
   Cancellation stop;  // of the node
 

@@ -55,7 +55,7 @@ void idle(benchmark::State& state) {
                     *clock),
                 Guarded<Driver>(std::move(driver)),
                 std::move(headers),
-                sync::NetworkStatus({}),
+                sync::ConnectionRegistry({}),
                 ProofUpkeep::create({}).value()};
 
   std::chrono::duration<double> worked{};

@@ -33,14 +33,14 @@ struct Node {
     const Id& peer = expected.fingerprint();
     configuration.destinations.push_back({.endpoint = {}, .expected = expected});
     if (partner) configuration.fixed_relays.insert(peer);
-    status = std::make_unique<NetworkStatus>(NetworkSettings::of(configuration));
+    status = std::make_unique<ConnectionRegistry>(NetworkSettings::of(configuration));
     sessions.push_back(must(status->admit({.peer = peer, .initiator = true})));
     must(status->enable_lanes(peer, 1, 0, true));
     begin();
   }
   // The same in a mesh, with a further peer. Both have delivered blocks fast.
   void meet_in_mesh(const Node& other) {
-    status = std::make_unique<NetworkStatus>(
+    status = std::make_unique<ConnectionRegistry>(
         NetworkSettings{.mesh_limits = service_files::MeshLimits{.inbound = 16}});
     const Instant now = std::chrono::steady_clock::now();
     for (const Id& peer : {other.authenticator.descriptor().fingerprint(), test_peer(99)}) {
@@ -80,8 +80,8 @@ struct Node {
                                  clock};
   service_files::Configuration configuration;
   const Cancellation stop;
-  std::unique_ptr<NetworkStatus> status;
-  std::vector<NetworkStatus::Connected> sessions;
+  std::unique_ptr<ConnectionRegistry> status;
+  std::vector<ConnectionRegistry::Connected> sessions;
   std::unique_ptr<BlockTraffic> blocks;
   std::thread admission;
 };

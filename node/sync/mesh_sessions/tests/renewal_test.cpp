@@ -27,7 +27,7 @@ class MeshSessionTest : public testing::Test {
   }
 
   const peers::NativeTlsAuthenticator first = peers::test_node(1), second = peers::test_node(2);
-  NetworkStatus status{{.mesh_limits = service_files::MeshLimits{.inbound = 4}}};
+  ConnectionRegistry status{{.mesh_limits = service_files::MeshLimits{.inbound = 4}}};
   const Cancellation end;
   std::pair<Peer, Peer> session = connect();
 };

@@ -1,4 +1,4 @@
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 #include <gtest/gtest.h>
 
@@ -18,17 +18,17 @@ Id id(std::uint8_t value) {
 
 constexpr std::string_view REFUSED = "duplicate or excessive established session";
 
-class NetworkStatusTest : public testing::Test {
+class ConnectionRegistryTest : public testing::Test {
  protected:
   std::string_view readiness(std::chrono::nanoseconds later = {}) {
     return code(status.readiness_at(HEAD, std::chrono::steady_clock::now() + later).value());
   }
 
   const Head HEAD{7, id(7)};
-  NetworkStatus status{{.pinned = {id(1), id(2)}}};
+  ConnectionRegistry status{{.pinned = {id(1), id(2)}}};
 };
 
-TEST_F(NetworkStatusTest, IsReadyOnceAPeerHasTheSameHeadAndOnlyForAWhile) {
+TEST_F(ConnectionRegistryTest, IsReadyOnceAPeerHasTheSameHeadAndOnlyForAWhile) {
   const auto complete = [&](std::uint32_t blocks, std::optional<Head> head) {
     return status.complete_round(id(1), {.blocks = blocks, .checked_head = head});
   };
@@ -56,8 +56,8 @@ TEST_F(NetworkStatusTest, IsReadyOnceAPeerHasTheSameHeadAndOnlyForAWhile) {
   EXPECT_EQ(refusal(complete(0, HEAD)), "established session disappeared");
 }
 
-TEST_F(NetworkStatusTest, StrangersLeaveThePlacesOfPinnedPeersFree) {
-  std::vector<NetworkStatus::Connected> sessions;
+TEST_F(ConnectionRegistryTest, StrangersLeaveThePlacesOfPinnedPeersFree) {
+  std::vector<ConnectionRegistry::Connected> sessions;
   for (std::uint8_t i = 10; i < 18; ++i) {
     sessions.push_back(must(status.admit({.peer = id(i)})));
   }
@@ -67,7 +67,7 @@ TEST_F(NetworkStatusTest, StrangersLeaveThePlacesOfPinnedPeersFree) {
   EXPECT_TRUE(status.admit({.peer = id(18)}));
 }
 
-TEST_F(NetworkStatusTest, WhoComesAgainEndsHisOldSessionInTheSameDirection) {
+TEST_F(ConnectionRegistryTest, WhoComesAgainEndsHisOldSessionInTheSameDirection) {
   const Cancellation end;
   std::optional old = must(status.admit({.peer = id(1), .end = end}));
   EXPECT_EQ(refusal(status.admit({.peer = id(1), .initiator = true})), REFUSED);
@@ -79,15 +79,15 @@ TEST_F(NetworkStatusTest, WhoComesAgainEndsHisOldSessionInTheSameDirection) {
 }
 
 TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
-  NetworkStatus status({.mesh_limits = service_files::MeshLimits{.inbound = 16}});
+  ConnectionRegistry status({.mesh_limits = service_files::MeshLimits{.inbound = 16}});
   const auto stranger = [](std::uint8_t number, std::uint8_t network, const Cancellation& end) {
-    return NetworkStatus::Newcomer{.peer = id(number),
+    return ConnectionRegistry::Newcomer{.peer = id(number),
                                    .mesh_version = 2,
                                    .address = system::IpAddress::v4(network, 0, 0, number),
                                    .end = end};
   };
   std::vector<Cancellation> ends(16);
-  std::vector<NetworkStatus::Connected> sessions;
+  std::vector<ConnectionRegistry::Connected> sessions;
   // Six of one machine are among the younger half.
   for (std::uint8_t i = 0; i < 16; ++i) {
     const std::uint8_t network = i < 10 ? i + 1 : 100;
@@ -103,7 +103,7 @@ TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
 }
 
 TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
-  NetworkStatus status({.pinned = {id(1)}, .mesh_limits = service_files::MeshLimits{.inbound = 8}});
+  ConnectionRegistry status({.pinned = {id(1)}, .mesh_limits = service_files::MeshLimits{.inbound = 8}});
   const Instant origin = std::chrono::steady_clock::now();
   std::optional session = must(status.admit({.peer = id(1), .initiator = true}));
   for (int i = 0; i < 9; ++i) {

@@ -1,4 +1,4 @@
-#include "node/sync/network_status/exit_cause.hpp"
+#include "node/sync/connection_registry/exit_cause.hpp"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "node/sync/network_status/peer_readiness.hpp"
+#include "node/sync/connection_registry/peer_readiness.hpp"
 
 #include <array>
 #include <cstddef>

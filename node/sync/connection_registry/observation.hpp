@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "node/sync/network_status/exit_cause.hpp"
-#include "node/sync/network_status/session_record.hpp"
+#include "node/sync/connection_registry/exit_cause.hpp"
+#include "node/sync/connection_registry/session_record.hpp"
 
 // What the status file tells of the network.
 namespace korvane::sync {

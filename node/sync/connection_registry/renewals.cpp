@@ -1,5 +1,5 @@
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 // Sessions that go on over a new connection.
 namespace korvane::sync {
@@ -10,7 +10,7 @@ constexpr std::string_view POISONED = "connection registry lock poisoned";
 
 }  // namespace
 
-Result<> NetworkStatus::stage_renewal(RenewalCandidate candidate) {
+Result<> ConnectionRegistry::stage_renewal(RenewalCandidate candidate) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(candidate.peer.fingerprint());
   if (found == records->connections.end() || found->second.renewal_level == 0 ||
@@ -23,7 +23,7 @@ Result<> NetworkStatus::stage_renewal(RenewalCandidate candidate) {
   return {};
 }
 
-Result<std::optional<RenewalCandidate>> NetworkStatus::take_renewal(
+Result<std::optional<RenewalCandidate>> ConnectionRegistry::take_renewal(
     const Id& peer, const std::optional<FixedBytes<32>>& token) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(peer);
@@ -34,7 +34,7 @@ Result<std::optional<RenewalCandidate>> NetworkStatus::take_renewal(
   return std::exchange(staged, std::nullopt);
 }
 
-Result<> NetworkStatus::install_renewal(const RenewalCandidate& candidate) {
+Result<> ConnectionRegistry::install_renewal(const RenewalCandidate& candidate) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(candidate.peer.fingerprint());
   if (found == records->connections.end()) return fail("established session disappeared");

@@ -15,8 +15,8 @@
 #include "node/peers/bodies/uploads.hpp"
 #include "node/service_files/configuration/limits_and_roles.hpp"
 #include "node/sync/mesh_sessions/renewal_candidate.hpp"
-#include "node/sync/network_status/observation.hpp"
-#include "node/sync/network_status/peer_readiness.hpp"
+#include "node/sync/connection_registry/observation.hpp"
+#include "node/sync/connection_registry/peer_readiness.hpp"
 
 namespace korvane::service_files {
 struct Configuration;
@@ -49,10 +49,10 @@ struct NetworkSettings {
 // What the threads of the network know of each other: one record for each session with a peer. Its
 // lock, the connection registry lock, is held only to look something up or to write it down. Policy
 // and guard have locks of their own, which come after it.
-class NetworkStatus {
+class ConnectionRegistry {
  public:
-  explicit NetworkStatus(NetworkSettings settings);
-  ~NetworkStatus();
+  explicit ConnectionRegistry(NetworkSettings settings);
+  ~ConnectionRegistry();
 
   const NetworkSettings& settings() const { return settings_; }
   bool pinned(const Id& peer) const { return settings_.pinned.contains(peer); }
@@ -90,10 +90,10 @@ class NetworkStatus {
     }
 
    private:
-    friend class NetworkStatus;
-    Connected(NetworkStatus& status, const Id& peer) : status_(&status), peer_(peer) {}
+    friend class ConnectionRegistry;
+    Connected(ConnectionRegistry& status, const Id& peer) : status_(&status), peer_(peer) {}
 
-    NetworkStatus* status_;
+    ConnectionRegistry* status_;
     Id peer_;
     std::string_view phase_ = "admission";
     std::optional<std::string> code_;
@@ -223,10 +223,10 @@ class NetworkStatus {
     ~BlockOnlySlot();
 
    private:
-    friend class NetworkStatus;
-    BlockOnlySlot(NetworkStatus& status, const Id& peer) : status_(&status), peer_(peer) {}
+    friend class ConnectionRegistry;
+    BlockOnlySlot(ConnectionRegistry& status, const Id& peer) : status_(&status), peer_(peer) {}
 
-    NetworkStatus* status_;
+    ConnectionRegistry* status_;
     Id peer_;
   };
   Result<BlockOnlySlot> admit_block_only(const Id& peer, bool outbound);

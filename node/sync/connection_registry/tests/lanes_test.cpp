@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 namespace korvane::sync {
 namespace {
@@ -15,7 +15,7 @@ Id id(std::uint8_t value) {
 
 class LanesTest : public testing::Test {
  protected:
-  NetworkStatus::Connected connect(std::uint8_t peer, bool initiator, std::uint16_t version) {
+  ConnectionRegistry::Connected connect(std::uint8_t peer, bool initiator, std::uint16_t version) {
     auto connected =
         status.admit({.peer = id(peer), .initiator = initiator, .mesh_version = version});
     EXPECT_TRUE(connected);
@@ -27,7 +27,7 @@ class LanesTest : public testing::Test {
   }
 
   const std::uint8_t PINNED = 1;
-  NetworkStatus status{
+  ConnectionRegistry status{
       {.pinned = {id(PINNED)}, .mesh_limits = service_files::MeshLimits{.inbound = 16}}};
 };
 
@@ -40,7 +40,7 @@ TEST_F(LanesTest, OpenOnceBesideASession) {
   EXPECT_TRUE(status.without_lane(LaneKind::headers)->empty());
 
   // Two body lanes to mesh peers are enough; as many may come as like.
-  std::vector<NetworkStatus::Connected> others;
+  std::vector<ConnectionRegistry::Connected> others;
   for (std::uint8_t peer = 2; peer <= 5; ++peer) others.push_back(connect(peer, peer < 5, 2));
   EXPECT_TRUE(open(2, LaneKind::bodies, true));
   EXPECT_TRUE(open(3, LaneKind::bodies, true));
@@ -72,7 +72,7 @@ TEST_F(LanesTest, TellWhoDeliversBodiesNow) {
 }
 
 TEST_F(LanesTest, LeaveSomeRoomForConnectionsWithBlocksOnly) {
-  std::vector<NetworkStatus::BlockOnlySlot> slots;
+  std::vector<ConnectionRegistry::BlockOnlySlot> slots;
   for (std::uint8_t peer = 10; peer < 14; ++peer) {
     slots.push_back(status.admit_block_only(id(peer), false).value());
   }

@@ -1,4 +1,4 @@
-#include "node/sync/network_status/observation.hpp"
+#include "node/sync/connection_registry/observation.hpp"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "node/sync/network_status/inbound_victim.hpp"
+#include "node/sync/connection_registry/inbound_victim.hpp"
 
 #include <algorithm>
 #include <array>

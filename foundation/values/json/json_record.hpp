@@ -23,7 +23,7 @@
 //   }
 //
 // and is written by `record_json` and read by `read_record`.
-namespace korvane::wallet {
+namespace korvane {
 
 // What a field's absence means.
 enum class Field : std::uint8_t {
@@ -192,4 +192,4 @@ Result<T> read_record(const JsonValue& value) {
   return record;
 }
 
-}  // namespace korvane::wallet
+}  // namespace korvane

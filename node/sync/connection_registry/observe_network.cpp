@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 // What the status file is told.
 namespace korvane::sync {
@@ -11,7 +11,7 @@ constexpr std::string_view POISONED = "connection registry lock poisoned";
 
 }  // namespace
 
-Result<NetworkStatus::Snapshot> NetworkStatus::snapshot() {
+Result<ConnectionRegistry::Snapshot> ConnectionRegistry::snapshot() {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const Instant now = std::chrono::steady_clock::now();
   Snapshot snapshot;
@@ -32,7 +32,7 @@ Result<NetworkStatus::Snapshot> NetworkStatus::snapshot() {
   return snapshot;
 }
 
-Result<std::pair<PeerReadiness, NetworkObservation>> NetworkStatus::observed_readiness_at(
+Result<std::pair<PeerReadiness, NetworkObservation>> ConnectionRegistry::observed_readiness_at(
     const Head& local) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   NetworkObservation seen;

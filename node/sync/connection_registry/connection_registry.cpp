@@ -1,4 +1,4 @@
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 #include <algorithm>
 
@@ -54,16 +54,16 @@ NetworkSettings NetworkSettings::of(const service_files::Configuration& configur
   return settings;
 }
 
-NetworkStatus::NetworkStatus(NetworkSettings settings)
+ConnectionRegistry::ConnectionRegistry(NetworkSettings settings)
     : settings_(std::move(settings)), uploads_(settings_.uploads) {}
-NetworkStatus::~NetworkStatus() = default;
+ConnectionRegistry::~ConnectionRegistry() = default;
 
-NetworkStatus::Connected::~Connected() {
+ConnectionRegistry::Connected::~Connected() {
   if (status_ == nullptr) return;
   status_->disconnect(peer_, {{}, std::move(code_), phase_, cause_});
 }
 
-void NetworkStatus::disconnect(const Id& peer, Disconnect how) {
+void ConnectionRegistry::disconnect(const Id& peer, Disconnect how) {
   const auto records = records_.lock_always();
   auto session = records->connections.extract(peer);
   if (session.empty()) return;
@@ -75,19 +75,19 @@ void NetworkStatus::disconnect(const Id& peer, Disconnect how) {
   count(records->totals.disconnections);
 }
 
-Result<bool> NetworkStatus::has_session(const Id& peer) {
+Result<bool> ConnectionRegistry::has_session(const Id& peer) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   return records->connections.contains(peer);
 }
 
-Result<std::set<Id>> NetworkStatus::connected() {
+Result<std::set<Id>> ConnectionRegistry::connected() {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   std::set<Id> peers;
   for (const auto& [peer, connection] : records->connections) peers.insert(peer);
   return peers;
 }
 
-Result<std::vector<NetworkStatus::Neighbour>> NetworkStatus::outbound_neighbours() {
+Result<std::vector<ConnectionRegistry::Neighbour>> ConnectionRegistry::outbound_neighbours() {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   std::map<std::uint64_t, Neighbour> by_age;
   for (const auto& [peer, connection] : records->connections) {
@@ -100,7 +100,7 @@ Result<std::vector<NetworkStatus::Neighbour>> NetworkStatus::outbound_neighbours
   return neighbours;
 }
 
-Result<NetworkStatus::BlockOnlySlots> NetworkStatus::block_only_slots() {
+Result<ConnectionRegistry::BlockOnlySlots> ConnectionRegistry::block_only_slots() {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   BlockOnlySlots slots;
   for (const auto& [peer, outbound] : records->block_only) {
@@ -109,7 +109,7 @@ Result<NetworkStatus::BlockOnlySlots> NetworkStatus::block_only_slots() {
   return slots;
 }
 
-bool NetworkStatus::has_service_peer() {
+bool ConnectionRegistry::has_service_peer() {
   const auto records = records_.lock(POISONED);
   return records && std::ranges::any_of((*records)->connections, [this](const auto& other) {
            using service_files::Role;
@@ -120,7 +120,7 @@ bool NetworkStatus::has_service_peer() {
          });
 }
 
-Result<> NetworkStatus::begin_round(const Id& peer) {
+Result<> ConnectionRegistry::begin_round(const Id& peer) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(peer);
   if (found == records->connections.end()) return fail(std::string(DISAPPEARED));
@@ -130,7 +130,7 @@ Result<> NetworkStatus::begin_round(const Id& peer) {
   return {};
 }
 
-void NetworkStatus::observe_phase(const Id& peer, const PhaseEnd& end) {
+void ConnectionRegistry::observe_phase(const Id& peer, const PhaseEnd& end) {
   const auto records = records_.lock(POISONED);
   if (!records) return;
   const auto found = (*records)->connections.find(peer);
@@ -164,7 +164,7 @@ void NetworkStatus::observe_phase(const Id& peer, const PhaseEnd& end) {
   }
 }
 
-Result<> NetworkStatus::complete_round(const Id& peer, const CompletedRound& round) {
+Result<> ConnectionRegistry::complete_round(const Id& peer, const CompletedRound& round) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(peer);
   if (found == records->connections.end()) return fail(std::string(DISAPPEARED));
@@ -190,7 +190,7 @@ Result<> NetworkStatus::complete_round(const Id& peer, const CompletedRound& rou
   return {};
 }
 
-void NetworkStatus::note_block_source(const Id& peer) {
+void ConnectionRegistry::note_block_source(const Id& peer) {
   const auto records = records_.lock(POISONED);
   if (!records) return;
   const auto found = (*records)->connections.find(peer);
@@ -198,7 +198,7 @@ void NetworkStatus::note_block_source(const Id& peer) {
   found->second.inbound->last_delivery = std::chrono::steady_clock::now();
 }
 
-Result<std::vector<Id>> NetworkStatus::outbound_behind(Instant now) {
+Result<std::vector<Id>> ConnectionRegistry::outbound_behind(Instant now) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   std::map<std::uint64_t, std::pair<Id, const Connection*>> by_age;
   for (const auto& [peer, connection] : records->connections) {
@@ -221,7 +221,7 @@ Result<std::vector<Id>> NetworkStatus::outbound_behind(Instant now) {
   return behind;
 }
 
-Result<> NetworkStatus::defer_mesh_probe(const Id& peer, Instant now) {
+Result<> ConnectionRegistry::defer_mesh_probe(const Id& peer, Instant now) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   auto& deferred = records->deferred_probes;
   std::erase_if(deferred, [now](const auto& probe) { return probe.second <= now; });
@@ -233,13 +233,13 @@ Result<> NetworkStatus::defer_mesh_probe(const Id& peer, Instant now) {
   return {};
 }
 
-Result<bool> NetworkStatus::mesh_probe_deferred(const Id& peer, Instant now) {
+Result<bool> ConnectionRegistry::mesh_probe_deferred(const Id& peer, Instant now) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->deferred_probes.find(peer);
   return found != records->deferred_probes.end() && found->second > now;
 }
 
-Result<> NetworkStatus::note_exit(WorkerExit exit) {
+Result<> ConnectionRegistry::note_exit(WorkerExit exit) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   count(records->totals.worker_exits);
   count(records->totals.worker_exit_causes.at(static_cast<std::size_t>(exit.cause)));
@@ -249,16 +249,16 @@ Result<> NetworkStatus::note_exit(WorkerExit exit) {
 
 // Policy.
 
-Result<Guarded<NetworkStatus::Schedule>::Lock> NetworkStatus::policy() {
+Result<Guarded<ConnectionRegistry::Schedule>::Lock> ConnectionRegistry::policy() {
   return policy_.lock(NO_POLICY);
 }
 
-Result<mesh::policy::Limits> NetworkStatus::policy_limits() {
+Result<mesh::policy::Limits> ConnectionRegistry::policy_limits() {
   const auto schedule = KORVANE_TRY(policy());
   return *schedule ? (*schedule)->limits() : mesh::policy::Limits();
 }
 
-Result<NetworkStatus::Capacity> NetworkStatus::mesh_capacity() {
+Result<ConnectionRegistry::Capacity> ConnectionRegistry::mesh_capacity() {
   const auto& own = settings_.mesh_limits;
   if (!own) return Capacity{};
   const auto schedule = KORVANE_TRY(policy());
@@ -269,20 +269,20 @@ Result<NetworkStatus::Capacity> NetworkStatus::mesh_capacity() {
   return Capacity{inbound, active ? (*schedule)->limits().outbound : DEFAULTS.outbound};
 }
 
-Result<bool> NetworkStatus::permits_mesh_protocol(std::optional<std::uint16_t> version) {
+Result<bool> ConnectionRegistry::permits_mesh_protocol(std::optional<std::uint16_t> version) {
   if (!version) return true;
   const auto limits = KORVANE_TRY(policy_limits());
   return *version >= limits.minimum_protocol;
 }
 
-void NetworkStatus::invalid_mesh_data(const Id& peer) {
+void ConnectionRegistry::invalid_mesh_data(const Id& peer) {
   const auto limits = policy_limits();
   if (!limits) return;
   guard_.invalid(peer, std::chrono::steady_clock::now(),
                  std::chrono::minutes(limits->invalid_data_ban_minutes));
 }
 
-Result<mesh::policy::ConfirmedRoutes> NetworkStatus::reachable_pinned_routes(Instant now) {
+Result<mesh::policy::ConfirmedRoutes> ConnectionRegistry::reachable_pinned_routes(Instant now) {
   mesh::policy::ConfirmedRoutes routes;
   if (!settings_.pinned_routes) return routes;
   const auto records = KORVANE_TRY(records_.lock(POISONED));
@@ -297,7 +297,7 @@ Result<mesh::policy::ConfirmedRoutes> NetworkStatus::reachable_pinned_routes(Ins
 
 // Readiness.
 
-PeerReadiness NetworkStatus::classify(const Records& records, const Head& local, Instant now) {
+PeerReadiness ConnectionRegistry::classify(const Records& records, const Head& local, Instant now) {
   if (records.connections.empty()) {
     // Whoever has just lost the last peer goes on for a while.
     const auto& evidence = records.round_evidence;
@@ -321,24 +321,24 @@ PeerReadiness NetworkStatus::classify(const Records& records, const Head& local,
   return PeerReadiness::peer_catchup_in_progress;
 }
 
-Result<PeerReadiness> NetworkStatus::readiness_at(const Head& local, Instant now) {
+Result<PeerReadiness> ConnectionRegistry::readiness_at(const Head& local, Instant now) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   return classify(*records, local, now);
 }
 
-Result<bool> NetworkStatus::ready_at(const Head& local) {
+Result<bool> ConnectionRegistry::ready_at(const Head& local) {
   const PeerReadiness readiness =
       KORVANE_TRY(readiness_at(local, std::chrono::steady_clock::now()));
   return readiness == PeerReadiness::ready;
 }
 
-Result<> NetworkStatus::set_mesh_discovery(JsonValue observation) {
+Result<> ConnectionRegistry::set_mesh_discovery(JsonValue observation) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   records->totals.mesh_discovery = std::move(observation);
   return {};
 }
 
-Result<> NetworkStatus::invalidate_head_evidence() {
+Result<> ConnectionRegistry::invalidate_head_evidence() {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   count(records->totals.invalidations);
   records->round_evidence.reset();

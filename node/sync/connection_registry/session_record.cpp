@@ -1,4 +1,4 @@
-#include "node/sync/network_status/session_record.hpp"
+#include "node/sync/connection_registry/session_record.hpp"
 
 #include <limits>
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 // What is known of lanes, and who can deliver or be sent bodies.
 namespace korvane::sync {
@@ -19,7 +19,7 @@ constexpr std::chrono::seconds FRESH{300};
 
 }  // namespace
 
-Result<> NetworkStatus::enable_lanes(const Id& peer, std::uint64_t session, std::uint32_t features,
+Result<> ConnectionRegistry::enable_lanes(const Id& peer, std::uint64_t session, std::uint32_t features,
                                      bool capable) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(peer);
@@ -30,14 +30,14 @@ Result<> NetworkStatus::enable_lanes(const Id& peer, std::uint64_t session, std:
   return {};
 }
 
-Result<std::optional<NetworkStatus::LaneParent>> NetworkStatus::lane_parent(const Id& peer) {
+Result<std::optional<ConnectionRegistry::LaneParent>> ConnectionRegistry::lane_parent(const Id& peer) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(peer);
   if (found == records->connections.end() || !found->second.mesh_features) return std::nullopt;
   return LaneParent{found->second.session_value, *found->second.mesh_features};
 }
 
-bool NetworkStatus::lane_fits(const Records& records, const Id& peer, LaneKind kind,
+bool ConnectionRegistry::lane_fits(const Records& records, const Id& peer, LaneKind kind,
                               bool dialled) const {
   const auto found = records.connections.find(peer);
   if (found == records.connections.end()) return false;
@@ -59,7 +59,7 @@ bool NetworkStatus::lane_fits(const Records& records, const Id& peer, LaneKind k
   return records.lanes.size() < most && !records.lanes.contains({peer, kind});
 }
 
-Result<std::vector<Id>> NetworkStatus::without_lane(LaneKind kind) {
+Result<std::vector<Id>> ConnectionRegistry::without_lane(LaneKind kind) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   std::vector<Id> missing;
   for (const auto& [peer, connection] : records->connections) {
@@ -68,7 +68,7 @@ Result<std::vector<Id>> NetworkStatus::without_lane(LaneKind kind) {
   return missing;
 }
 
-Result<std::optional<std::uint64_t>> NetworkStatus::admit_lane_with_role(const Id& peer,
+Result<std::optional<std::uint64_t>> ConnectionRegistry::admit_lane_with_role(const Id& peer,
                                                                          LaneKind kind,
                                                                          bool dialled,
                                                                          const Cancellation& end) {
@@ -81,7 +81,7 @@ Result<std::optional<std::uint64_t>> NetworkStatus::admit_lane_with_role(const I
   return *ordinal;
 }
 
-Result<bool> NetworkStatus::register_body_session(const Id& peer, std::uint64_t parent,
+Result<bool> ConnectionRegistry::register_body_session(const Id& peer, std::uint64_t parent,
                                                   std::uint64_t lane) {
   const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
   const auto found = records->connections.find(peer);
@@ -93,7 +93,7 @@ Result<bool> NetworkStatus::register_body_session(const Id& peer, std::uint64_t 
   return true;
 }
 
-void NetworkStatus::release_lane(const Id& peer, LaneKind kind, std::uint64_t lane) {
+void ConnectionRegistry::release_lane(const Id& peer, LaneKind kind, std::uint64_t lane) {
   const auto records = records_.lock_always();
   records->lanes.erase({peer, kind});
   if (kind != LaneKind::bodies) return;
@@ -103,13 +103,13 @@ void NetworkStatus::release_lane(const Id& peer, LaneKind kind, std::uint64_t la
   }
 }
 
-void NetworkStatus::note_failed_lane(std::string reason) {
+void ConnectionRegistry::note_failed_lane(std::string reason) {
   const auto records = records_.lock_always();
   ++records->failed_lanes;
   records->last_lane_failure = std::move(reason);
 }
 
-Result<std::set<Id>> NetworkStatus::body_sources() {
+Result<std::set<Id>> ConnectionRegistry::body_sources() {
   const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
   std::set<Id> sources;
   for (const auto& [lane, end] : records->lanes) {
@@ -118,7 +118,7 @@ Result<std::set<Id>> NetworkStatus::body_sources() {
   return sources;
 }
 
-const NetworkStatus::Connection* NetworkStatus::body_parent(const Records& records,
+const ConnectionRegistry::Connection* ConnectionRegistry::body_parent(const Records& records,
                                                             const Id& peer) const {
   const auto session = records.body_sessions.find(peer);
   const auto found = records.connections.find(peer);
@@ -130,7 +130,7 @@ const NetworkStatus::Connection* NetworkStatus::body_parent(const Records& recor
   return &found->second;
 }
 
-Result<std::optional<BodyLaneSource>> NetworkStatus::current_body_source(const Id& peer,
+Result<std::optional<BodyLaneSource>> ConnectionRegistry::current_body_source(const Id& peer,
                                                                          std::uint64_t lane,
                                                                          bool mesh) {
   const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
@@ -142,7 +142,7 @@ Result<std::optional<BodyLaneSource>> NetworkStatus::current_body_source(const I
   return BodyLaneSource{peer, lane, parent->session_value};
 }
 
-Result<std::map<Id, BodyLaneSource>> NetworkStatus::ordinary_body_sessions() {
+Result<std::map<Id, BodyLaneSource>> ConnectionRegistry::ordinary_body_sessions() {
   const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
   std::map<Id, BodyLaneSource> sessions;
   for (const auto& [peer, session] : records->body_sessions) {
@@ -154,11 +154,11 @@ Result<std::map<Id, BodyLaneSource>> NetworkStatus::ordinary_body_sessions() {
   return sessions;
 }
 
-NetworkStatus::BlockOnlySlot::~BlockOnlySlot() {
+ConnectionRegistry::BlockOnlySlot::~BlockOnlySlot() {
   if (status_ != nullptr) status_->records_.lock_always()->block_only.erase(peer_);
 }
 
-Result<NetworkStatus::BlockOnlySlot> NetworkStatus::admit_block_only(const Id& peer,
+Result<ConnectionRegistry::BlockOnlySlot> ConnectionRegistry::admit_block_only(const Id& peer,
                                                                      bool outbound) {
   constexpr std::string_view REJECTED = "block_only_admission_rejected";
   if (!settings_.mesh_limits || settings_.pinned_routes) return fail(std::string(REJECTED));
@@ -180,7 +180,7 @@ Result<NetworkStatus::BlockOnlySlot> NetworkStatus::admit_block_only(const Id& p
   return BlockOnlySlot(*this, peer);
 }
 
-Result<std::vector<Id>> NetworkStatus::direct_push_peers(Instant now) {
+Result<std::vector<Id>> ConnectionRegistry::direct_push_peers(Instant now) {
   std::vector<Id> peers;
   {
     const auto records = KORVANE_TRY(records_.lock(POISONED));

@@ -2,8 +2,8 @@
 
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/sync/network_status/inbound_victim.hpp"
-#include "node/sync/network_status/network_status.hpp"
+#include "node/sync/connection_registry/inbound_victim.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
 
 // Who gets a session.
 namespace korvane::sync {
@@ -17,12 +17,12 @@ constexpr std::size_t ROOM_FOR_MORE_SEEDS = 6;  // of a node that has them as ne
 
 }  // namespace
 
-NetworkStatus::Class NetworkStatus::class_of(const Id& peer, const Connection& connection) const {
+ConnectionRegistry::Class ConnectionRegistry::class_of(const Id& peer, const Connection& connection) const {
   if (vouched_for(peer, connection)) return Class::reserved;
   return connection.initiator ? Class::outbound : Class::inbound;
 }
 
-Result<bool> NetworkStatus::has_room(const Records& records, const Newcomer& newcomer) {
+Result<bool> ConnectionRegistry::has_room(const Records& records, const Newcomer& newcomer) {
   const auto taken = [&](Class kind) {
     return static_cast<std::size_t>(std::ranges::count_if(
         records.connections,
@@ -45,7 +45,7 @@ Result<bool> NetworkStatus::has_room(const Records& records, const Newcomer& new
 }
 
 // Ends the session of a stranger for one who comes later. One at a time: it takes a moment.
-void NetworkStatus::make_room(Records& records, const Newcomer& newcomer) const {
+void ConnectionRegistry::make_room(Records& records, const Newcomer& newcomer) const {
   if (newcomer.initiator || !newcomer.mesh_version || pinned(newcomer.peer)) return;
   std::vector<InboundSession> sessions;
   for (const auto& [peer, connection] : records.connections) {
@@ -62,7 +62,7 @@ void NetworkStatus::make_room(Records& records, const Newcomer& newcomer) const 
   }
 }
 
-Result<NetworkStatus::Connected> NetworkStatus::admit(const Newcomer& newcomer) {
+Result<ConnectionRegistry::Connected> ConnectionRegistry::admit(const Newcomer& newcomer) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   constexpr std::string_view REFUSED = "duplicate or excessive established session";
   const auto same = records->connections.find(newcomer.peer);
