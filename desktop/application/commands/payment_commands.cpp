@@ -81,8 +81,7 @@ Reply retry(Worker& worker, const Arguments&, const Cancellation& cancellation) 
 // --- several transactions ------------------------------------------------------------------------
 
 Reply send_batch(Worker& worker, const Arguments& arguments, const Cancellation& cancellation) {
-  const BatchRequest request =
-      KORVANE_TRY(read_request(arguments, read_record<BatchRequest>));
+  const BatchRequest request = KORVANE_TRY(read_request(arguments, read_record<BatchRequest>));
   const auto ticket = KORVANE_TRY(worker.session().ticket(true));
   const auto turn = KORVANE_TRY(worker.begin_payment());
   if (request.id.size() != ID_LENGTH || request.recipient.size() > MOST_ADDRESS ||

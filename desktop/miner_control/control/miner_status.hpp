@@ -5,7 +5,6 @@
 // What the web interface is told of the miner.
 namespace korvane::miner {
 
-
 enum class RewardMode : std::uint8_t { voyager, holder };
 enum class Mode : std::uint8_t { fast, light };
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "foundation/values/json/json_record.hpp"
 #include "desktop/wallet/records/sealed_records.hpp"
+#include "foundation/values/json/json_record.hpp"
 
 namespace korvane::wallet {
 

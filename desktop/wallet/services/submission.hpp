@@ -1,8 +1,8 @@
 #pragma once
 
-#include "foundation/values/json/json_record.hpp"
 #include "desktop/wallet/services/origins.hpp"
 #include "foundation/concurrency/limits/deadline.hpp"
+#include "foundation/values/json/json_record.hpp"
 #include "foundation/web_client/request.hpp"
 
 namespace korvane::wallet {

@@ -10,8 +10,8 @@
 #include "node/service_files/configuration/configuration.hpp"
 #include "node/service_files/events/recorder.hpp"
 #include "node/service_files/run/run_identity.hpp"
-#include "node/sync/lanes/block_traffic.hpp"
 #include "node/sync/connection_registry/connection_registry.hpp"
+#include "node/sync/lanes/block_traffic.hpp"
 
 namespace korvane::runtime {
 

@@ -2,8 +2,8 @@
 
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/numbers/arithmetic.hpp"
-#include "node/sync/connection_registry/inbound_victim.hpp"
 #include "node/sync/connection_registry/connection_registry.hpp"
+#include "node/sync/connection_registry/inbound_victim.hpp"
 
 // Who gets a session.
 namespace korvane::sync {
@@ -17,7 +17,8 @@ constexpr std::size_t ROOM_FOR_MORE_SEEDS = 6;  // of a node that has them as ne
 
 }  // namespace
 
-ConnectionRegistry::Class ConnectionRegistry::class_of(const Id& peer, const Connection& connection) const {
+ConnectionRegistry::Class ConnectionRegistry::class_of(const Id& peer,
+                                                       const Connection& connection) const {
   if (vouched_for(peer, connection)) return Class::reserved;
   return connection.initiator ? Class::outbound : Class::inbound;
 }

@@ -14,9 +14,9 @@
 #include "node/mesh/policy/schedule.hpp"
 #include "node/peers/bodies/uploads.hpp"
 #include "node/service_files/configuration/limits_and_roles.hpp"
-#include "node/sync/mesh_sessions/renewal_candidate.hpp"
 #include "node/sync/connection_registry/observation.hpp"
 #include "node/sync/connection_registry/peer_readiness.hpp"
+#include "node/sync/mesh_sessions/renewal_candidate.hpp"
 
 namespace korvane::service_files {
 struct Configuration;
@@ -255,7 +255,9 @@ class ConnectionRegistry {
   // news about checkpoints.
   Result<> invalidate_head_evidence();
   Result<> set_mesh_discovery(JsonValue observation);
-  std::optional<JsonValue> mesh_discovery() { return records_.lock_always()->totals.mesh_discovery; }
+  std::optional<JsonValue> mesh_discovery() {
+    return records_.lock_always()->totals.mesh_discovery;
+  }
 
  private:
   struct Inbound {  // of a mesh peer that came by itself

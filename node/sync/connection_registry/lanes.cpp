@@ -19,8 +19,8 @@ constexpr std::chrono::seconds FRESH{300};
 
 }  // namespace
 
-Result<> ConnectionRegistry::enable_lanes(const Id& peer, std::uint64_t session, std::uint32_t features,
-                                     bool capable) {
+Result<> ConnectionRegistry::enable_lanes(const Id& peer, std::uint64_t session,
+                                          std::uint32_t features, bool capable) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(peer);
   if (found == records->connections.end()) return fail("established session disappeared");
@@ -30,7 +30,8 @@ Result<> ConnectionRegistry::enable_lanes(const Id& peer, std::uint64_t session,
   return {};
 }
 
-Result<std::optional<ConnectionRegistry::LaneParent>> ConnectionRegistry::lane_parent(const Id& peer) {
+Result<std::optional<ConnectionRegistry::LaneParent>> ConnectionRegistry::lane_parent(
+    const Id& peer) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(peer);
   if (found == records->connections.end() || !found->second.mesh_features) return std::nullopt;
@@ -38,7 +39,7 @@ Result<std::optional<ConnectionRegistry::LaneParent>> ConnectionRegistry::lane_p
 }
 
 bool ConnectionRegistry::lane_fits(const Records& records, const Id& peer, LaneKind kind,
-                              bool dialled) const {
+                                   bool dialled) const {
   const auto found = records.connections.find(peer);
   if (found == records.connections.end()) return false;
   if (found->second.renewal_level == 0 && !pinned(peer)) return false;
@@ -68,10 +69,8 @@ Result<std::vector<Id>> ConnectionRegistry::without_lane(LaneKind kind) {
   return missing;
 }
 
-Result<std::optional<std::uint64_t>> ConnectionRegistry::admit_lane_with_role(const Id& peer,
-                                                                         LaneKind kind,
-                                                                         bool dialled,
-                                                                         const Cancellation& end) {
+Result<std::optional<std::uint64_t>> ConnectionRegistry::admit_lane_with_role(
+    const Id& peer, LaneKind kind, bool dialled, const Cancellation& end) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   if (!lane_fits(*records, peer, kind, dialled)) return std::nullopt;
   const auto ordinal = checked_add(records->last_ordinal, 1);
@@ -82,7 +81,7 @@ Result<std::optional<std::uint64_t>> ConnectionRegistry::admit_lane_with_role(co
 }
 
 Result<bool> ConnectionRegistry::register_body_session(const Id& peer, std::uint64_t parent,
-                                                  std::uint64_t lane) {
+                                                       std::uint64_t lane) {
   const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
   const auto found = records->connections.find(peer);
   if (!records->lanes.contains({peer, LaneKind::bodies}) || found == records->connections.end() ||
@@ -119,7 +118,7 @@ Result<std::set<Id>> ConnectionRegistry::body_sources() {
 }
 
 const ConnectionRegistry::Connection* ConnectionRegistry::body_parent(const Records& records,
-                                                            const Id& peer) const {
+                                                                      const Id& peer) const {
   const auto session = records.body_sessions.find(peer);
   const auto found = records.connections.find(peer);
   if (session == records.body_sessions.end() || found == records.connections.end() ||
@@ -131,8 +130,8 @@ const ConnectionRegistry::Connection* ConnectionRegistry::body_parent(const Reco
 }
 
 Result<std::optional<BodyLaneSource>> ConnectionRegistry::current_body_source(const Id& peer,
-                                                                         std::uint64_t lane,
-                                                                         bool mesh) {
+                                                                              std::uint64_t lane,
+                                                                              bool mesh) {
   const auto records = KORVANE_TRY(records_.lock(PEERS_POISONED));
   const Connection* const parent = body_parent(*records, peer);
   if (parent == nullptr || records->body_sessions.at(peer).lane != lane) return std::nullopt;
@@ -159,7 +158,7 @@ ConnectionRegistry::BlockOnlySlot::~BlockOnlySlot() {
 }
 
 Result<ConnectionRegistry::BlockOnlySlot> ConnectionRegistry::admit_block_only(const Id& peer,
-                                                                     bool outbound) {
+                                                                               bool outbound) {
   constexpr std::string_view REJECTED = "block_only_admission_rejected";
   if (!settings_.mesh_limits || settings_.pinned_routes) return fail(std::string(REJECTED));
   const auto records = KORVANE_TRY(records_.lock(POISONED));

@@ -3,8 +3,8 @@
 #include "node/peers/exchanges/offer_exchange.hpp"
 #include "node/peers/exchanges/piece_exchange.hpp"
 #include "node/service_files/events/recorder.hpp"
-#include "node/sync/downloads/body_admission.hpp"
 #include "node/sync/connection_registry/connection_registry.hpp"
+#include "node/sync/downloads/body_admission.hpp"
 
 namespace korvane::sync {
 
@@ -121,8 +121,8 @@ class Transfers {
   using Jobs = std::vector<std::shared_ptr<Job>>;
 
   Transfers(Guarded<chain_driver::Driver>& driver, Hub& hub, body_admission::Queue& decoded,
-            ConnectionRegistry& status, service_files::Recorder& events, const peers::BodyCodec& codec,
-            std::vector<Id> destinations, Budget::Reservation book)
+            ConnectionRegistry& status, service_files::Recorder& events,
+            const peers::BodyCodec& codec, std::vector<Id> destinations, Budget::Reservation book)
       : driver_(driver),
         hub_(hub),
         decoded_(decoded),

@@ -22,8 +22,8 @@ struct LaneContext {
 // bodies. So a new block does not wait behind other talk.
 class Lane {
  public:
-  Lane(peers::Peer& lane_peer, const LaneContext& context, const ConnectionRegistry::LaneParent& session,
-       const Cancellation& over)
+  Lane(peers::Peer& lane_peer, const LaneContext& context,
+       const ConnectionRegistry::LaneParent& session, const Cancellation& over)
       : peer(lane_peer), node(context), parent(session), end(over) {}
 
   peers::Peer& peer;

@@ -27,7 +27,8 @@ peers::Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer,
 
 // What this node offers: the newest policy of those who may sign now. The caller has the owner
 // lock, here and below.
-Result<OfferedPolicy> offered_policy(const chain_driver::Driver& driver, ConnectionRegistry& status);
+Result<OfferedPolicy> offered_policy(const chain_driver::Driver& driver,
+                                     ConnectionRegistry& status);
 
 // Judges a policy and keeps it. `offered`: the sequence that was promised.
 mesh::policy::Outcome<> accept_network_policy(const chain_driver::Driver& driver,

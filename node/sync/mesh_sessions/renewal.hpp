@@ -2,8 +2,8 @@
 
 #include "foundation/concurrency/threads/threads.hpp"
 #include "node/mesh/discovery/connector.hpp"
-#include "node/sync/mesh_sessions/renewal_candidate.hpp"
 #include "node/sync/connection_registry/connection_registry.hpp"
+#include "node/sync/mesh_sessions/renewal_candidate.hpp"
 
 // A connection lasts for a limited time and amount of data; a mesh session goes on. Whoever has
 // dialled opens a second connection and proves by a random token that it is his. In the next round

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "node/sync/lanes/lane_session.hpp"
 #include "node/mesh/discovery/discovery.hpp"
+#include "node/sync/connection_registry/connection_registry.hpp"
+#include "node/sync/lanes/lane_session.hpp"
 #include "node/sync/mesh_sessions/checkpoint_relay.hpp"
 #include "node/sync/mesh_sessions/directory_exchange.hpp"
-#include "node/sync/connection_registry/connection_registry.hpp"
 #include "node/sync/rounds/block_round.hpp"
 #include "node/sync/sessions/checkpoint_desk.hpp"
 #include "node/sync/sessions/connection.hpp"

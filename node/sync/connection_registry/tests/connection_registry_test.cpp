@@ -82,9 +82,9 @@ TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
   ConnectionRegistry status({.mesh_limits = service_files::MeshLimits{.inbound = 16}});
   const auto stranger = [](std::uint8_t number, std::uint8_t network, const Cancellation& end) {
     return ConnectionRegistry::Newcomer{.peer = id(number),
-                                   .mesh_version = 2,
-                                   .address = system::IpAddress::v4(network, 0, 0, number),
-                                   .end = end};
+                                        .mesh_version = 2,
+                                        .address = system::IpAddress::v4(network, 0, 0, number),
+                                        .end = end};
   };
   std::vector<Cancellation> ends(16);
   std::vector<ConnectionRegistry::Connected> sessions;
@@ -103,7 +103,8 @@ TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
 }
 
 TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
-  ConnectionRegistry status({.pinned = {id(1)}, .mesh_limits = service_files::MeshLimits{.inbound = 8}});
+  ConnectionRegistry status(
+      {.pinned = {id(1)}, .mesh_limits = service_files::MeshLimits{.inbound = 8}});
   const Instant origin = std::chrono::steady_clock::now();
   std::optional session = must(status.admit({.peer = id(1), .initiator = true}));
   for (int i = 0; i < 9; ++i) {
