@@ -52,11 +52,14 @@ class Program {
  public:
   Program(const VirtualDisplay& display, const std::string& home,
           std::vector<std::string> arguments, const std::vector<std::string>& environment = {}) {
+    // Hidden, since a session's bus may make folders there, and dialogs show what is in the home.
+    const std::string runtime = home + "/.run";
+    std::filesystem::create_directory(runtime);
     system::Command command{KORVANE_STAND_IN_DESKTOP,
                             std::move(arguments),
-                            {"DISPLAY=" + display.name(), "HOME=" + home, "XDG_RUNTIME_DIR=" + home,
-                             "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1", "LIBGL_ALWAYS_SOFTWARE=1",
-                             "GSETTINGS_BACKEND=memory"}};
+                            {"DISPLAY=" + display.name(), "HOME=" + home,
+                             "XDG_RUNTIME_DIR=" + runtime, "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1",
+                             "LIBGL_ALWAYS_SOFTWARE=1", "GSETTINGS_BACKEND=memory"}};
     command.environment.insert(command.environment.end(), environment.begin(), environment.end());
     command.pipe_output = true;
     process_.emplace(system::ChildProcess::start(command).value());
