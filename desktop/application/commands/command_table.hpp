@@ -4,6 +4,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "desktop/application/commands/arguments.hpp"
 #include "foundation/concurrency/limits/cancellation.hpp"
@@ -22,9 +23,12 @@ struct Command {
 
 // The commands that this application has, by their names. The window's router and the laboratory
 // run them from here. Filled at start-up; afterwards any thread may use it.
+//
+// The window refuses a new command until start/permissions.cpp names it too.
 class CommandTable {
  public:
   void add(std::string name, Command command);
+  std::vector<std::string_view> names() const;
   // Null if there is none of exactly this name.
   const Command* find(std::string_view name) const;
 

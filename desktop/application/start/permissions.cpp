@@ -73,7 +73,7 @@ constexpr std::string_view GRANTED[] = {
     "wallet_validate_recipient",
     "wallet_view_phrase",
 };
-static_assert(std::size(GRANTED) == 66 && std::ranges::is_sorted(GRANTED));
+static_assert(std::ranges::is_sorted(GRANTED));
 
 constexpr std::string_view OTHER_VAULTS[] = {
     "owner_acknowledge_alert", "owner_alerts",           "owner_identifier",
@@ -82,9 +82,11 @@ constexpr std::string_view OTHER_VAULTS[] = {
     "safe_create_controlled",  "safe_manage_controlled", "safe_recover",
     "safe_update_decoy",
 };
-static_assert(std::size(OTHER_VAULTS) == 13 && std::ranges::is_sorted(OTHER_VAULTS));
+static_assert(std::ranges::is_sorted(OTHER_VAULTS));
 
 }  // namespace
+
+std::span<const std::string_view> granted_commands() { return GRANTED; }
 
 bool is_granted(std::string_view command) { return std::ranges::binary_search(GRANTED, command); }
 

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <span>
 #include <string_view>
 
 namespace korvane::application {
 
-// Whether the page may send this command at all: a fixed list, whatever the program could do.
+// What the page may send at all, in the order of the names: a fixed list, whatever the program
+// could do. A test compares it with the commands that the program has.
+std::span<const std::string_view> granted_commands();
 bool is_granted(std::string_view command);
 
 // Whether it is refused by a program that is built for standard safes only.

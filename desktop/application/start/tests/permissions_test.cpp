@@ -1,0 +1,85 @@
+#include "desktop/application/start/permissions.hpp"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "desktop/application/commands/message_commands.hpp"
+#include "desktop/application/commands/owner_commands.hpp"
+#include "desktop/application/commands/panel_passwords.hpp"
+#include "desktop/application/start/mining.hpp"
+#include "desktop/application/start/updates.hpp"
+#include "desktop/platform/testing/blank_window.hpp"
+#include "desktop/platform/testing/fake_keychain.hpp"
+#include "desktop/platform/testing/own_main_loop.hpp"
+#include "desktop/platform/testing/recording_notifier.hpp"
+#include "desktop/platform/testing/scripted_dialogs.hpp"
+#include "desktop/platform/testing/scripted_panel.hpp"
+#include "desktop/platform/testing/scripted_system_events.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+
+namespace korvane::application {
+namespace {
+
+// Of a program that runs where it was built.
+class NoBundle final : public platform::ApplicationBundle {
+ public:
+  const Path& program() const override { return program_; }
+  std::optional<Path> folder() const override { return std::nullopt; }
+  Path program_of(const Path&, const std::string&) const override { return {}; }
+  Result<platform::BundleFacts> describe(const Path&) const override { return fail("none"); }
+  Result<platform::BundleFacts> verify(const Path&) const override { return fail("none"); }
+  Result<> unpack(const Path&, const Path&) const override { return fail("none"); }
+  Result<> exchange(const Path&, const Path&) const override { return fail("none"); }
+  IoResult<system::ChildProcess> start(const Path&, std::vector<std::string>) const override {
+    return io_fail(IoError::Kind::other, "none");
+  }
+
+ private:
+  Path program_;
+};
+
+}  // namespace
+
+// With all that the program joins to it: a command that only one of the two lists has would run in
+// the laboratory and be refused in the window, or the other way round.
+TEST(Permissions, AreThoseOfTheCommandsThatThereAre) {
+  const system::TemporaryDirectory home;
+  const platform::Path data(home.path());
+  platform::OwnMainLoop loop;
+  platform::BlankWindow window;
+  platform::ScriptedDialogs dialogs{
+      [](const platform::ScriptedDialogs::Asked&) { return platform::ScriptedDialogs::Answer(); }};
+  platform::ScriptedPanel panel{[](const platform::ScriptedPanel::Sight&) { return std::nullopt; }};
+  platform::ScriptedSystemEvents events;
+  platform::FakeKeychain keychain;
+  platform::RecordingNotifier notifier;
+  const SystemClock clock;
+  const prompts::Screen screen{panel, clock};
+  PanelPasswords passwords(screen);
+  OwnerState owner({data, dialogs, screen});
+  ReleaserState releaser({data, keychain, dialogs, screen});
+  Network network(data, clock);
+  Wallet wallet({data, network, dialogs, screen, clock, keychain});
+  const user_messages::LocalMessages messages({data, keychain, notifier, window, clock});
+  Mining mining({data, network, wallet, dialogs, messages, clock, {}});
+  const NoBundle bundle;
+  Updates updater({data, bundle, {}, "1.2.3", network, wallet, mining, {}, loop});
+  Application korvane({loop, window, dialogs, events, &passwords, &owner}, {{}, {}, data});
+  network.join(korvane);
+  wallet.join(korvane);
+  mining.join(korvane);
+  updater.join(korvane);
+  add_owner_commands(korvane.commands(), korvane.steps(), {data, owner, releaser});
+  add_message_commands(korvane.commands(), messages);
+
+  std::vector<std::string_view> commands = korvane.commands().names();
+  commands.insert(commands.end(), {"plugin:event|listen", "plugin:event|unlisten"});
+  std::ranges::sort(commands);
+  const auto granted = granted_commands();
+  EXPECT_EQ(commands, std::vector(granted.begin(), granted.end()));
+  for (const std::string_view command : granted) EXPECT_TRUE(is_granted(command)) << command;
+  EXPECT_FALSE(is_granted("wallet_resolve_short_address"));
+}
+
+}  // namespace korvane::application
