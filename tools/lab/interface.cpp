@@ -13,6 +13,7 @@
 #include "desktop/platform_linux/testing/screenshot.hpp"
 #include "desktop/platform_linux/testing/virtual_display.hpp"
 #include "desktop/platform_linux/window.hpp"
+#include "desktop/wallet/session/refusals.hpp"
 #include "foundation/values/json/json.hpp"
 #include "tools/lab/lab.hpp"
 
@@ -67,7 +68,14 @@ class Interface final : public platform::Life, platform::PageHost {
       call.reply(to_json(JsonObject{{"value", value}}));
     };
     if (call.name == "laboratory_wishes") {
-      return answer(JsonObject{{"all", all_}, {"walks", walks_}, {"pictures", !folder_.empty()}});
+      JsonArray refusals;
+      for (const CommandError& error : wallet::all_refusals()) {
+        refusals.push_back(JsonObject{{"code", error.code}, {"message", error.message}});
+      }
+      return answer(JsonObject{{"all", all_},
+                               {"walks", walks_},
+                               {"pictures", !folder_.empty()},
+                               {"refusals", std::move(refusals)}});
     }
     if (call.name == "laboratory_resize") {
       platform_linux::resize_window({static_cast<int>(*arguments.number("width")),

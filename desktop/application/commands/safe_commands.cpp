@@ -1,8 +1,10 @@
 #include "desktop/application/commands/safe_commands.hpp"
 
+#include <algorithm>
 #include <utility>
 
 #include "desktop/application/commands/safe_steps.hpp"
+#include "foundation/values/bytes/utf8.hpp"
 
 namespace korvane::application {
 namespace {
@@ -113,6 +115,16 @@ Reply update_decoy(const SafeServices& services, const Arguments& arguments,
   return true;
 }
 
+// The page gets nothing but UTF-8. Other names are refused, and still have to be told.
+std::string readable_name(const Path& file) {
+  std::string name = safes::last_name(file);
+  if (!is_utf8(bytes_of(name))) {
+    std::ranges::replace_if(name, [](char byte) { return byte < 0; }, '?');
+  }
+  return name;
+}
+
+// Says how many of the chosen files are in the safe afterwards, and why the others are not.
 Reply import(const SafeServices& services, const Arguments& arguments,
              const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
@@ -121,7 +133,18 @@ Reply import(const SafeServices& services, const Arguments& arguments,
   KORVANE_TRY(adapter->writable(session));
   const auto files = services.dialogs.choose_files({"Import files into vault"});
   if (files.empty()) return 0;
-  return KORVANE_TRY(adapter->import(session, files, parent, cancellation)).size();
+  const auto imported = KORVANE_TRY(adapter->import(session, files, parent, cancellation));
+  JsonArray refused;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    if (imported[i]) continue;
+    const CommandError& error = imported[i].error();
+    refused.push_back(
+        JsonObject{{"name", readable_name(files[i])},
+                   {"reason", JsonObject{{"code", error.code}, {"message", error.message}}}});
+  }
+  return JsonObject{{"chosen", files.size()},
+                    {"stored", files.size() - refused.size()},
+                    {"refused", std::move(refused)}};
 }
 
 Reply rename(const SafeServices& services, const Arguments& arguments,

@@ -69,48 +69,54 @@ CommandResult<EntryInfo> FixedPayload::create_directory(const std::string&,
   return refuse("Fixed-size safes support root files only.");
 }
 
-CommandResult<std::vector<EntryInfo>> FixedPayload::import(const std::vector<Path>& sources,
-                                                           const std::optional<std::string>& parent,
-                                                           const Cancellation& cancellation) {
+CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
+                                             const std::optional<std::string>& parent,
+                                             const Cancellation& cancellation) {
   if (parent || read_only()) return refuse("Choose the root folder.");
-  std::vector<std::string> names;
+  Imported imported;
   std::set<std::string> taken;
   std::vector<NewFile> files;
-  const auto store = [&]() -> CommandResult<> {
-    if (files.empty()) return {};
-    const auto stored = safe_.put_files(false, files, cancellation);
+  std::vector<std::size_t> places;  // of them in `imported`
+  const auto store = [&] {
+    if (files.empty()) return;
+    const auto all = safe_.put_files(false, files, cancellation);
+    for (std::size_t i = 0; !all && i < files.size() && !cancellation.cancelled(); ++i) {
+      // One of them was refused, and those behind it were not tried.
+      const auto one = files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1});
+      if (!one) imported[places[i]] = refuse(one.error());
+    }
     files.clear();
-    if (!stored) return refuse(stored.error());
-    return {};
+    places.clear();
   };
   for (const Path& source : sources) {
     auto file = open_source(source);
     if (!file) {
-      KORVANE_TRY(store());
-      return std::unexpected(file.error());
-    }
-    if (!taken.insert(file->name).second) {
+      imported.push_back(std::unexpected(file.error()));
+    } else if (!taken.insert(file->name).second) {
       // It would replace the one before it, and both would pass for stored.
-      KORVANE_TRY(store());
-      return refuse(SafeError::invalid_name);
+      imported.push_back(refuse(SafeError::invalid_name));
+    } else {
+      places.push_back(imported.size());
+      imported.push_back(EntryInfo{.name = file->name});
+      files.push_back(*std::move(file));
     }
-    names.push_back(file->name);
-    files.push_back(*std::move(file));
-    if (files.size() == MOST_AT_ONCE) KORVANE_TRY(store());
+    if (files.size() == MOST_AT_ONCE) store();
+    if (cancellation.cancelled()) return refuse(SafeError::io);
   }
-  KORVANE_TRY(store());
+  store();
+  if (cancellation.cancelled()) return refuse(SafeError::io);
 
   std::unordered_map<std::string, EntryInfo> stored;
   for (EntryInfo& entry : KORVANE_TRY(entries())) {
     if (!entry.parent) stored[entry.name] = std::move(entry);
   }
-  std::vector<EntryInfo> infos;
-  for (const std::string& name : names) {
-    const auto found = stored.find(name);
-    if (found == stored.end()) return refuse("Imported file was not found.");
-    infos.push_back(found->second);
+  for (auto& file : imported) {
+    if (!file) continue;
+    const auto found = stored.find(file->name);
+    file = found == stored.end() ? refuse("Imported file was not found.")
+                                 : CommandResult<EntryInfo>(found->second);
   }
-  return infos;
+  return imported;
 }
 
 CommandResult<> FixedPayload::update_decoy(const Path& source, const Cancellation& cancellation) {

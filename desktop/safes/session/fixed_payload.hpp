@@ -17,9 +17,9 @@ class FixedPayload : public Payload {
   CommandResult<std::vector<EntryInfo>> entries() const override;
   CommandResult<EntryInfo> create_directory(const std::string& name,
                                             const std::optional<std::string>& parent) override;
-  CommandResult<std::vector<EntryInfo>> import(const std::vector<Path>& sources,
-                                               const std::optional<std::string>& parent,
-                                               const Cancellation& cancellation) override;
+  CommandResult<Imported> import(const std::vector<Path>& sources,
+                                 const std::optional<std::string>& parent,
+                                 const Cancellation& cancellation) override;
   CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) override;
   CommandResult<> export_(const std::string& entry, const Path& folder, const Path& destination,
                           const Cancellation& cancellation) const override;

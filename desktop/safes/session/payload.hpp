@@ -24,6 +24,10 @@ struct EntryInfo {
   bool operator==(const EntryInfo&) const = default;
 };
 
+// Of each file that was to be stored, in their order: what it is in the safe, or why it is not
+// there. One that is refused does not hold up the others.
+using Imported = std::vector<CommandResult<EntryInfo>>;
+
 // An open safe of either kind. While it lives, the safe is locked against other writers; its end
 // closes the safe and wipes its keys.
 class Payload {
@@ -38,10 +42,9 @@ class Payload {
   virtual CommandResult<std::vector<EntryInfo>> entries() const = 0;
   virtual CommandResult<EntryInfo> create_directory(const std::string& name,
                                                     const std::optional<std::string>& parent) = 0;
-  // In this order, up to the first that is refused: those before it stay.
-  virtual CommandResult<std::vector<EntryInfo>> import(const std::vector<Path>& sources,
-                                                       const std::optional<std::string>& parent,
-                                                       const Cancellation& cancellation) = 0;
+  virtual CommandResult<Imported> import(const std::vector<Path>& sources,
+                                         const std::optional<std::string>& parent,
+                                         const Cancellation& cancellation) = 0;
   virtual CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) = 0;
   // `folder` is the path by which the safe was opened. The destination is whole or missing.
   virtual CommandResult<> export_(const std::string& entry, const Path& folder,

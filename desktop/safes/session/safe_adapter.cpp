@@ -196,10 +196,10 @@ CommandResult<EntryInfo> SafeAdapter::create_directory(const std::string& sessio
   return open->payload->create_directory(name, parent);
 }
 
-CommandResult<std::vector<EntryInfo>> SafeAdapter::import(const std::string& session_id,
-                                                          const std::vector<Path>& sources,
-                                                          const std::optional<std::string>& parent,
-                                                          const Cancellation& cancellation) {
+CommandResult<Imported> SafeAdapter::import(const std::string& session_id,
+                                            const std::vector<Path>& sources,
+                                            const std::optional<std::string>& parent,
+                                            const Cancellation& cancellation) {
   const auto* const open = KORVANE_TRY(session(session_id, true));
   return open->payload->import(sources, parent, cancellation);
 }

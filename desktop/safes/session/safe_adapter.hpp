@@ -72,11 +72,9 @@ class SafeAdapter {
                                              const std::optional<std::string>& parent);
   CommandResult<EntryInfo> create_directory(const std::string& session_id, const std::string& name,
                                             const std::optional<std::string>& parent);
-  // In this order, up to the first that is refused: those before it stay.
-  CommandResult<std::vector<EntryInfo>> import(const std::string& session_id,
-                                               const std::vector<Path>& sources,
-                                               const std::optional<std::string>& parent,
-                                               const Cancellation& cancellation = {});
+  CommandResult<Imported> import(const std::string& session_id, const std::vector<Path>& sources,
+                                 const std::optional<std::string>& parent,
+                                 const Cancellation& cancellation = {});
   CommandResult<std::string> export_name(const std::string& session_id, const std::string& entry);
   CommandResult<> export_(const std::string& session_id, const std::string& entry,
                           const Path& destination, const Cancellation& cancellation = {});

@@ -74,17 +74,23 @@ CommandResult<EntryInfo> StandardPayload::create_directory(
   return info_of(*entry);
 }
 
-CommandResult<std::vector<EntryInfo>> StandardPayload::import(
-    const std::vector<Path>& sources, const std::optional<std::string>& parent,
-    const Cancellation& cancellation) {
+CommandResult<Imported> StandardPayload::import(const std::vector<Path>& sources,
+                                                const std::optional<std::string>& parent,
+                                                const Cancellation& cancellation) {
   std::optional<ItemId> folder;
   if (!read_parent(parent, folder)) return refuse(SafeError::invalid_name);
-  const auto stored = safe_.import(sources, folder, cancellation);
-  if (!stored) return refuse(stored.error());
-  std::vector<EntryInfo> infos;
-  infos.reserve(stored->size());
-  for (const Entry& entry : *stored) infos.push_back(info_of(entry));
-  return infos;
+  const auto outcomes = safe_.import(sources, folder, cancellation);
+  if (!outcomes) return refuse(outcomes.error());
+  Imported imported;
+  imported.reserve(outcomes->size());
+  for (const auto& file : *outcomes) {
+    if (file) {
+      imported.push_back(info_of(*file));
+    } else {
+      imported.push_back(refuse(file.error()));
+    }
+  }
+  return imported;
 }
 
 CommandResult<> StandardPayload::update_decoy(const Path&, const Cancellation&) {

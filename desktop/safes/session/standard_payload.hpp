@@ -14,9 +14,9 @@ class StandardPayload : public Payload {
   CommandResult<std::vector<EntryInfo>> entries() const override;
   CommandResult<EntryInfo> create_directory(const std::string& name,
                                             const std::optional<std::string>& parent) override;
-  CommandResult<std::vector<EntryInfo>> import(const std::vector<Path>& sources,
-                                               const std::optional<std::string>& parent,
-                                               const Cancellation& cancellation) override;
+  CommandResult<Imported> import(const std::vector<Path>& sources,
+                                 const std::optional<std::string>& parent,
+                                 const Cancellation& cancellation) override;
   CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) override;
   // Reads the whole file before it makes the destination, so that a damaged one leaves nothing.
   CommandResult<> export_(const std::string& entry, const Path& folder, const Path& destination,

@@ -55,15 +55,6 @@ SafeResult<std::uint64_t> newest_generation(const Directory& directory) {
   return newest;
 }
 
-// Whether an entry may be added beside these, to a safe that has `count` already.
-SafeResult<> check_new_name(const std::string& name, const std::set<std::string>& names,
-                            std::size_t count) {
-  KORVANE_TRY(validate_name(name));
-  if (names.contains(name)) return refuse(SafeError::invalid_name);
-  if (count >= MOST_ENTRIES) return refuse(SafeError::limit);
-  return {};
-}
-
 // From several threads, because the system writes its journal once for all who wait for it.
 SafeResult<> flush_all(const std::vector<system::Descriptor>& files) {
   constexpr std::size_t THREADS = 4;
@@ -239,16 +230,19 @@ void Safe::forget_old_index() const {
   directory_.remove(index_name(record->index_id));
 }
 
-SafeResult<std::set<std::string>> Safe::names_in(const std::optional<ItemId>& parent) const {
+const Entry* Safe::find(const ItemId& id) const {
+  const auto found = std::ranges::lower_bound(entries_, id, {}, &Entry::id);
+  return found != entries_.end() && found->id == id ? &*found : nullptr;
+}
+
+SafeResult<Safe::Names> Safe::names_in(const std::optional<ItemId>& parent) const {
   if (parent) {
-    const auto folder = std::ranges::lower_bound(entries_, *parent, {}, &Entry::id);
-    if (folder == entries_.end() || folder->id != *parent || !folder->is_dir) {
-      return refuse(SafeError::invalid_name);
-    }
+    const Entry* const folder = find(*parent);
+    if (folder == nullptr || !folder->is_dir) return refuse(SafeError::invalid_name);
   }
-  std::set<std::string> names;
+  Names names;
   for (const Entry& entry : entries_) {
-    if (entry.parent == parent) names.insert(entry.name);
+    if (entry.parent == parent) names.emplace(entry.name, entry.id);
   }
   return names;
 }
@@ -261,13 +255,38 @@ SafeResult<Entry> Safe::create_directory(std::string_view name,
   entry.parent = parent;
   entry.is_dir = true;
   const auto names = KORVANE_TRY(names_in(parent));
-  KORVANE_TRY(check_new_name(entry.name, names, entries_.size()));
+  KORVANE_TRY(validate_name(entry.name));
+  if (names.contains(entry.name)) return refuse(SafeError::invalid_name);
+  if (entries_.size() >= MOST_ENTRIES) return refuse(SafeError::limit);
   entry.id = KORVANE_TRY(random_item_id());
   std::vector<Entry> entries = entries_;
   entries.push_back(entry);
   KORVANE_TRY(commit(std::move(entries)));
   return entry;
 }
+
+// A file outside of the safe, open to be read.
+struct Safe::Source {
+  system::Descriptor file;
+  std::uint64_t size = 0;
+  std::int64_t changed = 0;
+
+  static SafeResult<Source> open(const Path& path) {
+    const char* const name = KORVANE_TRY(system_path(path));
+    struct stat raw{};
+    if (lstat(name, &raw) != 0) return refuse(SafeError::io);
+    if (S_ISLNK(raw.st_mode)) return refuse(SafeError::invalid_name);
+    Source source{KORVANE_TRY(source_read(path))};
+    const auto facts = system::facts_of(source.file.number());
+    if (!facts) return refuse(SafeError::io);
+    source.size = facts->size;
+    source.changed = KORVANE_TRY(last_change(source.file.number()));
+    return source;
+  }
+  SafeResult<> check_unchanged() const {
+    return safes::check_unchanged(file.number(), size, changed);
+  }
+};
 
 // Files whose content is in the folder, and which no list names yet.
 struct Safe::Arrivals {
@@ -280,67 +299,109 @@ struct Safe::Arrivals {
   bool enough() const { return files.size() >= 4096 || bytes >= std::uint64_t{256} << 20; }
 };
 
-SafeResult<std::vector<Entry>> Safe::import(const std::vector<Path>& sources,
-                                            const std::optional<ItemId>& parent,
-                                            const Cancellation& cancellation) {
+SafeResult<std::vector<SafeResult<Entry>>> Safe::import(const std::vector<Path>& sources,
+                                                        const std::optional<ItemId>& parent,
+                                                        const Cancellation& cancellation) {
   KORVANE_TRY(may_write());
   auto names = KORVANE_TRY(names_in(parent));
-  std::vector<Entry> stored;
+  std::vector<SafeResult<Entry>> outcomes;
   Arrivals arrivals;
+  std::vector<std::size_t> waiting;  // for the next commit, by their places in `outcomes`
+  std::size_t stored = 0;
+  const auto settle = [&](SafeResult<> done) {
+    if (done) stored += waiting.size();
+    // Then opening it again shows which of them are there.
+    if (!done && writes_ == Writes::in_doubt) done = refuse(SafeError::busy);
+    for (const std::size_t place : std::exchange(waiting, {})) {
+      if (done) continue;
+      names.erase(outcomes[place]->name);
+      outcomes[place] = refuse(done.error());
+    }
+  };
+
   for (const Path& source : sources) {
-    auto file = take_in(source, parent, names, cancellation, arrivals);
-    if (!file) {
-      if (cancellation.cancelled()) {
-        discard(arrivals);
-      } else {
-        KORVANE_TRY(admit(arrivals));
+    auto known = names.find(last_name(source));
+    if (known != names.end() && find(known->second) == nullptr) {  // it waits for its commit
+      settle(admit(arrivals));
+      known = names.find(last_name(source));
+    }
+    SafeResult<Entry> file;
+    if (const auto may = may_write(); !may) {
+      file = refuse(may.error());
+    } else if (known != names.end()) {
+      file = *find(known->second);
+      const auto same = check_same(*file, source, cancellation);
+      if (!same) file = refuse(same.error());
+    } else {
+      file = take_in(source, parent, cancellation, arrivals);
+      if (file) {
+        names.emplace(file->name, file->id);
+        waiting.push_back(outcomes.size());
       }
+    }
+    if (!file && cancellation.cancelled()) {
+      discard(arrivals);
       return refuse(file.error());
     }
-    names.insert(file->name);
-    stored.push_back(*std::move(file));
+    outcomes.push_back(std::move(file));
     if (arrivals.unflushed.size() >= MOST_OPEN) {
       const auto flushed = flush_all(std::exchange(arrivals.unflushed, {}));
       if (!flushed) {
-        discard(arrivals);
-        return refuse(flushed.error());
+        discard(std::exchange(arrivals, {}));
+        settle(flushed);
       }
     }
-    if (arrivals.enough()) KORVANE_TRY(admit(arrivals));
+    if (arrivals.enough()) settle(admit(arrivals));
   }
-  KORVANE_TRY(admit(arrivals));
-  // If the newest index is damaged one day, the one before it holds the same.
-  if (stored.size() > 1) KORVANE_TRY(commit(entries_));
-  return stored;
+  settle(admit(arrivals));
+  // If the newest index is damaged one day, the one before it holds the same. Should this fail, the
+  // files are there all the same.
+  if (stored > 1 && may_write()) static_cast<void>(commit(entries_));
+  return outcomes;
 }
 
-SafeResult<Entry> Safe::take_in(const Path& source, const std::optional<ItemId>& parent,
-                                const std::set<std::string>& names,
+SafeResult<> Safe::check_same(const Entry& entry, const Path& path,
+                              const Cancellation& cancellation) const {
+  const auto source = KORVANE_TRY(Source::open(path));
+  if (entry.is_dir || entry.size != source.size) return refuse(SafeError::name_taken);
+  std::uint64_t at = 0;
+  SecretBytes buffer;
+  KORVANE_TRY(read_file(entry.id, [&](ByteView bytes) -> SafeResult<> {
+    if (cancellation.cancelled()) return refuse(SafeError::io);
+    if (buffer.size() < bytes.size()) buffer = SecretBytes(bytes.size());
+    const auto theirs = std::span<std::uint8_t>(buffer).first(bytes.size());
+    const auto count = system::read_at(source.file.number(), at, theirs);
+    if (!count) return refuse(SafeError::io);
+    if (*count != bytes.size() || !std::ranges::equal(theirs, bytes)) {
+      return refuse(SafeError::name_taken);
+    }
+    at += bytes.size();
+    return {};
+  }));
+  return source.check_unchanged();
+}
+
+SafeResult<Entry> Safe::take_in(const Path& path, const std::optional<ItemId>& parent,
                                 const Cancellation& cancellation, Arrivals& arrivals) const {
   Entry entry;
-  entry.name = last_name(source);
+  entry.name = last_name(path);
   entry.parent = parent;
-  KORVANE_TRY(check_new_name(entry.name, names, entries_.size() + arrivals.files.size()));
+  KORVANE_TRY(validate_name(entry.name));
+  if (entries_.size() + arrivals.files.size() >= MOST_ENTRIES) return refuse(SafeError::limit);
 
-  const char* const path = KORVANE_TRY(system_path(source));
-  struct stat raw{};
-  if (lstat(path, &raw) != 0) return refuse(SafeError::io);
-  if (S_ISLNK(raw.st_mode)) return refuse(SafeError::invalid_name);
-  const auto file = KORVANE_TRY(source_read(source));
-  const auto facts = system::facts_of(file.number());
-  if (!facts) return refuse(SafeError::io);
-  const std::int64_t changed = KORVANE_TRY(last_change(file.number()));
-  entry.size = facts->size;
+  const auto source = KORVANE_TRY(Source::open(path));
+  entry.size = source.size;
   entry.id = KORVANE_TRY(random_item_id());
   entry.content_id = KORVANE_TRY(random_item_id());
 
-  const std::size_t before = arrivals.pieces.size();
-  auto taken = seal_pieces(file.number(), entry, cancellation, arrivals);
-  if (taken) taken = check_unchanged(file.number(), entry.size, changed);
+  const std::size_t before = arrivals.pieces.size(), flushed = arrivals.unflushed.size();
+  auto taken = seal_pieces(source.file.number(), entry, cancellation, arrivals);
+  if (taken) taken = source.check_unchanged();
   if (!taken) {
     for (; arrivals.pieces.size() > before; arrivals.pieces.pop_back()) {
       directory_.remove(arrivals.pieces.back());
     }
+    while (arrivals.unflushed.size() > flushed) arrivals.unflushed.pop_back();
     return refuse(taken.error());
   }
   arrivals.files.push_back(entry);
@@ -391,10 +452,8 @@ void Safe::discard(const Arrivals& arrivals) const {
 }
 
 SafeResult<> Safe::read_file(const ItemId& id, const TakeBytes& take) const {
-  const auto file = std::ranges::lower_bound(entries_, id, {}, &Entry::id);
-  if (file == entries_.end() || file->id != id || file->is_dir) {
-    return refuse(SafeError::invalid_name);
-  }
+  const Entry* const file = find(id);
+  if (file == nullptr || file->is_dir) return refuse(SafeError::invalid_name);
   const auto key = piece_key(key_.view(), salt_, *file);
   const std::uint32_t count = KORVANE_TRY(piece_count(file->size));
   for (std::uint32_t i = 0; i < count; ++i) {

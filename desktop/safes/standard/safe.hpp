@@ -2,8 +2,8 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,12 +43,15 @@ class Safe {
   const Directory& directory() const { return directory_; }
 
   SafeResult<Entry> create_directory(std::string_view name, const std::optional<ItemId>& parent);
-  // Takes in files from outside, under their own names. At the first one that is refused, a link
-  // for example, it ends: those before it stay. When cancelled it removes what it was about to
-  // store.
-  SafeResult<std::vector<Entry>> import(const std::vector<Path>& sources,
-                                        const std::optional<ItemId>& parent,
-                                        const Cancellation& cancellation = {});
+  // Takes in files from outside, under their own names. One that is refused, a link for example,
+  // does not hold up the others. What is there already, byte by byte, counts as taken in.
+  //
+  // Says of each source, in their order, whether it is in the safe: people delete the originals
+  // then. An error as a whole: nothing was tried, or it was cancelled and has removed what it was
+  // about to store.
+  SafeResult<std::vector<SafeResult<Entry>>> import(const std::vector<Path>& sources,
+                                                    const std::optional<ItemId>& parent,
+                                                    const Cancellation& cancellation = {});
   // Hands the content of a file to `take`, part by part, each one authenticated. `invalid_name` if
   // there is no such file.
   SafeResult<> read_file(const ItemId& id, const TakeBytes& take) const;
@@ -62,6 +65,7 @@ class Safe {
   static SafeResult<Bytes> read_controlled_registration(const Path& folder);
 
  private:
+  struct Source;
   struct Arrivals;
 
   // What a commit that failed means for the safe.
@@ -77,11 +81,15 @@ class Safe {
   SafeResult<> begin();
   SafeResult<> check_pieces() const;
   SafeResult<> may_write() const;
-  // What the entries of a folder are called. `invalid_name` if there is no such folder.
-  SafeResult<std::set<std::string>> names_in(const std::optional<ItemId>& parent) const;
+  const Entry* find(const ItemId& id) const;  // null if there is none
+  // The entries of a folder by their names. `invalid_name` if there is no such folder.
+  using Names = std::map<std::string, ItemId>;
+  SafeResult<Names> names_in(const std::optional<ItemId>& parent) const;
+  // `name_taken` unless the entry is the same file as this one, byte by byte.
+  SafeResult<> check_same(const Entry& entry, const Path& source,
+                          const Cancellation& cancellation) const;
   SafeResult<Entry> take_in(const Path& source, const std::optional<ItemId>& parent,
-                            const std::set<std::string>& names, const Cancellation& cancellation,
-                            Arrivals& arrivals) const;
+                            const Cancellation& cancellation, Arrivals& arrivals) const;
   SafeResult<> seal_pieces(int source, const Entry& file, const Cancellation& cancellation,
                            Arrivals& arrivals) const;
   SafeResult<> admit(Arrivals& arrivals);

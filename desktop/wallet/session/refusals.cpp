@@ -84,13 +84,23 @@ constexpr Refusal REFUSALS[] = {
 };
 static_assert(std::ranges::is_sorted(REFUSALS, {}, &Refusal::word));
 
+CommandError error_of(const Refusal& refusal) {
+  return {std::string(refusal.code), std::string(refusal.message)};
+}
+
 }  // namespace
 
 CommandError refusal_of(std::string_view word) {
   if (word == "consolidation_fee_locked") return wallet_locked();
   const auto* const found = std::ranges::lower_bound(REFUSALS, word, {}, &Refusal::word);
   if (found == std::end(REFUSALS) || found->word != word) return wallet_unavailable();
-  return {std::string(found->code), std::string(found->message)};
+  return error_of(*found);
+}
+
+std::vector<CommandError> all_refusals() {
+  std::vector<CommandError> refusals;
+  std::ranges::transform(REFUSALS, std::back_inserter(refusals), error_of);
+  return refusals;
 }
 
 }  // namespace korvane::wallet

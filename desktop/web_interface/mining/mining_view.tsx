@@ -1,12 +1,15 @@
 import { ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { Button, Disclosure, Field, MessageLine } from "../shell/controls";
 import { Icon } from "../icons/icon";
+import { Notice } from "../shell/notices";
 import { useStore } from "../shell/store";
 import { formats } from "../texts/formats";
 import { gibText, miningTexts as texts } from "../texts/mining_texts";
+import { walletTexts } from "../texts/wallet_texts";
 import { Reading } from "../wallet/amount";
 import { Gauge, PartsBar, Share } from "../wallet/marks";
-import { atoms, Chain, HistoryRow } from "../wallet/records";
+import type { HistoryLoader } from "../wallet/history_loader";
+import { atoms, Chain, HistoryRow, rewardModeOf } from "../wallet/records";
 import type { Wallet } from "../wallet/wallet";
 import { HashLine } from "./hash_line";
 import {
@@ -33,13 +36,14 @@ const ACTIVE = ["starting", "preparing", "dataset", "mining", "pausing"];
 interface Props {
   miner: Miner;
   wallet: Wallet;
+  loader: HistoryLoader;
   onWish: (wish: WalletWish) => void;
 }
 
-export function MiningPanelView({ miner, wallet, onWish }: Props) {
+export function MiningPanelView({ miner, wallet, loader, onWish }: Props) {
   const backend = wallet.backend!;
   const { status, rates } = useStore(miner);
-  const walletState = useStore(wallet);
+  useStore(wallet);
   const [panel] = useState(() => new MiningPanel(backend, miner, wallet));
   const [statistics] = useState(
     () => new NetworkStatistics(backend, () => miner.state.status?.phase !== "not_started"),
@@ -54,12 +58,11 @@ export function MiningPanelView({ miner, wallet, onWish }: Props) {
   const { dialog, error } = useStore(panel);
   useStore(statistics);
   const network = statistics.current;
-  const chain = walletState.stale ? null : wallet.chain;
   return (
     <>
+      <Notice kind="error" text={error} onDismiss={() => panel.dismiss()} />
       {status === null ? (
         <Row title={texts.title}>
-          {error && <MessageLine kind="error" text={error} />}
           <p>{miner.state.error || texts.noMiner}</p>
         </Row>
       ) : (
@@ -81,7 +84,7 @@ export function MiningPanelView({ miner, wallet, onWish }: Props) {
               <p>{texts.notStarted}</p>
             </Row>
           ) : (
-            <Rewards status={status} chain={chain} />
+            <Rewards status={status} wallet={wallet} loader={loader} />
           )}
         </>
       )}
@@ -131,7 +134,7 @@ function State({
   networkHeight: number | null;
   onWish: (wish: WalletWish) => void;
 }) {
-  const { device, error } = useStore(panel);
+  const { device } = useStore(panel);
   const { phase } = status;
   const lacksMemory = panel.stopped && panel.readiness === "ready" && panel.lacksMemory;
   const text = stateText(status, panel, networkHeight);
@@ -177,7 +180,6 @@ function State({
         </div>
       )}
       <Synchronization status={status} />
-      {error && <MessageLine kind="error" text={error} />}
     </Row>
   );
 }
@@ -272,12 +274,14 @@ function Controls({ status, panel }: { status: MinerStatus; panel: MiningPanel }
             </select>
           </Field>
         )}
-        <Value name={texts.modeLabel}>
-          {status.mode ? texts.mode[status.mode] : texts.notMeasured}
-        </Value>
-        <Value name={texts.reward.active}>
-          {active ? texts.reward.label[active] : texts.reward.none}
-        </Value>
+        <dl>
+          <Value name={texts.modeLabel}>
+            {status.mode ? texts.mode[status.mode] : texts.notMeasured}
+          </Value>
+          <Value name={texts.reward.active}>
+            {active ? texts.reward.label[active] : texts.reward.none}
+          </Value>
+        </dl>
       </div>
     </section>
   );
@@ -466,31 +470,42 @@ function DeviceFacts({ panel }: { panel: MiningPanel }) {
 
 // --- what was earned
 
-function recentBlocks(rows: HistoryRow[]): [number, RewardMode | null][] {
-  const modes = new Map<number, RewardMode | null>();
-  for (const { kind, height, reward_mode } of rows) {
-    if (kind === "mining") modes.set(height, reward_mode ?? null);
+function recentBlocks(rewards: HistoryRow[]): [number, RewardMode | null][] {
+  const blocks = new Map<number, HistoryRow[]>();
+  for (const row of rewards) {
+    const block = blocks.get(row.height);
+    if (block) block.push(row);
+    else blocks.set(row.height, [row]);
   }
-  return [...modes].sort(([a], [b]) => b - a).slice(0, MOST_RECENT);
+  return [...blocks]
+    .sort(([a], [b]) => b - a)
+    .slice(0, MOST_RECENT)
+    .map(([height, rows]) => [height, rewardModeOf(rows)]);
 }
 
-function earningsOf(chain: Chain | null) {
-  const rows = chain?.history.filter(({ kind }) => kind === "mining") ?? [];
+function earningsOf({ chain, rows }: { chain: Chain; rows: HistoryRow[] }) {
+  const rewards = rows.filter(({ kind }) => kind === "mining");
   const sum = (immature: boolean) =>
-    rows
-      .filter(({ unlock_height }) => unlock_height > chain!.height === immature)
+    rewards
+      .filter(({ unlock_height }) => unlock_height > chain.height === immature)
       .reduce((total, row) => total + atoms(row.amount_atoms), 0n);
-  return { mature: sum(false), immature: sum(true), recent: recentBlocks(rows) };
+  return { mature: sum(false), immature: sum(true), recent: recentBlocks(rewards) };
 }
 
-function Rewards({ status, chain }: { status: MinerStatus; chain: Chain | null }) {
+function Rewards({
+  status,
+  wallet,
+  loader,
+}: {
+  status: MinerStatus;
+  wallet: Wallet;
+  loader: HistoryLoader;
+}) {
   const { rewards, reward } = texts;
-  const agrees =
-    chain !== null &&
-    !chain.finality_paused &&
-    (status.node_height == null ||
-      (status.node_height === chain.height && status.node_tip === chain.tip));
-  const { mature, immature, recent } = useMemo(() => earningsOf(chain), [chain]);
+  useStore(loader);
+  const { whole } = loader;
+  const earnings = useMemo(() => whole && earningsOf(whole), [whole?.chain, whole?.rows]);
+  const recent = earnings?.recent ?? [];
   const { last_mined_unix_ms: time, last_mined_height: height, local_blocks } = status;
   const last =
     time != null && height != null
@@ -502,15 +517,19 @@ function Rewards({ status, chain }: { status: MinerStatus; chain: Chain | null }
     <Row title={rewards.title}>
       <dl className="value-grid">
         <Value name={rewards.lastBlock}>{last}</Value>
-        {agrees && (
+        {earnings && (
           <>
-            <Value name={rewards.mature}>{rewards.inDuv(mature)}</Value>
-            <Value name={rewards.immature}>{rewards.inDuv(immature)}</Value>
+            <Value name={rewards.mature}>{rewards.inDuv(earnings.mature)}</Value>
+            <Value name={rewards.immature}>{rewards.inDuv(earnings.immature)}</Value>
           </>
         )}
       </dl>
-      {!agrees && <p className="note">{rewards.unavailable}</p>}
-      {agrees && recent.length > 0 && (
+      {!earnings && (
+        <p className="note">
+          {wallet.chain === null ? rewards.unavailable : walletTexts.walletHistoryLoading}
+        </p>
+      )}
+      {recent.length > 0 && (
         <table aria-label={rewards.recent}>
           <thead>
             <tr>
@@ -546,7 +565,7 @@ function Network({ miner, statistics }: { miner: Miner; statistics: NetworkStati
   const blocks = status?.local_blocks;
   return (
     <Row title={network.title}>
-      <dl className="value-grid" role="group" aria-label={network.summary}>
+      <dl className="value-grid" aria-label={network.summary}>
         <Value name={network.localHeight}>{heightText(status?.node_height)}</Value>
         <Value name={network.networkHeight}>
           {heightText(current?.height)}

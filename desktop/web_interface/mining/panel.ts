@@ -1,5 +1,6 @@
 import type { Backend } from "../shell/backend";
 import { Loop } from "../shell/loop";
+import { remember, remembered } from "../shell/preferences";
 import { Store } from "../shell/store";
 import { sentenceOf } from "../texts/errors";
 import { miningTexts as texts } from "../texts/mining_texts";
@@ -17,13 +18,14 @@ import type { Miner, RandomxMode, RewardMode } from "./miner";
 
 const DEVICE_PAUSE = 10_000;
 const MOST_THREADS = 256;
+const THREADS_KEY = "korvane.mining.threads";
 
 export type MiningDialogKind = "choose" | "start-holder" | "switch-holder" | "missing" | "locked";
 export type WalletReadiness = "ready" | "missing" | "locked" | "unavailable";
 
 interface State {
   device: Device | null;
-  threads: string | null; // as it was typed
+  threads: string | null; // as it was typed; null: as many as recommended
   preference: Preference;
   busy: boolean;
   error: string;
@@ -42,7 +44,7 @@ export class MiningPanel extends Store<State> {
   ) {
     super({
       device: null,
-      threads: null,
+      threads: remembered(THREADS_KEY) || null,
       preference: "auto",
       busy: false,
       error: "",
@@ -148,6 +150,13 @@ export class MiningPanel extends Store<State> {
 
   typeThreads(threads: string) {
     this.set({ threads });
+    if (this.validThreads) {
+      remember(THREADS_KEY, threads === String(this.recommended) ? "" : threads);
+    }
+  }
+
+  dismiss() {
+    this.set({ error: "" });
   }
 
   prefer(preference: Preference) {

@@ -1,5 +1,6 @@
 import { ReactNode, useEffect } from "react";
-import { Button, Checkbox, Field, MessageLine } from "../shell/controls";
+import { Button, Checkbox, Field } from "../shell/controls";
+import { OperationNotice } from "../shell/notices";
 import type { Operations } from "../shell/operations";
 import { useStore } from "../shell/store";
 import { texts } from "../texts/catalogue";
@@ -26,7 +27,7 @@ export function ApprovalDeviceView({
   operations: Operations;
 }) {
   const { status, owner } = useStore(device);
-  const { busy, error, notice } = useStore(operations);
+  const { busy } = useStore(operations);
   useEffect(() => {
     device.follow();
     return () => device.unfollow();
@@ -35,13 +36,7 @@ export function ApprovalDeviceView({
   return (
     <main id="releaser" className="rows" tabIndex={-1}>
       <h1>{texts.releaser}</h1>
-      {(error || notice) && (
-        <MessageLine
-          kind={error ? "error" : "notice"}
-          text={error || notice}
-          onDismiss={() => operations.dismiss()}
-        />
-      )}
+      <OperationNotice operations={operations} />
       <Row title={texts.myReleasers}>
         <h3>{texts.localReleaser}</h3>
         <Checkbox

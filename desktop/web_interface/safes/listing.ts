@@ -28,14 +28,19 @@ export function iconOf(entry: Entry): IconName {
   return WRITINGS.includes(ending) ? "fileText" : "file";
 }
 
-// What is shown of a folder: folders first, whichever way the names are sorted.
-export function arrange(entries: Entry[], search: string, descending: boolean): Entry[] {
-  const wanted = search.toLocaleLowerCase();
-  const direction = descending ? -1 : 1;
-  return entries
-    .filter(({ name }) => name.toLocaleLowerCase().includes(wanted))
-    .sort(
-      (a, b) =>
-        Number(b.is_dir) - Number(a.is_dir) || direction * formats.collator.compare(a.name, b.name),
-    );
+// A folder's entries by their names, folders first whichever way they are sorted.
+export function sorted(entries: Entry[], descending: boolean): Entry[] {
+  const named = [...entries].sort((a, b) => formats.collator.compare(a.name, b.name));
+  if (descending) named.reverse();
+  return [...named.filter(({ is_dir }) => is_dir), ...named.filter(({ is_dir }) => !is_dir)];
+}
+
+// Those whose name contains a text, whatever its letters' case. What takes long is done once, and
+// not for each letter that somebody types.
+export function searcher(entries: Entry[]): (search: string) => Entry[] {
+  const names = entries.map(({ name }) => name.toLocaleLowerCase());
+  return (search) => {
+    const wanted = search.toLocaleLowerCase();
+    return entries.filter((_, index) => names[index].includes(wanted));
+  };
 }

@@ -1,19 +1,21 @@
 import { RefObject, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 
 export const ROW_HEIGHT = 28;
-const BEYOND = 30; // rows that are there before they are seen, also for the keyboard
-const STEP = 10;
+const BEYOND = 8; // rows that are there before they are seen
+const STEP = 4;
 
 interface RowWindow {
   body: RefObject<HTMLTableSectionElement>;
   first: number;
   last: number; // the first one that is not there any more
+  reach: (row: number) => void; // draws it wherever it is, until the next scroll
 }
 
 // Which rows of a long table are near enough to be drawn.
 export function useRowWindow(count: number): RowWindow {
   const body = useRef<HTMLTableSectionElement>(null);
-  const [{ first, last }, setSpan] = useState({ first: 0, last: 2 * BEYOND });
+  const [{ first, last }, setSpan] = useState({ first: 0, last: 5 * BEYOND });
   useLayoutEffect(() => {
     const look = () => {
       const { top } = body.current!.getBoundingClientRect();
@@ -21,13 +23,17 @@ export function useRowWindow(count: number): RowWindow {
       const last = STEP * Math.ceil(((innerHeight - top) / ROW_HEIGHT + BEYOND) / STEP);
       setSpan((span) => (span.first === first && span.last === last ? span : { first, last }));
     };
+    const follow = () => flushSync(look); // before the empty place is seen
     look();
-    addEventListener("scroll", look, true); // of whatever scrolls around it
-    addEventListener("resize", look);
+    addEventListener("scroll", follow, true); // of whatever scrolls around it
+    addEventListener("resize", follow);
     return () => {
-      removeEventListener("scroll", look, true);
-      removeEventListener("resize", look);
+      removeEventListener("scroll", follow, true);
+      removeEventListener("resize", follow);
     };
   }, [count]);
-  return { body, first: Math.min(first, count), last: Math.min(last, count) };
+  const reach = (row: number) => {
+    if (row < first || row >= last) setSpan({ first: row, last: row + 1 });
+  };
+  return { body, first: Math.min(first, count), last: Math.min(last, count), reach };
 }

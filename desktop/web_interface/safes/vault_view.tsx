@@ -1,10 +1,20 @@
-import { Fragment, ReactNode, memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  Fragment,
+  KeyboardEvent,
+  memo,
+  ReactNode,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { Icon } from "../icons/icon";
-import { Button, IconButton, MessageLine } from "../shell/controls";
+import { Button, IconButton } from "../shell/controls";
+import { OperationNotice } from "../shell/notices";
 import { useStore } from "../shell/store";
 import { texts } from "../texts/catalogue";
 import { formats } from "../texts/formats";
-import { arrange, iconOf, typeOf } from "./listing";
+import { iconOf, searcher, sorted, typeOf } from "./listing";
 import { ROW_HEIGHT, useRowWindow } from "./row_window";
 import { SafeDrawing } from "./safe_drawing";
 import { VaultDialog } from "./vault_dialog";
@@ -41,7 +51,7 @@ export function VaultView({ vaults, ownerFeatures, onlineRecovery, onDevice }: P
       </Sidebar>
       <main id="files" className="content vault" tabIndex={-1}>
         <Heading vaults={vaults} busy={busy} />
-        {dialog === null && <Notification vaults={vaults} />}
+        {dialog === null && <OperationNotice operations={vaults.operations} />}
         {open === null ? (
           <ClosedVault vaults={vaults} selected={selected} disabled={disabled} />
         ) : (
@@ -201,19 +211,6 @@ function Heading({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
   );
 }
 
-function Notification({ vaults }: { vaults: Vaults }) {
-  const { operations } = vaults;
-  const { error, notice } = useStore(operations);
-  if (!error && !notice) return null;
-  return (
-    <MessageLine
-      kind={error ? "error" : "notice"}
-      text={error || notice}
-      onDismiss={() => operations.dismiss()}
-    />
-  );
-}
-
 function ClosedVault({
   vaults,
   selected,
@@ -253,8 +250,8 @@ function ClosedVault({
 function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
   const { open, entries, chosen, search } = useStore(vaults);
   const [descending, setDescending] = useState(false);
-  const shown = useMemo(() => arrange(entries, search, descending), [entries, search, descending]);
-  const rows = useRowWindow(shown.length);
+  const find = useMemo(() => searcher(sorted(entries, descending)), [entries, descending]);
+  const shown = useMemo(() => find(search), [find, search]);
   const readOnly = open!.readOnly;
   const folders = entries.filter(({ is_dir }) => is_dir).length;
   return (
@@ -276,32 +273,13 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
       </div>
       <div className="browser">
         <div className="list">
-          <table aria-label={texts.contents} aria-rowcount={shown.length + 1}>
-            <thead>
-              <tr>
-                <th aria-sort={descending ? "descending" : "ascending"}>
-                  <button type="button" onClick={() => setDescending(!descending)}>
-                    {texts.name} {descending ? "↓" : "↑"}
-                  </button>
-                </th>
-                <th>{texts.type}</th>
-                <th className="size">{texts.size}</th>
-              </tr>
-            </thead>
-            <tbody ref={rows.body}>
-              <Gap rows={rows.first} />
-              {shown.slice(rows.first, rows.last).map((entry) => (
-                <EntryRow
-                  key={entry.id}
-                  entry={entry}
-                  chosen={entry.id === chosen?.id}
-                  busy={busy}
-                  vaults={vaults}
-                />
-              ))}
-              <Gap rows={shown.length - rows.last} />
-            </tbody>
-          </table>
+          <Entries
+            vaults={vaults}
+            shown={shown}
+            busy={busy}
+            descending={descending}
+            onSort={() => setDescending(!descending)}
+          />
           {shown.length === 0 && (
             <div className="none">
               <p>{search ? texts.noMatching : texts.empty}</p>
@@ -323,6 +301,110 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
         <span className="access">{readOnly ? texts.readOnly : texts.localSafe}</span>
       </footer>
     </>
+  );
+}
+
+// Where a key leads from a row. Nothing if it is none of the keys that move.
+function rowAfter(key: string, row: number, count: number): number | null {
+  const page = Math.max(1, Math.floor(innerHeight / 2 / ROW_HEIGHT));
+  const steps: Record<string, number> = {
+    ArrowUp: -1,
+    ArrowDown: 1,
+    PageUp: -page,
+    PageDown: page,
+    Home: -count,
+    End: count,
+  };
+  if (!Object.hasOwn(steps, key)) return null;
+  return Math.min(count - 1, Math.max(0, row + steps[key]));
+}
+
+const idOf = ({ id }: Entry) => `entry-${id}`;
+
+// The table has the focus, and says which row is meant: rows come and go while somebody scrolls.
+function Entries({
+  vaults,
+  shown,
+  busy,
+  descending,
+  onSort,
+}: {
+  vaults: Vaults;
+  shown: Entry[];
+  busy: boolean;
+  descending: boolean;
+  onSort: () => void;
+}) {
+  const { chosen } = useStore(vaults);
+  const rows = useRowWindow(shown.length);
+  const table = useRef<HTMLTableElement>(null);
+  const moved = useRef(false);
+  const row = useMemo(() => shown.findIndex(({ id }) => id === chosen?.id), [shown, chosen]);
+  const current = shown[Math.max(0, row)];
+  useLayoutEffect(() => {
+    if (!moved.current) return;
+    moved.current = false;
+    document.getElementById(idOf(current))?.scrollIntoView({ block: "nearest" });
+  });
+  const onKey = (event: KeyboardEvent) => {
+    if (event.target !== table.current || event.ctrlKey || event.altKey || event.metaKey) return;
+    if (current === undefined) return;
+    const next = rowAfter(event.key, row, shown.length);
+    if (next !== null) {
+      moved.current = true;
+      rows.reach(next);
+      vaults.choose(shown[next]);
+    } else if (event.key === "Enter" || event.key === " ") {
+      if (event.key === "Enter" && current.is_dir && !busy) void vaults.enter(current);
+      else vaults.choose(current);
+    } else {
+      return;
+    }
+    event.preventDefault();
+  };
+  return (
+    <table
+      ref={table}
+      role="grid"
+      aria-label={texts.contents}
+      aria-rowcount={shown.length + 1}
+      aria-activedescendant={current && idOf(current)}
+      tabIndex={0}
+      onKeyDown={onKey}
+    >
+      <thead>
+        <tr>
+          <th aria-sort={descending ? "descending" : "ascending"}>
+            <button type="button" onClick={onSort}>
+              {texts.name} {descending ? "↓" : "↑"}
+            </button>
+          </th>
+          <th>{texts.type}</th>
+          <th className="size">{texts.size}</th>
+        </tr>
+      </thead>
+      <tbody
+        ref={rows.body}
+        onMouseDown={(event) => {
+          event.preventDefault(); // no row takes the focus
+          table.current!.focus({ preventScroll: true });
+        }}
+      >
+        <Gap rows={rows.first} />
+        {shown.slice(rows.first, rows.last).map((entry, index) => (
+          <EntryRow
+            key={entry.id}
+            entry={entry}
+            position={rows.first + index}
+            chosen={entry.id === chosen?.id}
+            current={entry === current}
+            busy={busy}
+            vaults={vaults}
+          />
+        ))}
+        <Gap rows={shown.length - rows.last} />
+      </tbody>
+    </table>
   );
 }
 
@@ -388,18 +470,27 @@ function Toolbar({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
 
 interface EntryRowProps {
   entry: Entry;
+  position: number;
   chosen: boolean;
+  current: boolean; // where the keys go on from
   busy: boolean;
   vaults: Vaults;
 }
 
-const EntryRow = memo(({ entry, chosen, busy, vaults }: EntryRowProps) => {
+const EntryRow = memo(({ entry, position, chosen, current, busy, vaults }: EntryRowProps) => {
   const size = formats.fileSize(entry.size);
   return (
-    <tr aria-selected={chosen} onClick={() => vaults.choose(entry)}>
+    <tr
+      id={idOf(entry)}
+      className={current ? "current" : undefined}
+      aria-rowindex={position + 2}
+      aria-selected={chosen}
+      onClick={() => vaults.choose(entry)}
+    >
       <td>
         <button
           type="button"
+          tabIndex={-1}
           title={entry.name}
           onClick={(event) => {
             event.stopPropagation();

@@ -1,7 +1,7 @@
 import type { Backend } from "../shell/backend";
-import type { Operations } from "../shell/operations";
+import type { Operations, Reasoned } from "../shell/operations";
 import { Store } from "../shell/store";
-import { codeOf } from "../texts/errors";
+import { codeOf, sentenceOf } from "../texts/errors";
 import { texts } from "../texts/catalogue";
 
 export interface KnownVault {
@@ -26,6 +26,23 @@ export interface Entry {
 export interface Crumb {
   id: string | null; // null: the root
   name: string;
+}
+
+// What became of the files that somebody has chosen.
+interface Imported {
+  chosen: number;
+  stored: number; // in the vault now, and so were some of them before
+  refused: { name: string; reason: unknown }[];
+}
+
+function reasonsOf({ refused }: Imported): Reasoned[] {
+  const names = new Map<string, string[]>();
+  for (const { name, reason } of refused) {
+    const sentence = sentenceOf(reason);
+    if (!names.has(sentence)) names.set(sentence, []);
+    names.get(sentence)!.push(name);
+  }
+  return [...names].map(([reason, names]) => ({ reason, names }));
 }
 
 export type VaultDialogKind = "create" | "open" | "unlock" | "folder" | "export" | "vault-settings";
@@ -99,8 +116,14 @@ export class Vaults extends Store<State> {
   import(tell = true) {
     return this.operate(async () => {
       try {
-        const count = await this.call<number>("safe_import", { parent: this.folder.id });
-        if (count && tell) this.operations.tell(texts.imported(count));
+        const imported = await this.call<Imported | 0>("safe_import", { parent: this.folder.id });
+        if (!imported) return;
+        const { chosen, stored } = imported;
+        if (stored < chosen) {
+          this.operations.complain(texts.importedSome(stored, chosen), reasonsOf(imported));
+        } else if (tell) {
+          this.operations.tell(texts.imported(stored));
+        }
       } finally {
         await this.list();
       }

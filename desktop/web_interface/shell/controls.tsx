@@ -140,15 +140,20 @@ export function MessageLine({
   kind,
   text,
   onDismiss,
+  children,
 }: {
   kind: keyof typeof SIGNS;
   text: string;
   onDismiss?: () => void;
+  children?: ReactNode; // what there is to say beyond one sentence
 }) {
   return (
     <div className={`message-line ${kind}`} role={kind === "error" ? "alert" : "status"}>
       <Icon name={SIGNS[kind]} />
-      <span>{text}</span>
+      <div>
+        {text}
+        {children}
+      </div>
       {onDismiss && <IconButton icon="x" name={texts.dismiss} onClick={onDismiss} />}
     </div>
   );

@@ -55,6 +55,17 @@ export class Messages extends Store<State> {
     return [...(owner ?? []), ...system].filter(({ unread }) => unread).length;
   }
 
+  // Where whoever comes to read it finds what is new.
+  get unreadCategory(): "security" | "system" {
+    const { owner, system } = this.state;
+    const isUnread = ({ unread }: OwnerAlert) => unread;
+    return !owner?.some(isUnread) && system.some(isUnread) ? "system" : "security";
+  }
+
+  dismiss() {
+    this.set({ actionFailed: false });
+  }
+
   acknowledge(message: OwnerAlert | LocalMessage) {
     const command = "kind" in message ? "acknowledge_local_message" : "owner_acknowledge_alert";
     this.act({ acknowledge: message.id, command });

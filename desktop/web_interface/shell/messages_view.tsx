@@ -3,6 +3,7 @@ import { texts } from "../texts/catalogue";
 import { formats } from "../texts/formats";
 import { Button, MessageLine } from "./controls";
 import type { LocalMessage, Messages, OwnerAlert } from "./messages";
+import { Notice } from "./notices";
 import { useStore } from "./store";
 
 type Category = "release" | "security" | "system";
@@ -26,7 +27,7 @@ export function MessagesView({
   onlineRecovery: boolean;
 }) {
   const state = useStore(messages);
-  const [chosen, setChosen] = useState<Category>("security");
+  const [chosen, setChosen] = useState<Category>(() => messages.unreadCategory);
   const [openId, setOpenId] = useState<string | null>(null);
   const category = chosen === "release" && !onlineRecovery ? "security" : chosen;
   const lists = { release: [], security: state.owner ?? [], system: state.system };
@@ -68,7 +69,13 @@ export function MessagesView({
       </nav>
       <div className="content">
         <h1>{texts.messages.title}</h1>
-        {state.actionFailed && <MessageLine kind="error" text={texts.messages.actionFailed} />}
+        {state.actionFailed && (
+          <Notice
+            kind="error"
+            text={texts.messages.actionFailed}
+            onDismiss={() => messages.dismiss()}
+          />
+        )}
         {failure && <MessageLine kind="error" text={failure} />}
         {locked ? (
           <div className="locked-inbox">

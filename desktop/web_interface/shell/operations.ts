@@ -1,21 +1,36 @@
 import { sentenceOf } from "../texts/errors";
 import { Store } from "./store";
 
+// Several things for which there is one reason.
+export interface Reasoned {
+  reason: string;
+  names: string[];
+}
+
+interface State {
+  busy: boolean;
+  error: string;
+  notice: string;
+  details: Reasoned[]; // of the error
+}
+
+const NOTHING = { error: "", notice: "", details: [] };
+
 // Runs what the user has asked for, one thing at a time, and keeps what there is to say about it.
-export class Operations extends Store<{ busy: boolean; error: string; notice: string }> {
+export class Operations extends Store<State> {
   constructor() {
-    super({ busy: false, error: "", notice: "" });
+    super({ ...NOTHING, busy: false });
   }
 
   // Whether it ran to its end.
   async run(operation: () => Promise<void>): Promise<boolean> {
     if (this.state.busy) return false;
-    this.set({ busy: true, error: "", notice: "" });
+    this.set({ ...NOTHING, busy: true });
     try {
       await operation();
       return true;
     } catch (rejection) {
-      this.set({ error: sentenceOf(rejection), notice: "" });
+      this.set({ ...NOTHING, error: sentenceOf(rejection) });
       return false;
     } finally {
       this.set({ busy: false });
@@ -26,11 +41,11 @@ export class Operations extends Store<{ busy: boolean; error: string; notice: st
     this.set({ notice });
   }
 
-  complain(error: string) {
-    this.set({ error });
+  complain(error: string, details: Reasoned[] = []) {
+    this.set({ error, details });
   }
 
   dismiss() {
-    this.set({ error: "", notice: "" });
+    this.set(NOTHING);
   }
 }

@@ -16,6 +16,7 @@ import { Button, IconButton } from "./controls";
 import { keepFocus } from "./focus";
 import { Messages } from "./messages";
 import { MessagesView } from "./messages_view";
+import { WithNotices } from "./notices";
 import { Operations } from "./operations";
 import { pausesOnBattery, SettingsDialog } from "./settings_dialog";
 import { StatusBar } from "./status_bar";
@@ -83,14 +84,19 @@ function Page({ parts }: { parts: Parts }) {
   const occupied = busy || dialog !== null;
   const { ownerFeatures } = build;
 
-  useEffect(() => scrollTo(0, 0), [section]);
+  useEffect(() => {
+    scrollTo(0, 0);
+  }, [section]);
   const leaveVaults = async (next: Section) => {
     await vaults.lock();
     if (vaults.state.open === null) setSection(next);
   };
   const [skipTo, skipText] = SKIPS[section];
+  const statusBar = backend !== null && (
+    <StatusBar wallet={wallet} miner={miner} inWallet={section === "wallet"} />
+  );
   return (
-    <>
+    <WithNotices below={statusBar}>
       <a
         className="skip"
         href={`#${skipTo}`}
@@ -170,9 +176,6 @@ function Page({ parts }: { parts: Parts }) {
           onlineRecovery={onlineRecovery}
         />
       )}
-      {backend !== null && (
-        <StatusBar wallet={wallet} miner={miner} inWallet={section === "wallet"} />
-      )}
       {showsSettings && (
         <SettingsDialog
           parts={parts}
@@ -184,7 +187,7 @@ function Page({ parts }: { parts: Parts }) {
           onClose={() => setShowsSettings(false)}
         />
       )}
-    </>
+    </WithNotices>
   );
 }
 

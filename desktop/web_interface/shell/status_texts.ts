@@ -36,67 +36,52 @@ export interface Known {
   switchedTo: number | null;
 }
 
-const known = (value: number | null | undefined) => (value == null ? "—" : count(value));
 const isActive = (miner: MinerStatus | null): miner is MinerStatus =>
   miner !== null && ACTIVE.includes(miner.phase);
 const isSynced = ({ summary, service }: Known) =>
   summary?.current === true && service !== "unreachable" && service !== "not-started";
+const joined = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(" · ");
 
-function network(state: Known): StatusItem {
-  const { summary, service, miner, inWallet } = state;
-  const paused = summary?.finalityPaused === true;
+// The one block that the bar names: what is known of the others follows from it.
+function blockOf({ summary, service, miner }: Known): { height: number; local: boolean } | null {
   const height = summary?.height ?? null;
-  const checkpoint = known(summary?.checkpoint);
   const takesLocal = isActive(miner) && (service === "unreachable" || height === null);
   const local = service !== "not-started" && takesLocal ? (miner.node_height ?? null) : null;
-  const word =
-    service === "not-started"
-      ? texts.walletNodeStatus["not-started"]
-      : paused
-        ? PAUSED
-        : isSynced(state)
-          ? "Synced"
-          : service === "unverified"
-            ? "Wallet view unavailable"
-            : service === "checking"
-              ? "Connecting"
-              : summary?.scan && summary.scanning
-                ? "Syncing"
-                : "—";
-
-  const blocks = local === null ? `Block ${known(height)}` : `Block ${count(local)} (local node)`;
-  const rest = `${blocks} · Checkpoint ${checkpoint}`;
-  const full =
-    service === "not-started"
-      ? word
-      : service === "unreachable" && !paused
-        ? rest
-        : `${word} · ${rest}`;
-  const short =
-    service === "not-started"
-      ? "Not launched"
-      : paused
-        ? "Finality paused"
-        : local !== null
-          ? `Local H${count(local)} CP${checkpoint}`
-          : service === "unverified"
-            ? "Unavailable"
-            : service === "unreachable" || isSynced(state)
-              ? `H${known(height)} CP${checkpoint}`
-              : word;
-  return { name: "Network", full, short, warning: inWallet && paused };
+  if (local !== null) return { height: local, local: true };
+  return height === null ? null : { height, local: false };
 }
 
-function wallet(state: Known): StatusItem {
-  const { summary } = state;
+function network(state: Known): StatusItem {
+  const { summary, service, inWallet } = state;
+  const item = (full: string, short: string, warning = false) => ({
+    name: "Network",
+    full,
+    short,
+    warning,
+  });
+  if (service === "not-started") return item(texts.walletNodeStatus[service], "Not launched");
+  const block = blockOf(state);
+  const checkpoint = summary?.checkpoint ?? null;
+  const facts = joined(
+    block && `Block ${count(block.height)}${block.local ? " (local node)" : ""}`,
+    checkpoint !== null && `Checkpoint ${count(checkpoint)}`,
+  );
+  if (summary?.finalityPaused) return item(joined(PAUSED, facts), "Finality paused", inWallet);
+  const short = [
+    block && `${block.local ? "Local " : ""}H${count(block.height)}`,
+    checkpoint !== null && `CP${count(checkpoint)}`,
+  ];
+  return item(joined(isSynced(state) && "Synced", facts), short.filter(Boolean).join(" "));
+}
+
+function wallet({ summary }: Known): StatusItem {
   const pending =
-    summary?.pending === undefined
-      ? "Payments pending: —"
-      : `${count(summary.pending)} ${summary.pending === 1 ? "payment" : "payments"} pending`;
+    summary?.pending !== undefined &&
+    `${count(summary.pending)} ${summary.pending === 1 ? "payment" : "payments"} pending`;
   const item = (text: string, short = text, warning = false) => ({
     name: "Wallet",
-    full: `${text} · ${pending}`,
-    short,
+    full: joined(text, pending),
+    short: short || joined(pending),
     warning,
   });
 
@@ -112,48 +97,58 @@ function wallet(state: Known): StatusItem {
     const text = "Wallet scan paused. Will retry automatically.";
     return item(text, text, true);
   }
-  if (summary?.locked) return item("Wallet locked");
-  if (isSynced(state)) return item(`Wallet synced · Block ${known(summary?.height)}`, pending);
-  return item("Wallet · —");
+  return item(summary?.locked ? "Wallet locked" : "");
 }
 
-function lastSync({ sync }: Known): StatusItem | null {
-  const { verified_at, verified_height, applied_at, applied_height } = sync ?? {};
-  const name = "Last sync";
+function lastSync(state: Known): StatusItem | null {
+  const { verified_at, verified_height, applied_at, applied_height } = state.sync ?? {};
+  const item = (words: [full: string, short: string], height: number, seconds: number) => {
+    const isKnown = blockOf(state)?.height === height;
+    const time = dateTime(seconds);
+    return {
+      name: "Last sync",
+      full: joined(words[0], !isKnown && `Block ${count(height)}`, time),
+      short: `${words[1]}${isKnown ? "" : ` H${count(height)}`} · ${time}`,
+      warning: false,
+    };
+  };
   if (verified_at && verified_height && verified_at >= (applied_at ?? 0)) {
-    const [height, time] = [count(verified_height), dateTime(verified_at)];
-    const full = `Chain checked · Block ${height} · ${time}`;
-    return { name, full, short: `Chain H${height} · ${time}`, warning: false };
+    return item(["Chain checked", "Chain"], verified_height, verified_at);
   }
   if (!applied_at || !applied_height) return null;
-  const [height, time] = [count(applied_height), dateTime(applied_at)];
-  const full = `Wallet synced · Block ${height} · ${time}`;
-  return { name, full, short: `Sync H${height} · ${time}`, warning: false };
+  const words = isSynced(state) ? "Last sync" : "Wallet synced";
+  return item([words, "Sync"], applied_height, applied_at);
 }
 
-function walletService({ service, serviceText, position, inWallet }: Known): StatusItem {
+function walletService({ service, serviceText, position, inWallet }: Known): StatusItem | null {
+  // Then the header says so, or the network's place.
+  if ((inWallet && service === "reachable") || service === "not-started") return null;
   const short = position === null ? serviceText : `Service ${count(position.index)}`;
   const warning = inWallet && service === "unreachable";
   return { name: "Wallet service", full: serviceText, short, warning };
 }
 
-function node({ miner }: Known): StatusItem | null {
+function node(state: Known): StatusItem | null {
+  const { miner } = state;
   if (!isActive(miner)) return null;
   const failed = miner.phase === "error" || miner.phase === "recovery_required";
   const stalled = miner.mesh_status?.checkpoint_stalled === true;
   const catchingUp = catchingUpText(miner);
   const phase = catchingUp ?? miningTexts.phase[miner.phase];
-  const rate =
-    miner.hashes_per_second == null ? "—" : miningTexts.hashRate(miner.hashes_per_second);
-  const peers = `${known(miner.peer_count)} peers`;
-  const facts = `${phase} · ${rate} · Block ${known(miner.node_height)} · ${peers}`;
+  const { node_height: height, peer_count, hashes_per_second } = miner;
+  const rate = hashes_per_second != null && miningTexts.hashRate(hashes_per_second);
+  const peers = peer_count != null && `${count(peer_count)} ${peer_count === 1 ? "peer" : "peers"}`;
+  const block = height != null && height !== blockOf(state)?.height && `Block ${count(height)}`;
+  const numbers = joined(peers, rate);
   return {
     name: "Node",
-    full: failed ? `${phase} · Check Mining` : facts + (stalled ? " · Checkpoint stalled" : ""),
+    full: failed
+      ? `${phase} · Check Mining`
+      : joined(phase, rate, block, peers, stalled && "Checkpoint stalled"),
     short: stalled
       ? "Checkpoint stalled"
-      : miner.phase === "mining"
-        ? `Node: ${peers} · ${rate}`
+      : miner.phase === "mining" && numbers
+        ? `Node: ${numbers}`
         : failed
           ? "Mining stopped"
           : catchingUp !== null
@@ -163,9 +158,10 @@ function node({ miner }: Known): StatusItem | null {
   };
 }
 
+// What is not known has no place.
 export function statusItems(state: Known): StatusItem[] {
   const items = [network(state), wallet(state), lastSync(state), walletService(state), node(state)];
-  return items.filter((item): item is StatusItem => item !== null);
+  return items.filter((item): item is StatusItem => item !== null && item.full !== "");
 }
 
 // The first to become short is what the window also says elsewhere, or what matters least.

@@ -40,6 +40,9 @@ export function complaints(): string[] {
       found.push(`${describe(element)} reaches out of the window`);
     }
   }
+  for (const fact of document.querySelectorAll("dt, dd")) {
+    if (!fact.closest("dl")) found.push(`${describe(fact)} belongs to no list`);
+  }
   for (const control of controls()) {
     if (nameOf(control) === "" && control.tabIndex >= 0) {
       found.push(`${describe(control)} has no name`);

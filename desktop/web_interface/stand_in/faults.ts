@@ -1,5 +1,6 @@
 // What happens when the application refuses, is slow, or locks while it works.
 
+import { miningTexts } from "../texts/mining_texts";
 import { openAll, openVault } from "./scenes";
 import { fieldsOf, fill, pause, press, see, seeGone, shows, until } from "./visitor";
 import { fullAddress } from "./wallet";
@@ -161,8 +162,7 @@ const REFUSALS: Refusal[] = [
     command: "acknowledge_local_message",
     async reach() {
       await press("Messages (2 unread)");
-      await press("System");
-      await seeGone("No messages");
+      await see("Mining stopped unexpectedly");
       document.querySelector<HTMLElement>(".message-list button")!.click();
       await press("Acknowledge");
     },
@@ -237,7 +237,7 @@ const REFUSALS: Refusal[] = [
   },
   {
     command: "owner_alerts",
-    reach: () => press("Messages (2 unread)"),
+    reach: () => press("Messages (2 unread)").then(() => press("Security alerts")),
     sentence: "The owner inbox is unavailable.",
     all: true,
   },
@@ -532,6 +532,54 @@ const INPUTS: Trial[] = [
     },
   },
   {
+    name: "the files with keys alone",
+    async run(world) {
+      await openAll(world);
+      const table = document.querySelector<HTMLElement>(".list table")!;
+      const stops = [...table.querySelectorAll<HTMLElement>("tbody *")];
+      if (stops.some(({ tabIndex }) => tabIndex >= 0)) throw new Error("there are several stops");
+      table.focus();
+      const strike = (key: string) =>
+        table.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+      const chosen = () => {
+        const row = table.querySelector('[aria-selected="true"]');
+        if (row?.id !== table.getAttribute("aria-activedescendant")) return "another row";
+        return row.querySelector("button")!.title;
+      };
+      for (const [key, name] of [
+        ["ArrowDown", "Contracts"],
+        ["ArrowDown", "Photographs 1998–2004"],
+        ["ArrowUp", "Contracts"],
+        ["ArrowUp", "Contracts"],
+        ["End", "Will.pdf"],
+        ["ArrowDown", "Will.pdf"],
+        ["Home", "Contracts"],
+      ]) {
+        strike(key);
+        await until(`${name} after ${key}`, () => chosen() === name);
+      }
+      strike("Enter");
+      await see("Telephone.pdf");
+      if (document.activeElement !== table) throw new Error("the focus is lost");
+    },
+  },
+  {
+    name: "nothing moves for a message",
+    async run(world) {
+      await openAll(world);
+      const places = () =>
+        [...document.querySelectorAll("main button, main td")]
+          .slice(0, 20)
+          .map((element) => Math.round(element.getBoundingClientRect().top))
+          .join();
+      const before = places();
+      await press("Import files");
+      await see("3 files imported.");
+      await seeGone("Working...");
+      if (places() !== before) throw new Error(`${before} has become ${places()}`);
+    },
+  },
+  {
     name: "what is pasted as a recipient",
     async run() {
       await openWallet();
@@ -742,6 +790,63 @@ const WALLET_OVERTAKEN: Trial[] = [
       document.body.dispatchEvent(new KeyboardEvent("keydown", keys));
       await see("Wallet locked");
       if (backend.count("wallet_lock") !== 1) throw new Error("the application has not locked it");
+    },
+  },
+  {
+    name: "somebody waits for money before his wallet",
+    async run({ backend }) {
+      const { now } = performance;
+      const { hasFocus } = document;
+      let later = 0;
+      let inFront = false;
+      performance.now = () => now.call(performance) + later;
+      document.hasFocus = () => inFront;
+      const looks = () => backend.calls.filter(({ args }) => args.sync).length;
+      const passes = () => {
+        const beats = backend.count("wallet_activity");
+        return until("two heartbeats", () => backend.count("wallet_activity") > beats + 1);
+      };
+      try {
+        await openWallet();
+        await see("Today");
+        const before = looks();
+        later = 61_000;
+        await passes();
+        if (looks() !== before) throw new Error("it looks while nobody sees it");
+        inFront = true;
+        await passes();
+        await passes();
+        if (looks() !== before + 1) throw new Error(`it has looked ${looks() - before} times`);
+      } finally {
+        Object.assign(performance, { now });
+        document.hasFocus = hasFocus;
+      }
+    },
+  },
+  {
+    name: "what is remembered of the wallet and the miner",
+    async run({ wallets }) {
+      const { rows } = wallets;
+      await openWallet();
+      await press("Check registration");
+      await see("Published to directory");
+      await press("Mining");
+      await fill("Threads", "5");
+      // The rewards of the whole history, not of its newest rows.
+      const rewards = rows.filter(({ kind }) => kind === "mining");
+      const sum = (mature: boolean) =>
+        rewards
+          .filter(({ unlock_height }) => unlock_height <= wallets.shownChain.height === mature)
+          .reduce((total, { amount_atoms }) => total + BigInt(amount_atoms), 0n);
+      await see(`Mature ${miningTexts.rewards.inDuv(sum(true))}`);
+      await see(`Immature ${miningTexts.rewards.inDuv(sum(false))}`);
+      await see("Block reward mode 184,201 Voyager");
+      await press("Vault");
+      await openWallet();
+      await see("Published to directory");
+      if (shows("Check registration")) throw new Error("it is to be published again");
+      await press("Mining");
+      await until("the threads", () => (fieldsOf("Threads")[0] as HTMLInputElement)?.value === "5");
     },
   },
   {

@@ -1,4 +1,4 @@
-import { arrange, typeOf } from "../safes/listing";
+import { searcher, sorted, typeOf } from "../safes/listing";
 import { sentenceOf } from "../texts/errors";
 import { formatsOf, plainDuv } from "../texts/formats";
 
@@ -84,7 +84,7 @@ export function testFormats(expect: Expect) {
   expect("README", typeOf(file("README")), "File");
   const entries = ["b.txt", "A.txt", "ä.txt"].map(file).concat(folder("z"), folder("a"));
   const names = (search: string, descending: boolean) =>
-    arrange(entries, search, descending).map(({ name }) => name);
+    searcher(sorted(entries, descending))(search).map(({ name }) => name);
   expect("ascending", names("", false), "a,z,A.txt,ä.txt,b.txt");
   expect("descending", names("", true), "z,a,b.txt,ä.txt,A.txt");
   expect("found", names("TXT", false), "A.txt,ä.txt,b.txt");
@@ -92,6 +92,18 @@ export function testFormats(expect: Expect) {
   const generic = "The operation could not be completed. Try again.";
   for (const [rejection, sentence] of [
     [{ code: "SAFE_NOT_FOUND", message: "x" }, "Choose the vault file again."],
+    [{ code: "SAFE_OPERATION_FAILED", message: "The safe is in use." }, "The safe is in use."],
+    [
+      { code: "SAFE_OPERATION_FAILED", message: "No space left on device (os error 28)" },
+      "The disk is full.",
+    ],
+    [
+      { code: "SAFE_OPERATION_FAILED", message: "Permission denied (os error 13)" },
+      "The vault operation could not be completed.",
+    ],
+    [{ code: "SAFE_OPERATION_FAILED" }, "The vault operation could not be completed."],
+    [{ code: "WALLET_BACKUP_PASSWORD", message: "Use another one." }, "Use another one."],
+    [{ code: "WALLET_LOCKED", message: "x" }, generic],
     [{ code: "toString" }, generic],
     [{ message: "x" }, generic],
     ["SAFE_NOT_FOUND", generic],

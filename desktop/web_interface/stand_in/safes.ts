@@ -71,6 +71,7 @@ export class Safes {
       ["Notes", 900],
     ],
   };
+  refused: { name: string; reason: object }[] = []; // of the files, in place of taking them in
   private session: { id: string; safe: Safe; readOnly: boolean } | null = null;
 
   // As the application does when the system goes to sleep.
@@ -90,8 +91,10 @@ export class Safes {
         this.open(sessionId).safe.entries.filter((entry) => entry.parent === parent),
       safe_import: ({ sessionId, parent }) => {
         const { entries } = this.writable(sessionId);
-        entries.push(...this.chosen.files.map(([name, size]) => entry(name, parent, size)));
-        return this.chosen.files.length;
+        const { chosen, refused } = this;
+        const taken = chosen.files.filter(([file]) => !refused.some(({ name }) => name === file));
+        entries.push(...taken.map(([name, size]) => entry(name, parent, size)));
+        return { chosen: chosen.files.length, stored: taken.length, refused };
       },
       safe_export: ({ sessionId, entryId }) =>
         this.open(sessionId).safe.entries.some(({ id }) => id === entryId) ||

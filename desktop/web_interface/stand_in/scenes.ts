@@ -89,13 +89,35 @@ const SAFES: Scene[] = [
     },
   },
   {
-    name: "vault-refused",
-    prepare: ({ backend }) =>
-      backend.faults.set("safe_import", { refuses: { code: "SAFE_OPERATION_FAILED" } }),
+    name: "vault-imported-some",
+    prepare: ({ safes }) => {
+      const refusal = (name: string, message: string) => ({
+        name,
+        reason: { code: "SAFE_OPERATION_FAILED", message },
+      });
+      safes.refused = [
+        refusal("Garden plan.png", "Another file of this name is already there."),
+        refusal("Notes", "The file operation could not be completed."),
+      ];
+    },
     async visit(world) {
       await openAll(world);
       await press("Import files");
-      await see("The vault operation could not be completed.");
+      await see("1 of 3 files are in this vault. Keep the originals of the others:");
+      await see("Another file of this name is already there. Garden plan.png");
+    },
+  },
+  {
+    name: "vault-refused",
+    prepare: ({ backend }) => {
+      const message = "The password is incorrect or the safe is damaged.";
+      backend.faults.set("safe_unlock", { refuses: { code: "SAFE_OPERATION_FAILED", message } });
+    },
+    async visit(world) {
+      await openAll(world);
+      await press("Photographs Locked");
+      await press("Open vault");
+      await see("The password is incorrect or the safe is damaged.");
     },
   },
   {
@@ -295,16 +317,14 @@ const FRAME: Scene[] = [
     prepare: ({ node }) => (node.update = { state: "available", miningBlocked: false }),
     async visit() {
       await press("Messages (2 unread)");
-      await press("System");
-      await seeGone("No messages");
+      await see("Mining stopped unexpectedly");
     },
   },
   {
     name: "messages-detail",
     async visit() {
       await press("Messages (2 unread)");
-      await press("System");
-      await seeGone("No messages");
+      await see("Mining stopped unexpectedly");
       document.querySelector<HTMLElement>(".message-list button")!.click();
       await see("Alert ID");
     },
@@ -314,6 +334,7 @@ const FRAME: Scene[] = [
     all: true,
     async visit() {
       await press("Messages (2 unread)");
+      await press("Security alerts");
       await see("Unlock your owner identity to see alerts.");
     },
   },

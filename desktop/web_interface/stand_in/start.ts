@@ -10,14 +10,15 @@ interface Wishes {
   all: boolean;
   walks: boolean;
   pictures: boolean; // of what the walk sees
+  refusals: object[]; // of the application's wallet
 }
 
 const wishes: Wishes = application
   ? await application.call("laboratory_wishes")
-  : { all: location.search === "?all", walks: false, pictures: false };
+  : { all: location.search === "?all", walks: false, pictures: false, refusals: [] };
 const place = document.getElementById("root")!;
 if (application !== null && wishes.walks) {
-  await walk(place, application, wishes.pictures);
+  await walk(place, application, wishes);
 } else {
   show(place, makeWorld(wishes).backend);
 }

@@ -2,8 +2,10 @@ import { measuredText, modeToStart } from "../mining/memory";
 import { networkRate, trafficText } from "../mining/statistics";
 import { syncView } from "../mining/sync_progress";
 import { fittingTexts, statusItems } from "../shell/status_texts";
+import { formats } from "../texts/formats";
 import { isAccount } from "../wallet/closed_wallet";
 import { csvOf } from "../wallet/csv";
+import { historyCsv } from "../wallet/history_csv";
 import {
   badgeOf,
   daysOf,
@@ -14,7 +16,7 @@ import {
   statusText,
 } from "../wallet/history";
 import { paymentLink } from "../wallet/address_book_view";
-import type { Batch, Chain, HistoryRow } from "../wallet/records";
+import { Batch, Chain, HistoryRow, rewardModeOf } from "../wallet/records";
 import type { Expect } from "./formats_test";
 import { makeWorld } from "./world";
 
@@ -55,6 +57,11 @@ function testHistory(expect: Expect, chain: Chain) {
     "true,false,true",
   );
   expect("days", daysOf(items).length, 1);
+  expect(
+    "reward modes",
+    [1, 5, 3].map((count) => rewardModeOf(Array(count).fill(row("a", 9)))),
+    "voyager,holder,",
+  );
 
   const payment = {
     statement_id: "p",
@@ -129,6 +136,32 @@ function testHistory(expect: Expect, chain: Chain) {
     expect("badge", badgeOf(item, view).text, badge);
     expect("status", statusText({ ...item, sent: false }, view, null), status);
   }
+}
+
+// With everything that a row can tell.
+function testExport(expect: Expect, chain: Chain) {
+  const rows = [row("a", chain.height - 30), row("b", chain.height - 29, { kind: "received" })];
+  const batches = makeWorld({ all: true }).wallets.batches.slice(0, 1);
+  const items = itemsOf({ rows, batches, submitted: [], partial: false, chain });
+  const context = {
+    chain,
+    scan: null,
+    found: new Map(),
+    sentTo: new Map(),
+    stale: false,
+    annotations: { b: { label: "Rent", note: 'for "May"' } },
+    annotate: null,
+  };
+  const lines = historyCsv(items, context).split("\r\n");
+  expect(
+    "heading",
+    lines[0],
+    '"Time","Type","Amount (DUV)","Amount (atom)","Block","Status","Label","Note"',
+  );
+  const time = new Date((chain.height - 29) * 60_000).toISOString();
+  const line = `"${time}","Received",0.000001,100,${chain.height - 29},"Finalized","Rent","for ""May"""`;
+  expect("exported row", lines.includes(line) || lines.join("|"), true);
+  expect("rows", lines.length, items.length + 2);
 }
 
 function testTables(expect: Expect) {
@@ -215,31 +248,42 @@ function testStatusBar(expect: Expect) {
   };
   const texts = (change: object) =>
     statusItems({ ...known, ...change })
-      .slice(0, 2)
       .map(({ full, warning }) => full + (warning ? "!" : ""))
       .join(" | ");
-  const unreachable = { service: "unreachable" as const };
+  const unreachable = { service: "unreachable" as const, serviceText: "Nobody answers" };
+  const mining = { phase: "mining", hashes_per_second: 5, peer_count: 3 };
+  const sync = { verified_at: 1, verified_height: 1000 };
+  const time = formats.dateTime(1);
   for (const [change, text] of [
-    [{}, "Synced · Block 1,000 · Checkpoint 976 | Wallet synced · Block 1,000 · 1 payment pending"],
-    [{ summary: null }, "— · Block — · Checkpoint — | Wallet · — · Payments pending: —"],
-    [{ service: "not-started" }, "Network not yet launched | Wallet · — · 1 payment pending"],
-    [unreachable, "Block 1,000 · Checkpoint 976 | Wallet · — · 1 payment pending"],
+    [{}, "Synced · Block 1,000 · Checkpoint 976 | 1 payment pending"],
+    [
+      { sync, miner: { ...mining, node_height: 1000 } },
+      "Synced · Block 1,000 · Checkpoint 976 | 1 payment pending | " +
+        `Chain checked · ${time} | Mining · 5 H/s · 3 peers`,
+    ],
+    [
+      { sync: { applied_at: 1, applied_height: 999 }, miner: { ...mining, node_height: 1001 } },
+      "Synced · Block 1,000 · Checkpoint 976 | 1 payment pending | " +
+        `Last sync · Block 999 · ${time} | Mining · 5 H/s · Block 1,001 · 3 peers`,
+    ],
+    [{ summary: null, inWallet: false, sync }, `Chain checked · Block 1,000 · ${time} | Connected`],
+    [{ service: "not-started" }, "Network not yet launched | 1 payment pending"],
+    [unreachable, "Block 1,000 · Checkpoint 976 | 1 payment pending | Nobody answers!"],
     [
       { ...unreachable, miner: { phase: "mining", node_height: 1003 } },
-      "Block 1,003 (local node) · Checkpoint 976 | Wallet · — · 1 payment pending",
+      "Block 1,003 (local node) · Checkpoint 976 | 1 payment pending | Nobody answers! | Mining",
     ],
     [
       { summary: { ...summary, current: false, finalityPaused: true } },
-      "Finality paused · Reconnect in Wallet · Block 1,000 · Checkpoint 976! | " +
-        "Wallet · — · 1 payment pending",
+      "Finality paused · Reconnect in Wallet · Block 1,000 · Checkpoint 976! | 1 payment pending",
     ],
     [
       { summary: { ...summary, current: false, scan: [5, 0], scanning: true } },
-      "Syncing · Block 1,000 · Checkpoint 976 | Scanning · 5 / 0 · — · 1 payment pending",
+      "Block 1,000 · Checkpoint 976 | Scanning · 5 / 0 · — · 1 payment pending",
     ],
     [
       { summary: { ...summary, current: false, scan: [5, 10] } },
-      "— · Block 1,000 · Checkpoint 976 | " +
+      "Block 1,000 · Checkpoint 976 | " +
         "Scan paused · 5 / 10 · 50% · Will retry automatically · 1 payment pending!",
     ],
   ] as const) {
@@ -261,6 +305,7 @@ function testStatusBar(expect: Expect) {
 
 export function testFunctions(expect: Expect) {
   testHistory(expect, makeWorld({ all: false }).wallets.shownChain);
+  testExport(expect, makeWorld({ all: false }).wallets.shownChain);
   testTables(expect);
   testMining(expect);
   testStatusBar(expect);

@@ -1,5 +1,7 @@
 import type { Backend } from "../shell/backend";
 import { show } from "../shell/page";
+import { texts } from "../texts/catalogue";
+import { sentenceOf } from "../texts/errors";
 import { complaints } from "./checks";
 import { TRIALS, untried } from "./faults";
 import { testFormats } from "./formats_test";
@@ -16,7 +18,11 @@ const SIZES = [
 
 // Goes through every scene, looks at it in each form, and tells the laboratory. It takes the
 // pictures and says what is wrong.
-export async function walk(place: HTMLElement, laboratory: Backend, pictures: boolean) {
+export async function walk(
+  place: HTMLElement,
+  laboratory: Backend,
+  { pictures, refusals }: { pictures: boolean; refusals: object[] },
+) {
   const errors: string[] = [];
   addEventListener("error", ({ message }) => errors.push(message));
   addEventListener("unhandledrejection", ({ reason }) => errors.push(`unhandled: ${reason}`));
@@ -25,6 +31,10 @@ export async function walk(place: HTMLElement, laboratory: Backend, pictures: bo
     errors.push(words.join(" "));
     logged(...words);
   };
+
+  // As newer web views do.
+  const scroll = window.scrollTo.bind(window) as (x: number, y: number) => void;
+  window.scrollTo = ((x: number, y: number) => Promise.resolve(scroll(x, y))) as never;
 
   const still = document.head.appendChild(document.createElement("style"));
   still.textContent = "* { transition: none !important }";
@@ -41,6 +51,8 @@ export async function walk(place: HTMLElement, laboratory: Backend, pictures: bo
   };
   testFormats(expect);
   testFunctions(expect);
+  const unexplained = refusals.filter((refusal) => sentenceOf(refusal) === texts.genericError);
+  expect("refusals without a sentence", JSON.stringify(unexplained), "[]");
   expect("what was never refused", untried(makeWorld({ all: true })), "");
 
   // Shows the page anew and does something with it.

@@ -57,7 +57,6 @@ function pastOf(now: number): HistoryRow[] {
       unlock_height:
         kind === "allocation" ? HEIGHT + 250_000 : height + (kind === "mining" ? 24 : 0),
       spent: false,
-      reward_mode: kind === "mining" ? "voyager" : null,
     };
   });
 }

@@ -77,6 +77,33 @@ const SENTENCES: Record<string, string> = {
   WALLET_JOURNAL: "The private payment journal is unavailable.",
 };
 
+// What the application says with these codes tells more than one sentence for all of them could.
+// Those of the wallet stand in desktop/wallet/session/refusals.cpp.
+const TELLING = [
+  "SAFE_OPERATION_FAILED",
+  "WALLET_BACKUP_DESTINATION",
+  "WALLET_BACKUP_PASSWORD",
+  "WALLET_BACKUP_VERIFICATION",
+  "WALLET_CONSOLIDATION_FEE_INPUT",
+  "WALLET_CONSOLIDATION_FEE_UNCONFIRMED",
+  "WALLET_METADATA_ANCHOR",
+  "WALLET_METADATA_INPUT",
+  "WALLET_METADATA_STALE",
+  "WALLET_PAYMENT_ID",
+  "WALLET_PAYMENT_REVIEW_UNAVAILABLE",
+  "WALLET_RESERVATIONS_UNAVAILABLE",
+  "WALLET_RESERVATION_CHANGED",
+  "WALLET_SINGLE_LIMIT",
+];
+
+// The operating system speaks to programmers. By its numbers on Linux.
+const SYSTEM_ERROR = /\(os error (\d+)\)$/;
+const SYSTEM_SENTENCES: Record<string, string> = {
+  17: "A file of this name is already there. Choose another name.",
+  28: "The disk is full.",
+  122: "The disk is full.",
+};
+
 export function codeOf(rejection: unknown): string | null {
   const code = (rejection as { code?: unknown } | null)?.code;
   return typeof code === "string" ? code : null;
@@ -90,7 +117,10 @@ export class Refusal {
 export function sentenceOf(rejection: unknown): string {
   if (rejection instanceof Refusal) return rejection.sentence;
   const code = codeOf(rejection);
-  return code !== null && Object.hasOwn(SENTENCES, code)
-    ? SENTENCES[code]
-    : shellTexts.genericError;
+  if (code === null) return shellTexts.genericError;
+  const usual = Object.hasOwn(SENTENCES, code) ? SENTENCES[code] : shellTexts.genericError;
+  const { message } = rejection as { message?: unknown };
+  if (!TELLING.includes(code) || typeof message !== "string" || message === "") return usual;
+  const system = SYSTEM_ERROR.exec(message);
+  return system === null ? message : (SYSTEM_SENTENCES[system[1]] ?? usual);
 }

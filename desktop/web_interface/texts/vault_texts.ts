@@ -53,6 +53,10 @@ export const vaultTexts = {
   fileCount: counted("file", "files"),
   folderCount: counted("folder", "folders"),
   imported: (files: number) => `${counted("file", "files")(files)} imported.`,
+  importedSome: (stored: number, chosen: number) =>
+    chosen === 1
+      ? "The file is not in this vault. Keep the original."
+      : `${count(stored)} of ${count(chosen)} files are in this vault. Keep the originals of the others:`,
   itemDetails: "Item details",
   details: "DETAILS",
   kind: "Kind",

@@ -1,11 +1,13 @@
+import { useMemo } from "react";
 import { Disclosure } from "../shell/controls";
 import { useStore } from "../shell/store";
 import { formats } from "../texts/formats";
 import { walletTexts as texts } from "../texts/wallet_texts";
 import { Amount, Groups, Reading } from "./amount";
 import { Badge, FINAL_AFTER } from "./history";
+import type { HistoryLoader } from "./history_loader";
 import { Gauge, PartsBar, Share, StatusBadge } from "./marks";
-import { atoms, Chain, paymentsOf } from "./records";
+import { atoms, Chain, HistoryRow, paymentsOf } from "./records";
 import type { Wallet } from "./wallet";
 
 const parts = texts.walletBalanceParts;
@@ -56,7 +58,7 @@ function badgeOf(chain: Chain): Badge {
 const shareOf = (part: bigint, total: bigint) =>
   total === 0n ? 0 : Number((part * 10_000n) / total) + (part > 0n ? 1 : 0);
 
-export function BalanceCard({ wallet }: { wallet: Wallet }) {
+export function BalanceCard({ wallet, loader }: { wallet: Wallet; loader: HistoryLoader }) {
   const { view, stale } = useStore(wallet);
   const { chain } = wallet;
   if (view!.network_pending || chain === null) return <NoBalance wallet={wallet} />;
@@ -101,7 +103,7 @@ export function BalanceCard({ wallet }: { wallet: Wallet }) {
           <BalancePart name={parts.pendingChange} value={balance.pendingChange} old={old} />
         )}
         <BalancePart kind="maturing" name={parts.maturing} value={balance.maturing} old={old} />
-        <UnlockSchedule chain={chain} />
+        <UnlockSchedule chain={chain} loader={loader} />
       </div>
       <PartsBar shares={shares} old={old} />
     </section>
@@ -133,19 +135,30 @@ function BalancePart({
   );
 }
 
-function UnlockSchedule({ chain }: { chain: Chain }) {
+// What unlocks when.
+function scheduleOf({ chain, rows }: { chain: Chain; rows: HistoryRow[] }): [number, bigint][] {
   const sums = new Map<number, bigint>();
-  for (const { unlock_height: height, spent, amount_atoms } of chain.history) {
+  for (const { unlock_height: height, spent, amount_atoms } of rows) {
     if (spent || height <= chain.height) continue;
     sums.set(height, (sums.get(height) ?? 0n) + atoms(amount_atoms));
   }
-  if (sums.size === 0) return null;
+  return [...sums].sort(([a], [b]) => a - b);
+}
+
+function UnlockSchedule({ chain, loader }: { chain: Chain; loader: HistoryLoader }) {
+  useStore(loader);
+  const { whole } = loader;
+  const schedule = useMemo(() => whole && scheduleOf(whole), [whole?.rows, whole?.chain]);
+  if (atoms(chain.locked_atoms) === 0n) return null;
   return (
     <Disclosure title={texts.walletUnlockSchedule}>
-      <dl className="facts schedule">
-        {[...sums]
-          .sort(([a], [b]) => a - b)
-          .map(([height, sum]) => (
+      {schedule === null ? (
+        <p className="note" role="status">
+          {texts.walletHistoryLoading}
+        </p>
+      ) : (
+        <dl className="facts schedule">
+          {schedule.map(([height, sum]) => (
             <div key={height}>
               <dt>{texts.walletLockedUntil(height)}</dt>
               <dd>
@@ -153,7 +166,8 @@ function UnlockSchedule({ chain }: { chain: Chain }) {
               </dd>
             </div>
           ))}
-      </dl>
+        </dl>
+      )}
     </Disclosure>
   );
 }
@@ -173,14 +187,10 @@ function NoBalance({ wallet }: { wallet: Wallet }) {
 }
 
 // How far the scan is. The first one takes the place of the balance.
-const FEW_BLOCKS = 24;
-
 export function ScanLine({ wallet }: { wallet: Wallet }) {
-  const { scan: shownScan, scansLive, scanFailed, view, stale, access } = useStore(wallet);
+  const { scan: shownScan, scanFailed, view, stale, access } = useStore(wallet);
   const { chain, scans } = wallet;
-  // A few new blocks are no news, and what stands below must not jump for them.
-  const follows = scansLive && !stale && chain !== null && shownScan !== null;
-  const scan = follows && shownScan[1] - chain.height <= FEW_BLOCKS ? null : shownScan;
+  const scan = wallet.follows ? null : shownScan;
   const help = scan !== null && (scans || access === "missing") && chain === null;
   if (scan !== null && scans && chain === null) {
     const [done, total] = scan;

@@ -1,6 +1,7 @@
 import { FormEvent, useEffect, useRef, useState } from "react";
 import type { Backend } from "../shell/backend";
 import { Button, Disclosure, Field, MessageLine } from "../shell/controls";
+import { Notice } from "../shell/notices";
 import { useStore } from "../shell/store";
 import { sentenceOf } from "../texts/errors";
 import { walletTexts as texts } from "../texts/wallet_texts";
@@ -37,7 +38,7 @@ export function ClosedWallet({
       <WalletDrawing />
       {access === "not-started" && <p className="eyebrow above">{texts.walletPublicTestnet}</p>}
       <h1 className={`sentence${long ? " long" : ""}`}>{title}</h1>
-      {error && <MessageLine kind="error" text={error} />}
+      <Notice kind="error" text={error} onDismiss={() => wallet.say("")} />
       {scan && <ScanLine wallet={wallet} />}
       {wallet.backend !== null && (
         <>
@@ -48,7 +49,7 @@ export function ClosedWallet({
               <Ways wallet={wallet} focusesRestore={cancelled} />
             ))}
           {access === "unavailable" && (
-            <Button kind="primary" onClick={() => wallet.look()}>
+            <Button kind="primary" onClick={() => wallet.find()}>
               {texts.walletRetry}
             </Button>
           )}

@@ -39,18 +39,24 @@ export class HistoryLoader extends Store<{ loaded: Loaded | null; failed: string
 
   constructor(
     private readonly backend: Backend | null,
-    wallet: Wallet,
+    private readonly wallet: Wallet,
   ) {
     super({ loaded: null, failed: null });
-    // The next wallet may be another one.
     let { view } = wallet.state;
     wallet.watch(() => {
       const closed = view !== null && wallet.state.view === null;
       view = wallet.state.view;
-      if (!closed) return;
-      this.follow(null);
-      this.set({ loaded: null, failed: null });
+      this.follow(wallet.chain);
+      // The next wallet may be another one.
+      if (closed) this.set({ loaded: null, failed: null });
     });
+  }
+
+  // The newest whole history, with the chain that it belongs to: sums are taken of nothing else.
+  get whole(): Pick<Loaded, "chain" | "rows"> | null {
+    const { chain } = this.wallet;
+    if (chain === null) return null;
+    return chain.activity_snapshot == null ? { chain, rows: chain.history } : this.state.loaded;
   }
 
   end() {
@@ -58,7 +64,7 @@ export class HistoryLoader extends Store<{ loaded: Loaded | null; failed: string
   }
 
   // Reads the history that belongs to this chain, unless that is done or under way.
-  follow(chain: Chain | null) {
+  private follow(chain: Chain | null) {
     const snapshot = chain?.activity_snapshot;
     const wanted = snapshot ? `${snapshot} ${chain!.tip}` : "";
     if (wanted === this.wanted) return;

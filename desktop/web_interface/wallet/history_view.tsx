@@ -1,4 +1,4 @@
-import { memo, useEffect, useMemo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import { Icon } from "../icons/icon";
 import { Button, Field } from "../shell/controls";
 import { usePart, useStore } from "../shell/store";
@@ -44,7 +44,6 @@ export const History = memo(function History({ wallet, form, loader, book }: Pro
   const sentTo = usePart(form, (state) => state.sentTo);
   const { book: entries, busy: bookBusy } = useStore(book);
   const current = wallet.chain;
-  useEffect(() => loader.follow(current), [loader, current]);
 
   // Which of the lists is the newest whole one.
   const snapshot = current?.activity_snapshot;

@@ -16,7 +16,7 @@ import {
 } from "./history";
 import type { HistoryContext } from "./history_view";
 import { Journey, StatusBadge } from "./marks";
-import { atoms, Batch, BatchPart } from "./records";
+import { atoms, Batch, BatchPart, rewardModeOf } from "./records";
 
 const MOST_TRACKS = 8;
 const presentation = texts.walletActivityPresentation;
@@ -191,7 +191,7 @@ function Recipient({ address }: { address: string }) {
 }
 
 function Reward({ item, context }: ItemProps) {
-  const mode = item.outputs[0]?.reward_mode;
+  const mode = rewardModeOf(item.outputs);
   const name = mode ? miningTexts.reward.label[mode] : texts.walletRewardUnknown;
   return (
     <section aria-label={texts.walletRewardDetails}>

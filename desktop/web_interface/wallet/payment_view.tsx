@@ -1,6 +1,7 @@
 import { FormEvent } from "react";
-import { AddressText, Button, Checkbox, Disclosure, Field, MessageLine } from "../shell/controls";
+import { AddressText, Button, Checkbox, Disclosure, Field } from "../shell/controls";
 import { Icon } from "../icons/icon";
+import { Notice } from "../shell/notices";
 import { useStore } from "../shell/store";
 import { walletTexts as texts } from "../texts/wallet_texts";
 import type { PaymentForm } from "./payment_form";
@@ -8,6 +9,15 @@ import { atoms, awaitsInclusion, paymentsOf } from "./records";
 import type { Wallet } from "./wallet";
 
 const short = texts.walletShortAddress;
+
+// Beside the button that was pressed.
+function Working() {
+  return (
+    <span className="working" role="status">
+      {texts.walletWorking}
+    </span>
+  );
+}
 
 // The button that opens the form, and why it cannot.
 export function SendControl({ wallet, form }: { wallet: Wallet; form: PaymentForm }) {
@@ -17,6 +27,7 @@ export function SendControl({ wallet, form }: { wallet: Wallet; form: PaymentFor
   const recovers = !busy && form.batches && pendingId !== null && !storageFailed;
   return (
     <>
+      {busy && !wallet.submitting && <Working />}
       <Button
         kind={shown ? "secondary" : "primary"}
         disabled={blocked !== ""}
@@ -25,7 +36,7 @@ export function SendControl({ wallet, form }: { wallet: Wallet; form: PaymentFor
       >
         {texts.walletSend}
       </Button>
-      {blocked && (
+      {blocked && !busy && (
         <p className="blocked">
           {blocked}
           {recovers && (
@@ -55,12 +66,15 @@ export function LastPayment({ wallet, form }: { wallet: Wallet; form: PaymentFor
     );
   }
   return (
-    <Button
-      disabled={busy || stale || chain!.finality_paused || form.paused}
-      onClick={() => form.retry()}
-    >
-      {texts.walletRetryPayment}
-    </Button>
+    <div className="buttons">
+      <Button
+        disabled={busy || stale || chain!.finality_paused || form.paused}
+        onClick={() => form.retry()}
+      >
+        {texts.walletRetryPayment}
+      </Button>
+      {busy && wallet.submitting && !form.shown && <Working />}
+    </div>
   );
 }
 
@@ -73,7 +87,7 @@ export function PaymentFields({
   form: PaymentForm;
   contactOf: ((address: string) => string | null) | null; // null: there is no address book
 }) {
-  useStore(wallet);
+  const { busy } = useStore(wallet);
   useStore(form);
   if (!form.shown) return null;
   const submit = (event: FormEvent) => {
@@ -86,6 +100,7 @@ export function PaymentFields({
       <AmountField wallet={wallet} form={form} />
       <div className="limits">
         <Limits wallet={wallet} form={form} />
+        {busy && wallet.submitting && <Working />}
         <span data-submits-payment>
           <Button kind="primary" type="submit" disabled={!form.canSubmit}>
             {texts.walletReviewPayment}
@@ -285,6 +300,5 @@ function Limits({ wallet, form }: { wallet: Wallet; form: PaymentForm }) {
 
 export function PaymentNotice({ form }: { form: PaymentForm }) {
   const { notice } = useStore(form);
-  if (!notice) return null;
-  return <MessageLine kind="notice" text={notice} onDismiss={() => form.dismissNotice()} />;
+  return <Notice kind="notice" text={notice} onDismiss={() => form.dismissNotice()} />;
 }

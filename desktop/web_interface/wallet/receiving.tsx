@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { Backend } from "../shell/backend";
 import { AddressText, Button, Checkbox, Disclosure } from "../shell/controls";
 import { useCopying } from "../shell/copying";
+import { remember, remembered } from "../shell/preferences";
 import { useStore } from "../shell/store";
 import { codeOf } from "../texts/errors";
 import { walletTexts as texts } from "../texts/wallet_texts";
@@ -10,6 +11,7 @@ import { QrCode } from "./qr_code";
 import type { OpenWallet } from "./records";
 import type { Wallet } from "./wallet";
 
+const PUBLISHED_KEY = "korvane.wallet.published.";
 const short = texts.walletShortAddress;
 
 export function Receiving({ wallet, form }: { wallet: Wallet; form: PaymentForm }) {
@@ -73,8 +75,12 @@ function usePublication({
   usesDirectory: boolean;
   isCurrent: () => boolean;
 }) {
+  // What is published stays so. The scope names the wallet and tells nobody its address.
+  const key = PUBLISHED_KEY + view.batch_resume_scope;
   const [published, setPublished] = useState(
-    !usesDirectory && view.short_address_published === true,
+    usesDirectory
+      ? !!view.batch_resume_scope && remembered(key) === "yes"
+      : view.short_address_published === true,
   );
   const [recordId, setRecordId] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
@@ -103,6 +109,7 @@ function usePublication({
       if (usesDirectory && !publication?.confirmed) {
         say(publication ? short.propagating : "");
       } else {
+        if (usesDirectory && view.batch_resume_scope) remember(key, "yes");
         setPublished(true);
         say(short.published);
       }

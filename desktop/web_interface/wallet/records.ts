@@ -17,6 +17,13 @@ export interface HistoryRow {
   transaction_id?: string | null;
 }
 
+// Of the rewards that one block has brought: at once in the one mode, in five parts in the other.
+export function rewardModeOf(rewards: HistoryRow[]): RewardMode | null {
+  const [first] = rewards;
+  if (first?.reward_mode) return first.reward_mode;
+  return rewards.length === 1 ? "voyager" : rewards.length === 5 ? "holder" : null;
+}
+
 export interface Payment {
   statement_id: string;
   amount_atoms: string;

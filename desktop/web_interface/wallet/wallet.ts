@@ -14,6 +14,8 @@ const HEARTBEAT = 1000;
 const DIRECTORY_PAUSE = 15_000;
 const ACTIVITY_PAUSE = 500;
 const FOLLOW_PAUSE = 30_000;
+const LOOK_PAUSE = 60_000;
+const FEW_BLOCKS = 24;
 const COPIED_FOR = 30_000;
 const MOST_SUBMITTED = 20;
 
@@ -72,7 +74,7 @@ export class Wallet extends Store<State> {
   private reporting = false;
   private wantsSync = false;
   private lastActivity = -ACTIVITY_PAUSE;
-  private lastFollowed = -FOLLOW_PAUSE;
+  private lastSync = -LOOK_PAUSE;
   private readonly loops: Loop[] = [];
   private readonly endings: (() => void)[] = [];
 
@@ -87,12 +89,13 @@ export class Wallet extends Store<State> {
       idleMinutes: storedMinutes(),
     });
     if (backend === null) return;
-    void this.look();
+    void this.find();
     this.hear<ScanProgress>("wallet-scan-progress", (progress) => this.onScan(progress));
     this.hear("wallet-silent-scan-paused", () => this.onScanPaused());
     this.hear<OpenWallet>("wallet-synced", (view) => void this.onSynced(view));
     this.loops.push(
       new Loop(async () => {
+        this.look();
         await this.report(false);
         return HEARTBEAT;
       }),
@@ -132,7 +135,7 @@ export class Wallet extends Store<State> {
 
   // --- finding and opening
 
-  async look() {
+  async find() {
     this.set({ access: "loading" });
     const isCurrent = this.asked();
     let access: Access;
@@ -202,6 +205,7 @@ export class Wallet extends Store<State> {
     const kept =
       !reply.chain && !pending && reply.address === before?.address ? (before.chain ?? null) : null;
     const chain = reply.chain ?? kept;
+    this.lastSync = performance.now();
     const view = refreshes ? { ...before!, local_view: local, chain } : { ...reply, chain };
     this.set({
       access: "locked",
@@ -365,21 +369,28 @@ export class Wallet extends Store<State> {
   // --- whether somebody is there
 
   sync() {
+    this.lastSync = performance.now();
     this.wantsSync = true;
     void this.report(false);
+  }
+
+  // Whoever sits before his wallet waits for money.
+  private look() {
+    const inFront = document.visibilityState === "visible" && document.hasFocus();
+    if (inFront) this.syncAfter(LOOK_PAUSE);
+  }
+
+  private syncAfter(pause: number) {
+    if (this.chain === null || this.scans || this.submitting) return;
+    if (performance.now() - this.lastSync >= pause) this.sync();
   }
 
   // Whoever has mined or paid wants to see it soon, and nobody wants to wait for a connection that
   // is there again. `height` is that of this computer's own node.
   follow(height: number | null) {
     const { chain, pendingPayments } = this;
-    if (chain === null || this.scans || this.submitting) return;
-    const { scanFailed } = this.state;
-    if ((height ?? 0) <= chain.height && !pendingPayments && !scanFailed) return;
-    const now = performance.now();
-    if (now - this.lastFollowed < FOLLOW_PAUSE) return;
-    this.lastFollowed = now;
-    this.sync();
+    const isAhead = chain !== null && (height ?? 0) > chain.height;
+    if (isAhead || pendingPayments || this.state.scanFailed) this.syncAfter(FOLLOW_PAUSE);
   }
 
   private readonly onUse = (event: Event) => {
@@ -441,13 +452,23 @@ export class Wallet extends Store<State> {
     );
   }
 
+  // Whether it reads a few new blocks. These are no news, and nothing must jump for them.
+  get follows() {
+    const { scansLive, stale, scan } = this.state;
+    const { chain } = this;
+    if (!scansLive || stale || chain === null || scan === null) return false;
+    return scan[1] - chain.height <= FEW_BLOCKS;
+  }
+
   get scans() {
     return this.state.scansLive || (this.accessIn === this.generation && this.state.busy);
   }
 
   private summary(): WalletSummary {
-    const { view, stale, scan, scanFailed, access } = this.state;
-    const { chain, scans } = this;
+    const { view, stale, scanFailed, access } = this.state;
+    const { chain, follows } = this;
+    const scan = follows ? null : this.state.scan;
+    const scans = this.scans && !follows;
     const pending = view?.network_pending ?? access === "not-started";
     return {
       service: view === null || pending ? undefined : stale ? null : (chain?.service ?? null),

@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
 import { MiningPanelView } from "../mining/mining_view";
 import type { WalletWish } from "../mining/mining_dialog";
-import { Button, MessageLine } from "../shell/controls";
+import { Button } from "../shell/controls";
+import { Notice } from "../shell/notices";
 import type { Parts } from "../shell/page";
 import { useStore } from "../shell/store";
 import { miningTexts } from "../texts/mining_texts";
@@ -46,7 +47,7 @@ export function WalletSections({
   return (
     <main id="mining" className="rows mining" tabIndex={-1}>
       <MiningTitle wallet={wallet} />
-      <MiningPanelView miner={miner} wallet={wallet} onWish={grant} />
+      <MiningPanelView miner={miner} wallet={wallet} loader={loader} onWish={grant} />
       <RewardsPrompt parts={parts} wallet={wallet} onUnlock={() => grant("unlock")} />
     </main>
   );
@@ -60,7 +61,7 @@ function MiningTitle({ wallet }: { wallet: Wallet }) {
         <h1>{miningTexts.tab}</h1>
         {view && <WalletActions wallet={wallet} />}
       </header>
-      {error && <MessageLine kind="error" text={error} onDismiss={() => wallet.say("")} />}
+      <Notice kind="error" text={error} onDismiss={() => wallet.say("")} />
       <ScanLine wallet={wallet} />
     </>
   );

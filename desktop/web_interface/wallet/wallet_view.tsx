@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { Backend } from "../shell/backend";
 import { Button, Field, MessageLine } from "../shell/controls";
+import { Notice } from "../shell/notices";
 import { useStore } from "../shell/store";
 import type { WalletService } from "../shell/wallet_service";
 import { sentenceOf } from "../texts/errors";
@@ -79,9 +80,9 @@ function OpenWalletView({ parts }: { parts: WalletParts }) {
         <h1>{texts.title}</h1>
         <WalletActions wallet={wallet} />
       </header>
-      {error && <MessageLine kind="error" text={error} onDismiss={() => wallet.say("")} />}
+      <Notice kind="error" text={error} onDismiss={() => wallet.say("")} />
       <ScanLine wallet={wallet} />
-      <BalanceCard wallet={wallet} />
+      <BalanceCard wallet={wallet} loader={loader} />
       <div className="columns-of-wallet">
         <Receiving wallet={wallet} form={form} />
         <section className="activity">

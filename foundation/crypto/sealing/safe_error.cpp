@@ -35,6 +35,8 @@ std::string_view text(SafeError error) {
       return "Secure random generation failed.";
     case SafeError::unsupported:
       return "This filesystem operation is not supported.";
+    case SafeError::name_taken:
+      return "Another file of this name is already there.";
   }
   std::unreachable();
 }

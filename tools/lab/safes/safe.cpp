@@ -63,7 +63,9 @@ Result<std::optional<std::string>> OpenSafe::folder_id(const std::string& path) 
 
 Result<> OpenSafe::import(const safes::Path& source, const std::string& into) {
   const auto folder = KORVANE_TRY(folder_id(into));
-  KORVANE_TRY(map_error(adapter_.import(session_, {source}, folder), message_of));
+  const auto imported =
+      KORVANE_TRY(map_error(adapter_.import(session_, {source}, folder), message_of));
+  KORVANE_TRY(map_error(imported.front(), message_of));
   return {};
 }
 

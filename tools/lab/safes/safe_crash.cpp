@@ -103,7 +103,8 @@ class Crashes {
     std::ofstream(source, std::ios::binary)
         .write(reinterpret_cast<const char*>(bytes.data()),
                static_cast<std::streamsize>(bytes.size()));
-    if (!safe_->import({source}, std::nullopt)) return false;
+    const auto outcomes = safe_->import({source}, std::nullopt);
+    if (!outcomes || !outcomes->front()) return false;
     ++reports_->stored;
     unlink(source.c_str());
     return true;

@@ -58,6 +58,12 @@ void seal_plainly(const safes::Path& from, const safes::Path& to, bool flushed) 
   }
 }
 
+bool stores_all(safes::Safe& safe, const std::vector<safes::Path>& sources) {
+  const auto outcomes = safe.import(sources, std::nullopt);
+  return outcomes &&
+         std::ranges::all_of(*outcomes, [](const auto& file) { return file.has_value(); });
+}
+
 Result<> time_small_files() {
   const system::TemporaryDirectory temporary;
   const safes::Path from = temporary.path("from"), folder = temporary.path("safe");
@@ -73,7 +79,7 @@ Result<> time_small_files() {
   auto safe = safes::Safe::create(folder, "only for this test");
   if (!safe) return fail(std::string(text(safe.error())));
   bool stored = false;
-  const double in = seconds([&] { stored = safe->import(sources, std::nullopt).has_value(); });
+  const double in = seconds([&] { stored = stores_all(*safe, sources); });
   if (!stored) return fail("the small files were not stored");
   std::uint64_t bytes = 0;
   const double out = seconds([&] {
@@ -111,9 +117,8 @@ Result<> time_import(const Call&) {
     auto safe = safes::Safe::create(folder, "only for this test");
     if (!safe) return fail(std::string(text(safe.error())));
     bool stored = false;
-    import = std::min(import, seconds([&] {
-                        stored = safe->import({temporary.path("file")}, std::nullopt).has_value();
-                      }));
+    import =
+        std::min(import, seconds([&] { stored = stores_all(*safe, {temporary.path("file")}); }));
     if (!stored) return fail("the file was not stored");
     std::filesystem::remove_all(folder);
   }

@@ -93,11 +93,17 @@ TEST_F(SafeCommands, KeepFilesFromCreationToLock) {
   const Path a = put("a"), b = put("b");
   EXPECT_EQ(reply("safe_import", {{"sessionId", session}, {"parent", folder}},
                   {a.native() + " " + b.native()}),
-            "2");
-  EXPECT_EQ(reply("safe_import", {{"sessionId", session}}, {put("c").native() + " /none"}),
-            "SAFE_OPERATION_FAILED: The file operation could not be completed.");
+            R"({"chosen":2,"stored":2,"refused":[]})");
+  const std::string strange =
+      "/no\xff"
+      "ne ";
+  EXPECT_EQ(reply("safe_import", {{"sessionId", session}}, {strange + put("c").native()}),
+            R"({"chosen":2,"stored":1,"refused":[{"name":"no?ne","reason":)"
+            R"({"code":"SAFE_OPERATION_FAILED",)"
+            R"("message":"The name or destination is not supported."}}]})");
+  EXPECT_EQ(reply("safe_import", {{"sessionId", session}}, {""}), "0");
   reply("safe_list", {{"sessionId", session}, {"parent", nullptr}});
-  EXPECT_EQ(last.array()->size(), 2u) << "the file before the refused one stays";
+  EXPECT_EQ(last.array()->size(), 2u) << "the file behind the refused one is missing";
   reply("safe_list", {{"sessionId", session}, {"parent", folder}});
   ASSERT_EQ(last.array()->size(), 2u);
   const JsonValue file = last.array()->at(0);

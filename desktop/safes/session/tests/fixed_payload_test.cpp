@@ -46,13 +46,14 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   EXPECT_EQ(refusal(adapter.create_directory(id, "a", {})),
             failed + "Fixed-size safes support root files only.");
   EXPECT_EQ(refusal(adapter.import(id, {mine}, "a")), failed + "Choose the root folder.");
-  EXPECT_EQ(refusal(adapter.import(id, {folder.path("..")}, {})),
-            failed + "Choose a file with a valid name.");
-  EXPECT_EQ(refusal(adapter.import(id, {safe}, {})), failed + "Choose a regular file.");
-  EXPECT_EQ(refusal(adapter.import(id, {folder.path("gone")}, {})),
-            failed + "No such file or directory (os error 2)");
+  const auto imported =
+      adapter.import(id, {folder.path(".."), safe, folder.path("gone"), folder.path("link")}, {})
+          .value();
+  EXPECT_EQ(refusal(imported.at(0)), failed + "Choose a file with a valid name.");
+  EXPECT_EQ(refusal(imported.at(1)), failed + "Choose a regular file.");
+  EXPECT_EQ(refusal(imported.at(2)), failed + "No such file or directory (os error 2)");
 
-  const EntryInfo entry = adapter.import(id, {folder.path("link")}, {}).value().at(0);
+  const EntryInfo entry = imported.at(3).value();
   EXPECT_EQ(entry.name, "link");
   EXPECT_EQ(entry.size, 7U);
   EXPECT_EQ(adapter.list(id, {}).value(), std::vector{entry});
@@ -63,9 +64,21 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(exported), {}), "content");
   fs::create_directory(folder.path("other"));
   std::ofstream(folder.path("other/mine")) << "another file";
-  EXPECT_EQ(refusal(adapter.import(id, {mine, folder.path("other/mine")}, {})),
-            failed + "The name or destination is not supported.");
-  EXPECT_EQ(adapter.list(id, {}).value().size(), 2U);
+  // More than there is room for.
+  std::ofstream(folder.path("large")).close();
+  fs::resize_file(folder.path("large"), SEGMENT_BYTES);
+  std::ofstream(folder.path("behind")) << "behind";
+  const auto others =
+      adapter
+          .import(id,
+                  {mine, folder.path("other/mine"), folder.path("large"), folder.path("behind")},
+                  {})
+          .value();
+  EXPECT_EQ(others.at(0).value().size, 7U);
+  EXPECT_EQ(refusal(others.at(1)), failed + "The name or destination is not supported.");
+  EXPECT_EQ(refusal(others.at(2)), failed + "The safe's prototype limit has been reached.");
+  EXPECT_EQ(others.at(3).value().name, "behind");
+  EXPECT_EQ(adapter.list(id, {}).value().size(), 3U);
   ASSERT_TRUE(adapter.update_decoy(id, mine));
   ASSERT_TRUE(adapter.lock(id));
 

@@ -106,7 +106,7 @@ TEST_F(Session, TakesFilesInAndOut) {
   const auto inner = adapter.create_directory(session, "folder", std::nullopt);
   ASSERT_TRUE(inner);
   const EntryInfo file =
-      adapter.import(session, {put("a.txt", "content")}, inner->id).value().at(0);
+      adapter.import(session, {put("a.txt", "content")}, inner->id).value().at(0).value();
   EXPECT_EQ(to_json(file.to_json()), R"({"id":")" + file.id + R"(","parent":")" + inner->id +
                                          R"(","name":"a.txt","is_dir":false,"size":7})");
   EXPECT_EQ(*adapter.list(session, std::nullopt), std::vector{*inner});
@@ -114,7 +114,7 @@ TEST_F(Session, TakesFilesInAndOut) {
   EXPECT_EQ(*adapter.export_name(session, file.id), "a.txt");
   EXPECT_EQ(code(adapter.export_name(session, inner->id)), "INVALID_ENTRY");
   ASSERT_EQ(symlink("a.txt", temporary.path("link").c_str()), 0);
-  EXPECT_EQ(message(adapter.import(session, {temporary.path("link")}, std::nullopt)),
+  EXPECT_EQ(message(adapter.import(session, {temporary.path("link")}, std::nullopt)->at(0)),
             "The name or destination is not supported.");
 
   const Path out = temporary.path("out");
@@ -139,7 +139,8 @@ TEST_F(Session, TakesFilesInAndOut) {
 TEST_F(Session, ExportsNothingOfADamagedFile) {
   const auto safe = adapter.create_standard(folder, "x", PASSWORD);
   const Path source = put("a", std::string(3'000'000, 'a'));
-  const EntryInfo file = adapter.import(safe->session_id, {source}, std::nullopt).value().at(0);
+  const EntryInfo file =
+      adapter.import(safe->session_id, {source}, std::nullopt).value().at(0).value();
   for (const auto& entry : std::filesystem::directory_iterator(folder)) {
     if (!entry.path().filename().native().starts_with("p-")) continue;
     std::fstream piece(entry.path(), std::ios::in | std::ios::out | std::ios::binary);

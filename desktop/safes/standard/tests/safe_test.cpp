@@ -69,6 +69,13 @@ class SafeFolder : public testing::Test {
     return all;
   }
 
+  static SafeResult<Entry> store(Safe& safe, const Path& source,
+                                 const std::optional<ItemId>& parent = std::nullopt) {
+    const auto outcomes = safe.import({source}, parent);
+    if (!outcomes) return std::unexpected(outcomes.error());
+    return outcomes->at(0);
+  }
+
   std::set<std::string> names() const {
     std::set<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(folder)) {
@@ -134,11 +141,11 @@ TEST_F(SafeFolder, GivesBackWhatItTookIn) {
       for (std::size_t i = 0; i < size; ++i) text[i] = static_cast<char>(i * i >> 3);
       const std::string name = std::to_string(size);
       expected[name] = text;
-      ASSERT_TRUE(safe.import({file(name, text)}, inside->id));
+      ASSERT_TRUE(store(safe, file(name, text), inside->id));
     }
     EXPECT_EQ(contents(safe), expected);
-    EXPECT_EQ(safe.import({temporary.path("0")}, inside->id).error(), SafeError::invalid_name);
-    EXPECT_TRUE(safe.import({temporary.path("0")}, std::nullopt));
+    EXPECT_TRUE(store(safe, temporary.path("0")));
+    EXPECT_EQ(safe.import({temporary.path("0")}, all<16>(1)).error(), SafeError::invalid_name);
     EXPECT_EQ(safe.create_directory("x", all<16>(1)).error(), SafeError::invalid_name);
   }
   for (const bool read_only : {true, false}) {
@@ -153,20 +160,86 @@ TEST_F(SafeFolder, GivesBackWhatItTookIn) {
   EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::io);
 }
 
-TEST_F(SafeFolder, TakesManyFilesInUpToTheFirstThatIsRefused) {
+TEST_F(SafeFolder, TakesInEveryFileButThoseThatItNames) {
   auto safe = *Safe::create(folder, PASSWORD);
+  ASSERT_TRUE(safe.create_directory("folder", std::nullopt));
   std::vector<Path> sources;
-  std::map<std::string, std::string> expected;
-  for (int i = 0; i < 300; ++i) {
-    const std::string name = std::to_string(i);
+  std::map<std::string, std::string> expected{
+      {"folder", "The name or destination is not supported."}};
+  const auto add = [&](const std::string& name) {
     sources.push_back(file(name, name));
     expected[name] = name;
+  };
+  for (int i = 0; i < 300; ++i) add(std::to_string(i));
+  std::filesystem::create_directory(temporary.path("other"));
+  std::filesystem::create_symlink("0", temporary.path("link"));
+  const std::pair<Path, SafeError> refused[] = {
+      {temporary.path("link"), SafeError::invalid_name},
+      {temporary.path("missing"), SafeError::io},
+      {file("other/7", "8"), SafeError::name_taken},
+      {file("other/8", "longer"), SafeError::name_taken},
+      {file("other/folder", ""), SafeError::name_taken},
+  };
+  for (const auto& [source, error] : refused) sources.push_back(source);
+  sources.push_back(file("other/9", "9"));  // the same once more
+  add("behind");
+
+  // Whoever tries again gets past what is there, and the safe stays as it is.
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    const auto outcomes = *safe.import(sources, std::nullopt);
+    ASSERT_EQ(outcomes.size(), sources.size());
+    for (std::size_t i = 0; i < sources.size(); ++i) {
+      const auto* const known =
+          std::ranges::find(refused, sources[i], &std::pair<Path, SafeError>::first);
+      if (known == std::end(refused)) {
+        EXPECT_TRUE(outcomes[i]) << sources[i];
+      } else {
+        EXPECT_EQ(outcomes[i].error(), known->second) << sources[i];
+      }
+    }
+    EXPECT_EQ(contents(safe), expected);
+    EXPECT_LT(safe.generation(), 7u) << "the whole list was written for each file";
   }
-  sources.push_back(sources[5]);
-  sources.push_back(file("behind", ""));
-  EXPECT_EQ(safe.import(sources, std::nullopt).error(), SafeError::invalid_name);
-  EXPECT_EQ(contents(safe), expected);
-  EXPECT_LT(safe.generation(), 5u) << "the whole list was written for each file";
+}
+
+// People delete the originals of what is said to be in the safe.
+TEST_F(SafeFolder, SaysOfEachFileWhetherItIsThereWhateverTheDiskDoes) {
+  const std::vector<Path> sources = {file("0", "a"), file("1", "b"), file("2", "c")};
+  constexpr int IN_DOUBT = 8;
+  const auto key = all<32>(2);  // no password: stretching it takes longest
+  const auto run = [&](Safe& safe) {
+    int told = 0;
+    const auto outcomes = *safe.import(sources, std::nullopt);
+    for (int i = 0; i < 3; ++i) {
+      const auto& outcome = outcomes[static_cast<std::size_t>(i)];
+      if (outcome) told |= 1 << i;
+      if (!outcome && outcome.error() == SafeError::busy) told |= IN_DOUBT;
+    }
+    return told;
+  };
+  std::set<int> seen;
+  bool finished = false;
+  for (system::Disturbance how{0, ENOSPC}; !finished; ++how.at) {
+    SCOPED_TRACE(how.at);
+    ASSERT_LT(how.at, 100u);
+    std::filesystem::remove_all(folder);
+    auto safe = Safe::create_payload(folder, all<16>(1), SecretArray<32>(key.bytes), {},
+                                     SafeKind::controlled);
+    ASSERT_TRUE(safe);
+    const auto end = system::run_disturbed([&] { return run(*safe); }, how);
+    finished = end.changes <= how.at;
+    safe = std::unexpected(SafeError::busy);  // releases the lock
+    const auto find_key = [&](const CommitRecord&) { return SecretArray<32>(key.bytes); };
+    safe = Safe::open_with_key(folder, SafeKind::controlled, find_key, true);
+    ASSERT_TRUE(safe);
+    int there = 0;
+    for (const auto& [name, text] : contents(*safe)) there |= 1 << (name[0] - '0');
+    const int told = end.exit_status.value();
+    seen.insert(told);
+    EXPECT_TRUE((told & IN_DOUBT) != 0 ? (told & ~IN_DOUBT & ~there) == 0 : told == there)
+        << told << " " << there;
+  }
+  EXPECT_GE(seen.size(), 3u);
 }
 
 TEST_F(SafeFolder, RefusesAFileThatChangesMeanwhile) {
@@ -175,7 +248,7 @@ TEST_F(SafeFolder, RefusesAFileThatChangesMeanwhile) {
   std::filesystem::last_write_time(large, {});
   const auto before = names();
   meanwhile = [&] { std::fstream(large, std::ios::in | std::ios::out) << "new"; };
-  const auto changed = safe.import({large}, std::nullopt);
+  const auto changed = store(safe, large);
   const Cancellation cancellation;
   meanwhile = [&] { cancellation.cancel(); };
   const auto cancelled = safe.import({small, large}, std::nullopt, cancellation);
@@ -214,7 +287,7 @@ TEST_F(SafeFolder, AsksForTheKeyOfAnotherKindWhenItIsNeeded) {
     auto safe = Safe::create_payload(folder, all<16>(1), SecretArray<32>(all<32>(2).bytes), {},
                                      SafeKind::controlled);
     ASSERT_TRUE(safe);
-    ASSERT_TRUE(safe->import({file("a", "content")}, std::nullopt));
+    ASSERT_TRUE(store(*safe, file("a", "content")));
     EXPECT_EQ(open(SafeKind::controlled).error(), SafeError::busy);
   }
   EXPECT_EQ(refusal(), SafeError::invalid_format);
@@ -240,8 +313,7 @@ TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
       ASSERT_LT(how.at, 100u);
       const Path source = file(name, std::string(70000, 'n') + name);
       const auto names_before = names();
-      const auto end =
-          system::run_disturbed([&] { return safe->import({source}, std::nullopt) ? 0 : 1; }, how);
+      const auto end = system::run_disturbed([&] { return store(*safe, source) ? 0 : 1; }, how);
       finished = end.changes <= how.at;
 
       safe = std::unexpected(SafeError::busy);  // releases the lock
