@@ -75,19 +75,16 @@ TEST(SafeInTheWindow, IsMadeFilledSearchedEmptiedAndLockedByKeys) {
   type("Import files into vault", as_keys(home.path("Will")) + RETURN);
   ASSERT_TRUE(await([&] { return display.shows(NOTICE); }));
 
-  const std::u32string to_first_file = TAB + TAB, to_export = TAB;
-  type("Korvane", TAB + U"wil" + to_first_file + RETURN + to_export + RETURN + RETURN);
+  const std::u32string to_files = TAB, to_export = TAB + TAB;
+  type("Korvane", TAB + U"wil" + to_files + RETURN + to_export + RETURN + RETURN);
   type("Export unencrypted file", U"Taken" + RETURN);
   ASSERT_TRUE(await([&] { return content_of(home.path("Taken")) == "To whom it may concern"; }));
   ASSERT_TRUE(await([&] { return display.shows(NOTICE); }));
 
-  const std::u32string dismiss = TAB + RETURN;
-  type("Korvane", TAB + dismiss);
-  ASSERT_TRUE(await([&] { return !display.shows(NOTICE); }));
   type("Korvane", TAB + RETURN);  // locks it
-  ASSERT_TRUE(await([&] { return display.shows(NOTICE); }));
-  type("Korvane", dismiss);
-  ASSERT_TRUE(await([&] { return !display.shows(OPEN); }));
+  ASSERT_TRUE(await([&] { return !display.shows(OPEN) && display.shows(NOTICE); }));
+  type("Korvane", TAB + TAB + RETURN);  // the notice lies behind the contents
+  ASSERT_TRUE(await([&] { return !display.shows(NOTICE); }));
   type("Korvane", TAB + RETURN + RETURN);
   EXPECT_TRUE(display.await("Enter vault password"));
 

@@ -56,6 +56,16 @@ const SAFES: Scene[] = [
     },
   },
   {
+    name: "vault-keys",
+    async visit(world) {
+      await openAll(world);
+      const table = document.querySelector<HTMLElement>(".list table")!;
+      table.focus();
+      table.dispatchEvent(new KeyboardEvent("keydown", { key: "End", bubbles: true }));
+      await see("DETAILS");
+    },
+  },
+  {
     name: "vault-folder",
     async visit(world) {
       await openAll(world);
@@ -388,6 +398,9 @@ const WALLET: Scene[] = [
     async visit() {
       await openWallet();
       await see("Today");
+      await press("Unlock schedule");
+      await see("Locked until H434,220");
+      await press("Unlock schedule");
     },
   },
   {
@@ -419,6 +432,18 @@ const WALLET: Scene[] = [
       await fill("Amount (DUV)", "250");
       await press("Review payment");
       await see("Payment of 250 DUV saved.");
+    },
+  },
+  {
+    name: "payment-working",
+    prepare: ({ backend }) => backend.faults.set("wallet_send_batch", "silent"),
+    async visit() {
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", fullAddress(21));
+      await fill("Amount (DUV)", "250");
+      await press("Review payment");
+      await see("Working...");
     },
   },
   {
@@ -553,6 +578,16 @@ const MINING: Scene[] = [
       await openWallet();
       await press("Mining");
       await see("Start mining");
+    },
+  },
+  {
+    name: "mining-rewards",
+    prepare: running,
+    async visit() {
+      await openWallet();
+      await press("Mining");
+      await see("Immature");
+      document.querySelector('[aria-label="Verified mined blocks"]')!.scrollIntoView();
     },
   },
   {

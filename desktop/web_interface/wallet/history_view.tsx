@@ -88,7 +88,7 @@ export const History = memo(function History({ wallet, form, loader, book }: Pro
         ? (key, annotation) => book.annotate(key, annotation)
         : null,
   };
-  const status = complete
+  const problem = complete
     ? ""
     : snapshot === ""
       ? partial
@@ -96,16 +96,16 @@ export const History = memo(function History({ wallet, form, loader, book }: Pro
         : texts.walletHistoryMissing
       : failed === snapshot
         ? texts.walletHistoryFailed
-        : texts.walletHistoryLoading;
-  const through = chain ? texts.walletHistoryThrough(chain.height) : "";
+        : "";
+  const tell = (status: string) => (
+    <p className="history-status" role="status">
+      {status}
+      {chain && texts.walletHistoryThrough(chain.height)}
+    </p>
+  );
   return (
     <>
-      {status && (
-        <p className="history-status" role="status">
-          {status}
-          {through}
-        </p>
-      )}
+      {problem && tell(problem)}
       {context === null || items.length === 0 ? (
         complete && <p className="none">{texts.walletNoHistory}</p>
       ) : (
@@ -140,6 +140,8 @@ export const History = memo(function History({ wallet, form, loader, book }: Pro
           )}
         </>
       )}
+      {/* Where the rows will come, so that those above stay. A new block's history needs no word. */}
+      {partial && !problem && tell(texts.walletHistoryLoading)}
       {annotations && context && (
         <CsvControl
           backend={wallet.backend!}
