@@ -81,10 +81,13 @@ TEST(SafeInTheWindow, IsMadeFilledSearchedEmptiedAndLockedByKeys) {
   ASSERT_TRUE(await([&] { return content_of(home.path("Taken")) == "To whom it may concern"; }));
   ASSERT_TRUE(await([&] { return display.shows(NOTICE); }));
 
-  type("Korvane", TAB + RETURN);  // locks it
-  ASSERT_TRUE(await([&] { return !display.shows(OPEN) && display.shows(NOTICE); }));
-  type("Korvane", TAB + TAB + RETURN);  // the notice lies behind the contents
+  // The notice lies behind all that can be done with the open safe.
+  type("Korvane", std::u32string(9, TAB[0]) + RETURN);
   ASSERT_TRUE(await([&] { return !display.shows(NOTICE); }));
+  type("Korvane", TAB + RETURN);  // locks it
+  ASSERT_TRUE(await([&] { return display.shows(NOTICE); }));
+  type("Korvane", TAB + TAB + RETURN);
+  ASSERT_TRUE(await([&] { return !display.shows(OPEN); }));
   type("Korvane", TAB + RETURN + RETURN);
   EXPECT_TRUE(display.await("Enter vault password"));
 
