@@ -82,7 +82,8 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
     const auto all = safe_.put_files(false, files, cancellation);
     for (std::size_t i = 0; !all && i < files.size() && !cancellation.cancelled(); ++i) {
       // One of them was refused, and those behind it were not tried.
-      const auto one = files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1});
+      const auto one =
+          files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1}, cancellation);
       if (!one) imported[places[i]] = refuse(one.error());
     }
     files.clear();

@@ -136,7 +136,13 @@ export const History = memo(function History({ wallet, form, loader, book }: Pro
           {days.length === 0 ? (
             <p className="none">{texts.walletNoMatchingHistory}</p>
           ) : (
-            <Days key={wanted} days={days} searches={wanted !== ""} context={context} />
+            <Days
+              key={wanted}
+              days={days}
+              sums={!partial}
+              searches={wanted !== ""}
+              context={context}
+            />
           )}
         </>
       )}
@@ -156,10 +162,12 @@ export const History = memo(function History({ wallet, form, loader, book }: Pro
 
 function Days({
   days,
+  sums,
   searches,
   context,
 }: {
   days: Day[];
+  sums: boolean; // nothing is missing
   searches: boolean;
   context: HistoryContext;
 }) {
@@ -177,7 +185,7 @@ function Days({
         <span>{presentation.status}</span>
       </div>
       {days.map((day) => (
-        <DayGroup key={day.key} day={day} searches={searches} context={context} />
+        <DayGroup key={day.key} day={day} sums={sums} searches={searches} context={context} />
       ))}
     </section>
   );
@@ -189,10 +197,12 @@ function isToday({ time }: Day): boolean {
 
 function DayGroup({
   day,
+  sums,
   searches,
   context,
 }: {
   day: Day;
+  sums: boolean;
   searches: boolean;
   context: HistoryContext;
 }) {
@@ -210,15 +220,19 @@ function DayGroup({
         <button type="button" aria-expanded={open} onClick={() => setChoice(!open)}>
           <Icon name="chevronRight" />
           <span className="date">{today ? `${presentation.today} · ${date}` : date}</span>
-          <span className="count">{texts.walletHistoryEntries(day.items.length)}</span>
-          <span className="sums">
-            <span>
-              {presentation.received} {texts.inDuv(day.received, true)}
-            </span>
-            <span>
-              {presentation.sent} {texts.inDuv(day.sent, true)}
-            </span>
-          </span>
+          {sums && (
+            <>
+              <span className="count">{texts.walletHistoryEntries(day.items.length)}</span>
+              <span className="sums">
+                <span>
+                  {presentation.received} {texts.inDuv(day.received, true)}
+                </span>
+                <span>
+                  {presentation.sent} {texts.inDuv(day.sent, true)}
+                </span>
+              </span>
+            </>
+          )}
         </button>
       </h3>
       {open && shown.map((item) => <ItemRow key={item.id} item={item} context={context} />)}

@@ -166,6 +166,7 @@ TEST(SafeErrors, ReachTheWebInterfaceUnderOneCode) {
       {safe_operation_failed(SafeError::random), "Secure random generation failed."},
       {safe_operation_failed(SafeError::unsupported),
        "This filesystem operation is not supported."},
+      {safe_operation_failed(SafeError::name_taken), "Another file of this name is already there."},
       {safe_operation_failed(denied), "Permission denied (os error 13)"},
       {temporary_file_not_kept(denied),
        "failed to persist temporary file: Permission denied (os error 13)"},
