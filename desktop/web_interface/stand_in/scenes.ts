@@ -369,6 +369,15 @@ const WALLET: Scene[] = [
     },
   },
   {
+    name: "wallet-refused",
+    prepare: ({ backend }) =>
+      backend.faults.set("wallet_access", { refuses: { code: "WALLET_UNLOCK_PASSWORD" } }),
+    async visit() {
+      await openWallet();
+      await see("The wallet could not be unlocked with that password.");
+    },
+  },
+  {
     name: "wallet-restore",
     async visit() {
       await press("Wallet");
