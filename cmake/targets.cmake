@@ -14,7 +14,9 @@
 # The tests of foundation and of each library that reads bytes from outside, which are those with
 # a fuzz.cpp, are built by the target sanitized_tests and have the label "sanitized": continuous
 # integration runs them under the address and undefined-behaviour sanitizers too.
+# The target fuzzers has all of them, which continuous integration builds and starts too.
 add_custom_target(sanitized_tests)
+add_custom_target(fuzzers)
 function(korvane_library name)
   cmake_parse_arguments(PARSE_ARGV 1 arg TESTING FOLDER "USES;LINKS")
   korvane_read_arguments()
@@ -60,6 +62,8 @@ function(korvane_library name)
   if(fuzz_sources AND KORVANE_SANITIZER STREQUAL fuzzer)
     korvane_test_binary(fuzz "${fuzz_sources}" "")
     target_link_options(korvane_${name}_fuzz PRIVATE -fsanitize=fuzzer,address)
+    add_dependencies(fuzzers korvane_${name}_fuzz)
+    add_test(NAME korvane_${name}_fuzz COMMAND korvane_${name}_fuzz -seed=1 -runs=2000)
   endif()
 endfunction()
 

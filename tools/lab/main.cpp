@@ -22,12 +22,21 @@ struct GivenUp {
   std::string text;
 };
 
+// Those whose name begins so. False: there are none.
+bool print_summaries(std::string_view beginning) {
+  bool any = false;
+  for (const auto& [name, subcommand] : subcommands()) {
+    if (!name.starts_with(beginning)) continue;
+    say("  {:<20} {}", name, subcommand->summary);
+    any = true;
+  }
+  return any;
+}
+
 void print_list() {
   say("Tries out the capabilities of this system.\n");
   say("usage: korvane-lab SUBCOMMAND [OPTION...]\n");
-  for (const auto& [name, subcommand] : subcommands()) {
-    say("  {:<20} {}", name, subcommand->summary);
-  }
+  print_summaries("");
   say("\nkorvane-lab SUBCOMMAND --help lists the options. The exit status is 0 when what is to be\n"
       "shown holds, 1 when it does not, 2 when it could not be tried. After an option that spoils\n"
       "something, what is to be shown is the refusal.");
@@ -140,6 +149,9 @@ int start(const std::vector<std::string>& words) {
   if (found == subcommands().end()) {
     name_words = 1;
     found = subcommands().find(words[0]);
+  }
+  if (found == subcommands().end() && print_summaries(words[0] + " ")) {
+    return words.back() == "--help" ? 0 : 2;
   }
   if (found == subcommands().end()) {
     give_up("there is no subcommand " + words[0] + "; korvane-lab --help lists them");

@@ -3,7 +3,7 @@
 #include "chain/addresses/bech32.hpp"
 #include "chain/addresses/recipient_directory.hpp"
 #include "chain/addresses/testing/signed_directory.hpp"
-#include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/changed_sample.hpp"
 
 using namespace korvane;
 using namespace korvane::addresses;
@@ -28,27 +28,27 @@ struct Sample {
   }
 };
 
-// Changes the bytes as the input says: place and value, four bytes each, or another length.
-Bytes damaged(ByteView original, ByteView changes) {
-  Bytes bytes(original.begin(), original.end());
-  for (; changes.size() >= 8; changes = changes.subspan(8)) {
-    const auto place = load_le<std::uint32_t>(changes.data());
-    if (place % 16 == 15) {
-      bytes.resize(place / 16 % (2 * original.size()));
-    } else if (bytes.size() >= 4) {
-      std::ranges::copy(changes.subspan(4, 4),
-                        bytes.begin() + static_cast<std::ptrdiff_t>(place % (bytes.size() - 3)));
-    }
-  }
+// Everything but the signature is the input's choice.
+Bytes changed_and_signed(const Sample& sample, ByteView original, ByteView changes,
+                         std::string_view label) {
+  Bytes bytes = changed_sample(original, changes);
+  if (bytes.size() >= 64) sample.directory.sign(bytes, label);
   return bytes;
 }
 
-// Everything but the signature is the input's choice.
-Bytes damaged_and_signed(const Sample& sample, ByteView original, ByteView changes,
-                         std::string_view label) {
-  Bytes bytes = damaged(original, changes);
-  if (bytes.size() >= 64) sample.directory.sign(bytes, label);
-  return bytes;
+// A short address in which the input chooses the version and what stands for the fingerprint. No
+// fuzzer would find a checksum.
+std::string with_checksum(ByteView input) {
+  Bech32 address = *Bech32::decode(encode_short({{1}}));
+  if (!input.empty()) address.version = input[0] % 17;
+  if (input.size() > 1) address.program = changed_sample(address.program, input.subspan(1));
+  const bool fits = address.program.size() >= 2 && address.program.size() <= 40;
+  return fits ? address.encode() : "";
+}
+
+void short_address(std::string_view text) {
+  const auto fingerprint = canonical_short_fingerprint(text);
+  if (fingerprint) must(encode_short(*fingerprint) == text);
 }
 
 }  // namespace
@@ -61,7 +61,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const std::string_view text = text_of(bytes);
   switch (data[0]) {
     case 0: {
-      const Bytes changed = damaged(bytes_of(sample.address), bytes);
+      const Bytes changed = changed_sample(bytes_of(sample.address), bytes);
       for (const std::string_view candidate : {text, text_of(changed)}) {
         const auto read = read_full(candidate);
         if (read) must(full(read->network, read->address) == std::string(candidate));
@@ -74,27 +74,26 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
       if (const auto decoded = Bech32::decode(text)) {
         must(Bech32::decode(decoded->encode())->program == decoded->program);
       }
-      if (const auto fingerprint = canonical_short_fingerprint(text)) {
-        must(encode_short(*fingerprint) == text);
-      }
+      short_address(text);
+      short_address(with_checksum(bytes));
       break;
     case 2: {
       const auto address = read_full(sample.address)->address;
       const Descriptor descriptor = Descriptor::new_v2(false, {{2}}, address).value();
-      const Bytes changed = damaged(descriptor.bytes(), bytes);
+      const Bytes changed = changed_sample(descriptor.bytes(), bytes);
       if (const auto decoded = Descriptor::decode(changed)) must(equal(decoded->bytes(), changed));
       break;
     }
     case 3: {
       const Bytes changed =
-          damaged_and_signed(sample, sample.directory.records()[0], bytes, RECORD_LABEL);
+          changed_and_signed(sample, sample.directory.records()[0], bytes, RECORD_LABEL);
       if (const auto record = sample.verifier.verify_record(changed)) {
         must(record->registration.full_address.size() == FULL_ADDRESS_LENGTH);
       }
       break;
     }
     case 4: {
-      const Bytes changed = damaged_and_signed(sample, sample.directory.page(0), bytes, PAGE_LABEL);
+      const Bytes changed = changed_and_signed(sample, sample.directory.page(0), bytes, PAGE_LABEL);
       if (const auto page = sample.verifier.verify_page(changed)) {
         must(page->end.count - page->start.count == page->records.size());
       }
@@ -106,7 +105,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
       const auto first = verifier.verify_record(record);
       const Bytes twin = sample.directory.record({}, first->registration.bytes, 1001);
       const Bytes evidence = equivocation(*first, *verifier.verify_record(twin)).value();
-      const Bytes changed = damaged(evidence, bytes);
+      const Bytes changed = changed_sample(evidence, bytes);
       if (verifier.verify_evidence(changed)) must(changed == evidence);
       break;
     }

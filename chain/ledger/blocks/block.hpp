@@ -11,7 +11,7 @@
 
 namespace korvane::ledger {
 
-// A whole block in one piece, as its producer puts it together, or as a peer sends it in one frame.
+// A whole block in one piece, as its producer puts it together. Nodes send each other bodies.
 // What a header commits to is a `Body`.
 //
 // In a frame, numbers little-endian:

@@ -20,6 +20,9 @@ class Genesis {
  public:
   static constexpr std::size_t LEAST_BYTES = 62781;
   static constexpr std::size_t MOST_BYTES = LEAST_BYTES + GovernanceState::MOST_BYTES;
+  // Of a file that may hold one: a longer one is refused unread.
+  static constexpr std::size_t MOST_FILE_BYTES = 1 << 20;
+  static_assert(MOST_FILE_BYTES >= MOST_BYTES);
 
   // With the reduced minimum, blocks may have 16 transactions. RandomX demands it.
   static Result<Genesis> seal_with_rule(Config rules, GovernanceState governance, FeeMode fee_mode,

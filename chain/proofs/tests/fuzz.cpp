@@ -3,10 +3,12 @@
 #include "chain/proofs/notes/public_transaction.hpp"
 #include "chain/proofs/profile/codec/native_proof_shape.hpp"
 #include "chain/proofs/profile/salts/salted_scheme.hpp"
+#include "chain/proofs/testing/witnesses.hpp"
 #include "chain/stark/prover/prover.hpp"
 #include "chain/stark/testing/relations.hpp"
 #include "foundation/concurrency/threads/worker_pool.hpp"
-#include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/bytes/writer.hpp"
+#include "foundation/values/testing/changed_sample.hpp"
 
 using namespace korvane;
 
@@ -51,20 +53,28 @@ struct SmallProof {
   }
 };
 
-// Changes the proof as the input says: place and value, four bytes each, or another length.
 void damage_proof(ByteView changes) {
   static const SmallProof small;
-  Bytes frame = small.frame;
-  for (; changes.size() >= 8; changes = changes.subspan(8)) {
-    const auto place = load_le<std::uint32_t>(changes.data());
-    if (place % 16 == 15) {
-      frame.resize(place / 16 % (2 * small.frame.size()));
-    } else if (frame.size() >= 4) {
-      std::ranges::copy(changes.subspan(4, 4),
-                        frame.begin() + static_cast<std::ptrdiff_t>(place % (frame.size() - 3)));
-    }
-  }
+  const Bytes frame = changed_sample(small.frame, changes);
   if (small.accepts(frame) != (frame == small.frame)) std::abort();
+}
+
+const Bytes& sample_transaction() {
+  static const Bytes SAMPLE = [] {
+    const proofs::PublicInputs inputs = proofs::payment_witness().slot.public_inputs();
+    Bytes bytes;
+    for (const auto& nullifier : inputs.nf) append(bytes, nullifier.to_bytes());
+    for (const auto& commitment : inputs.cm_out) append(bytes, commitment.to_bytes());
+    bytes.resize(proofs::PUBLIC_TRANSACTION_BYTES);
+    return bytes;
+  }();
+  return SAMPLE;
+}
+
+bool accepts_transaction(ByteView bytes) {
+  const auto decoded = proofs::PublicTransaction::decode(bytes);
+  if (decoded && !equal(decoded->encode(), bytes)) std::abort();
+  return decoded.has_value();
 }
 
 }  // namespace
@@ -75,8 +85,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const ByteView bytes(data + 1, size - 1);
   switch (data[0]) {
     case 0:
-      if (const auto decoded = proofs::PublicTransaction::decode(bytes)) {
-        if (!equal(decoded->encode(), bytes)) std::abort();
+      accepts_transaction(bytes);
+      if (!accepts_transaction(changed_sample(sample_transaction(), bytes)) && bytes.empty()) {
+        std::abort();
       }
       break;
     case 1:

@@ -7,13 +7,13 @@ namespace {
 
 using wallet::BatchRequest;
 using wallet::ConsolidationFeeRequest;
+using wallet::MOST_ADDRESS;
 using wallet::PaymentOrder;
 using wallet::ShortRecipientReview;
 using wallet::Worker;
 using Reply = CommandResult<JsonValue>;
 
 constexpr std::size_t ID_LENGTH = 64;
-constexpr std::size_t MOST_ADDRESS = 2058;
 constexpr std::size_t MOST_AMOUNT = 39;
 constexpr std::size_t MOST_CONSOLIDATION = 256;
 

@@ -24,7 +24,6 @@ constexpr const char* GENESIS = "genesis.bin";
 constexpr const char* MARKER = "desktop-initialized";  // everything is there
 constexpr const char* LOCK = "desktop-owner.lock";
 constexpr const char* REPLACED = ".replaced";
-constexpr std::uint64_t MOST_GENESIS = 262'144;
 constexpr std::string_view NO_FURTHER_TRY = "preserve data and do not retry";
 constexpr auto ORPHAN_PATIENCE = 20s;
 constexpr auto PAUSE = 3s;              // before the next try to fetch a chain
@@ -191,7 +190,8 @@ class Preparation {
     const Bytes content = KORVANE_TRY(or_unavailable(marker->read_all(genesis_.size())));
     const auto file =
         KORVANE_TRY(or_unavailable(system::PrivateFile::open(*folder_, GENESIS, OWNERS)));
-    const Bytes genesis = KORVANE_TRY(or_unavailable(file.read_all(MOST_GENESIS)));
+    const Bytes genesis =
+        KORVANE_TRY(or_unavailable(file.read_all(launch_config::MOST_GENESIS_BYTES)));
     if (text_of(content) != genesis_ || genesis != order_.launch.genesis) return unavailable();
     return true;
   }

@@ -133,6 +133,4 @@ struct Frame {
   std::optional<SyncProgress> body_progress() const;
 };
 
-inline constexpr std::size_t RUN_ID_DIGITS = 64;
-
 }  // namespace korvane::miner

@@ -5,11 +5,14 @@
 #include "desktop/updates/testing/signer.hpp"
 #include "foundation/crypto/hashing/blake2.hpp"
 #include "foundation/values/bytes/base64.hpp"
+#include "foundation/values/testing/changed_sample.hpp"
 
 // The first byte of the input chooses the decoder.
 namespace korvane::updates {
 
 namespace {
+
+const std::string ORIGIN = "https://updates.example";
 
 void must(bool holds) {
   if (!holds) std::abort();
@@ -37,10 +40,17 @@ void signature(ByteView input) {
 }
 
 // Signed, so that it is read.
-void manifest(ByteView input) {
-  static const Maker maker = signer().maker("https://updates.example");
+bool accepts_manifest(ByteView input) {
+  static const Maker maker = signer().maker(ORIGIN);
   const auto policy = maker.authenticate(signer().sign_manifest(std::string(text_of(input)), 1));
   must(!policy || policy->manifest.revision == 1);
+  return policy.has_value();
+}
+void manifest(ByteView input) { accepts_manifest(input); }
+
+void changed_manifest(ByteView input) {
+  static const std::string sound = ReleaseNote{.deadline = 2'000'000'000}.manifest(ORIGIN);
+  must(accepts_manifest(changed_sample(bytes_of(sound), input)) || !input.empty());
 }
 
 // What was read is written in one form, which reads the same.
@@ -58,7 +68,8 @@ void base64(ByteView input) {
 }
 
 constexpr void (*DECODERS[])(ByteView) = {
-    signature, manifest, record<PolicyRecord>, record<Transaction>, record<Outcome>, base64};
+    signature,       manifest, changed_manifest, record<PolicyRecord>, record<Transaction>,
+    record<Outcome>, base64};
 
 }  // namespace
 

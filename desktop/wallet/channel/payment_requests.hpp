@@ -1,8 +1,13 @@
 #pragma once
 
+#include "chain/addresses/full_address.hpp"
 #include "foundation/values/json/json_record.hpp"
 
 namespace korvane::wallet {
+
+// Letters of a recipient's address with the white space that people paste along. The page's
+// payment_form.ts has the same number.
+inline constexpr std::size_t MOST_ADDRESS = addresses::FULL_ADDRESS_LENGTH + 16;
 
 // The short address that a user has entered, and what he was shown for it.
 struct ShortRecipientReview {

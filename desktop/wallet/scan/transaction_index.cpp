@@ -144,7 +144,7 @@ Result<TransactionIndex> TransactionIndex::decode(ByteView json) {
     auto& block = index.outgoing_[statement];
     if (entry.is_null()) continue;
     auto members = KORVANE_TRY(JsonFields::of_object(entry));
-    block.emplace();
+    block = Block{};
     block->height = KORVANE_TRY(members.u64("height"));
     block->block_id = KORVANE_TRY(members.byte_array<32>("block_id"));
   }

@@ -8,7 +8,6 @@
 namespace korvane::wallet {
 namespace {
 
-constexpr std::size_t MOST_ADDRESS = 2058;
 constexpr std::uint64_t RECHECK_SECONDS = 600;
 
 // Only the one text that the number itself would give.
@@ -37,8 +36,8 @@ CommandResult<std::optional<PaymentStatus>> send_payment(Worker& worker, const P
   const auto recipient = KORVANE_TRY(resolve_public_recipient(*scope.network, order.recipient));
   const SendRequest request{recipient.short_address, recipient.descriptor_hex, amount, fee,
                             order.short_recipient};
-  const auto outcome = KORVANE_TRY(
-      worker.run({"send", to_secret_json(record_json(request))}, ticket, cancellation));
+  const auto outcome =
+      KORVANE_TRY(worker.run({"send", to_secret_json(record_json(request))}, ticket, cancellation));
   if (std::holds_alternative<reply::Cancelled>(outcome.reply)) return std::nullopt;
   const auto* const sent = std::get_if<reply::Sent>(&outcome.reply);
   if (sent == nullptr) return std::unexpected(wallet_unavailable());

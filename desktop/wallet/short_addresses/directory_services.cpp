@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <set>
+#include <thread>
 
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/values/json/json.hpp"

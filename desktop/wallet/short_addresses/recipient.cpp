@@ -1,5 +1,6 @@
 #include "desktop/wallet/short_addresses/recipient.hpp"
 
+#include "desktop/wallet/channel/payment_requests.hpp"
 #include "desktop/wallet/services/loopback_service.hpp"
 
 namespace korvane::wallet {
@@ -7,9 +8,6 @@ namespace korvane::wallet {
 namespace {
 
 using addresses::Descriptor;
-
-// With the white space that people paste along.
-constexpr std::size_t LONGEST_FULL_ADDRESS = 2058;
 
 std::unexpected<CommandError> refuse(const char* message) {
   return std::unexpected(CommandError{"WALLET_RECIPIENT", message});
@@ -42,7 +40,7 @@ CommandResult<Descriptor> verified_pair(const WalletScope& scope, std::string_vi
                                         std::string_view short_address) {
   constexpr const char* MISMATCH =
       "The short and full addresses do not identify the same recipient.";
-  if (full_address.size() > LONGEST_FULL_ADDRESS ||
+  if (full_address.size() > MOST_ADDRESS ||
       !full_address.starts_with(addresses::FULL_ADDRESS_PREFIX)) {
     return refuse(MISMATCH);
   }

@@ -7,7 +7,7 @@ import { walletTexts } from "../texts/wallet_texts";
 import type { AddressBook, Book, Contact, PaymentRequest } from "./address_book";
 import { csvOf } from "./csv";
 import { CsvControl } from "./csv_control";
-import { isFullAddress, PaymentForm } from "./payment_form";
+import { isFullAddress, LONGEST_ADDRESS, PaymentForm } from "./payment_form";
 import { QrCode } from "./qr_code";
 import { atoms } from "./records";
 import type { Wallet } from "./wallet";
@@ -210,7 +210,7 @@ function ContactForm({
           name="recipient"
           className="identifier"
           required
-          maxLength={2058}
+          maxLength={LONGEST_ADDRESS}
           pattern="\s*[pP][eE][vV][fF]1.+"
           autoComplete="off"
           spellCheck={false}

@@ -7,7 +7,8 @@ import { atoms, awaitsInclusion, Batch, Payment, paymentsOf } from "./records";
 import type { Wallet } from "./wallet";
 
 const RECORD_KEY = "korvane.wallet.pending-payment.";
-const LONGEST_ADDRESS = 2058;
+// With the white space that people paste along, as the application takes it.
+export const LONGEST_ADDRESS = 2058;
 const MOST_SINGLE = 2n ** 64n - 1n;
 const MOST_BATCH = 2n ** 128n - 1n;
 const IDENTIFIER = /^[0-9a-f]{64}$/;

@@ -4,7 +4,7 @@ import { Icon } from "../icons/icon";
 import { Notice } from "../shell/notices";
 import { useStore } from "../shell/store";
 import { walletTexts as texts } from "../texts/wallet_texts";
-import type { PaymentForm } from "./payment_form";
+import { LONGEST_ADDRESS, type PaymentForm } from "./payment_form";
 import { atoms, awaitsInclusion, paymentsOf } from "./records";
 import type { Wallet } from "./wallet";
 
@@ -137,7 +137,7 @@ function RecipientField({
           className="identifier"
           data-focus
           required
-          maxLength={2058}
+          maxLength={LONGEST_ADDRESS}
           autoComplete="off"
           spellCheck={false}
           placeholder={form.hint}

@@ -39,8 +39,6 @@ class PreparedCandidate {
   // of the pool.
   Result<ProvedCandidate> prove(const proofs::BlockProver& prover, WorkerPool& pool) &&;
 
-  std::size_t missing_proofs() const { return deferred_.size(); }  // beside the settlement's
-
  private:
   friend class CandidateBuilder;
   struct Deferred {

@@ -29,9 +29,11 @@ sync::RoundResult<> exchange_payments(peers::Peer& peer, Guarded<chain_driver::N
   const auto done =
       sync::TransactionExchange(chain_driver::try_owner(owner)).initiate(peer, deadline);
   if (done) return {};
-  using enum sync::TransactionError;
-  if (done.error() == transport) return std::unexpected(RoundError::of(peers::Code::interrupted));
-  if (done.error() == capacity) return std::unexpected(RoundError::of(peers::Code::capacity));
+  using Error = sync::TransactionError;
+  if (done.error() == Error::transport)
+    return std::unexpected(RoundError::of(peers::Code::interrupted));
+  if (done.error() == Error::capacity)
+    return std::unexpected(RoundError::of(peers::Code::capacity));
   return sync::round_fail(RoundError::Kind::protocol);
 }
 

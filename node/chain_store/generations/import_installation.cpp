@@ -12,8 +12,6 @@ using ledger::Header;
 
 namespace {
 
-constexpr std::uint64_t MOST_GENESIS_BYTES = 1 << 20;
-
 Result<> check_cancel(const Deadline& deadline) {
   return or_text(deadline.check(), "checkpoint import installation canceled");
 }
@@ -31,7 +29,8 @@ Result<> check_genesis(const system::PrivateDirectory& directory, const ledger::
   constexpr std::string_view UNREAD = "import target genesis read failed";
   const auto file = KORVANE_TRY(
       or_text(system::PrivateFile::open(directory, "genesis.bin", {}), std::string(UNREAD)));
-  const Bytes bytes = KORVANE_TRY(or_text(file.read_all(MOST_GENESIS_BYTES), std::string(UNREAD)));
+  const Bytes bytes =
+      KORVANE_TRY(or_text(file.read_all(ledger::Genesis::MOST_FILE_BYTES), std::string(UNREAD)));
   if (equal(bytes, genesis.encode())) return {};
   return fail("import target genesis differs from verified genesis");
 }

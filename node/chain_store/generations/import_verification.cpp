@@ -19,8 +19,6 @@ using ledger::SignedAction;
 
 namespace {
 
-constexpr std::uint64_t MOST_GENESIS_BYTES = 1 << 20;
-
 Result<> check_cancel(const Deadline& deadline) {
   return or_text(deadline.check(), "explicit checkpoint import canceled before admission");
 }
@@ -148,7 +146,7 @@ class ReceiptReplay {
 
 Result<Preflight> preflight(const ImportInput& input, const ImportLimits& limits) {
   if (input.pinned_genesis_id == Id() || limits.headers == 0 || limits.verification_bytes == 0 ||
-      input.genesis.size() > MOST_GENESIS_BYTES ||
+      input.genesis.size() > ledger::Genesis::MOST_FILE_BYTES ||
       input.snapshot.size() > limits.state.snapshot_bytes) {
     return fail("checkpoint import input or policy bound rejected");
   }

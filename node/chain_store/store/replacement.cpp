@@ -62,7 +62,6 @@ ReplacementResult<PrevalidatedReplacement> PrevalidatedReplacement::create(
       KORVANE_TRY(or_defer(store.ancestor_engine(ancestor_height, ancestor_id)));
 
   PrevalidatedReplacement replacement(base, ancestor_height, ancestor_id, limits);
-  replacement.ancestor_work_ = engine.state().chain.head().tip.work;
   replacement.material_.reserve(blocks.size());
   std::uint64_t bytes = 0;
   for (std::uint64_t i = 0; i < blocks.size(); ++i) {

@@ -36,8 +36,6 @@ class PrevalidatedReplacement {
       std::span<const Id> blocks, const ReplacementLimits& limits,
       const proofs::BlockVerifier& verifier, const ReplaySource& source);
 
-  const U512& ancestor_work() const { return ancestor_work_; }
-
   // Takes the store back to the ancestor, if both it and the branch are what they were.
   ReplacementResult<> begin(Store& store, const ReplaySource& source);
   // Then the blocks, in order.
@@ -67,7 +65,6 @@ class PrevalidatedReplacement {
   std::uint64_t ancestor_height_;
   Id ancestor_id_;
   ReplacementLimits limits_;
-  U512 ancestor_work_;
   std::vector<Material> material_;
   std::size_t appended_ = 0;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "chain/ledger/testing/development_chain.hpp"
 #include "chain/ledger/testing/sample_block.hpp"
 #include "node/chain_store/branches/branch_store.hpp"

@@ -8,7 +8,6 @@ namespace korvane::history {
 
 namespace {
 
-constexpr std::uint64_t MOST_GENESIS_BYTES = 1'048'576;
 constexpr Duration MOST_WALL{60, 0};
 constexpr Duration MOST_EXPIRY{300, 0};
 
@@ -50,7 +49,7 @@ HistoryResult<Control> Control::create(Guarded<chain_driver::Driver>& driver, Se
   const Identity& identity = settings.identity;
   if (!within(limits.headers, ledger::GREATEST_HEIGHT) || limits.frame_bytes == 0 ||
       limits.object_bytes == 0 || limits.memory_bytes == 0 || !sound_times(limits) ||
-      settings.genesis.size() > MOST_GENESIS_BYTES || identity.release == Id() ||
+      settings.genesis.size() > ledger::Genesis::MOST_FILE_BYTES || identity.release == Id() ||
       identity.process_run == Id() || identity.executable == Id() || identity.source_node == Id()) {
     return refuse(Error::context_mismatch);
   }

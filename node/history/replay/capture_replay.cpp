@@ -14,7 +14,6 @@ using ledger::VerifiedHeaders;
 
 namespace {
 
-constexpr std::uint64_t MOST_GENESIS_BYTES = 1'048'576;
 constexpr std::uint64_t MOST_FRAME_BYTES = Header::BYTES + ledger::LONGEST_BODY;
 
 std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
@@ -72,10 +71,10 @@ HistoryResult<ledger::Genesis> CaptureReplay::read_genesis() {
   leading_ = KORVANE_TRY(or_error(verification_.budget.reserve(*thrice), Error::capacity_exceeded));
 
   const Object& object = inventory().objects[0];
-  if (object.kind != ObjectKind::genesis || object.bytes > MOST_GENESIS_BYTES) {
+  if (object.kind != ObjectKind::genesis || object.bytes > ledger::Genesis::MOST_FILE_BYTES) {
     return refuse(request().prefix ? Error::capacity_exceeded : Error::context_mismatch);
   }
-  const Bytes bytes = KORVANE_TRY(archive_.original(0, MOST_GENESIS_BYTES));
+  const Bytes bytes = KORVANE_TRY(archive_.original(0, ledger::Genesis::MOST_FILE_BYTES));
   ledger::Genesis genesis =
       KORVANE_TRY(or_error(ledger::Genesis::decode(bytes), Error::context_mismatch));
   if (context_of(genesis) != request().context) return refuse(Error::context_mismatch);

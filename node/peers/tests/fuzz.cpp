@@ -1,6 +1,8 @@
 #include <cstdlib>
 
 #include "chain/ledger/checkpoints/packet.hpp"
+#include "chain/ledger/testing/checkpoint_chain.hpp"
+#include "foundation/values/testing/changed_sample.hpp"
 #include "node/identity/testing/known_identities.hpp"
 #include "node/peers/bodies/piece_descriptor.hpp"
 #include "node/peers/channel/certificate.hpp"
@@ -58,10 +60,10 @@ void same(ByteView bytes, const std::optional<Bytes>& again) {
   if (!again || !equal(bytes, *again)) std::abort();
 }
 
-void any_request(ByteView bytes) {
+bool accepts_request(ByteView bytes) {
   const RequestRules rules{chain_id(), 2, false, true, 5000};
   const auto decoded = decode_request(bytes, rules);
-  if (!decoded) return;
+  if (!decoded) return false;
   if (const auto* query = std::get_if<propagation::Query>(&*decoded)) {
     std::vector<propagation::Request> batch;
     for (const std::uint64_t piece : query->pieces)
@@ -78,6 +80,21 @@ void any_request(ByteView bytes) {
   } else if (const auto* range = std::get_if<bootstrap::RangeRequest>(&*decoded)) {
     same(bytes, range->encode());
   }
+  return true;
+}
+void any_request(ByteView bytes) { accepts_request(bytes); }
+
+// Requests of a node that begins at a signed checkpoint.
+void changed_request(ByteView input) {
+  using namespace bootstrap;
+  static const Bytes samples[] = {
+      ManifestRequest{}.encode(), ManifestRequest{chain_id()}.encode(),
+      ChunkRequest{chain_id(), {}, 0, 1}.encode(),
+      ChunkRequest{chain_id(), Object{1, chain_id()}, 5, MOST_DATA}.encode(),
+      RangeRequest{chain_id(), Object{1, chain_id()}, 9, chain_id(), 5, 4}.encode()};
+  if (input.empty()) return;
+  const Bytes bytes = changed_sample(samples[input[0] % std::size(samples)], input.subspan(1));
+  must(accepts_request(bytes) || input.size() > 1);
 }
 
 void any_reply(ByteView bytes) {
@@ -113,16 +130,27 @@ void bootstrap_reply(ByteView bytes) {
   }
 }
 
-void checkpoint_packet(ByteView bytes) {
+void checkpoint_packet(ByteView input) {
   constexpr auto bound = ledger::Incoming::MOST_GOVERNANCE_BYTES;
-  if (const auto incoming = ledger::Incoming::decode(bytes, chain_id(), bound)) {
-    same(bytes, incoming->encode(bound).value());
-  }
+  static const ledger::CheckpointChain chain(30);
+  static const ledger::Statement statement = chain.statement(12, 30);
+  static const auto samples = [] {
+    const auto certificate = chain.certificate(statement);
+    const auto encode = [](const ledger::Incoming& packet) { return packet.encode(bound).value(); };
+    return std::array{encode({ledger::CheckpointProposal{statement, chain.witness(30)}}),
+                      encode({ledger::CheckpointVote{statement, certificate.votes.front()}}),
+                      encode({ledger::CheckpointCertificate{certificate, chain.witness(30)}})};
+  }();
+  if (input.empty()) return;
+  const Bytes bytes = changed_sample(samples[input[0] % samples.size()], input.subspan(1));
+  const auto incoming = ledger::Incoming::decode(bytes, statement.chain_id, bound);
+  must(incoming || input.size() > 1);
+  if (incoming) same(bytes, incoming->encode(bound).value());
 }
 
-constexpr void (*DECODERS[])(ByteView) = {certificate,      control_header, session_hello,
-                                          any_request,      any_reply,      bootstrap_reply,
-                                          checkpoint_packet};
+constexpr void (*DECODERS[])(ByteView) = {certificate,       control_header, session_hello,
+                                          any_request,       any_reply,      bootstrap_reply,
+                                          checkpoint_packet, changed_request};
 
 }  // namespace
 

@@ -77,12 +77,12 @@ JsonValue refusal_word(const budget_diagnostic::Error::Refusal& refusal) {
   return "unavailable";
 }
 
-}  // namespace
-
 std::string_view retained_cause(std::string_view text) {
   const auto* found = std::ranges::find(CAUSES, text, &Cause::text);
   return found == std::end(CAUSES) ? "unknown" : found->word;
 }
+
+}  // namespace
 
 void RetainedFailures::record(Stage stage, const budget_diagnostic::Error& error,
                               const Changes& changes) {
@@ -111,13 +111,6 @@ void RetainedFailures::record(Stage stage, const budget_diagnostic::Error& error
                      {"stage", word(stage)},
                      {"withdrawal_error", nullptr},
                      {"worker_generation_changed", changes.preparations}};
-}
-
-void RetainedFailures::withdrawal_failed(const std::string& text) {
-  JsonObject changed = *last_.object();
-  const auto member = std::ranges::find(changed, "withdrawal_error", &JsonMember::key);
-  member->value = retained_cause(text);
-  last_ = std::move(changed);
 }
 
 }  // namespace korvane::publication

@@ -24,8 +24,6 @@ class RetainedFailures {
   };
 
   void record(Stage stage, const budget_diagnostic::Error& error, const Changes& changes);
-  // What was done about it has failed too.
-  void withdrawal_failed(const std::string& text);
 
   const JsonValue& last() const { return last_; }  // null: none in this run
   std::uint64_t of_budgets() const { return of_budgets_; }
@@ -34,8 +32,5 @@ class RetainedFailures {
   JsonValue last_;
   std::uint64_t count_ = 0, of_budgets_ = 0;
 };
-
-// The word for the text of such a failure.
-std::string_view retained_cause(std::string_view text);
 
 }  // namespace korvane::publication

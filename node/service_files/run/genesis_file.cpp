@@ -6,11 +6,10 @@ namespace korvane::service_files {
 
 namespace {
 
-constexpr std::uint64_t MOST_BYTES = 1 << 20;
-
 Result<ledger::Genesis> read_genesis(const std::string& directory, std::string unreadable) {
-  const auto bytes = KORVANE_TRY(read_local_file(directory + "/genesis.bin", system::Access::closed,
-                                                 MOST_BYTES, std::move(unreadable)));
+  const auto bytes =
+      KORVANE_TRY(read_local_file(directory + "/genesis.bin", system::Access::closed,
+                                  ledger::Genesis::MOST_FILE_BYTES, std::move(unreadable)));
   return ledger::Genesis::decode(bytes);
 }
 
