@@ -120,10 +120,15 @@ Result<> NetworkRoom::join_internet(std::size_t host, const system::IpAddress& a
   return run("{}ip route add default dev {} src {}", there(host), name, address.text());
 }
 
+Result<> NetworkRoom::add_address(std::size_t host, const system::IpAddress& address) {
+  const std::string name = host == 0 ? "inet" : fmt::format("w{}", host);
+  return run("{}ip addr add {}/32 dev {}", there(host), address.text(), name);
+}
+
 Result<> NetworkRoom::change_address(std::size_t host, const system::IpAddress& old,
                                      const system::IpAddress& address) {
   const std::string name = fmt::format("w{}", host);
-  KORVANE_TRY(run("{}ip addr add {}/32 dev {}", there(host), address.text(), name));
+  KORVANE_TRY(add_address(host, address));
   KORVANE_TRY(run("{}ip route replace default dev {} src {}", there(host), name, address.text()));
   return run("{}ip addr del {}/32 dev {}", there(host), old.text(), name);
 }

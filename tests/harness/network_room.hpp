@@ -25,6 +25,8 @@ class NetworkRoom {
 
   // Gives a machine a public address, at which all others that have one reach it.
   Result<> join_internet(std::size_t host, const system::IpAddress& address);
+  // The same machine has another one beside it.
+  Result<> add_address(std::size_t host, const system::IpAddress& address);
   // The same machine moves to another address.
   Result<> change_address(std::size_t host, const system::IpAddress& old,
                           const system::IpAddress& address);

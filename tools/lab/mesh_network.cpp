@@ -13,6 +13,7 @@
 #include "node/runtime/service/stop_signals.hpp"
 #include "tests/harness/intruder.hpp"
 #include "tests/harness/miner.hpp"
+#include "tests/harness/silent_crowd.hpp"
 
 namespace korvane::lab {
 
@@ -95,6 +96,17 @@ class MeshNetwork {
     }
     nodes_.push_back(std::move(node));
     return nodes_.back();
+  }
+
+  // The bootstrap node knows this one too, and waits for it.
+  void trust_back(std::size_t i) {
+    const Node& node = nodes_[i];
+    need(nodes_.front().process.pin(node.process.fingerprint(), node.process.descriptor()));
+    nodes_.front().settings.neighbours.push_back({node.process.fingerprint(),
+                                                  node.process.descriptor(),
+                                                  {node.address, PORT},
+                                                  false,
+                                                  ""});
   }
 
   Result<> start() {
@@ -347,6 +359,83 @@ Result<> run_strangers(NetworkRoom room, const std::string& directory, std::size
   say("{:>5.0f} s  the node has stopped after {:.1f} s", seconds(start), seconds(asked));
   crowd.clear();
   return network.stop();
+}
+
+namespace {
+
+// Until a node that begins now has the newest block.
+Result<double> time_start(MeshNetwork& network, std::size_t i) {
+  MeshNetwork::Node& node = network.nodes()[i];
+  const Instant began = std::chrono::steady_clock::now();
+  KORVANE_TRY(node.process.start(node.settings));
+  KORVANE_TRY(or_text(network.await_block(i, Deadline(2min)),
+                      fmt::format("node {} does not get in within two minutes", i + 1)));
+  return seconds(began);
+}
+
+}  // namespace
+
+Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t addresses) {
+  constexpr std::size_t CONNECTIONS_EACH = 60, FRIEND = 1;
+  constexpr double NO_DELAY = 3, NEWCOMER_TIME = 10;
+  if (addresses == 0 || addresses > 100) give_up("--silent takes 1 to 100");
+  MeshNetwork network(std::move(room), directory, std::nullopt);
+  network.add("ordinary", true);
+  network.trust_back(FRIEND);
+  KORVANE_TRY(network.start());
+  const Instant start = std::chrono::steady_clock::now();
+  KORVANE_TRY(network.miner().mine());
+  KORVANE_TRY(network.await_block(FRIEND, Deadline(60s)));
+  NodeProcess& neighbour = network.nodes()[FRIEND].process;
+  KORVANE_TRY(neighbour.stop());
+  const double alone = KORVANE_TRY(time_start(network, FRIEND));
+  say("{:>5.0f} s  a pinned neighbour that starts is in step after {:.1f} s", seconds(start),
+      alone);
+
+  std::vector<IpAddress> crowd;
+  for (std::size_t i = 0; i < addresses; ++i) {
+    crowd.push_back(IpAddress::v4(static_cast<std::uint8_t>(128 + i), 9, 0, 1));
+    KORVANE_TRY(network.room().add_address(0, crowd.back()));
+  }
+  const auto silence = KORVANE_TRY(harness::SilentCrowd::start(
+      {network.nodes()[0].address, PORT}, std::move(crowd), CONNECTIONS_EACH));
+  std::this_thread::sleep_for(10s);
+  say("{:>5.0f} s  {} addresses have come {} times and said nothing", seconds(start), addresses,
+      silence->arrivals());
+
+  Result<> outcome;
+  const auto expect_within = [&](double taken, double most, std::string_view who) {
+    say("{:>5.0f} s  {} is in step after {:.1f} s", seconds(start), who, taken);
+    if (taken > most && outcome) outcome = fail(fmt::format("{} was kept waiting", who));
+  };
+  KORVANE_TRY(neighbour.stop());
+  KORVANE_TRY(network.miner().mine());
+  const double beset = KORVANE_TRY(time_start(network, FRIEND));
+  expect_within(beset, alone + NO_DELAY, "the pinned neighbour");
+  for (int i = 0; i < 3; ++i) {
+    network.add("ordinary", true);
+    const double taken = KORVANE_TRY(time_start(network, network.nodes().size() - 1));
+    expect_within(taken, addresses > 8 ? 120 : NEWCOMER_TIME, "a newcomer");
+  }
+
+  // Whoever has fetched 24 MB over a connection needs a new one.
+  KORVANE_TRY(neighbour.stop());
+  network.miner().lengthen_proofs(600'000);
+  for (int i = 0; i < 4; ++i) KORVANE_TRY(network.miner().mine({.slots = 16, .transfers = 2}));
+  KORVANE_TRY(network.await_block(0, Deadline(60s)));
+  KORVANE_TRY(time_start(network, FRIEND));
+  const std::string_view rounds = "peer_round_observation";
+  const JsonValue renewed = KORVANE_TRY(
+      or_text(neighbour.await_status(
+                  [&](const JsonValue& status) {
+                    return number(status, {rounds, "planned_renewals"}) > 0;
+                  },
+                  Deadline(30s)),
+              "the pinned neighbour cannot renew its connection"));
+  say("{:>5.0f} s  the pinned neighbour has renewed its connection", seconds(start));
+  if (number(renewed, {rounds, "disconnections"}) > 0) return fail("its session has broken off");
+  KORVANE_TRY(network.stop());
+  return outcome;
 }
 
 Result<> run_policy(NetworkRoom room, const std::string& directory) {

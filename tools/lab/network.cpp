@@ -309,6 +309,9 @@ Result<> network(const Call& call) {
   if (call.has("--strangers")) {
     return run_strangers(*std::move(room), directory, call.number("--strangers", 400));
   }
+  if (call.has("--silent")) {
+    return run_silent(*std::move(room), directory, call.number("--silent", 8));
+  }
   if (call.has("--policy")) return run_policy(*std::move(room), directory);
   if (call.has("--signers")) return run_mesh_signers(*std::move(room), directory);
   const std::uint64_t megabits = call.number("--rate", 100);
@@ -328,6 +331,8 @@ const Subcommand NETWORK{
       "nodes that know one of them and find the others; then some have trouble"},
      {"--crowd", "COUNT", "so many more nodes than the only one they know has places"},
      {"--strangers", "COUNT", "so many connections from one machine, each as somebody else"},
+     {"--silent", "COUNT",
+      "so many addresses hold 60 connections each and say nothing; others must get in"},
      {"--policy", "", "the signers change the limits for all nodes"},
      {"--signers", "", "three nodes make blocks final, and know each other through others only"},
      {"--line", "COUNT", "a block maker and validators in a row; times a block on its way"},
