@@ -213,7 +213,13 @@ TEST(LocalServices, AMinerPutsAnOperatorsRequestIntoItsNextBlock) {
   must(network.stop());
 }
 
-TEST(LocalServices, ANodeAnswersForShortAddressesThatItsNeighbourWasGiven) {
+// Which of the two nodes dials the other one.
+class ShortAddresses : public testing::TestWithParam<std::size_t> {};
+INSTANTIATE_TEST_SUITE_P(, ShortAddresses, testing::Values(0, 1), [](const auto& dials) {
+  return dials.param == 0 ? "FromWhoeverDials" : "FromWhoeverIsDialled";
+});
+
+TEST_P(ShortAddresses, ReachTheNeighbourOfTheNodeThatWasGivenThem) {
   const system::TemporaryDirectory folder;
   Id network_id;
   network_id.bytes.fill(9);
@@ -230,13 +236,13 @@ TEST(LocalServices, ANodeAnswersForShortAddressesThatItsNeighbourWasGiven) {
     nodes.push_back(
         must(open_node(folder.open(), folder.path(), name, genesis.encode(), Proofs::stand_ins)));
   }
+  for (NodeProcess::Settings& each : settings) each.listen = must(free_address());
   for (std::size_t i = 0; i < 2; ++i) {
     const NodeProcess& other = nodes[1 - i];
     must(pin_node(nodes[i], other));
     settings[i].directory = {to_hex(service.key()), nodes[i].directory() + "/lookup"};
-    if (i == 0) settings[i].listen = must(free_address());
     settings[i].neighbours = {
-        {other.fingerprint(), other.descriptor(), *settings[0].listen, i == 1, ""}};
+        {other.fingerprint(), other.descriptor(), *settings[1 - i].listen, i == GetParam(), ""}};
   }
   const auto ask = [&](std::size_t i, std::size_t record) {
     Bytes question{3};

@@ -102,11 +102,8 @@ class MeshNetwork {
   void trust_back(std::size_t i) {
     const Node& node = nodes_[i];
     need(nodes_.front().process.pin(node.process.fingerprint(), node.process.descriptor()));
-    nodes_.front().settings.neighbours.push_back({node.process.fingerprint(),
-                                                  node.process.descriptor(),
-                                                  {node.address, PORT},
-                                                  false,
-                                                  ""});
+    nodes_.front().settings.neighbours.push_back(
+        {node.process.fingerprint(), node.process.descriptor(), {node.address, PORT}, false, ""});
   }
 
   Result<> start() {
@@ -387,9 +384,15 @@ Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t 
   KORVANE_TRY(network.miner().mine());
   KORVANE_TRY(network.await_block(FRIEND, Deadline(60s)));
   NodeProcess& neighbour = network.nodes()[FRIEND].process;
-  KORVANE_TRY(neighbour.stop());
-  const double alone = KORVANE_TRY(time_start(network, FRIEND));
-  say("{:>5.0f} s  a pinned neighbour that starts is in step after {:.1f} s", seconds(start),
+  // Until it has the block that was made while it was away.
+  const auto time_return = [&]() -> Result<double> {
+    KORVANE_TRY(neighbour.stop());
+    KORVANE_TRY(network.miner().mine());
+    KORVANE_TRY(network.await_block(0, Deadline(60s)));
+    return time_start(network, FRIEND);
+  };
+  const double alone = KORVANE_TRY(time_return());
+  say("{:>5.0f} s  a pinned neighbour that returns is in step after {:.1f} s", seconds(start),
       alone);
 
   std::vector<IpAddress> crowd;
@@ -397,8 +400,8 @@ Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t 
     crowd.push_back(IpAddress::v4(static_cast<std::uint8_t>(128 + i), 9, 0, 1));
     KORVANE_TRY(network.room().add_address(0, crowd.back()));
   }
-  const auto silence = KORVANE_TRY(harness::SilentCrowd::start(
-      {network.nodes()[0].address, PORT}, std::move(crowd), CONNECTIONS_EACH));
+  const auto silence = KORVANE_TRY(harness::SilentCrowd::start({network.nodes()[0].address, PORT},
+                                                               std::move(crowd), CONNECTIONS_EACH));
   std::this_thread::sleep_for(10s);
   say("{:>5.0f} s  {} addresses have come {} times and said nothing", seconds(start), addresses,
       silence->arrivals());
@@ -408,14 +411,13 @@ Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t 
     say("{:>5.0f} s  {} is in step after {:.1f} s", seconds(start), who, taken);
     if (taken > most && outcome) outcome = fail(fmt::format("{} was kept waiting", who));
   };
-  KORVANE_TRY(neighbour.stop());
-  KORVANE_TRY(network.miner().mine());
-  const double beset = KORVANE_TRY(time_start(network, FRIEND));
+  const double beset = KORVANE_TRY(time_return());
   expect_within(beset, alone + NO_DELAY, "the pinned neighbour");
   for (int i = 0; i < 3; ++i) {
     network.add("ordinary", true);
     const double taken = KORVANE_TRY(time_start(network, network.nodes().size() - 1));
     expect_within(taken, addresses > 8 ? 120 : NEWCOMER_TIME, "a newcomer");
+    KORVANE_TRY(network.nodes().back().process.stop());
   }
 
   // Whoever has fetched 24 MB over a connection needs a new one.
@@ -425,13 +427,11 @@ Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t 
   KORVANE_TRY(network.await_block(0, Deadline(60s)));
   KORVANE_TRY(time_start(network, FRIEND));
   const std::string_view rounds = "peer_round_observation";
-  const JsonValue renewed = KORVANE_TRY(
-      or_text(neighbour.await_status(
-                  [&](const JsonValue& status) {
-                    return number(status, {rounds, "planned_renewals"}) > 0;
-                  },
-                  Deadline(30s)),
-              "the pinned neighbour cannot renew its connection"));
+  const JsonValue renewed = KORVANE_TRY(or_text(
+      neighbour.await_status(
+          [&](const JsonValue& status) { return number(status, {rounds, "planned_renewals"}) > 0; },
+          Deadline(30s)),
+      "the pinned neighbour cannot renew its connection"));
   say("{:>5.0f} s  the pinned neighbour has renewed its connection", seconds(start));
   if (number(renewed, {rounds, "disconnections"}) > 0) return fail("its session has broken off");
   KORVANE_TRY(network.stop());

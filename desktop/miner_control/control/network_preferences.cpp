@@ -53,7 +53,7 @@ Result<> save(const std::filesystem::path& directory, const char* name, const st
 // none.
 bool is_possible(const system::SocketAddress& address, bool local) {
   const IpAddress& ip = address.ip;
-  if (address.port == 0 || ip.is_loopback() != local) return false;
+  if (address.port == 0 || address.zone != 0 || ip.is_loopback() != local) return false;
   const std::span bytes(ip.bytes);
   const auto zero = [](std::uint8_t byte) { return byte == 0; };
   if (std::ranges::all_of(bytes, zero)) return false;

@@ -31,7 +31,7 @@ class Budget {
   class HandshakeReservation;
 
   static constexpr std::uint64_t HANDSHAKE_BYTES = 262144;
-  static constexpr std::uint64_t MOST_HANDSHAKES = 16;
+  static constexpr std::uint64_t MOST_HANDSHAKES = 64;
 
   explicit Budget(std::uint64_t maximum);
 

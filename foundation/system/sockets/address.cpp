@@ -2,8 +2,10 @@
 
 #include <arpa/inet.h>
 #include <fmt/format.h>
+#include <net/if.h>
 
 #include <algorithm>
+#include <limits>
 #include <span>
 
 #include "foundation/values/numbers/decimal.hpp"
@@ -39,6 +41,13 @@ std::string v6_text(const std::array<std::uint8_t, 16>& bytes) {
   return run_length < 2 ? join(0, 8) : join(0, run) + "::" + join(run + run_length, 8);
 }
 
+std::optional<std::uint32_t> parse_zone(std::string_view text) {
+  const auto number = u64_from_decimal(text);
+  const std::uint64_t zone = number ? *number : if_nametoindex(std::string(text).c_str());
+  if (zone == 0 || zone > std::numeric_limits<std::uint32_t>::max()) return std::nullopt;
+  return static_cast<std::uint32_t>(zone);
+}
+
 }  // namespace
 
 std::optional<IpAddress> IpAddress::parse(std::string_view text) {
@@ -62,6 +71,10 @@ bool IpAddress::is_loopback() const {
          std::ranges::all_of(std::span(bytes).first<15>(), [](auto byte) { return byte == 0; });
 }
 
+bool IpAddress::is_link_local_v6() const {
+  return family == Family::v6 && bytes[0] == 0xfe && bytes[1] / 64 == 2;
+}
+
 bool IpAddress::is_private_v4() const {
   if (family != Family::v4) return false;
   return bytes[0] == 10 || (bytes[0] == 172 && bytes[1] / 16 == 1) ||
@@ -75,13 +88,21 @@ std::optional<SocketAddress> SocketAddress::parse(std::string_view text) {
   auto host = text.substr(0, colon);
   const bool bracketed = host.starts_with('[') && host.ends_with(']');
   if (bracketed) host = host.substr(1, host.size() - 2);
-  const auto ip = IpAddress::parse(host);
+  const auto percent = std::min(host.find('%'), host.size());
+  const auto ip = IpAddress::parse(host.substr(0, percent));
   if (!ip || !port || *port > 65535 || bracketed != (ip->family == IpAddress::Family::v6))
     return std::nullopt;
-  return SocketAddress{*ip, static_cast<std::uint16_t>(*port)};
+  SocketAddress address{*ip, static_cast<std::uint16_t>(*port)};
+  if (percent < host.size()) {
+    const auto zone = parse_zone(host.substr(percent + 1));
+    if (!zone || !ip->is_link_local_v6()) return std::nullopt;
+    address.zone = *zone;
+  }
+  return address;
 }
 
 std::string SocketAddress::text() const {
+  if (zone != 0) return fmt::format("[{}%{}]:{}", ip.text(), zone, port);
   if (ip.family == IpAddress::Family::v6) return fmt::format("[{}]:{}", ip.text(), port);
   return fmt::format("{}:{}", ip.text(), port);
 }

@@ -24,7 +24,8 @@ struct IpAddress {
   std::string text() const;
 
   bool is_loopback() const;
-  bool is_private_v4() const;  // 10.0.0.0/8, 172.16.0.0/12 or 192.168.0.0/16
+  bool is_link_local_v6() const;  // fe80::/10: each link has its own
+  bool is_private_v4() const;     // 10.0.0.0/8, 172.16.0.0/12 or 192.168.0.0/16
 
   auto operator<=>(const IpAddress&) const = default;  // IPv4 first
 };
@@ -32,8 +33,9 @@ struct IpAddress {
 struct SocketAddress {
   IpAddress ip;
   std::uint16_t port = 0;
+  std::uint32_t zone = 0;  // number of the network interface, for a link-local IPv6 address
 
-  // 192.0.2.1:80 or [2001:db8::1]:80.
+  // 192.0.2.1:80, [2001:db8::1]:80 or [fe80::1%2]:80. The interface may have its name there.
   static std::optional<SocketAddress> parse(std::string_view text);
   std::string text() const;
 

@@ -21,6 +21,7 @@ RawAddress::RawAddress(const SocketAddress& address) {
     sockaddr_in6 raw{};
     raw.sin6_family = AF_INET6;
     raw.sin6_port = htons(address.port);
+    raw.sin6_scope_id = address.zone;
     std::memcpy(&raw.sin6_addr, address.ip.bytes.data(), 16);
     std::memcpy(&storage, &raw, length = sizeof raw);
   }
@@ -42,6 +43,7 @@ SocketAddress RawAddress::address() const {
     address.ip.family = IpAddress::Family::v6;
     std::memcpy(address.ip.bytes.data(), &raw.sin6_addr, 16);
     address.port = ntohs(raw.sin6_port);
+    address.zone = raw.sin6_scope_id;
   } else if (storage.ss_family == AF_INET) {
     sockaddr_in raw{};
     std::memcpy(&raw, &storage, sizeof raw);

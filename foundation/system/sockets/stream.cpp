@@ -82,6 +82,13 @@ IoResult<std::size_t> Stream::read_some(std::span<std::uint8_t> out,
   }
 }
 
+Stream::Input Stream::input() const {
+  std::uint8_t first = 0;
+  const auto count = recv(descriptor(), &first, 1, MSG_PEEK | MSG_DONTWAIT);
+  if (count > 0) return Input::some;
+  return count < 0 && would_block(errno) ? Input::none : Input::end;
+}
+
 IoResult<> Stream::read_exactly(std::span<std::uint8_t> out, const Deadline& deadline) const {
   while (!out.empty()) {
     const auto count = KORVANE_TRY(read_some(out, deadline));

@@ -177,6 +177,12 @@ Result<system::SocketAddress> Discovery::dial(const SignedEndpoint& endpoint) {
   return endpoint.address();
 }
 
+Result<std::optional<SignedEndpoint>> Discovery::endpoint_of(const Id& peer) {
+  const auto state = KORVANE_TRY(state_->lock());
+  const SignedEndpoint* const endpoint = state->addresses.verified().find(peer);
+  return endpoint == nullptr ? std::nullopt : std::optional(*endpoint);
+}
+
 Result<> Discovery::retry_seeds() {
   const auto state = KORVANE_TRY(state_->lock());
   for (auto& [peer, seed] : state->seeds) seed.due = clock_.monotonic();

@@ -45,6 +45,15 @@ struct ProbeAddress {
 };
 using DiscoveryQuery = std::variant<AskSeed, AskNeighbour, ProbeAddress>;
 
+// Whoever counts how connections end tells two failures from the others.
+struct QueryError : Error {
+  enum class Kind : std::uint8_t { other, referrals_rejected, referrals_unavailable };
+
+  QueryError(Error error, Kind how = Kind::other) : Error(std::move(error)), kind(how) {}
+
+  Kind kind;
+};
+
 struct DiscoveryStatus {
   std::size_t verified = 0;  // addresses
   std::size_t pending = 0;
@@ -69,8 +78,8 @@ class Discovery {
   // What to do next, if anything is due. `connected` are the peers with a session.
   Result<std::optional<DiscoveryQuery>> next_query(const std::set<Id>& connected);
   // On a thread that may wait: up to a minute.
-  Result<> query(const DiscoveryQuery& query, const Connector& connector,
-                 const Cancellation& cancelled);
+  std::expected<void, QueryError> query(const DiscoveryQuery& query, const Connector& connector,
+                                        const Cancellation& cancelled);
   // Answers one who came by Route::introduction from this address.
   Result<> introduce(peers::Peer& peer, const system::IpAddress& remote, const Connector& connector,
                      const Cancellation& cancelled);
@@ -79,6 +88,8 @@ class Discovery {
   Result<std::vector<identity::SignedEndpoint>> candidates(const std::set<Id>& connected,
                                                            std::size_t wanted);
   static Result<system::SocketAddress> dial(const identity::SignedEndpoint& endpoint);
+  // Where a peer says that it listens, if somebody has reached it there.
+  Result<std::optional<identity::SignedEndpoint>> endpoint_of(const Id& peer);
 
   // To be called often: removes old addresses, and saves the others from time to time.
   Result<> maintenance();
@@ -127,8 +138,8 @@ class Discovery {
     system::SocketAddress address;
     bool seed;
   };
-  Result<> exchange_referrals(const Asked& asked, const Connect& connect,
-                              const Cancellation& cancelled);
+  std::expected<void, QueryError> exchange_referrals(const Asked& asked, const Connect& connect,
+                                                     const Cancellation& cancelled);
   Result<> learn_from(peers::Peer& peer, const Asked& asked, const Deadline& deadline);
   Result<std::optional<identity::SignedEndpoint>> advertisement(State& state) const;
   Result<bool> is_legacy(const Id& peer);

@@ -11,6 +11,7 @@ using peers::Peer;
 namespace {
 
 constexpr auto QUERY_TIME = 30s;
+constexpr auto OFFER_TIME = 10s;  // who says nothing holds a place that others want
 constexpr auto NEGOTIATION_TIME = 3s;
 constexpr auto LEGACY_TIME = 300s;  // before an old node is asked for referrals again
 constexpr std::uint64_t SIGN_ANEW_AFTER = 3600;
@@ -26,8 +27,9 @@ bool same(const SignedEndpoint& a, const SignedEndpoint& b) {
 
 // --- the side that asks --------------------------------------------------------------------------
 
-Result<> Discovery::query(const DiscoveryQuery& query, const Connector& connector,
-                          const Cancellation& cancelled) {
+std::expected<void, QueryError> Discovery::query(const DiscoveryQuery& query,
+                                                 const Connector& connector,
+                                                 const Cancellation& cancelled) {
   if (const auto* probed = std::get_if<ProbeAddress>(&query)) {
     return probe_endpoint(probed->endpoint, connector, cancelled);
   }
@@ -70,8 +72,10 @@ Result<> Discovery::probe_endpoint(const SignedEndpoint& endpoint, const Connect
   return {};
 }
 
-Result<> Discovery::exchange_referrals(const Asked& asked, const Connect& connect,
-                                       const Cancellation& cancelled) {
+std::expected<void, QueryError> Discovery::exchange_referrals(const Asked& asked,
+                                                              const Connect& connect,
+                                                              const Cancellation& cancelled) {
+  using enum QueryError::Kind;
   const Deadline deadline(QUERY_TIME, cancelled);
   std::optional<Peer> peer = KORVANE_TRY(connect());
   const bool legacy = KORVANE_TRY(is_legacy(asked.peer));
@@ -81,10 +85,12 @@ Result<> Discovery::exchange_referrals(const Asked& asked, const Connect& connec
       *peer, deadline.capped_at(std::chrono::steady_clock::now() + NEGOTIATION_TIME));
   if (negotiated) return learn_from(*peer, asked, deadline);
   if (negotiated.error() == peers::Code::rejected) {
-    return fail("mesh referral acknowledgment rejected");
+    return std::unexpected(
+        QueryError({"mesh referral acknowledgment rejected", {}}, referrals_rejected));
   }
   if (negotiated.error() != peers::Code::interrupted) {
-    return fail("mesh referral negotiation unavailable");
+    return std::unexpected(
+        QueryError({"mesh referral negotiation unavailable", {}}, referrals_unavailable));
   }
   // An old node does not answer this question: it is asked again without it.
   peer.reset();
@@ -168,8 +174,9 @@ Result<> Discovery::introduce(Peer& peer, const system::IpAddress& remote,
   constexpr auto unavailable = "mesh introduction response unavailable";
   const Deadline deadline(QUERY_TIME, cancelled);
   const std::uint64_t unix_now = KORVANE_TRY(mesh::unix_now(clock_));
+  const Deadline offered = deadline.capped_at(std::chrono::steady_clock::now() + OFFER_TIME);
   const ReceivedOffer offer = KORVANE_TRY(
-      or_text(receive_offer(peer, unix_now, deadline), "mesh introduction offer rejected"));
+      or_text(receive_offer(peer, unix_now, offered), "mesh introduction offer rejected"));
   const bool allowed = KORVANE_TRY(may_answer(peer.fingerprint()));
   if (!allowed) return or_text(respond(peer, false, {}, deadline), unavailable);
   bool reached = false;

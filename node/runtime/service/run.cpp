@@ -251,6 +251,10 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   auto store = KORVANE_TRY(chain_store::generations::resume_selected(home, genesis, pool));
   const Budget budget(BUDGET);
   const peers::body_ownership::Registry bodies(budget);
+  if (configuration.mesh_limits &&
+      bodies.enable_mesh_source_limit() != peers::body_ownership::Outcome::granted) {
+    return fail("mesh body source limits unavailable");
+  }
   const auto verifier = KORVANE_TRY(proofs.make_verifier(genesis.proof_genesis(), pool));
   Driver driver = KORVANE_TRY(Driver::create(std::move(store), verifier, bodies));
   if (mining) {

@@ -285,7 +285,7 @@ class Reader {
                             text_of_member(peer.find("fixed_relay_role")) == "service";
     const bool miner_comes = relay && out_.role != Role::miner && !to_service && !dialled;
     if (endpoint->port == 0 || is_unspecified(endpoint->ip) || is_multicast(endpoint->ip) ||
-        (out_.mesh_pinned_only && is_ambiguous(endpoint->ip)) ||
+        (out_.mesh_pinned_only && (is_ambiguous(endpoint->ip) || endpoint->zone != 0)) ||
         // Several miners that connect to this node may sit behind one address.
         (!miner_comes && !endpoints_.insert(*endpoint).second)) {
       return fail("invalid or duplicate peer endpoint");

@@ -11,7 +11,7 @@ namespace korvane::sync {
 namespace {
 
 constexpr std::string_view POISONED = "connection registry lock poisoned";
-constexpr std::size_t MOST_CONNECTIONS = 8;     // without a mesh
+constexpr std::size_t MOST_WITH_STRANGERS = 8;  // without a mesh
 constexpr std::size_t ROOM_FOR_SEEDS = 2;       // beside pinned peers
 constexpr std::size_t ROOM_FOR_MORE_SEEDS = 6;  // of a node that has them as neighbours
 
@@ -30,10 +30,7 @@ Result<bool> ConnectionRegistry::has_room(const Records& records, const Newcomer
         [&](const auto& other) { return class_of(other.first, other.second) == kind; }));
   };
   const bool reserved = newcomer.seed || pinned(newcomer.peer);
-  if (!settings_.mesh_limits) {
-    // Strangers leave the places of pinned peers free.
-    return (reserved ? taken(Class::reserved) : records.connections.size()) < MOST_CONNECTIONS;
-  }
+  if (!settings_.mesh_limits) return reserved || records.connections.size() < MOST_WITH_STRANGERS;
   if (reserved) {
     const std::size_t seeds = settings_.automatic_bootstrap ? ROOM_FOR_MORE_SEEDS : ROOM_FOR_SEEDS;
     return taken(Class::reserved) < settings_.pinned.size() + seeds;
@@ -50,9 +47,9 @@ void ConnectionRegistry::make_room(Records& records, const Newcomer& newcomer) c
   if (newcomer.initiator || !newcomer.mesh_version || pinned(newcomer.peer)) return;
   std::vector<InboundSession> sessions;
   for (const auto& [peer, connection] : records.connections) {
-    if (!connection.inbound || !connection.network_group || vouched_for(peer, connection)) continue;
+    if (!connection.inbound || !connection.address || vouched_for(peer, connection)) continue;
     if (connection.end.cancelled()) return;
-    sessions.push_back({connection.ordinal, *connection.network_group,
+    sessions.push_back({connection.ordinal, *connection.network_group(),
                         connection.inbound->last_delivery, connection.inbound->round_time});
   }
   FixedBytes<32> key;
@@ -86,9 +83,10 @@ Result<ConnectionRegistry::Connected> ConnectionRegistry::admit(const Newcomer& 
   connection.initiator = newcomer.initiator;
   connection.role = newcomer.role;
   connection.seed = newcomer.seed;
+  connection.mesh = newcomer.mesh_version.has_value();
   connection.renewal_level = newcomer.mesh_version.value_or(0) >= 2 ? 1 : 0;
   connection.end = newcomer.end;
-  if (newcomer.address) connection.network_group = mesh::network_group(*newcomer.address);
+  connection.address = newcomer.address;
   if (newcomer.mesh_version && !newcomer.initiator && !pinned(newcomer.peer)) {
     connection.inbound.emplace();
   }

@@ -60,7 +60,7 @@ ConnectionRegistry::~ConnectionRegistry() = default;
 
 ConnectionRegistry::Connected::~Connected() {
   if (status_ == nullptr) return;
-  status_->disconnect(peer_, {{}, std::move(code_), phase_, cause_});
+  status_->disconnect(peer_, {{}, code_, phase_, cause_});
 }
 
 void ConnectionRegistry::disconnect(const Id& peer, Disconnect how) {
@@ -87,12 +87,21 @@ Result<std::set<Id>> ConnectionRegistry::connected() {
   return peers;
 }
 
+Result<std::map<Id, ConnectionRegistry::Session>> ConnectionRegistry::sessions() {
+  const auto records = KORVANE_TRY(records_.lock(POISONED));
+  std::map<Id, Session> sessions;
+  for (const auto& [peer, connection] : records->connections) {
+    sessions.emplace(peer, Session{connection.address, connection.mesh});
+  }
+  return sessions;
+}
+
 Result<std::vector<ConnectionRegistry::Neighbour>> ConnectionRegistry::outbound_neighbours() {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   std::map<std::uint64_t, Neighbour> by_age;
   for (const auto& [peer, connection] : records->connections) {
     if (class_of(peer, connection) != Class::outbound) continue;
-    by_age[connection.ordinal] = {peer, connection.network_group,
+    by_age[connection.ordinal] = {peer, connection.network_group(),
                                   connection.last_complete.has_value()};
   }
   std::vector<Neighbour> neighbours;

@@ -77,15 +77,15 @@ class ConnectionRegistry {
         : status_(std::exchange(other.status_, nullptr)),
           peer_(other.peer_),
           phase_(other.phase_),
-          code_(std::move(other.code_)),
+          code_(other.code_),
           cause_(other.cause_) {}
     Connected& operator=(Connected&&) = delete;
     ~Connected();
 
     // A fixed word.
     void enter(std::string_view phase) { phase_ = phase; }
-    void ended(std::string code, ExitCause cause) {
-      code_ = std::move(code);
+    void ended(ExitCode code, ExitCause cause) {
+      code_ = code;
       cause_ = cause;
     }
 
@@ -96,7 +96,7 @@ class ConnectionRegistry {
     ConnectionRegistry* status_;
     Id peer_;
     std::string_view phase_ = "admission";
-    std::optional<std::string> code_;
+    std::optional<ExitCode> code_;
     ExitCause cause_ = ExitCause::unknown;
   };
   // Refused if there is a session with the peer already, or no room for another one. The refused
@@ -105,6 +105,11 @@ class ConnectionRegistry {
   Result<Connected> admit(const Newcomer& newcomer);
   Result<bool> has_session(const Id& peer);
   Result<std::set<Id>> connected();
+  struct Session {
+    std::optional<system::IpAddress> address;
+    bool mesh = false;  // else outside of it
+  };
+  Result<std::map<Id, Session>> sessions();
   // Mesh peers that this node has dialled, the oldest session first.
   struct Neighbour {
     Id peer;
@@ -197,12 +202,12 @@ class ConnectionRegistry {
     bool operator==(const LaneParent&) const = default;
   };
   Result<std::optional<LaneParent>> lane_parent(const Id& peer);
-  // To whom this node can open a lane of this kind, and would let it run.
+  // To whom this node can open a lane of this kind.
   Result<std::vector<Id>> without_lane(peers::LaneKind kind);
-  // The number of the new lane; nothing if there is no room for it. `end` is raised with the end of
-  // the peer's session.
-  Result<std::optional<std::uint64_t>> admit_lane_with_role(const Id& peer, peers::LaneKind kind,
-                                                            bool dialled, const Cancellation& end);
+  // The number of the new lane; nothing if the peer may not have it. `end` is raised with the end
+  // of the peer's session.
+  Result<std::optional<std::uint64_t>> admit_lane(const Id& peer, peers::LaneKind kind,
+                                                  const Cancellation& end);
   // False if the peer's session is another one by now.
   Result<bool> register_body_session(const Id& peer, std::uint64_t parent, std::uint64_t lane);
   void release_lane(const Id& peer, peers::LaneKind kind, std::uint64_t lane);
@@ -267,15 +272,20 @@ class ConnectionRegistry {
   struct Connection : SessionRecord {
     std::uint8_t role = 0;
     bool seed = false;
+    bool mesh = false;
     std::uint8_t renewal_level = 0;              // not 0: a mesh session that can be renewed
     std::optional<std::uint32_t> mesh_features;  // known once there can be lanes
     std::uint64_t session_value = 0;
     bool lane_capable = false;
     std::optional<Instant> behind_since;
     std::optional<Inbound> inbound;
-    std::optional<mesh::NetworkGroup> network_group;
+    std::optional<system::IpAddress> address;
     Cancellation end;
     std::optional<RenewalCandidate> staged;
+
+    std::optional<mesh::NetworkGroup> network_group() const {
+      return address ? std::optional(mesh::network_group(*address)) : std::nullopt;
+    }
   };
   // Whose places a session takes.
   enum class Class : std::uint8_t { inbound, outbound, reserved };
@@ -307,7 +317,7 @@ class ConnectionRegistry {
     return connection.seed || pinned(peer);
   }
   Result<bool> has_room(const Records& records, const Newcomer& newcomer);
-  bool lane_fits(const Records& records, const Id& peer, peers::LaneKind kind, bool dialled) const;
+  bool lane_fits(const Records& records, const Id& peer, peers::LaneKind kind) const;
   void make_room(Records& records, const Newcomer& newcomer) const;
   // The connection of a peer whose body lane belongs to it.
   const Connection* body_parent(const Records& records, const Id& peer) const;

@@ -1,92 +1,86 @@
 #include "node/sync/connection_registry/exit_cause.hpp"
 
-#include <algorithm>
 #include <array>
-#include <utility>
 
 namespace korvane::sync {
 
 namespace {
 
-using Pair = std::pair<std::string_view, std::string_view>;
-
-constexpr std::string_view OTHER = "peer_worker_other_failure";
-
-constexpr std::array OWN_CODES{
-    std::string_view("peer_local_retire"),
-    std::string_view("peer_local_shutdown"),
-    std::string_view("peer_local_admission"),
-    std::string_view("peer_round_request_limit"),
-    std::string_view("peer_round_protocol_rejected"),
-    std::string_view("peer_round_owner_unavailable"),
-    std::string_view("peer_round_invalid_block_body"),
-    std::string_view("peer_round_transport_capacity"),
-    std::string_view("peer_round_transport_unavailable"),
-    std::string_view("peer_round_discovery_unavailable"),
-    std::string_view("peer_round_start_transport_unavailable"),
-    std::string_view("block_only_round_rejected"),
-    std::string_view("block_only_admission_rejected"),
-    std::string_view("block_only_authentication_unavailable"),
+struct Meaning {
+  ExitCode code;
+  std::string_view word;
+  std::string_view phase = {};
+  ExitCause cause = ExitCause::unknown;  // if the code says more than the connection could
 };
 
-constexpr std::array CODES{
-    Pair{"peer authentication unavailable", "peer_authentication_unavailable"},
-    Pair{"initial authenticated request rejected", "peer_initial_request_rejected"},
-    Pair{"initial request ownership rejected", "peer_initial_request_ownership_rejected"},
-    Pair{"duplicate or excessive established session", "peer_session_admission_rejected"},
-    Pair{"optional lane probe failed", "peer_lane_probe_failed"},
-    Pair{"checkpoint owner wait elapsed", "peer_checkpoint_owner_wait_elapsed"},
-    Pair{"checkpoint peer phase rejected", "peer_checkpoint_protocol_rejected"},
-    Pair{"checkpoint peer transport unavailable", "peer_checkpoint_transport_unavailable"},
-    Pair{"checkpoint peer phase capacity exhausted", "peer_checkpoint_transport_capacity"},
-    Pair{"checkpoint control phase budget exhausted", "peer_checkpoint_budget_exhausted"},
-    Pair{"checkpoint control phase deadline elapsed", "peer_checkpoint_deadline_elapsed"},
-    Pair{"mesh network policy exchange failed", "peer_policy_exchange_failed"},
-    Pair{"policy owner wait elapsed", "peer_policy_owner_wait_elapsed"},
-    Pair{"transaction peer protocol rejected", "peer_transaction_protocol_rejected"},
-    Pair{"transaction peer capacity unavailable", "peer_transaction_capacity_unavailable"},
-    Pair{"transaction peer transport unavailable", "peer_transaction_transport_unavailable"},
-    Pair{"transaction peer owner unavailable", "peer_transaction_owner_unavailable"},
-    Pair{"transaction owner wait elapsed", "peer_transaction_owner_wait_elapsed"},
-    Pair{"mesh renewal control phase failed", "peer_renewal_control_failed"},
-    Pair{"mesh referral acknowledgment rejected", "peer_referral_acknowledgment_rejected"},
-    Pair{"mesh referral negotiation unavailable", "peer_referral_negotiation_unavailable"},
+constexpr std::array MEANINGS{
+    Meaning{ExitCode::other, "peer_worker_other_failure"},
+    Meaning{ExitCode::completed, "peer_worker_completed", "", ExitCause::completed},
+    Meaning{ExitCode::panicked, "peer_worker_panicked", "", ExitCause::worker_panicked},
+    Meaning{ExitCode::local_shutdown, "peer_local_shutdown", "", ExitCause::local_shutdown},
+    Meaning{ExitCode::local_retire, "peer_local_retire", "", ExitCause::local_retire},
+    Meaning{ExitCode::local_admission, "peer_local_admission", "", ExitCause::local_admission},
+    Meaning{ExitCode::authentication, "peer_authentication_unavailable", "authentication"},
+    Meaning{ExitCode::initial_request, "peer_initial_request_rejected", "initial_request"},
+    Meaning{ExitCode::initial_request_ownership, "peer_initial_request_ownership_rejected",
+            "initial_request", ExitCause::protocol_rejected},
+    Meaning{ExitCode::session_admission, "peer_session_admission_rejected", "",
+            ExitCause::local_admission},
+    Meaning{ExitCode::lane_probe, "peer_lane_probe_failed", "lane_probe"},
+    Meaning{ExitCode::round_request_limit, "peer_round_request_limit", "block_round"},
+    Meaning{ExitCode::round_protocol, "peer_round_protocol_rejected", "block_round",
+            ExitCause::protocol_rejected},
+    Meaning{ExitCode::round_owner, "peer_round_owner_unavailable", "block_round"},
+    Meaning{ExitCode::round_invalid_body, "peer_round_invalid_block_body", "block_round"},
+    Meaning{ExitCode::round_capacity, "peer_round_transport_capacity", "block_round"},
+    Meaning{ExitCode::round_transport, "peer_round_transport_unavailable", "block_round"},
+    Meaning{ExitCode::round_start_transport, "peer_round_start_transport_unavailable",
+            "block_round"},
+    Meaning{ExitCode::checkpoint_owner_wait, "peer_checkpoint_owner_wait_elapsed", "checkpoint"},
+    Meaning{ExitCode::checkpoint_protocol, "peer_checkpoint_protocol_rejected", "checkpoint",
+            ExitCause::protocol_rejected},
+    Meaning{ExitCode::checkpoint_transport, "peer_checkpoint_transport_unavailable", "checkpoint"},
+    Meaning{ExitCode::checkpoint_capacity, "peer_checkpoint_transport_capacity", "checkpoint"},
+    Meaning{ExitCode::checkpoint_budget, "peer_checkpoint_budget_exhausted", "checkpoint"},
+    Meaning{ExitCode::checkpoint_deadline, "peer_checkpoint_deadline_elapsed", "checkpoint",
+            ExitCause::deadline},
+    Meaning{ExitCode::policy_exchange, "peer_policy_exchange_failed", "policy"},
+    Meaning{ExitCode::policy_owner_wait, "peer_policy_owner_wait_elapsed", "policy"},
+    Meaning{ExitCode::transaction_protocol, "peer_transaction_protocol_rejected", "transactions",
+            ExitCause::protocol_rejected},
+    Meaning{ExitCode::transaction_capacity, "peer_transaction_capacity_unavailable",
+            "transactions"},
+    Meaning{ExitCode::transaction_transport, "peer_transaction_transport_unavailable",
+            "transactions"},
+    Meaning{ExitCode::transaction_owner, "peer_transaction_owner_unavailable", "transactions"},
+    Meaning{ExitCode::transaction_owner_wait, "peer_transaction_owner_wait_elapsed",
+            "transactions"},
+    Meaning{ExitCode::renewal_control, "peer_renewal_control_failed", "renewal"},
+    Meaning{ExitCode::referral_acknowledgment, "peer_referral_acknowledgment_rejected", "",
+            ExitCause::protocol_rejected},
+    Meaning{ExitCode::referral_negotiation, "peer_referral_negotiation_unavailable"},
+    Meaning{ExitCode::block_only_round, "block_only_round_rejected", "block_round"},
+    Meaning{ExitCode::block_only_admission, "block_only_admission_rejected", "admission",
+            ExitCause::local_admission},
+    Meaning{ExitCode::block_only_authentication, "block_only_authentication_unavailable",
+            "authentication"},
 };
 
-// Codes that say more than the connection could.
-constexpr std::array CAUSES{
-    std::pair{std::string_view("peer_local_shutdown"), ExitCause::local_shutdown},
-    std::pair{std::string_view("peer_local_retire"), ExitCause::local_retire},
-    std::pair{std::string_view("peer_local_admission"), ExitCause::local_admission},
-    std::pair{std::string_view("peer_session_admission_rejected"), ExitCause::local_admission},
-    std::pair{std::string_view("block_only_admission_rejected"), ExitCause::local_admission},
-    std::pair{std::string_view("peer_round_protocol_rejected"), ExitCause::protocol_rejected},
-    std::pair{std::string_view("peer_checkpoint_protocol_rejected"), ExitCause::protocol_rejected},
-    std::pair{std::string_view("peer_transaction_protocol_rejected"), ExitCause::protocol_rejected},
-    std::pair{std::string_view("peer_referral_acknowledgment_rejected"),
-              ExitCause::protocol_rejected},
-    std::pair{std::string_view("peer_initial_request_ownership_rejected"),
-              ExitCause::protocol_rejected},
-    std::pair{std::string_view("peer_checkpoint_deadline_elapsed"), ExitCause::deadline},
-    std::pair{std::string_view("peer_worker_completed"), ExitCause::completed},
-    std::pair{std::string_view("peer_worker_panicked"), ExitCause::worker_panicked},
-};
+constexpr bool in_order() {
+  for (std::size_t i = 0; i < MEANINGS.size(); ++i) {
+    if (MEANINGS[i].code != static_cast<ExitCode>(i)) return false;
+  }
+  return MEANINGS.back().code == ExitCode::block_only_authentication;
+}
+static_assert(in_order());
 
-constexpr std::array PHASES{
-    Pair{"peer_lane_probe_failed", "lane_probe"},
-    Pair{"block_only_round_rejected", "block_round"},
-    Pair{"peer_round_", "block_round"},
-    Pair{"block_only_admission_rejected", "admission"},
-    Pair{"peer_initial_request_", "initial_request"},
-    Pair{"peer_checkpoint_", "checkpoint"},
-    Pair{"peer_transaction_", "transactions"},
-    Pair{"peer_policy_", "policy"},
-    Pair{"peer_renewal_control_failed", "renewal"},
-    Pair{"peer_authentication_unavailable", "authentication"},
-    Pair{"block_only_authentication_unavailable", "authentication"},
-};
+const Meaning& meaning_of(ExitCode code) { return MEANINGS.at(static_cast<std::size_t>(code)); }
 
 }  // namespace
+
+std::string_view text(ExitCode code) { return meaning_of(code).word; }
+
+std::string_view phase_of(ExitCode code) { return meaning_of(code).phase; }
 
 std::string_view text(ExitCause cause) {
   static constexpr std::array<std::string_view, EXIT_CAUSES> NAMES{
@@ -117,24 +111,9 @@ std::string_view direction(ExitCause cause) {
   return "unknown";
 }
 
-std::string_view worker_error_code(std::string_view failure) {
-  const auto own = std::ranges::find(OWN_CODES, failure);
-  if (own != OWN_CODES.end()) return *own;
-  const auto found = std::ranges::find(CODES, failure, &Pair::first);
-  return found == CODES.end() ? OTHER : found->second;
-}
-
-std::string_view phase_of(std::string_view code) {
-  const auto found = std::ranges::find_if(
-      PHASES, [code](const Pair& phase) { return code.starts_with(phase.first); });
-  return found == PHASES.end() ? std::string_view() : found->second;
-}
-
-ExitCause exit_cause(std::string_view code, const std::optional<IoError>& failure) {
-  const auto* const known =
-      std::ranges::find(CAUSES, code, [](const auto& pair) { return pair.first; });
-  if (known != CAUSES.end()) return known->second;
-  if (!failure) return ExitCause::unknown;
+ExitCause exit_cause(ExitCode code, const std::optional<IoError>& failure) {
+  const ExitCause known = meaning_of(code).cause;
+  if (known != ExitCause::unknown || !failure) return known;
   switch (failure->kind) {
     case IoError::Kind::end_of_stream:
       return ExitCause::read_eof;

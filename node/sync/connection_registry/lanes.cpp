@@ -12,9 +12,6 @@ namespace {
 
 constexpr std::string_view POISONED = "connection registry lock poisoned";
 constexpr std::string_view PEERS_POISONED = "peer status lock poisoned";
-constexpr std::size_t MOST_LANES = 16;              // without a mesh
-constexpr std::size_t MOST_MESH_CONNECTIONS = 512;  // whatever the operator allows
-constexpr std::size_t OUTBOUND_BODY_LANES = 2;      // with mesh peers
 constexpr std::chrono::seconds FRESH{300};
 
 }  // namespace
@@ -38,41 +35,25 @@ Result<std::optional<ConnectionRegistry::LaneParent>> ConnectionRegistry::lane_p
   return LaneParent{found->second.session_value, *found->second.mesh_features};
 }
 
-bool ConnectionRegistry::lane_fits(const Records& records, const Id& peer, LaneKind kind,
-                                   bool dialled) const {
+bool ConnectionRegistry::lane_fits(const Records& records, const Id& peer, LaneKind kind) const {
   const auto found = records.connections.find(peer);
-  if (found == records.connections.end()) return false;
-  if (found->second.renewal_level == 0 && !pinned(peer)) return false;
-  if (kind == LaneKind::bodies && dialled) {
-    const auto outbound = std::ranges::count_if(records.lanes, [&](const auto& lane) {
-      const auto other = records.connections.find(lane.first.first);
-      return lane.first.second == LaneKind::bodies && other != records.connections.end() &&
-             other->second.initiator && other->second.renewal_level != 0;
-    });
-    if (static_cast<std::size_t>(outbound) >= OUTBOUND_BODY_LANES) return false;
-  }
-  const std::size_t most =
-      settings_.mesh_limits
-          ? 2 * (settings_.pinned.size() +
-                 std::max<std::size_t>(MOST_MESH_CONNECTIONS, settings_.mesh_limits->inbound)) +
-                36
-          : MOST_LANES;
-  return records.lanes.size() < most && !records.lanes.contains({peer, kind});
+  return found != records.connections.end() && (found->second.renewal_level != 0 || pinned(peer)) &&
+         !records.lanes.contains({peer, kind});
 }
 
 Result<std::vector<Id>> ConnectionRegistry::without_lane(LaneKind kind) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   std::vector<Id> missing;
   for (const auto& [peer, connection] : records->connections) {
-    if (connection.lane_capable && lane_fits(*records, peer, kind, true)) missing.push_back(peer);
+    if (connection.lane_capable && lane_fits(*records, peer, kind)) missing.push_back(peer);
   }
   return missing;
 }
 
-Result<std::optional<std::uint64_t>> ConnectionRegistry::admit_lane_with_role(
-    const Id& peer, LaneKind kind, bool dialled, const Cancellation& end) {
+Result<std::optional<std::uint64_t>> ConnectionRegistry::admit_lane(const Id& peer, LaneKind kind,
+                                                                    const Cancellation& end) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
-  if (!lane_fits(*records, peer, kind, dialled)) return std::nullopt;
+  if (!lane_fits(*records, peer, kind)) return std::nullopt;
   const auto ordinal = checked_add(records->last_ordinal, 1);
   if (!ordinal) return fail("lane connection ordinal exhausted");
   records->last_ordinal = *ordinal;

@@ -26,7 +26,7 @@ JsonValue exit_causes(const std::array<std::uint64_t, EXIT_CAUSES>& counters) {
 JsonValue WorkerExit::json(Instant origin) const {
   return JsonObject{{"close_cause", text(cause)},
                     {"close_direction", direction(cause)},
-                    {"code", code},
+                    {"code", text(code)},
                     {"failures", failures},
                     {"lane", lane},
                     {"outbound", outbound},
@@ -39,7 +39,7 @@ JsonValue Disconnect::json(Instant origin) const {
   return JsonObject{
       {"close_cause", text(cause)},
       {"close_direction", direction(cause)},
-      {"code", code},
+      {"code", code ? JsonValue(text(*code)) : JsonValue()},
       {"initiator", session.initiator},
       {"last_round", round == nullptr ? JsonValue() : round->json(session.ordinal, origin)},
       {"latest_fetch", session.latest_fetch_json(origin)},

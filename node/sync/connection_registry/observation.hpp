@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <string>
 #include <vector>
 
 #include "node/sync/connection_registry/exit_cause.hpp"
@@ -12,7 +11,7 @@ namespace korvane::sync {
 
 // How a connection, or the attempt to make one, has ended.
 struct WorkerExit {
-  std::string code;
+  ExitCode code = ExitCode::other;
   std::string_view phase;  // a fixed word
   std::uint32_t failures = 0;
   bool outbound = false;
@@ -26,7 +25,7 @@ struct WorkerExit {
 // How a session was when it ended.
 struct Disconnect {
   SessionRecord session;
-  std::optional<std::string> code;
+  std::optional<ExitCode> code;
   std::string_view phase;
   ExitCause cause = ExitCause::unknown;
 

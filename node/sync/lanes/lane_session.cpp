@@ -35,9 +35,12 @@ class ConnectedLane {
   const std::uint64_t lane_;
 };
 
-Result<> decline(peers::Peer& peer, LaneKind kind, std::optional<std::uint64_t> opening) {
-  if (!opening) return {};
-  return or_text(peers::answer_lane(peer, *opening, kind, false), "optional lane decline failed");
+Result<bool> decline(peers::Peer& peer, LaneKind kind, std::optional<std::uint64_t> opening) {
+  if (opening) {
+    KORVANE_TRY(
+        or_text(peers::answer_lane(peer, *opening, kind, false), "optional lane decline failed"));
+  }
+  return false;
 }
 
 }  // namespace
@@ -51,9 +54,7 @@ Result<bool> Lane::goes_on() const {
          (!mesh() || node.status.guard().admits_peer(peer_id(), std::chrono::steady_clock::now()));
 }
 
-void Lane::pause() const {
-  std::this_thread::sleep_for(50ms);
-}
+void Lane::pause() const { std::this_thread::sleep_for(50ms); }
 
 Result<BodyLaneSource> Lane::source() const {
   const auto source =
@@ -98,8 +99,8 @@ std::optional<LaneKind> opened_lane(const peers::ReceivedRequest& request) {
   return std::nullopt;
 }
 
-Result<> lane_session(peers::Peer& peer, const LaneContext& context, LaneKind kind,
-                      std::optional<std::uint64_t> opening, const Cancellation& end) {
+Result<bool> lane_session(peers::Peer& peer, const LaneContext& context, LaneKind kind,
+                          std::optional<std::uint64_t> opening, const Cancellation& end) {
   constexpr std::uint64_t OPENING_REQUEST = 1;
   const Id& id = peer.fingerprint();
   const auto parent = KORVANE_TRY(context.status.lane_parent(id));
@@ -116,9 +117,9 @@ Result<> lane_session(peers::Peer& peer, const LaneContext& context, LaneKind ki
   if (!opening) {
     const bool accepted = KORVANE_TRY(
         or_text(peers::open_lane(peer, OPENING_REQUEST, kind), "optional lane opening rejected"));
-    if (!accepted) return {};
+    if (!accepted) return false;
   }
-  const auto ordinal = KORVANE_TRY(context.status.admit_lane_with_role(id, kind, !opening, end));
+  const auto ordinal = KORVANE_TRY(context.status.admit_lane(id, kind, end));
   if (!ordinal) return decline(peer, kind, opening);
   const ConnectedLane connected(context, id, kind, peer.session_value());
   if (opening) {
@@ -126,11 +127,14 @@ Result<> lane_session(peers::Peer& peer, const LaneContext& context, LaneKind ki
         or_text(peers::answer_lane(peer, *opening, kind, true), "optional lane acceptance failed"));
   }
   Lane lane(peer, context, *parent, end);
-  if (kind == LaneKind::headers) return run_header_lane(lane, !opening);
+  if (kind == LaneKind::headers) {
+    KORVANE_TRY(run_header_lane(lane, !opening));
+    return true;
+  }
   const bool registered =
       KORVANE_TRY(context.status.register_body_session(id, parent->session, peer.session_value()));
-  if (!registered) return {};
-  return run_body_lane(lane, !opening);
+  if (registered) KORVANE_TRY(run_body_lane(lane, !opening));
+  return registered;
 }
 
 }  // namespace korvane::sync

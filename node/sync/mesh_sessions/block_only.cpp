@@ -25,25 +25,25 @@ Result<bool> admitted(Peer& peer, ConnectionRegistry& status) {
          status.guard().admits_peer(peer.fingerprint(), std::chrono::steady_clock::now());
 }
 
-Result<> run_rounds(Conversation& talk, const Connection& connection, ConnectionRegistry& status) {
-  constexpr std::string_view REJECTED = "block_only_round_rejected";
+ExitResult<> run_rounds(Conversation& talk, const Connection& connection,
+                        ConnectionRegistry& status) {
+  constexpr ExitCode REJECTED = ExitCode::block_only_round;
   while (!connection.end.raised() && talk.peer.session().ready_for_cycle()) {
     const bool goes_on = KORVANE_TRY(admitted(talk.peer, status));
     if (!goes_on) return {};
     if (connection.initiator) {
-      KORVANE_TRY(or_text(initiate(talk), std::string(REJECTED)));
+      KORVANE_TRY(or_error(initiate(talk), REJECTED));
       for (int i = 0; i < 10 && !connection.end.raised(); ++i) std::this_thread::sleep_for(100ms);
     } else {
-      auto first =
-          KORVANE_TRY(or_text(talk.peer.receive_request(NEXT_ROUND_TIME), std::string(REJECTED)));
-      KORVANE_TRY(or_text(respond(talk, std::move(first)), std::string(REJECTED)));
+      auto first = KORVANE_TRY(or_error(talk.peer.receive_request(NEXT_ROUND_TIME), REJECTED));
+      KORVANE_TRY(or_error(respond(talk, std::move(first)), REJECTED));
     }
   }
   return {};
 }
 
-Result<> run(Peer peer, Connection& connection, const SessionContext& context) {
-  constexpr std::string_view REJECTED = "block_only_admission_rejected";
+ExitResult<> run(Peer peer, Connection& connection, const SessionContext& context) {
+  constexpr ExitCode REJECTED = ExitCode::block_only_admission;
   ConnectionRegistry& status = context.status;
   const Id id = peer.fingerprint();
   const Instant now = std::chrono::steady_clock::now();
@@ -52,14 +52,15 @@ Result<> run(Peer peer, Connection& connection, const SessionContext& context) {
   if (!peer.facts.block_only || (role != Role::miner && role != Role::ordinary) ||
       (!connection.initiator && status.settings().enforce_inbound_guard &&
        !status.guard().admits_inbound(id, now))) {
-    return fail(std::string(REJECTED));
+    return std::unexpected(REJECTED);
   }
-  const auto slot = KORVANE_TRY(status.admit_block_only(id, connection.initiator));
+  const auto slot =
+      KORVANE_TRY(or_error(status.admit_block_only(id, connection.initiator), REJECTED));
   connection.newcomer.reset();
   Conversation talk{.peer = std::move(peer), .node = context.round, .ids = RequestIds(NEGOTIATED)};
-  const Result<> end = run_rounds(talk, connection, status);
-  if (context.stop.cancelled()) return fail("peer_local_shutdown");
-  if (connection.end.retired()) return fail("peer_local_retire");
+  const ExitResult<> end = run_rounds(talk, connection, status);
+  if (context.stop.cancelled()) return std::unexpected(ExitCode::local_shutdown);
+  if (connection.end.retired()) return std::unexpected(ExitCode::local_retire);
   return end;
 }
 

@@ -11,44 +11,40 @@ using peers::checkpoint_exchange::OwnedIncoming;
 namespace {
 
 constexpr std::uint64_t PHASE_BYTES = 427'287;  // of the budget
-constexpr std::string_view WAITED = "checkpoint owner wait elapsed";
+constexpr ExitCode WAITED = ExitCode::checkpoint_owner_wait;
 
-Error reason(peers::Code code) {
+ExitCode reason(peers::Code code) {
   switch (code) {
     case peers::Code::capacity:
-      return {"checkpoint peer phase capacity exhausted", {}};
+      return ExitCode::checkpoint_capacity;
     case peers::Code::interrupted:
-      return {"checkpoint peer transport unavailable", {}};
+      return ExitCode::checkpoint_transport;
     default:
-      return {"checkpoint peer phase rejected", {}};
+      return ExitCode::checkpoint_protocol;
   }
 }
 
 template <class T>
-Result<T> exchanged(peers::Reply<T> reply) {
+ExitResult<T> exchanged(peers::Reply<T> reply) {
   return map_error(std::move(reply), reason);
 }
 
-// Why a packet ends the session. A node that chooses its chain by checkpoints waits for the rest.
-std::optional<std::string_view> refusal(CheckpointVerdict verdict, bool by_checkpoints) {
+// Whether a packet ends the session. A node that chooses its chain by checkpoints waits for the
+// rest.
+bool ends_session(CheckpointVerdict verdict, bool by_checkpoints) {
   switch (verdict) {
     case CheckpointVerdict::accepted:
     case CheckpointVerdict::ignored:
-      return std::nullopt;
+      return false;
     case CheckpointVerdict::rejected:
-      return "checkpoint_observation_rejected";
     case CheckpointVerdict::invalid_signature:
-      return "checkpoint_observation_invalid_signature";
     case CheckpointVerdict::authorization_pending:
-      return "checkpoint_authorization_pending";
+      return true;
     case CheckpointVerdict::quorum_conflict:
-      if (by_checkpoints) return std::nullopt;
-      return "checkpoint_current_quorum_conflict";
     case CheckpointVerdict::evidence_unavailable:
-      if (by_checkpoints) return std::nullopt;
-      return "checkpoint_observation_evidence_unavailable";
+      return !by_checkpoints;
   }
-  return std::nullopt;
+  return false;
 }
 
 class CheckpointPhase {
@@ -61,9 +57,9 @@ class CheckpointPhase {
         cursor_(cursor),
         deadline_(mesh() ? 30s : 10s, connection.end.flag()) {}
 
-  Result<> run() {
-    const auto book = KORVANE_TRY(or_text(peer_.session().budget().reserve(PHASE_BYTES),
-                                          "checkpoint control phase budget exhausted"));
+  ExitResult<> run() {
+    const auto book = KORVANE_TRY(
+        or_error(peer_.session().budget().reserve(PHASE_BYTES), ExitCode::checkpoint_budget));
     const std::vector<Bytes> packets = KORVANE_TRY(outgoing());
     if (connection_.initiator) KORVANE_TRY(send(packets));
     auto received = KORVANE_TRY(exchanged(
@@ -79,14 +75,14 @@ class CheckpointPhase {
 
  private:
   bool mesh() const { return peer_.settings.mesh_version.has_value(); }
-  Result<> check_time() const {
-    return or_text(deadline_.check(), "checkpoint control phase deadline elapsed");
+  ExitResult<> check_time() const {
+    return or_error(deadline_.check(), ExitCode::checkpoint_deadline);
   }
-  Result<> send(const std::vector<Bytes>& packets) {
+  ExitResult<> send(const std::vector<Bytes>& packets) {
     return exchanged(peers::checkpoint_exchange::send_batch(peer_, packets, deadline_));
   }
 
-  Result<std::vector<Bytes>> outgoing() {
+  ExitResult<std::vector<Bytes>> outgoing() {
     const auto owner = KORVANE_TRY(owner_before(context_.driver, deadline_, WAITED));
     std::vector<Bytes> packets;
     if (!owner->store().ensure_exportable()) return packets;
@@ -105,7 +101,7 @@ class CheckpointPhase {
                                             std::chrono::steady_clock::now());
   }
 
-  Result<> take(OwnedIncoming packet) {
+  ExitResult<> take(OwnedIncoming packet) {
     if (context_.checkpoints == nullptr) return {};
     const auto verdict = KORVANE_TRY(judge(packet.packet));
     if (!verdict) return check_time();
@@ -116,15 +112,16 @@ class CheckpointPhase {
     if (*verdict == CheckpointVerdict::invalid_signature && mesh()) {
       context_.status.invalid_mesh_data(peer_.fingerprint());
     }
-    if (const auto text = refusal(*verdict, by_checkpoints_)) return fail(std::string(*text));
+    if (ends_session(*verdict, by_checkpoints_)) return std::unexpected(ExitCode::other);
     if (*verdict == CheckpointVerdict::accepted) {
       KORVANE_TRY(context_.checkpoints->enqueue(std::move(packet), mesh()));
     }
     return check_time();
   }
 
-  // Nothing: it is left aside.
-  Result<std::optional<CheckpointVerdict>> judge(const ledger::Incoming& packet) {
+  // Nothing: it is left aside. Inlined, this compiler warns of a value that is always there.
+  [[gnu::noinline]] ExitResult<std::optional<CheckpointVerdict>> judge(
+      const ledger::Incoming& packet) {
     CheckpointDesk& desk = *context_.checkpoints;
     const auto owner = KORVANE_TRY(owner_before(context_.driver, deadline_, WAITED));
     if (!owner->store().ensure_exportable() || !owner->activities_allowed()) return std::nullopt;
@@ -150,20 +147,20 @@ class CheckpointPhase {
 
 }  // namespace
 
-Result<Guarded<Driver>::Lock> owner_before(Guarded<Driver>& driver, const Deadline& deadline,
-                                           std::string_view failure) {
+ExitResult<Guarded<Driver>::Lock> owner_before(Guarded<Driver>& driver, const Deadline& deadline,
+                                               ExitCode failure) {
   for (;;) {
     const Instant now = std::chrono::steady_clock::now();
-    if (!deadline.check_at(now)) return fail(std::string(failure));
+    if (!deadline.check_at(now)) return std::unexpected(failure);
     auto lock = KORVANE_TRY(driver.lock_until(now + 20ms, "resident owner lock poisoned"));
     if (!lock) continue;
-    if (!deadline.check()) return fail(std::string(failure));
+    if (!deadline.check()) return std::unexpected(failure);
     return *std::move(lock);
   }
 }
 
-Result<> exchange_checkpoints(peers::Peer& peer, const Connection& connection,
-                              const SessionContext& context, std::uint64_t& cursor) {
+ExitResult<> exchange_checkpoints(peers::Peer& peer, const Connection& connection,
+                                  const SessionContext& context, std::uint64_t& cursor) {
   return CheckpointPhase(peer, connection, context, cursor).run();
 }
 

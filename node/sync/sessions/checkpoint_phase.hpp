@@ -5,13 +5,13 @@
 namespace korvane::sync {
 
 // The chain's owner, or the given failure once the deadline is over.
-Result<Guarded<chain_driver::Driver>::Lock> owner_before(Guarded<chain_driver::Driver>& driver,
-                                                         const Deadline& deadline,
-                                                         std::string_view failure);
+ExitResult<Guarded<chain_driver::Driver>::Lock> owner_before(Guarded<chain_driver::Driver>& driver,
+                                                             const Deadline& deadline,
+                                                             ExitCode failure);
 
 // Two nodes tell each other what they know of checkpoints. `cursor` belongs to the session; see
 // CheckpointRelay::merge.
-Result<> exchange_checkpoints(peers::Peer& peer, const Connection& connection,
-                              const SessionContext& context, std::uint64_t& cursor);
+ExitResult<> exchange_checkpoints(peers::Peer& peer, const Connection& connection,
+                                  const SessionContext& context, std::uint64_t& cursor);
 
 }  // namespace korvane::sync

@@ -51,11 +51,11 @@ struct Connection {
 
 // How it has ended.
 struct ConnectionOutcome {
-  std::string code;  // a fixed word
+  ExitCode code = ExitCode::other;
   ExitCause cause = ExitCause::unknown;
   bool useful = false;  // it lasted, or has done what it was for: the next may follow at once
 };
 // On the connection's own thread, once.
-ConnectionOutcome outcome_of(const Result<>& end);
+ConnectionOutcome outcome_of(const ExitResult<>& end);
 
 }  // namespace korvane::sync

@@ -22,13 +22,12 @@ namespace {
 
 constexpr auto PASS = 50ms;
 constexpr auto TICK = 1s;
-constexpr auto DIRECTORY_EVERY = 60s;     // for each peer
-constexpr auto DIRECTORY_GOES_ON = 10s;   // if it had more: then it can afford a page again
-constexpr std::size_t WORKERS_EACH = 3;   // peer: a session and two lanes
-constexpr std::size_t MOST_WORKERS = 24;  // without a mesh: for eight peers
-constexpr std::size_t MOST_MESH_CONNECTIONS = 512;
+constexpr auto DIRECTORY_EVERY = 60s;    // for each peer
+constexpr auto DIRECTORY_GOES_ON = 10s;  // if it had more: then it can afford a page again
 constexpr std::size_t MOST_CANDIDATES = 32;
-constexpr std::size_t MOST_ACCEPTED_AT_ONCE = 128;  // most of them are strangers who are sent away
+constexpr std::size_t MOST_ACCEPTED_AT_ONCE = 1024;  // most of them are strangers who are sent away
+// For newcomers of whom nothing is known yet.
+constexpr std::size_t PLACES = 8, MESH_PLACES = 32;
 
 std::unique_ptr<mesh::Connector> make_connector(const NetworkSetup& setup) {
   peers::PeerChain chain;
@@ -46,18 +45,22 @@ std::unique_ptr<mesh::Connector> make_connector(const NetworkSetup& setup) {
                                   .pinned_routes = setup.session.status.settings().pinned_routes});
 }
 
+ExitCode exit_code(const mesh::QueryError& error) {
+  switch (error.kind) {
+    case mesh::QueryError::Kind::referrals_rejected:
+      return ExitCode::referral_acknowledgment;
+    case mesh::QueryError::Kind::referrals_unavailable:
+      return ExitCode::referral_negotiation;
+    case mesh::QueryError::Kind::other:
+      break;
+  }
+  return ExitCode::other;
+}
+
 mesh::AcceptMode accept_mode(const Configuration& configuration) {
   if (!configuration.mesh_limits) return mesh::AcceptMode::pinned_only;
   return configuration.mesh_legacy_compatibility ? mesh::AcceptMode::both
                                                  : mesh::AcceptMode::mesh_only;
-}
-
-// For each peer, and some more.
-std::size_t worker_capacity(const Configuration& configuration) {
-  if (!configuration.mesh_limits) return MOST_WORKERS;
-  const std::size_t peers =
-      std::max<std::size_t>(configuration.mesh_limits->inbound, MOST_MESH_CONNECTIONS);
-  return WORKERS_EACH * (configuration.destinations.size() + peers) + 63;
 }
 
 Result<std::unique_ptr<Discovery>> open_discovery(const NetworkSetup& setup, const Clock& clock) {
@@ -102,8 +105,8 @@ class NetworkOwner {
         listener_(std::move(listener)),
         mapped_listener_(mapped_listener),
         outbound_(reaches(setup.configuration.outbound_peers())),
-        most_workers_(worker_capacity(setup.configuration)),
-        upkeep_({setup.directory, setup.configuration, session_, *connector_, mapped_listener}) {}
+        upkeep_({setup.directory, setup.configuration, session_, *connector_, mapped_listener}),
+        newcomers_(mesh() ? MESH_PLACES : PLACES, session_.stop) {}
 
   Result<> run() {
     while (!session_.stop.cancelled()) {
@@ -147,7 +150,9 @@ class NetworkOwner {
       if (mesh()) KORVANE_TRY(upkeep_.tick(now));
       if (const auto redundant = upkeep_.take_redundant()) retire({*redundant, Purpose::session});
     }
-    connected_ = KORVANE_TRY(status_.connected());
+    sessions_ = KORVANE_TRY(status_.sessions());
+    connected_.clear();
+    for (const auto& [peer, session] : sessions_) connected_.insert(connected_.end(), peer);
     for (const Reach& peer : outbound_) dial_unconnected(peer, now);
     for (const Reach& seed : seeds_) dial_unconnected(seed, now);
     dial_lanes(now);
@@ -156,7 +161,7 @@ class NetworkOwner {
       if (tick) KORVANE_TRY(dial_mesh(now));
       if (tick) KORVANE_TRY(dial_block_only(now));
     }
-    if (tick && session_.directory != nullptr) ask_directory(now);
+    if (tick && session_.directory != nullptr) KORVANE_TRY(ask_directory(now));
     return accept(now);
   }
 
@@ -200,31 +205,23 @@ class NetworkOwner {
     return status_.note_exit(std::move(exit));
   }
 
-  // False if there is no room for another connection now.
+  // False if there is no room for another connection now. `end` ends it.
   bool start(const std::optional<Target>& target, std::optional<Reach> reach,
-             PeerWorker::Body body) {
-    if (workers_.size() >= most_workers_) return false;
+             const Cancellation& end, PeerWorker::Body body) {
     auto book = setup_.budgets.connections.reserve(CONNECTION_THREAD_BYTES);
     if (!book) return false;
-    auto worker = PeerWorker::start(target, session_.stop, *std::move(book), std::move(body));
+    auto worker = PeerWorker::start(target, end, *std::move(book), std::move(body));
     if (!worker) return false;  // the system has none to spare; a later pass tries again
     workers_.push_back({*std::move(worker), std::move(reach)});
     return true;
   }
 
-  bool running(const Target& target) const {
-    return std::ranges::any_of(
+  const Worker* find(const Target& target) const {
+    const auto found = std::ranges::find_if(
         workers_, [&](const Worker& other) { return other.worker.target() == target; });
+    return found == workers_.end() ? nullptr : &*found;
   }
-  // Places that neither lanes nor strangers get: a session with each pinned peer that is missing,
-  // as far as there can be one.
-  std::size_t kept_places() const {
-    const auto missing =
-        static_cast<std::size_t>(std::ranges::count_if(outbound_, [&](const Reach& peer) {
-          return !connected_.contains(peer.peer()) && !running({peer.peer(), Purpose::session});
-        }));
-    return std::min(missing, saturating_sub(most_workers_ / WORKERS_EACH, connected_.size()));
-  }
+  bool running(const Target& target) const { return find(target) != nullptr; }
   void retire(const Target& target) {
     for (const Worker& other : workers_) {
       if (other.worker.target() != target) continue;
@@ -238,7 +235,7 @@ class NetworkOwner {
   bool dial(const Reach& reach, Purpose purpose, Instant now) {
     const Target target{reach.peer(), purpose};
     if (running(target) || backoff_.waits(target, now)) return true;
-    return start(target, reach, [this, reach, purpose](const ConnectionEnd& end) {
+    return start(target, reach, session_.stop, [this, reach, purpose](const ConnectionEnd& end) {
       return serve_dialled(reach, purpose, end, context_);
     });
   }
@@ -279,21 +276,41 @@ class NetworkOwner {
 
   // Both lanes to each peer that this node has dialled and that knows them.
   void dial_lanes(Instant now) {
-    const std::size_t kept = kept_places();
-    for (const Purpose purpose : {Purpose::header_lane, Purpose::body_lane}) {
-      const auto missing = status_.without_lane(
-          purpose == Purpose::header_lane ? peers::LaneKind::headers : peers::LaneKind::bodies);
-      if (!missing) return;
-      for (const Id& peer : *missing) {
-        const auto session = std::ranges::find_if(workers_, [&](const Worker& other) {
-          return other.worker.target() == Target{peer, Purpose::session};
-        });
-        if (session == workers_.end() || !session->reach) continue;
-        const Reach reach = *session->reach;  // starting another one moves it
-        if (workers_.size() + kept >= most_workers_) return;
-        if (!dial(reach, purpose, now)) return;
+    for (const Reach& peer : without_lane(peers::LaneKind::headers, now)) {
+      if (!dial(peer, Purpose::header_lane, now)) return;
+    }
+    std::vector<BodyLanePeer> mesh_peers, open;
+    for (Reach& peer : without_lane(peers::LaneKind::bodies, now)) {
+      if (peer.mesh()) {
+        mesh_peers.push_back({peer, vouched_for(peer)});
+      } else if (!dial(peer, Purpose::body_lane, now)) {
+        return;
       }
     }
+    for (const Worker& other : workers_) {
+      const auto& target = other.worker.target();
+      if (target && target->purpose == Purpose::body_lane && other.reach->mesh()) {
+        open.push_back({*other.reach, vouched_for(*other.reach)});
+      }
+    }
+    for (const Reach& peer : next_body_lanes(std::move(mesh_peers), std::move(open))) {
+      if (!dial(peer, Purpose::body_lane, now)) return;
+    }
+  }
+  bool vouched_for(const Reach& peer) const { return peer.seed || status_.pinned(peer.peer()); }
+  // To whom one can be opened now.
+  std::vector<Reach> without_lane(peers::LaneKind kind, Instant now) const {
+    const Purpose purpose =
+        kind == peers::LaneKind::headers ? Purpose::header_lane : Purpose::body_lane;
+    std::vector<Reach> peers;
+    for (const Id& peer : status_.without_lane(kind).value_or(std::vector<Id>())) {
+      const Worker* const session = find({peer, Purpose::session});
+      const Target lane{peer, purpose};
+      if (session != nullptr && !running(lane) && !backoff_.waits(lane, now)) {
+        peers.push_back(*session->reach);
+      }
+    }
+    return peers;
   }
 
   // Peers that others know.
@@ -303,9 +320,11 @@ class NetworkOwner {
     auto query = KORVANE_TRY(discovery_->next_query(connected_));
     if (!query) return {};
     const bool started =
-        start(std::nullopt, std::nullopt, [this, query = *std::move(query)](const auto& end) {
-          return outcome_of(discovery_->query(query, *connector_, end.flag()));
-        });
+        start(std::nullopt, std::nullopt, session_.stop,
+              [this, query = *std::move(query)](const auto& end) {
+                return outcome_of(map_error(discovery_->query(query, *connector_, end.flag()),
+                                            [](const auto& error) { return exit_code(error); }));
+              });
     if (started) workers_.back().query = true;
     return {};
   }
@@ -347,7 +366,7 @@ class NetworkOwner {
       }
     }
     for (const Reach& peer : first_in_each_network(std::move(strangers), backoff_, now)) {
-      if (!wanted() || workers_.size() + 1 >= most_workers_) break;
+      if (!wanted()) break;
       dial(peer, Purpose::session, now);
     }
     return {};
@@ -386,33 +405,45 @@ class NetworkOwner {
   }
 
   // One at a time, whoever was asked the longest time ago.
-  void ask_directory(Instant now) {
+  Result<> ask_directory(Instant now) {
     std::erase_if(asked_directory_,
                   [&](const auto& entry) { return !connected_.contains(entry.first); });
-    const Worker* next = nullptr;
-    for (const Worker& other : workers_) {
+    const auto busy = [](const Worker& other) {
       const auto& target = other.worker.target();
-      if (!target) continue;
-      if (target->purpose == Purpose::directory) return;
-      if (target->purpose != Purpose::session || !connected_.contains(target->peer) ||
-          !status_.guard().admits_peer(target->peer, now)) {
+      return target && target->purpose == Purpose::directory;
+    };
+    if (std::ranges::any_of(workers_, busy)) return {};
+    std::optional<Reach> next;
+    for (const auto& [peer, session] : sessions_) {
+      const auto asked = asked_directory_.find(peer);
+      const auto pause = session_.directory->has_more(peer) ? DIRECTORY_GOES_ON : DIRECTORY_EVERY;
+      if ((asked != asked_directory_.end() && elapsed(asked->second, now) < pause) ||
+          (next && asked_directory_[peer] >= asked_directory_[next->peer()]) ||
+          !status_.guard().admits_peer(peer, now)) {
         continue;
       }
-      const auto asked = asked_directory_.find(target->peer);
-      const auto pause =
-          session_.directory->has_more(target->peer) ? DIRECTORY_GOES_ON : DIRECTORY_EVERY;
-      if (asked != asked_directory_.end() && elapsed(asked->second, now) < pause) {
-        continue;
-      }
-      if (next == nullptr ||
-          asked_directory_[target->peer] < asked_directory_[next->worker.target()->peer]) {
-        next = &other;
+      auto reach = KORVANE_TRY(reach_connected(peer, session, now));
+      if (reach) next = std::move(reach);
+    }
+    if (!next) return {};
+    asked_directory_[next->peer()] = now;
+    dial(*next, Purpose::directory, now);
+    return {};
+  }
+  // Where a peer with a session listens: there this node has dialled it, or the operator or the
+  // peer itself says so.
+  Result<std::optional<Reach>> reach_connected(const Id& peer,
+                                               const ConnectionRegistry::Session& session,
+                                               Instant now) const {
+    if (const Worker* const dialled = find({peer, Purpose::session})) return dialled->reach;
+    for (const Destination& known : setup_.configuration.destinations) {
+      if (known.expected.fingerprint() == peer) {
+        return Reach{known.endpoint, known.expected, session.mesh};
       }
     }
-    if (next == nullptr) return;
-    const Reach reach = *next->reach;
-    asked_directory_[reach.peer()] = now;
-    dial(reach, Purpose::directory, now);
+    if (!discovery_) return std::nullopt;
+    const auto endpoint = KORVANE_TRY(discovery_->endpoint_of(peer));
+    return endpoint ? reach_of(*endpoint, now) : std::nullopt;
   }
 
   // Peers that come.
@@ -421,22 +452,27 @@ class NetworkOwner {
     if (!listener_ || (mapped_listener_ && !(discovery_ && discovery_->mapping_active()))) {
       return {};
     }
-    const std::size_t kept = kept_places();
+    std::vector<system::IpAddress> expected;
+    for (const Destination& peer : setup_.configuration.destinations) {
+      expected.push_back(peer.endpoint.ip);
+    }
+    for (const auto& [peer, session] : sessions_) {
+      if (session.address) expected.push_back(*session.address);
+    }
+    newcomers_.expect(expected);
     for (std::size_t i = 0; i < MOST_ACCEPTED_AT_ONCE; ++i) {
-      if (workers_.size() + kept >= most_workers_ || newcomers_.full()) break;
       auto socket = listener_->try_accept();
       if (!socket) return fail("resident listener accept failed");
       if (!*socket) break;
       const auto address = (*socket)->peer_address();
-      auto place = address ? newcomers_.enter(address->ip) : nullptr;
-      if (!place) continue;
-      const bool room =
-          start(std::nullopt, std::nullopt,
-                [this, now, stream = **std::move(socket),
-                 held = std::move(place)](const ConnectionEnd& end) mutable {
-                  return serve_accepted(std::move(stream), now, end, std::move(held), context_);
-                });
-      if (!room) break;
+      if (address) newcomers_.arrive(**std::move(socket), address->ip, now);
+    }
+    for (Newcomers::Entered& newcomer : newcomers_.enter(now)) {
+      const Cancellation end = newcomer.place->end();
+      start(std::nullopt, std::nullopt, end,
+            [this, newcomer = std::move(newcomer)](const ConnectionEnd& flag) mutable {
+              return serve_accepted(std::move(newcomer), flag, context_);
+            });
     }
     return {};
   }
@@ -450,15 +486,15 @@ class NetworkOwner {
   const std::optional<system::Listener> listener_;
   const bool mapped_listener_;  // that only the home router leads to
   const std::vector<Reach> outbound_;
-  const std::size_t most_workers_;
   MeshUpkeep upkeep_;
   Backoff backoff_;
   Newcomers newcomers_;
 
   Instant next_tick_;
-  std::set<Id> connected_;    // at the begin of the pass
-  std::vector<Reach> seeds_;  // of the policy
-  std::set<Id> rotated_;      // whose session was ended for another one
+  std::map<Id, ConnectionRegistry::Session> sessions_;  // at the begin of the pass
+  std::set<Id> connected_;                              // their peers
+  std::vector<Reach> seeds_;                            // of the policy
+  std::set<Id> rotated_;                                // whose session was ended for another one
   std::map<Id, Instant> asked_directory_;
   std::vector<Worker> workers_;  // joined when they go; the node has stopped then
 };

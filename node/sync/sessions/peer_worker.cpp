@@ -19,19 +19,21 @@ constexpr std::size_t STACK = 2 << 20;
 // A stranger who does not say what he wants holds one of few places.
 constexpr auto FIRST_REQUEST_TIME = 10s;
 
-ConnectionOutcome ended(std::string_view failure) { return outcome_of(fail(std::string(failure))); }
+ConnectionOutcome ended(ExitCode code) { return outcome_of(std::unexpected(code)); }
 
 ConnectionOutcome run_lane(Peer& peer, LaneKind kind, std::optional<std::uint64_t> opening,
                            const ConnectionEnd& end, const SessionContext& context) {
-  Result<> lane = lane_session(peer, context.lanes, kind, opening, end.flag());
-  if (context.stop.cancelled()) return ended("peer_local_shutdown");
-  if (end.raised()) lane = {};  // its session is over
-  ConnectionOutcome outcome = outcome_of(lane);
-  // A peer whose side of the session has ended before ours hangs up.
-  if (!lane && outcome.cause != ExitCause::read_eof) {
-    context.status.note_failed_lane(lane.error().text);
+  Result<bool> lane = lane_session(peer, context.lanes, kind, opening, end.flag());
+  if (context.stop.cancelled()) return ended(ExitCode::local_shutdown);
+  if (end.raised()) lane = true;  // its session is over
+  if (!lane) {
+    const ConnectionOutcome outcome = outcome_of(std::unexpected(lane.error()));
+    // A peer whose side of the session has ended before ours hangs up.
+    if (outcome.cause != ExitCause::read_eof) context.status.note_failed_lane(lane.error().text);
+    return outcome;
   }
-  outcome.useful = lane.has_value();
+  ConnectionOutcome outcome = outcome_of({});
+  outcome.useful = *lane;
   return outcome;
 }
 
@@ -41,7 +43,7 @@ Result<PeerWorker> PeerWorker::start(const std::optional<Target>& target, const 
                                      Budget::Reservation book, Body body) {
   const ConnectionEnd end(node);
   const auto outcome = std::make_shared<ConnectionOutcome>(
-      ConnectionOutcome{"peer_worker_panicked", ExitCause::worker_panicked});
+      ConnectionOutcome{ExitCode::panicked, ExitCause::worker_panicked});
   auto thread = KORVANE_TRY(or_text(
       start_thread("zer2-peer-worker", STACK,
                    [end, outcome, body = std::move(body), held = std::move(book)]() mutable {
@@ -71,18 +73,17 @@ ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const Conne
   mesh::Guard& guard = node.status.guard();
   const bool block_only = purpose == Purpose::block_only;
   if (reach.mesh() && !guard.admits_address(reach.address.ip, std::chrono::steady_clock::now())) {
-    return ended("peer_local_admission");
+    return ended(ExitCode::local_admission);
   }
   auto peer = reach.connect(context.connector,
                             block_only ? mesh::Route::block_only : mesh::Route::seed, end.flag());
   if (!peer) {
-    if (node.stop.cancelled()) return ended("peer_local_shutdown");
-    return ended(block_only ? "block_only_authentication_unavailable"
-                            : "peer authentication unavailable");
+    if (node.stop.cancelled()) return ended(ExitCode::local_shutdown);
+    return ended(block_only ? ExitCode::block_only_authentication : ExitCode::authentication);
   }
   if (peer->settings.mesh_version &&
       !guard.verified(peer->fingerprint(), reach.address.ip, std::chrono::steady_clock::now())) {
-    return ended("peer_local_admission");
+    return ended(ExitCode::local_admission);
   }
   peers::bind_mesh_uploads(*peer, node.status.uploads(), end.flag());
   Connection connection{
@@ -116,8 +117,8 @@ ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const Conne
 namespace {
 
 // Who has come on another route than that of a session.
-Result<> serve_route(mesh::Route route, Peer peer, const system::IpAddress& address,
-                     const ConnectionEnd& end, const WorkerContext& context) {
+ExitResult<> serve_route(mesh::Route route, Peer peer, const system::IpAddress& address,
+                         const ConnectionEnd& end, const WorkerContext& context) {
   const SessionContext& node = context.session;
   switch (route) {
     case mesh::Route::introduction:
@@ -130,7 +131,7 @@ Result<> serve_route(mesh::Route route, Peer peer, const system::IpAddress& addr
     case mesh::Route::renewal:
       return stage_renewal(std::move(peer), node.status, end.flag());
     default:
-      return fail("peer authentication unavailable");
+      return std::unexpected(ExitCode::authentication);
   }
 }
 
@@ -155,19 +156,21 @@ bool opens_directory(const peers::ReceivedRequest& request) {
 
 }  // namespace
 
-ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const ConnectionEnd& end,
-                                 std::shared_ptr<Newcomers::Place> place,
+ConnectionOutcome serve_accepted(Newcomers::Entered newcomer, const ConnectionEnd& end,
                                  const WorkerContext& context) {
   const SessionContext& node = context.session;
-  const auto address = socket.peer_address();
-  if (!address) return ended("peer source address unavailable");
+  const auto address = newcomer.socket.peer_address();
+  if (!address) return ended(ExitCode::other);
   const bool mesh = context.accept_mode != mesh::AcceptMode::pinned_only;
   mesh::Guard& guard = node.status.guard();
-  if (mesh && !guard.admits_address(address->ip, accepted)) return ended("peer_local_admission");
+  if (mesh && !guard.admits_address(address->ip, newcomer.arrived)) {
+    return ended(ExitCode::local_admission);
+  }
 
-  auto arrived =
-      context.connector.accept_routed(std::move(socket), accepted, context.accept_mode, end.flag());
-  if (!arrived) return ended("peer authentication unavailable");
+  auto arrived = context.connector.accept_routed(std::move(newcomer.socket), newcomer.arrived,
+                                                 context.accept_mode, end.flag());
+  if (!arrived) return ended(ExitCode::authentication);
+  newcomer.place->heard(std::chrono::steady_clock::now());
   Peer& peer = arrived->peer;
   const bool session = arrived->route == mesh::Route::pinned || arrived->route == mesh::Route::seed;
   if (!session && arrived->route != mesh::Route::block_only &&
@@ -176,22 +179,19 @@ ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const 
   }
   if (arrived->route != mesh::Route::pinned &&
       !guard.verified(peer.fingerprint(), address->ip, std::chrono::steady_clock::now())) {
-    return ended("peer_local_admission");
+    return ended(ExitCode::local_admission);
   }
   if (arrived->route == mesh::Route::renewal) {
     return outcome_of(serve_route(arrived->route, std::move(peer), address->ip, end, context));
   }
   peers::bind_mesh_uploads(peer, node.status.uploads(), end.flag());
-  Connection connection{.end = end, .address = address->ip, .newcomer = place};
+  Connection connection{.end = end, .address = address->ip, .newcomer = std::move(newcomer.place)};
   if (arrived->route == mesh::Route::block_only) {
-    place.reset();
     return run_block_only(std::move(peer), std::move(connection), node);
   }
 
   auto first = peer.receive_request(FIRST_REQUEST_TIME);
-  if (!first) return ended("initial authenticated request rejected");
-  place->known();
-  place.reset();
+  if (!first) return ended(ExitCode::initial_request);
   if (const auto lane = opened_lane(*first)) {
     connection.newcomer.reset();
     return run_lane(peer, *lane, first->id, end, node);
@@ -200,7 +200,7 @@ ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const 
     connection.newcomer.reset();
     return outcome_of(serve_directory(peer, first->id, end, node));
   }
-  if (!peer.put_back(*std::move(first))) return ended("initial request ownership rejected");
+  if (!peer.put_back(*std::move(first))) return ended(ExitCode::initial_request_ownership);
   return run_session(std::move(peer), std::move(connection), node);
 }
 

@@ -67,7 +67,7 @@ struct WorkerContext {
 struct Reach {
   system::SocketAddress address;
   identity::ExpectedPeer expected;
-  bool seed = false;                                     // of the mesh
+  bool seed = false;                                      // of the mesh
   std::optional<identity::SignedEndpoint> endpoint = {};  // of a peer whom discovery has found
 
   const Id& peer() const { return expected.fingerprint(); }
@@ -79,9 +79,8 @@ struct Reach {
 // Dials a peer and does what the connection is for.
 ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const ConnectionEnd& end,
                                 const WorkerContext& context);
-// `accepted` is when the socket was. `place` goes back as soon as it is known what the peer wants.
-ConnectionOutcome serve_accepted(system::Stream socket, Instant accepted, const ConnectionEnd& end,
-                                 std::shared_ptr<Newcomers::Place> place,
+// His place goes back as soon as it is known what the peer wants.
+ConnectionOutcome serve_accepted(Newcomers::Entered newcomer, const ConnectionEnd& end,
                                  const WorkerContext& context);
 
 }  // namespace korvane::sync

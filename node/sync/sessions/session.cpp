@@ -21,27 +21,42 @@ namespace {
 
 constexpr std::uint64_t POLICY_EVERY = 16;  // rounds
 constexpr auto LAST_ROUND_TIME = 60s;       // of a channel that nothing has replaced
-constexpr std::string_view START_FAILED = "peer_round_start_transport_unavailable";
 
-std::string_view round_code(const RoundError& error) {
+ExitCode exit_code(const RoundError& error) {
   using enum RoundError::Kind;
   switch (error.kind) {
     case transport:
-      if (error.transport == peers::Code::invalid_body) return "peer_round_invalid_block_body";
-      if (error.transport == peers::Code::capacity) return "peer_round_transport_capacity";
-      return "peer_round_transport_unavailable";
+      if (error.transport == peers::Code::invalid_body) return ExitCode::round_invalid_body;
+      if (error.transport == peers::Code::capacity) return ExitCode::round_capacity;
+      return ExitCode::round_transport;
     case owner:
-      return "peer_round_owner_unavailable";
+      return ExitCode::round_owner;
     case protocol:
-      return "peer_round_protocol_rejected";
+      return ExitCode::round_protocol;
     case request_limit:
-      return "peer_round_request_limit";
+      return ExitCode::round_request_limit;
     case archive_unavailable:
     case peer_busy:
     case peer_unavailable:
       break;
   }
-  return "peer_round_unavailable";
+  return ExitCode::other;
+}
+
+ExitCode exit_code(TransactionError error) {
+  switch (error) {
+    case TransactionError::protocol:
+      return ExitCode::transaction_protocol;
+    case TransactionError::transport:
+      return ExitCode::transaction_transport;
+    case TransactionError::capacity:
+      return ExitCode::transaction_capacity;
+    case TransactionError::owner:
+      return ExitCode::transaction_owner;
+    case TransactionError::owner_wait:
+      return ExitCode::transaction_owner_wait;
+  }
+  return ExitCode::other;
 }
 
 class SessionLoop {
@@ -59,7 +74,7 @@ class SessionLoop {
     }
   }
 
-  Result<> run() {
+  ExitResult<> run() {
     connected_.enter("lane_probe");
     if (connection_.initiator) KORVANE_TRY(probe_lanes());
     for (;;) {
@@ -77,23 +92,22 @@ class SessionLoop {
   Peer& peer() { return talk_.peer; }
   const Id& id() const { return talk_.peer.fingerprint(); }
 
-  Result<> probe_lanes() {
-    constexpr std::string_view FAILED = "optional lane probe failed";
+  ExitResult<> probe_lanes() {
     const auto question = talk_.ids.next();
-    if (!question) return fail(std::string(FAILED));
-    KORVANE_TRY(or_text(peers::probe_lanes(peer(), *question), std::string(FAILED)));
+    if (!question) return std::unexpected(ExitCode::lane_probe);
+    KORVANE_TRY(or_error(peers::probe_lanes(peer(), *question), ExitCode::lane_probe));
     ++probes_;
     return {};
   }
 
-  Result<bool> may_go_on() {
+  ExitResult<bool> may_go_on() {
     if (connection_.end.raised() || worn_out()) return false;
     auto& settings = peer().settings;
     if (!settings.mesh_version) return true;
     const auto limits = KORVANE_TRY(status_.policy_limits());
     if (*settings.mesh_version < limits.minimum_protocol ||
         !status_.guard().admits_peer(id(), std::chrono::steady_clock::now())) {
-      return fail("peer_local_admission");
+      return std::unexpected(ExitCode::local_admission);
     }
     settings.receipt_ceiling = std::chrono::seconds(limits.receipt_ceiling_seconds);
     peer().facts.receipt_wait.reset();
@@ -109,7 +123,7 @@ class SessionLoop {
            session.channel().remaining_at(std::chrono::steady_clock::now()) < LAST_ROUND_TIME;
   }
 
-  Result<> run_round() {
+  ExitResult<> run_round() {
     KORVANE_TRY(probe_features());
     connected_.enter("block_round");
     const RoundSummary round = KORVANE_TRY(exchange_blocks());
@@ -128,7 +142,7 @@ class SessionLoop {
         connection_.initiator ? transactions_.initiate(peer()) : transactions_.respond(peer());
     status_.observe_phase(id(),
                           {.phase = RoundPhase::transactions, .succeeded = payments.has_value()});
-    if (!payments) return fail(std::string(text(payments.error())));
+    KORVANE_TRY(map_error(payments, [](TransactionError error) { return exit_code(error); }));
 
     const std::uint32_t moved = round.accepted + round.served;
     KORVANE_TRY(status_.complete_round(
@@ -141,12 +155,12 @@ class SessionLoop {
     return {};
   }
 
-  Result<> exchange_policy() {
-    constexpr std::string_view WAITED = "policy owner wait elapsed";
+  ExitResult<> exchange_policy() {
     constexpr auto OWNER_TIME = 60s, EXCHANGE_TIME = 60s;
     connected_.enter("policy");
     const auto owner = [&] {
-      return owner_before(context_.driver, Deadline(OWNER_TIME, connection_.end.flag()), WAITED);
+      return owner_before(context_.driver, Deadline(OWNER_TIME, connection_.end.flag()),
+                          ExitCode::policy_owner_wait);
     };
     OfferedPolicy own;
     {
@@ -154,9 +168,9 @@ class SessionLoop {
       own = KORVANE_TRY(offered_policy(*driver, status_));
     }
     const auto received =
-        KORVANE_TRY(or_text(exchange_policies(peer(), connection_.initiator, own,
-                                              Deadline(EXCHANGE_TIME, connection_.end.flag())),
-                            "mesh network policy exchange failed"));
+        KORVANE_TRY(or_error(exchange_policies(peer(), connection_.initiator, own,
+                                               Deadline(EXCHANGE_TIME, connection_.end.flag())),
+                             ExitCode::policy_exchange));
     if (!received) return {};
     const auto routes = KORVANE_TRY(confirmed_routes(context_));
     const auto driver = KORVANE_TRY(owner());
@@ -166,11 +180,11 @@ class SessionLoop {
     return {};
   }
 
-  Result<> renew() {
+  ExitResult<> renew() {
     connected_.enter("renewal");
-    auto renewed = KORVANE_TRY(or_text(
+    auto renewed = KORVANE_TRY(or_error(
         exchange_renewal(peer(), dialer_ ? &*dialer_ : nullptr, status_, connection_.end.flag()),
-        "mesh renewal control phase failed"));
+        ExitCode::renewal_control));
     if (!renewed) return {};
     KORVANE_TRY(status_.install_renewal(*renewed));
     if (!connection_.initiator) connection_.end = ConnectionEnd::of(renewed->end);
@@ -183,7 +197,7 @@ class SessionLoop {
   }
 
   // On each new connection, the side that has dialled asks a mesh peer what both can do.
-  Result<> probe_features() {
+  ExitResult<> probe_features() {
     const Instant now = std::chrono::steady_clock::now();
     if (!connection_.initiator || probed_session_ == peer().session_value() ||
         !peer().speaks_features()) {
@@ -204,21 +218,20 @@ class SessionLoop {
     return {};
   }
 
-  Result<RoundSummary> exchange_blocks() {
+  ExitResult<RoundSummary> exchange_blocks() {
     RoundPlan plan{.probes = std::exchange(probes_, 0), .checkpoint = {}};
     if (context_.checkpoints != nullptr) {
       plan.checkpoint = KORVANE_TRY(context_.checkpoints->next_target());
     }
     std::optional<peers::ReceivedRequest> first;
     if (!connection_.initiator) {
-      first = KORVANE_TRY(or_text(peer().receive_request(), std::string(START_FAILED)));
+      first = KORVANE_TRY(or_error(peer().receive_request(), ExitCode::round_start_transport));
     }
-    KORVANE_TRY(or_text(status_.begin_round(id()), "peer_round_owner_unavailable"));
+    KORVANE_TRY(or_error(status_.begin_round(id()), ExitCode::round_owner));
     const std::uint64_t fetches = peer().facts.fetches;
     const auto round = first ? respond(talk_, *std::move(first), plan) : initiate(talk_, plan);
     observe(round, peer().facts.fetches != fetches);
-    if (!round) return fail(std::string(round_code(round.error())));
-    return *round;
+    return map_error(round, [](const RoundError& error) { return exit_code(error); });
   }
 
   void observe(const RoundResult<RoundSummary>& round, bool fetched) {
@@ -257,10 +270,11 @@ class SessionLoop {
 };
 
 // Which of all reasons counts.
-Result<> session_end(const ConnectionEnd& end, const SessionContext& context, Result<> loop) {
-  if (context.stop.cancelled()) return fail("peer_local_shutdown");
-  if (end.retired()) return fail("peer_local_retire");
-  if (end.raised()) return fail("peer_local_admission");
+ExitResult<> session_end(const ConnectionEnd& end, const SessionContext& context,
+                         const ExitResult<>& loop) {
+  if (context.stop.cancelled()) return std::unexpected(ExitCode::local_shutdown);
+  if (end.retired()) return std::unexpected(ExitCode::local_retire);
+  if (end.raised()) return std::unexpected(ExitCode::local_admission);
   return loop;
 }
 
@@ -288,9 +302,9 @@ Result<mesh::policy::ConfirmedRoutes> confirmed_routes(const SessionContext& con
   return context.status.reachable_pinned_routes(std::chrono::steady_clock::now());
 }
 
-ConnectionOutcome outcome_of(const Result<>& end) {
+ConnectionOutcome outcome_of(const ExitResult<>& end) {
   ConnectionOutcome outcome;
-  outcome.code = end ? "peer_worker_completed" : worker_error_code(end.error().text);
+  outcome.code = end ? ExitCode::completed : end.error().code;
   outcome.cause = exit_cause(outcome.code, peers::take_io_failure());
   return outcome;
 }
@@ -302,7 +316,7 @@ ConnectionOutcome run_session(Peer peer, Connection connection, const SessionCon
       !context.status.pinned(peer.fingerprint()) &&
       context.status.settings().enforce_inbound_guard &&
       !context.status.guard().admits_inbound(peer.fingerprint(), start)) {
-    return outcome_of(fail("mesh peer score below inbound admission threshold"));
+    return outcome_of(std::unexpected(ExitCode::other));
   }
   auto connected = context.status.admit({.peer = peer.fingerprint(),
                                          .initiator = connection.initiator,
@@ -312,9 +326,9 @@ ConnectionOutcome run_session(Peer peer, Connection connection, const SessionCon
                                          .address = connection.address,
                                          .end = connection.end.flag()});
   connection.newcomer.reset();
-  if (!connected) return outcome_of(std::unexpected(connected.error()));
+  if (!connected) return outcome_of(std::unexpected(ExitCode::session_admission));
   SessionLoop session(std::move(peer), std::move(connection), context, *connected);
-  const Result<> loop = session.run();
+  const ExitResult<> loop = session.run();
   ConnectionOutcome outcome = outcome_of(session_end(session.end(), context, loop));
   // A full node of a mesh lets its peers take turns; pinned ones have places of their own.
   outcome.useful = loop || elapsed(start, std::chrono::steady_clock::now()) >= LASTING ||

@@ -49,7 +49,7 @@ TEST(Budget, FollowsTheOwnerOfAReservation) {
 }
 
 TEST(Budget, LimitsHandshakesByNumberAndBytes) {
-  for (const auto& [maximum, fit] : {std::pair{64 * MIB, 16}, {MIB, 4}}) {
+  for (const auto& [maximum, fit] : {std::pair{64 * MIB, 64}, {MIB, 4}}) {
     const Budget budget(maximum);
     std::vector<Budget::HandshakeReservation> open;
     while (auto next = budget.handshake()) open.push_back(*std::move(next));

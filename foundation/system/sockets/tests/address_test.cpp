@@ -23,6 +23,8 @@ TEST(SocketAddress, HasOneText) {
       {"[1:2:3:4:5:6:0:0]:80", "[1:2:3:4:5:6::]:80"},
       {"[::ffff:1.2.3.4]:80", "[::ffff:1.2.3.4]:80"},
       {"[::1.2.3.4]:80", "[::102:304]:80"},
+      {"[fe80::1%7]:80", "[fe80::1%7]:80"},
+      {"[fe80::1%lo]:80", "[fe80::1%1]:80"},
   };
   for (const auto& [read, written] : cases) {
     const auto address = SocketAddress::parse(read);
@@ -32,8 +34,9 @@ TEST(SocketAddress, HasOneText) {
   }
   for (const auto text :
        {"192.0.2.1"sv, "192.0.2.1:"sv, "192.0.2.1:65536"sv, "192.0.2.01:80"sv, "192.0.2:80"sv,
-        "[192.0.2.1]:80"sv, "::1:80"sv, "[::1%1]:80"sv, "[::1:80"sv, "192.0.2.1:+80"sv,
-        " 192.0.2.1:80"sv, "192.0.2.1\0:80"sv, "localhost:80"sv, ""sv}) {
+        "[192.0.2.1]:80"sv, "::1:80"sv, "[::1%1]:80"sv, "[fe80::1%]:80"sv, "[fe80::1%0]:80"sv,
+        "[fe80::1%no-such]:80"sv, "[::1:80"sv, "192.0.2.1:+80"sv, " 192.0.2.1:80"sv,
+        "192.0.2.1\0:80"sv, "localhost:80"sv, ""sv}) {
     EXPECT_FALSE(SocketAddress::parse(text)) << text;
   }
 }

@@ -67,6 +67,20 @@ TEST_F(ConnectionRegistryTest, StrangersLeaveThePlacesOfPinnedPeersFree) {
   EXPECT_TRUE(status.admit({.peer = id(18)}));
 }
 
+TEST(PinnedPeersTest, EachHasASessionAndItsLanesHoweverManyStrangersThereAre) {
+  NetworkSettings settings;
+  for (std::uint8_t i = 1; i <= 16; ++i) settings.pinned.insert(id(i));
+  ConnectionRegistry status(settings);
+  std::vector<ConnectionRegistry::Connected> sessions;
+  for (std::uint8_t i = 101; i <= 108; ++i) sessions.push_back(must(status.admit({.peer = id(i)})));
+  for (std::uint8_t i = 1; i <= 16; ++i) {
+    sessions.push_back(must(status.admit({.peer = id(i)})));
+    for (const auto lane : {peers::LaneKind::headers, peers::LaneKind::bodies}) {
+      EXPECT_TRUE(must(status.admit_lane(id(i), lane, {}))) << int{i};
+    }
+  }
+}
+
 TEST_F(ConnectionRegistryTest, WhoComesAgainEndsHisOldSessionInTheSameDirection) {
   const Cancellation end;
   std::optional old = must(status.admit({.peer = id(1), .end = end}));
@@ -115,7 +129,7 @@ TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
   }
   must(status.complete_round(id(1), {.blocks = 2, .checked_head = Head{3, id(3)}}));
   session->enter("checkpoint");
-  session->ended("peer_checkpoint_deadline_elapsed", ExitCause::deadline);
+  session->ended(ExitCode::checkpoint_deadline, ExitCause::deadline);
   const JsonObject running = must(status.observed_readiness_at({})).second.json(origin);
   const auto member = [](const JsonObject& object, std::string_view key) -> const JsonValue& {
     return std::ranges::find(object, key, &JsonMember::key)->value;
@@ -142,25 +156,30 @@ TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
   EXPECT_TRUE(std::ranges::is_sorted(ended, {}, &JsonMember::key));
 }
 
-TEST(ExitCauseTest, FixedWordsStandForWhatHappened) {
+TEST(ExitCauseTest, TheCodeDecidesBeforeTheConnectionDoes) {
   const IoError reset{IoError::Kind::connection_reset, ""};
   const struct {
-    std::string_view failure, code;
+    ExitError error;
     std::optional<IoError> io;
-    std::string_view cause;
+    std::string_view word, cause, phase;
   } cases[] = {
-      {REFUSED, "peer_session_admission_rejected", reset, "local_admission"},
-      {"peer_round_unavailable", "peer_worker_other_failure", reset, "connection_reset"},
-      {"peer_round_unavailable", "peer_worker_other_failure", {}, "unknown"},
-      {"checkpoint control phase deadline elapsed", "peer_checkpoint_deadline_elapsed", reset,
-       "deadline"},
-      {"checkpoint control phase", "peer_worker_other_failure", {}, "unknown"},
+      {ExitCode::session_admission, reset, "peer_session_admission_rejected", "local_admission",
+       ""},
+      {Error{"whatever", {}}, reset, "peer_worker_other_failure", "connection_reset", ""},
+      {Error{"whatever", {}}, {}, "peer_worker_other_failure", "unknown", ""},
+      {ExitCode::checkpoint_deadline, reset, "peer_checkpoint_deadline_elapsed", "deadline",
+       "checkpoint"},
+      {ExitCode::block_only_authentication,
+       {},
+       "block_only_authentication_unavailable",
+       "unknown",
+       "authentication"},
   };
-  for (const auto& [failure, code, io, cause] : cases) {
-    EXPECT_EQ(worker_error_code(failure), code);
-    EXPECT_EQ(text(exit_cause(code, io)), cause) << failure;
+  for (const auto& [error, io, word, cause, phase] : cases) {
+    EXPECT_EQ(text(error.code), word);
+    EXPECT_EQ(text(exit_cause(error.code, io)), cause) << word;
+    EXPECT_EQ(phase_of(error.code), phase) << word;
   }
-  EXPECT_EQ(phase_of("peer_round_request_limit"), "block_round");
 }
 
 }  // namespace

@@ -22,8 +22,8 @@ class LanesTest : public testing::Test {
     EXPECT_TRUE(status.enable_lanes(id(peer), 100 + peer, peers::DIRECT_PUSH, initiator));
     return *std::move(connected);
   }
-  bool open(std::uint8_t peer, LaneKind kind, bool dialled) {
-    return status.admit_lane_with_role(id(peer), kind, dialled, {}).value().has_value();
+  bool open(std::uint8_t peer, LaneKind kind) {
+    return status.admit_lane(id(peer), kind, {}).value().has_value();
   }
 
   const std::uint8_t PINNED = 1;
@@ -32,27 +32,19 @@ class LanesTest : public testing::Test {
 };
 
 TEST_F(LanesTest, OpenOnceBesideASession) {
-  EXPECT_FALSE(open(PINNED, LaneKind::headers, true));
+  EXPECT_FALSE(open(PINNED, LaneKind::headers));
   const auto pinned = connect(PINNED, true, 0);
   EXPECT_EQ(status.without_lane(LaneKind::headers), std::vector{id(PINNED)});
-  EXPECT_TRUE(open(PINNED, LaneKind::headers, true));
-  EXPECT_FALSE(open(PINNED, LaneKind::headers, true));
+  EXPECT_TRUE(open(PINNED, LaneKind::headers));
+  EXPECT_FALSE(open(PINNED, LaneKind::headers));
   EXPECT_TRUE(status.without_lane(LaneKind::headers)->empty());
-
-  // Two body lanes to mesh peers are enough; as many may come as like.
-  std::vector<ConnectionRegistry::Connected> others;
-  for (std::uint8_t peer = 2; peer <= 5; ++peer) others.push_back(connect(peer, peer < 5, 2));
-  EXPECT_TRUE(open(2, LaneKind::bodies, true));
-  EXPECT_TRUE(open(3, LaneKind::bodies, true));
-  EXPECT_FALSE(open(4, LaneKind::bodies, true));
-  EXPECT_TRUE(open(5, LaneKind::bodies, false));
 }
 
 TEST_F(LanesTest, TellWhoDeliversBodiesNow) {
   const auto pinned = connect(PINNED, true, 0);
   const auto stranger = connect(2, false, 2);
   for (const std::uint8_t peer : {PINNED, std::uint8_t{2}}) {
-    ASSERT_TRUE(open(peer, LaneKind::bodies, false));
+    ASSERT_TRUE(open(peer, LaneKind::bodies));
     EXPECT_FALSE(status.register_body_session(id(peer), 7, 50).value());  // of an older session
     EXPECT_TRUE(status.register_body_session(id(peer), 100 + peer, 50).value());
   }
@@ -67,7 +59,7 @@ TEST_F(LanesTest, TellWhoDeliversBodiesNow) {
   // A late end of an older lane takes nothing from the newer one.
   EXPECT_TRUE(status.register_body_session(id(2), 102, 60).value());
   status.release_lane(id(2), LaneKind::bodies, 50);
-  ASSERT_TRUE(open(2, LaneKind::bodies, false));
+  ASSERT_TRUE(open(2, LaneKind::bodies));
   EXPECT_TRUE(status.current_body_source(id(2), 60, true).value());
 }
 
