@@ -52,8 +52,7 @@ bool Newcomers::admits(const IpAddress& owner, Instant now) {
   if (owner.is_loopback()) return make_room(MOST, anybody, now);
   const auto expected = expected_.find(owner);
   if (expected != expected_.end()) {
-    return make_room(MOST_EACH_ADDRESS + PLACES_EACH_PEER * expected->second, same, now) &&
-           make_room(MOST, anybody, now);
+    return make_room(MOST_EACH_ADDRESS + PLACES_EACH_PEER * expected->second, same, now);
   }
   const auto silence = silences_.find(owner);
   if (silence != silences_.end() && silence->second.times >= MOST_SILENCES &&
@@ -70,9 +69,8 @@ bool Newcomers::make_room(std::size_t most, const Alike& alike, Instant now) {
   auto count = std::ranges::count_if(waiting_, waits);
   {
     const auto places = places_.lock_always();
-    count += std::ranges::count_if(*places, [&](const auto& place) {
-      return !place.second.expected && alike(place.second.owner);
-    });
+    count += std::ranges::count_if(
+        *places, [&](const Holder& holder) { return !holder.expected && alike(holder.owner); });
   }
   if (static_cast<std::size_t>(count) < most) return true;
   const auto silent = std::ranges::find_if(waiting_, [&](const Waiting& other) {
@@ -117,26 +115,24 @@ std::vector<Newcomers::Entered> Newcomers::enter(Instant now) {
 
 std::shared_ptr<Newcomers::Place> Newcomers::find_place(const IpAddress& owner, Instant now) {
   const auto peers = expected_.find(owner);
+  auto place = std::make_shared<Place>(*this, node_.child());
   const auto places = places_.lock_always();
   for (const bool expected : {true, false}) {
     if (expected && peers == expected_.end()) continue;
     const std::size_t most = expected ? PLACES_EACH_PEER * peers->second : most_places_;
     std::size_t taken = 0;
     auto silent = places->end();
-    for (auto other = places->begin(); other != places->end(); ++other) {
-      const Holder& holder = other->second;
-      if (holder.expected != expected || (expected && holder.owner != owner)) continue;
+    for (auto holder = places->begin(); holder != places->end(); ++holder) {
+      if (holder->expected != expected || (expected && holder->owner != owner)) continue;
       ++taken;
-      if (silent == places->end() || holder.heard < silent->second.heard) silent = other;
+      if (silent == places->end() || holder->heard < silent->heard) silent = holder;
     }
     if (taken >= most) {
-      if (elapsed(silent->second.heard, now) < MOMENT) continue;
-      silent->second.end.cancel();
+      if (elapsed(silent->heard, now) < MOMENT) continue;
+      silent->end.cancel();
       places->erase(silent);
     }
-    const Cancellation end = node_.child();
-    auto place = std::make_shared<Place>(*this, end);
-    places->emplace(place.get(), Holder{owner, expected, now, end});
+    places->push_back({place.get(), owner, expected, now, place->end()});
     return place;
   }
   return nullptr;
@@ -144,10 +140,13 @@ std::shared_ptr<Newcomers::Place> Newcomers::find_place(const IpAddress& owner, 
 
 void Newcomers::Place::heard(Instant now) {
   const auto places = all_.places_.lock_always();
-  const auto holder = places->find(this);
-  if (holder != places->end()) holder->second.heard = now;
+  const auto holder = std::ranges::find(*places, this, &Holder::place);
+  if (holder != places->end()) holder->heard = now;
 }
 
-Newcomers::Place::~Place() { all_.places_.lock_always()->erase(this); }
+Newcomers::Place::~Place() {
+  std::erase_if(*all_.places_.lock_always(),
+                [this](const Holder& holder) { return holder.place == this; });
+}
 
 }  // namespace korvane::sync

@@ -21,7 +21,7 @@ namespace korvane::sync {
 // Places may be given back on any thread; all else belongs to one.
 class Newcomers {
  public:
-  static constexpr std::size_t MOST = 256;  // waiting or in a place
+  static constexpr std::size_t MOST = 256;  // strangers, waiting or in a place
   static constexpr std::size_t MOST_EACH_ADDRESS = 2;
   static constexpr std::size_t MOST_EACH_SITE = 4;  // with many IPv6 networks
   static constexpr std::size_t PLACES_EACH_PEER = 2;
@@ -65,6 +65,7 @@ class Newcomers {
     system::IpAddress owner;
   };
   struct Holder {
+    const Place* place = nullptr;
     system::IpAddress owner;
     bool expected = false;
     Instant heard;
@@ -74,7 +75,6 @@ class Newcomers {
     std::size_t times = 0;
     Instant last;
   };
-  using Places = std::map<const Place*, Holder>;
   using Alike = std::function<bool(const system::IpAddress& owner)>;
 
   bool admits(const system::IpAddress& owner, Instant now);
@@ -87,7 +87,7 @@ class Newcomers {
   std::map<system::IpAddress, std::size_t> expected_;  // peers there
   std::vector<Waiting> waiting_;                       // the first has come first
   std::map<system::IpAddress, Silence> silences_;
-  Guarded<Places> places_;
+  Guarded<std::vector<Holder>> places_;  // the first has come first
 };
 
 }  // namespace korvane::sync
