@@ -201,6 +201,12 @@ TEST_F(ConfigurationFile, OfTheApplicationIsRead) {
   }
 }
 
+TEST_F(ConfigurationFile, NamesANeighbourOnTheSameLink) {
+  const JsonArray peers{peer(0, with("endpoint", "[fe80::1%2]:40201"))};
+  const auto read = must(load(document(with("peers", peers))));
+  EXPECT_EQ(read.destinations.front().endpoint.text(), "[fe80::1%2]:40201");
+}
+
 TEST_F(ConfigurationFile, SaysWhatIsWrong) {
   const std::string version = "explicit version 2 engineering configuration required";
   const std::string listener = "invalid resident listen endpoint";
@@ -300,6 +306,7 @@ TEST_F(ConfigurationFile, OfAPinnedOnlyMinerNamesItsSeedsExactly) {
       {destinations, {peer(0)}},
       {destinations, seed(with("checkpoint_reference", true))},
       {"invalid or duplicate peer endpoint", seed(with("endpoint", "[::ffff:1.2.3.4]:1"))},
+      {"invalid or duplicate peer endpoint", seed(with("endpoint", "[fe80::1%1]:1"))},
       {"configured peer descriptor differs from its fingerprint",
        seed(with("fingerprint", std::string(64, 'f')))},
   };
