@@ -20,7 +20,9 @@ namespace {
 
 struct Stranger {
   IpAddress address;
+  bool begins = false;
   Descriptor socket;
+  bool silent = false;  // from now on
   Instant next = std::chrono::steady_clock::now();
 };
 
@@ -42,7 +44,8 @@ Result<std::unique_ptr<SilentCrowd>> SilentCrowd::start(const system::SocketAddr
                                                         std::size_t connections_each) {
   std::unique_ptr<SilentCrowd> crowd(
       new SilentCrowd(victim, std::move(addresses), connections_each));
-  crowd->thread_ = KORVANE_TRY(start_thread("silent-crowd", 0, [all = crowd.get()] { all->run(); }));
+  crowd->thread_ =
+      KORVANE_TRY(start_thread("silent-crowd", 0, [all = crowd.get()] { all->run(); }));
   return crowd;
 }
 
@@ -51,18 +54,24 @@ SilentCrowd::~SilentCrowd() { stop_ = true; }
 void SilentCrowd::run() {
   std::vector<Stranger> strangers;
   for (std::size_t i = 0; i < connections_each_; ++i) {
-    for (const IpAddress& address : addresses_) strangers.push_back({address, {}});
+    for (const IpAddress& address : addresses_) strangers.push_back({address, i % 2 == 1, {}});
   }
   while (!stop_) {
     const Instant now = std::chrono::steady_clock::now();
     for (Stranger& stranger : strangers) {
       pollfd state{stranger.socket.number(), POLLIN, 0};
-      if (stranger.socket && poll(&state, 1, 0) > 0) {  // the node says nothing, so it is the end
+      if (!stranger.silent) state.events |= POLLOUT;
+      const bool ready = stranger.socket && poll(&state, 1, 0) > 0;
+      if (ready && state.revents != POLLOUT) {  // the node says nothing, so it is the end
         stranger.socket = {};
         stranger.next = now + 1s;
+      } else if (ready) {
+        if (stranger.begins) send(stranger.socket.number(), "PMM1", 4, MSG_NOSIGNAL);
+        stranger.silent = true;
       }
       if (stranger.socket || now < stranger.next) continue;
       stranger.socket = connect_from(stranger.address, victim_);
+      stranger.silent = false;
       stranger.next = now + 1s;
       if (stranger.socket) ++arrivals_;
     }

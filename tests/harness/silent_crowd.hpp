@@ -9,8 +9,8 @@
 
 namespace korvane::harness {
 
-// Strangers who open connections to a node and never say a word. Whoever is sent away comes again a
-// second later.
+// Strangers who open connections to a node and never say a word; every other one begins his first
+// and falls silent. Whoever is sent away comes again a second later.
 class SilentCrowd {
  public:
   // `addresses` are this machine's own, each of which holds so many connections.

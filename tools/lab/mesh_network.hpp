@@ -17,10 +17,9 @@ Result<> run_crowd(harness::NetworkRoom room, const std::string& directory, std:
 // One machine opens so many connections to the bootstrap node, each as somebody else.
 Result<> run_strangers(harness::NetworkRoom room, const std::string& directory,
                        std::size_t strangers);
-// So many addresses hold sixty connections each to the bootstrap node and say nothing. Fails if they
-// keep anybody out.
-Result<> run_silent(harness::NetworkRoom room, const std::string& directory,
-                    std::size_t addresses);
+// So many addresses hold sixty connections each to the bootstrap node and say nothing, or no more
+// than their first word. Fails if they keep anybody out.
+Result<> run_silent(harness::NetworkRoom room, const std::string& directory, std::size_t addresses);
 // The signers of checkpoints change the limits for everybody.
 Result<> run_policy(harness::NetworkRoom room, const std::string& directory);
 
