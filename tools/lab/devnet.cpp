@@ -358,7 +358,11 @@ const Subcommand DEVNET{
      {"--signers", "COUNT",
       "the same, and so many nodes sign checkpoints, 3 at most; with --late, --kill, --split or "
       "--attack checkpoints they are disturbed"},
-     {"--split", "COUNT", "with --signers: halves of the network make so many blocks each"},
+     {"--split", "COUNT",
+      "with --signers: halves of the network make so many blocks each, and must find together "
+      "again"},
+     {"--away", "NUMBER", "with --split: this node is off meanwhile"},
+     {"--gone", "NUMBER", "the same, and it stays off"},
      {"--attack", "NAME",
       "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
       "or reader"},

@@ -10,6 +10,7 @@
 #include "node/publication/export_directory/file_names.hpp"
 #include "node/runtime/service/stop_signals.hpp"
 #include "tools/lab/checkpoint_attack.hpp"
+#include "tools/lab/network_cut.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -21,7 +22,7 @@ using harness::NodeProcess;
 constexpr std::size_t NODES = 4;
 constexpr std::size_t LATE = 1;  // the signer that starts late
 constexpr std::uint64_t SPACING = 12;
-constexpr std::size_t QUIET_BLOCKS = 3 * SPACING;  // after kills and splits
+constexpr std::size_t QUIET_BLOCKS = 3 * SPACING;  // after kills
 
 std::string read_file(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
@@ -56,7 +57,7 @@ class Signers {
       : network_(std::move(network)),
         late_(call.number("--late", 0)),
         kills_(call.number("--kill", 0)),
-        split_(call.number("--split", 0)),
+        cut_(cut_of(call)),
         attack_(call.has("--attack")),
         blocks_(call.number("--blocks", usual_blocks())) {}
 
@@ -85,7 +86,7 @@ class Signers {
     if (attack_) return 12 * SPACING;
     if (late_ > 0) return late_ + 3 * SPACING;
     if (kills_ > 0) return 3 * SPACING + kills_;
-    return split_ > 0 ? 4 * SPACING : std::numeric_limits<std::uint64_t>::max();
+    return cut_.blocks > 0 ? 4 * SPACING : std::numeric_limits<std::uint64_t>::max();
   }
 
   Result<> show() {
@@ -95,8 +96,8 @@ class Signers {
     } else {
       KORVANE_TRY(make_blocks(blocks_));
     }
-    if (split_ > 0) KORVANE_TRY(split());
-    if (killed_ || split_ > 0) {
+    if (cut_.blocks > 0) return cut_network(network_, cut_, signals_);
+    if (killed_) {
       say("        nothing disturbs the nodes any more");
       waiting_.clear();
       KORVANE_TRY(make_blocks(QUIET_BLOCKS));
@@ -154,7 +155,7 @@ class Signers {
         return fail(fmt::format("the nodes have published different statements for {}", anchor));
       }
       const std::chrono::duration<double> time = std::chrono::steady_clock::now() - since;
-      const bool disturbed = split_ > 0 || killed_ || late_ > 0;
+      const bool disturbed = killed_ || late_ > 0;
       if (count < NODES && !(disturbed && waiting_.size() > 2)) return {};
       if (count == NODES && !statements.empty()) {
         say("{:>6}  {:.16}  {:.1f} s", anchor, statements.begin()->substr(1), time.count());
@@ -175,23 +176,6 @@ class Signers {
     network_.node(i).signal(SIGKILL);
     KORVANE_TRY(network_.node(i).wait(Deadline(10s)));
     return network_.start_node(i);
-  }
-
-  // Both halves go on by themselves. The longer chain wins.
-  Result<> split() {
-    KORVANE_TRY(network_.await_sync(Deadline(1min)));
-    network_.connect_halves(false);
-    say("        the network is cut into two halves behind block {}",
-        network_.miner().tip().height);
-    for (std::uint64_t i = 0; i < split_ && !signals_.received(); ++i) {
-      KORVANE_TRY(network_.miner(1).mine({.transfers = 0, .variant = 2}));
-      if (i > 0) KORVANE_TRY(network_.miner(0).mine({.transfers = 0, .variant = 1}));
-      std::this_thread::sleep_for(1s);
-    }
-    network_.connect_halves(true);
-    KORVANE_TRY(network_.await_sync(Deadline(5min)));
-    say("        they have met again at block {}", network_.miner().tip().height);
-    return {};
   }
 
   Result<> under_attack(std::uint64_t blocks) {
@@ -236,7 +220,8 @@ class Signers {
 
   const runtime::StopSignals signals_;
   NodeNetwork network_;
-  std::uint64_t late_, kills_, split_;
+  std::uint64_t late_, kills_;
+  NetworkCut cut_;
   bool attack_;
   std::uint64_t blocks_;
   bool killed_ = false, waiting_for_start_ = false;

@@ -15,8 +15,7 @@ using peers::body_ownership::Outcome;
 namespace {
 
 constexpr std::size_t MOST_PEERS = 1024;
-constexpr std::size_t MOST_HEADERS = std::size_t{1} << 18;  // of all peers: 50 MB
-constexpr std::size_t PROOFS_AT_ONCE = 8;                   // 50 ms each, under the owner lock
+constexpr std::size_t PROOFS_AT_ONCE = 8;  // 50 ms each, under the owner lock
 constexpr std::size_t BODIES_TRIED = 8;
 constexpr std::chrono::seconds LONGEST_DOWNLOAD{180};
 
@@ -96,17 +95,30 @@ DiscoveryLedger& BranchDiscovery::ledger_of(const Id& peer) {
   books.asked = ++questions_;
   books.ledger.renew_expired_window(now);
 
-  // Whoever asked the longest time ago is forgotten first.
-  const auto too_much = [this] {
-    std::size_t headers = 0;
-    for (const auto& [id, other] : peers_) headers += other.ledger.held_headers();
-    return peers_.size() > MOST_PEERS || headers > MOST_HEADERS;
-  };
-  while (peers_.size() > 1 && too_much()) {
+  if (peers_.size() > MOST_PEERS) {
+    // Whoever asked the longest time ago.
     peers_.erase(
         std::ranges::min_element(peers_, {}, [](const auto& entry) { return entry.second.asked; }));
   }
+  forget_headers(peer);
   return books.ledger;
+}
+
+// Whoever holds most makes room for the others, so that nobody pushes out those who hold little.
+void BranchDiscovery::forget_headers(const Id& asking) {
+  for (;;) {
+    std::size_t headers = 0, most = 0;
+    auto greediest = peers_.end();
+    for (auto each = peers_.begin(); each != peers_.end(); ++each) {
+      const std::size_t held = each->second.ledger.held_headers();
+      headers += held;
+      if (each->first == asking || held <= most) continue;
+      most = held;
+      greediest = each;
+    }
+    if (headers <= limits_.held_headers || greediest == peers_.end()) return;
+    peers_.erase(greediest);
+  }
 }
 
 Result<DiscoveryStep> BranchDiscovery::next(const Chain& chain, const Position& target,
@@ -159,13 +171,16 @@ Result<DiscoveryStep> BranchDiscovery::next(const Chain& chain, const Position& 
     ledger.finish(candidate);
     return NoStep{};
   };
-  if (mode == DiscoveryMode::mesh && chain.finalized &&
-      path->front().height <= chain.finalized->height) {
+  const bool below_final =
+      chain.finalized && path->front().height <= chain.finalized->height;  // it can never win
+  if (below_final) {
     const Position first{path->front().height, path->front().id().value()};  // it has a target
     const bool taken = KORVANE_TRY(canonical(chain.store, first));
-    if (!taken) return worthless();
-    ledger.drop(candidate);  // by now it leaves our chain further up
-    return CheckStep{};
+    if (taken) {
+      ledger.drop(candidate);  // by now it leaves our chain further up
+      return CheckStep{};
+    }
+    if (mode == DiscoveryMode::mesh) return worthless();
   }
   const auto claim = KORVANE_TRY(chain.branches.claim_of(*path, clock_->unix_seconds()));
   if (claim.state == BranchStore::PathState::invalid) return invented(ledger);
@@ -179,6 +194,10 @@ Result<DiscoveryStep> BranchDiscovery::next(const Chain& chain, const Position& 
   if (kept == BranchStore::PathState::invalid) return invented(ledger);
   if (kept == BranchStore::PathState::not_now) return CheckStep{};
   if (mode == DiscoveryMode::headers_only) return Discovered{};
+  if (below_final) {
+    ledger.finish(candidate);
+    return Discovered{};
+  }
   if (mode == DiscoveryMode::mesh && claim.work <= own_work) return worthless();
   return fetch_body(chain, ledger, peer, candidate, *path);
 }

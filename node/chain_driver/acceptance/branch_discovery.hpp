@@ -32,7 +32,7 @@ using DiscoveryStep = std::variant<HeaderStep, BodyStep, CheckStep, NoStep, Disc
 
 // Whose branch it is.
 enum class DiscoveryMode : std::uint8_t {
-  pinned,        // the operator trusts this peer: any branch of his is kept
+  pinned,        // the operator trusts this peer, or signers vouch for the branch: it is kept
   headers_only,  // the same, without bodies
   mesh,          // a stranger: only what has more work than our chain is worth anything
 };
@@ -86,6 +86,7 @@ class BranchDiscovery {
 
   std::uint64_t now_ms();
   DiscoveryLedger& ledger_of(const Id& peer);
+  void forget_headers(const Id& asking);
   Result<DiscoveryStep> fetch_body(const Chain& chain, DiscoveryLedger& ledger, const Id& peer,
                                    const Id& candidate, std::span<const ledger::Header> path);
 

@@ -160,6 +160,9 @@ class Driver final : public Owner {
   // stays, and can still prevent it.
   using Barrier = std::function<Result<>(std::uint64_t ancestor_height)>;
   Result<> reorganization_tick(const Barrier& barrier);
+  // Signers have certified another branch than ours: the chain goes there once it is here, whatever
+  // its work. Nothing: there is none.
+  void follow(const std::optional<ledger::Certificate>& certificate);
   // Replays that were given up, and old offers. Take them under the lock and destroy them after it:
   // their files are large.
   using Discarded = std::vector<std::shared_ptr<const void>>;
@@ -239,6 +242,7 @@ class Driver final : public Owner {
   Result<> start_replay(const chain_store::branches::CandidatePath& path);
   Result<> watch_replay(const Barrier& barrier);
   Result<bool> extend(ShadowReplay& replay);
+  Result<bool> certified(const ShadowReplay& replay) const;
   Result<bool> install(ShadowReplay& replay, const Barrier& barrier);
   void leave_branch();
   void arrive_on_branch(const LastChange& change);

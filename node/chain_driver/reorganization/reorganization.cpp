@@ -90,14 +90,19 @@ Result<> Driver::reorganization_tick(const Barrier& barrier) {
     state.in_vain.reset();
   }
   const auto& tip = store_.engine().state().chain.head().tip;
-  if (state.branches.greatest_work() <= tip.work) {
+  std::optional<ledger::Statement> certified;
+  if (state.certificate) {
+    const bool elsewhere = KORVANE_TRY(certifies_another_branch(store_, *state.certificate));
+    if (elsewhere) certified = state.certificate->statement;
+  }
+  if (!certified && state.branches.greatest_work() <= tip.work) {
     state.resuming = false;
     state.conflicting.reset();
     state.alarm.reset();
     return {};
   }
   const auto finalized = KORVANE_TRY(finalized_position(store_));
-  const BranchSearch search{state.branches.revision(), finalized, tip.id};
+  const BranchSearch search{state.branches.revision(), finalized, tip.id, certified};
   if (state.in_vain == search) return {};
   const auto start = std::chrono::steady_clock::now();
   const auto found = search_branches(search);
@@ -115,6 +120,10 @@ Result<> Driver::reorganization_tick(const Barrier& barrier) {
   return begin_switch(path, barrier);
 }
 
+void Driver::follow(const std::optional<ledger::Certificate>& certificate) {
+  if (reorganization_) reorganization_->certificate = certificate;
+}
+
 // The tip of a branch that is better than our chain, and all here.
 Result<std::optional<Id>> Driver::search_branches(const BranchSearch& search) {
   Reorganization& state = *reorganization_;
@@ -124,9 +133,15 @@ Result<std::optional<Id>> Driver::search_branches(const BranchSearch& search) {
   }
   // While a replay runs, our own chain may still go on.
   const bool own_only = state.job.has_value();
-  const auto found = state.branches.select_shadow_candidate(
-      store_, own_only ? Position{store_.engine().height(), search.tip} : search.finalized,
-      state.settings.blocks, [&state](const Id& block_id) { return state.deferred(block_id); });
+  const auto select = [&](const ledger::Statement* certified) {
+    return state.branches.select_shadow_candidate(
+        store_, own_only ? Position{store_.engine().height(), search.tip} : search.finalized,
+        state.settings.blocks, [&state](const Id& block_id) { return state.deferred(block_id); },
+        certified);
+  };
+  Result<std::optional<Id>> found;
+  if (search.certified && !own_only) found = select(&*search.certified);
+  if (found && !*found) found = select(nullptr);
   if (!found) {
     state.alarm = SEARCH_DEFERRED;
     return std::unexpected(found.error());

@@ -18,6 +18,7 @@ struct BranchSearch {
   std::uint64_t revision = 0;  // of the branches
   std::optional<Position> finalized;
   Id tip;
+  std::optional<ledger::Statement> certified;  // of another branch
 
   bool operator==(const BranchSearch&) const = default;
 };
@@ -38,8 +39,10 @@ struct Reorganization {
   std::optional<BranchSearch> in_vain;
   std::optional<Instant> next_search;
   std::optional<Id> conflicting;  // the tip of a heavier branch without the finalised block
-  std::deque<Id> next_blocks;     // that the branches have behind our tip
-  std::optional<Id> pruned;       // where the removal of old bodies goes on
+  std::optional<ledger::Certificate>
+      certificate;             // of a branch that goes before those of more work
+  std::deque<Id> next_blocks;  // that the branches have behind our tip
+  std::optional<Id> pruned;    // where the removal of old bodies goes on
 
   // Branches that are left alone for a while, each by its first block.
   struct Deferral {

@@ -1,5 +1,8 @@
+#include <algorithm>
+
 #include "foundation/system/machine/entropy.hpp"
 #include "node/chain_driver/reorganization/reorganization.hpp"
+#include "node/chain_store/store/finality.hpp"
 
 // Changes of branch by a replay into a new generation of the store.
 namespace korvane::chain_driver {
@@ -42,11 +45,18 @@ Result<> Driver::start_replay(const CandidatePath& path) {
   if (!system::fill_random(random.bytes)) return fail("shadow generation entropy unavailable");
   const Generation next = KORVANE_TRY(base.successor(random));
   auto branch = KORVANE_TRY(state.branches.capture_shadow_branch());
+  std::optional<ledger::Certificate> certificate;
+  if (state.certificate &&
+      std::ranges::find(path.attached, state.certificate->statement.anchor_block_id) !=
+          path.attached.end()) {
+    certificate = state.certificate;
+  }
   const ledger::Engine& engine = store_.engine();
   auto replay = std::make_unique<ShadowReplay>(
       ShadowReplay::Inputs{.prefix = std::move(prefix),
                            .branch = std::move(branch),
                            .path = path,
+                           .certificate = std::move(certificate),
                            .base = base,
                            .generation = next,
                            .file = next.path(store_.generation()->directory()),
@@ -141,17 +151,28 @@ Result<bool> Driver::extend(ShadowReplay& replay) {
   return true;
 }
 
+// Whether signers have certified the branch, and not our chain.
+Result<bool> Driver::certified(const ShadowReplay& replay) const {
+  const auto& certificate = replay.inputs().certificate;
+  if (!certificate) return false;
+  const bool elsewhere = KORVANE_TRY(certifies_another_branch(store_, *certificate));
+  if (!elsewhere) return false;
+  return holds_checkpoint(replay.store(), certificate->statement);
+}
+
 // False: the result is no better than what the chain is by now.
 Result<bool> Driver::install(ShadowReplay& replay, const Barrier& barrier) {
   const Generation selected = KORVANE_TRY(selected_generation(store_));
   const ledger::HeaderTip own = store_.engine().state().chain.head().tip;
   const ledger::HeaderTip next = replay.store().engine().state().chain.head().tip;
-  if (replay.inputs().base != selected || next.work <= own.work) return false;
+  const bool certified = KORVANE_TRY(this->certified(replay));
+  if (replay.inputs().base != selected || (!certified && next.work <= own.work)) return false;
   const CandidatePath path = KORVANE_TRY(reorganization_->branches.candidate_path(own.id, next.id));
   const auto finalized = KORVANE_TRY(finalized_position(store_));
   if (finalized && path.fork.height < finalized->height) return false;
 
-  KORVANE_TRY(replay.select(store_, [&] { return barrier(path.fork.height); }));
+  KORVANE_TRY(replay.select(store_, certified ? replay.inputs().certificate : std::nullopt,
+                            [&] { return barrier(path.fork.height); }));
   leave_branch();
   arrive_on_branch({path.depth(), path.fork.height, own.id, next.id});
   std::ignore = record_executed(reorganization_->branches, path);

@@ -151,7 +151,8 @@ bool ShadowReplay::keep_executed() {
   return replayed_ > 0;
 }
 
-Result<> ShadowReplay::select(Store& store, const std::function<Result<>()>& before) {
+Result<> ShadowReplay::select(Store& store, const std::optional<ledger::Certificate>& certificate,
+                              const std::function<Result<>()>& before) {
   KORVANE_TRY(check_disk(0));
   const auto& directory = store.generation()->directory();
   auto identity =
@@ -162,7 +163,8 @@ Result<> ShadowReplay::select(Store& store, const std::function<Result<>()>& bef
   inputs_.prefix.reset();  // it reads the old file, which is to go
   Store target = *std::move(store_);
   store_.reset();
-  Result<> selected = publish_shadow_generation(store, inputs_.generation, std::move(target));
+  Result<> selected =
+      publish_shadow_generation(store, inputs_.generation, std::move(target), certificate);
   // If nobody knows whether the selection was kept, the new file may be the chain.
   if (!selected && store.generation()->check_consistent()) {
     std::ignore = database::remove_database(inputs_.file);

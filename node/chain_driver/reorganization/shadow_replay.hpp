@@ -25,6 +25,7 @@ class ShadowReplay {
     std::optional<chain_store::generations::ShadowPrefix> prefix;
     chain_store::branches::ShadowBranch branch;
     chain_store::branches::CandidatePath path;              // from our tip
+    std::optional<ledger::Certificate> certificate;         // of a block of the branch
     chain_store::generations::Generation base, generation;  // the selected one and the new one
     std::filesystem::path file;                             // of the new one
     ledger::Genesis genesis;
@@ -58,8 +59,9 @@ class ShadowReplay {
   void extend(chain_store::branches::ShadowBranch branch, std::span<const Id> further);
   // The branch ends with the last block that was executed. False: there is none.
   bool keep_executed();
-  // Puts the new store in the place of the old one.
-  Result<> select(chain_store::Store& store, const std::function<Result<>()>& before);
+  // Puts the new store in the place of the old one. See `publish_shadow_generation`.
+  Result<> select(chain_store::Store& store, const std::optional<ledger::Certificate>& certificate,
+                  const std::function<Result<>()>& before);
   Result<> check_disk(std::uint64_t bytes) const;
 
  private:

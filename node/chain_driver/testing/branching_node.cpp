@@ -49,6 +49,22 @@ chain_store::SignedCheckpoint BranchingNode::checkpoint(std::uint64_t height,
   return {chain_, store, height, store.engine().height(), published_at};
 }
 
+ledger::Certificate BranchingNode::certify(const ledger::MinedChain& chain, std::uint64_t height,
+                                           std::uint64_t authorization) const {
+  const Id& network = genesis().rules().network_id;
+  const ledger::ActiveRoster& roster = chain.engine.state().governance.roster();
+  const auto id_at = [&](std::uint64_t at) { return chain.blocks[at - 1].header.id().value(); };
+  const ledger::Statement statement{.chain_id = network,
+                                    .anchor_height = height,
+                                    .anchor_block_id = id_at(height),
+                                    .authorization_height = authorization,
+                                    .authorization_block_id = id_at(authorization),
+                                    .roster_sequence = roster.sequence,
+                                    .roster_digest = roster.digest(network)};
+  return {statement,
+          {chain_.governors().vote(statement, 0), chain_.governors().vote(statement, 1)}};
+}
+
 Result<> BranchingNode::finalize(std::uint64_t height) {
   return chain_store::admit_finalized_checkpoint(driver_->store(), checkpoint(height));
 }

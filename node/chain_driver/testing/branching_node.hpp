@@ -37,6 +37,9 @@ class BranchingNode {
 
   // Signed by those in office now.
   chain_store::SignedCheckpoint checkpoint(std::uint64_t height, std::uint64_t published_at = 0);
+  // What signers have signed who are on another chain than the node.
+  ledger::Certificate certify(const ledger::MinedChain& chain, std::uint64_t height,
+                              std::uint64_t authorization) const;
   // Makes such a checkpoint final for the node.
   Result<> finalize(std::uint64_t height);
 

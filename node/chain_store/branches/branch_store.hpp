@@ -134,9 +134,13 @@ class BranchStore {
   Result<Choice> select_candidate(const std::optional<Position>& finalized) const;
   // The heaviest branch to which the chain could change now: behind the finalised block, with more
   // work than the chain, and with every body. `skip` leaves a block out, and all behind it.
+  //
+  // `certified`: whatever its work, but only a branch that holds this checkpoint and is as long as
+  // when it was signed.
   Result<std::optional<Id>> select_shadow_candidate(
       const Store& chain, const std::optional<Position>& finalized, const Budget& budget,
-      const std::function<bool(const Id&)>& skip) const;
+      const std::function<bool(const Id&)>& skip,
+      const ledger::Statement* certified = nullptr) const;
 
   Result<CandidatePath> candidate_path(const Id& tip, const Id& candidate) const;
   // Blocks by rising height, the first behind `start`.

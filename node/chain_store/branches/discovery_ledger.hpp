@@ -38,10 +38,11 @@ struct DiscoveryLimits {
   std::uint64_t requests = 1024;  // this and the next two: in one window
   std::uint64_t headers = 2048;
   std::uint64_t body_bytes = std::uint64_t{4} << 30;
-  std::size_t candidate_headers = 256;  // of one branch
-  std::uint32_t questions = 4;          // for the same header
+  std::size_t candidate_headers = 1024;  // of one branch
+  std::uint32_t questions = 4;           // for the same header
   std::uint64_t candidate_ms = 900'000;
   std::uint64_t window_ms = 3'600'000;
+  std::size_t held_headers = std::size_t{1} << 18;  // of all peers together: 50 MB
 };
 
 // What was asked. It names the request until it comes back, answered or not.

@@ -135,7 +135,7 @@ Result<BranchStore::Choice> BranchStore::select_candidate(
 
 Result<std::optional<Id>> BranchStore::select_shadow_candidate(
     const Store& chain, const std::optional<Position>& finalized, const Budget& budget,
-    const std::function<bool(const Id&)>& skip) const {
+    const std::function<bool(const Id&)>& skip, const ledger::Statement* certified) const {
   const auto read = KORVANE_TRY(or_text(database_.read(), "shadow branch read unavailable"));
   const Position base = finalized.value_or(Position{0, rules_.genesis_id});
   std::uint64_t count = 0;
@@ -150,22 +150,28 @@ Result<std::optional<Id>> BranchStore::select_shadow_candidate(
       KORVANE_TRY(rows_above(read, rules_.chain_id, base.height, count, SHADOW));
 
   const ledger::HeaderTip& tip = chain.engine().state().chain.head().tip;
-  Levels levels(base.block_id, base.height, true);
+  Levels levels(base.block_id, base.height, false);  // the flag: holds the certified block
   Best best;
   for (const Row& row : rows) {
-    if (!levels.parent_flag(row) || row.status == Status::invalid) continue;
+    const auto parent = levels.parent_flag(row);
+    if (!parent || row.status == Status::invalid) continue;
+    const bool holds =
+        *parent || (certified != nullptr && row.block_id == certified->anchor_block_id);
     if (row.height <= tip.height) {
       const CompactRow own = KORVANE_TRY(chain.compact(row.height));
       if (own.header.id() == row.block_id) {
-        levels.add(row.block_id, true);
+        levels.add(row.block_id, holds);
         continue;
       }
     }
     const auto body =
         KORVANE_TRY(or_text(read.get(BODIES, row.block_id), "shadow branch body lookup failed"));
     if (!body || skip(row.block_id)) continue;
-    levels.add(row.block_id, true);
-    if (row.rank.work > tip.work) best.consider(row);
+    levels.add(row.block_id, holds);
+    const bool wanted = certified == nullptr
+                            ? row.rank.work > tip.work
+                            : holds && row.height >= certified->authorization_height;
+    if (wanted) best.consider(row);
   }
   return best.id();
 }

@@ -1,6 +1,7 @@
 #include "node/chain_store/generations/generation_control.hpp"
 
 #include "foundation/system/files/private_directory.hpp"
+#include "node/chain_store/store/finality.hpp"
 #include "node/chain_store/store/published_checkpoint.hpp"
 #include "node/chain_store/store/store.hpp"
 
@@ -168,7 +169,8 @@ Result<> GenerationControl::select_first(const Store& store,
 }
 
 Result<> GenerationControl::publish(const Store& current, const Store& candidate,
-                                    const Generation& generation) {
+                                    const Generation& generation,
+                                    const std::optional<Certificate>& certificate) {
   KORVANE_TRY(check_consistent());
   KORVANE_TRY(check_owner(current, "generation custody missing"));
   KORVANE_TRY(check_owner(candidate, "generation store does not support authenticated recovery"));
@@ -179,9 +181,14 @@ Result<> GenerationControl::publish(const Store& current, const Store& candidate
   KORVANE_TRY(verify(current));
   const Generation successor = KORVANE_TRY(record_->generation.successor(generation.id));
   if (generation != successor) return fail("candidate is not the next generation");
-  const Record next = record_of(candidate, generation, record_->checkpoint);
+  Record next = record_of(candidate, generation, record_->checkpoint);
   KORVANE_TRY(verify(candidate, next));
-  if (next.work <= current.engine().state().chain.head().tip.work) {
+  bool certified = false;
+  if (certificate) certified = KORVANE_TRY(certifies_another_branch(current, *certificate));
+  if (certified) {
+    next.checkpoint = certificate;
+    KORVANE_TRY(verify(candidate, next));
+  } else if (next.work <= current.engine().state().chain.head().tip.work) {
     return fail("candidate does not have greater verified work");
   }
   return commit(next, candidate);

@@ -32,8 +32,10 @@ class GenerationControl {
 
   // The first generation. An imported one comes with the certificate that it began with.
   Result<> select_first(const Store& store, const std::optional<ledger::Certificate>& checkpoint);
-  // A successor that has more work and holds the checkpoint.
-  Result<> publish(const Store& current, const Store& candidate, const Generation& generation);
+  // A successor that has more work and holds the checkpoint. One for whose branch signers have
+  // given a newer certificate, which then comes into force with it, may have less.
+  Result<> publish(const Store& current, const Store& candidate, const Generation& generation,
+                   const std::optional<ledger::Certificate>& certificate);
   // A newer checkpoint of the selected store. False: it has this one, or a newer one.
   Result<bool> advance_floor(const Store& store, const PublishedCheckpoint& checkpoint);
 

@@ -240,9 +240,10 @@ Result<> ShadowPrefix::seal(const Store& store, Store& target,
   return target.enable_authenticated_restart(std::move(identity));
 }
 
-Result<> publish_shadow_generation(Store& store, const Generation& generation, Store target) {
+Result<> publish_shadow_generation(Store& store, const Generation& generation, Store target,
+                                   const std::optional<ledger::Certificate>& certificate) {
   if (!store.generation()) return fail("generation selector unavailable");
-  const auto published = store.generation()->publish(store, target, generation);
+  const auto published = store.generation()->publish(store, target, generation, certificate);
   if (!store.generation()->check_consistent()) store.distrust();
   KORVANE_TRY(published);
   target.generation() = std::exchange(store.generation(), {});

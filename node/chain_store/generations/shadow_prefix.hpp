@@ -79,6 +79,10 @@ class ShadowPrefix {
 // Selects a sealed store in place of the open one, which it must exceed in work, and whose newest
 // final checkpoint it must hold. After a failure the open store is the chain as before, unless it
 // says that it must be opened again.
-Result<> publish_shadow_generation(Store& store, const Generation& generation, Store target);
+//
+// With a certificate for a block that only the new store has, above all that is final, the work
+// does not count, and that block is final from then on.
+Result<> publish_shadow_generation(Store& store, const Generation& generation, Store target,
+                                   const std::optional<ledger::Certificate>& certificate = {});
 
 }  // namespace korvane::chain_store::generations

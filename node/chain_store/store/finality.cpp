@@ -119,6 +119,13 @@ Result<> admit_finalized_checkpoint(Store& store, const PublishedCheckpoint& che
   return {};
 }
 
+Result<bool> certifies_another_branch(const Store& store, const Certificate& certificate) {
+  const auto ours = KORVANE_TRY(finalized_checkpoint(store));
+  if (ours && ours->statement.anchor_height >= certificate.statement.anchor_height) return false;
+  const bool held = KORVANE_TRY(holds_checkpoint(store, certificate.statement));
+  return !held;
+}
+
 Result<DualSignature> bind_conflict_evidence(const Store& store, ByteView evidence) {
   KORVANE_TRY(store.ensure_exportable());
   if (!store.restart()) {

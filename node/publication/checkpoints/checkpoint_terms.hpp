@@ -13,15 +13,21 @@ namespace korvane::publication {
 // So many blocks lie above an anchor at least, before anybody signs for it.
 inline constexpr std::uint64_t CONFIRMATIONS = 24;
 
-// The signer who proposes, by his place among them.
-inline constexpr std::uint8_t PROPOSER = 0;
-
 // The newest block that may become final: a multiple of 12, from height 12 on.
 inline constexpr std::optional<std::uint64_t> eligible_anchor(std::uint64_t tip_height) {
   if (tip_height < CONFIRMATIONS + 12) return std::nullopt;
   return (tip_height - CONFIRMATIONS) / 12 * 12;
 }
 static_assert(!eligible_anchor(35) && eligible_anchor(36) == 12 && eligible_anchor(48) == 24);
+
+// Whether the signer in this slot proposes a checkpoint himself while the chain has this height.
+// The first one does at once, each further one only once those before him have been silent for a
+// while.
+inline constexpr bool may_propose(std::uint8_t slot, std::uint64_t anchor_height,
+                                  std::uint64_t height) {
+  constexpr std::uint64_t PATIENCE = 4;  // blocks
+  return height >= anchor_height + CONFIRMATIONS + PATIENCE * slot;
+}
 
 // How much of a checkpoint's material is read and written.
 struct PreparationBounds {

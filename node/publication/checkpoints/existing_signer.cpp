@@ -107,6 +107,10 @@ bool ExistingSigner::can_sign(const Store& store) const {
   return !store.engine().genesis().checkpoint_fork_choice() || history_;
 }
 
+bool ExistingSigner::has_voted_for(const ledger::Statement& statement) const {
+  return history_ && history_->has_vote_for(signer(), statement);
+}
+
 Result<std::optional<Vote>> ExistingSigner::sign(const Store& store,
                                                  const PreparedCheckpoint& prepared,
                                                  std::span<const std::uint8_t, 32> randomness) {

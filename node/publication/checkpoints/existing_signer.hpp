@@ -29,6 +29,8 @@ class ExistingSigner {
   Result<> check_current(const chain_store::Store& store) const;
   bool can_sign(const chain_store::Store& store) const;
 
+  // Whether its history says so. False on networks without one.
+  bool has_voted_for(const ledger::Statement& statement) const;
   // Nothing: it abstains.
   Result<std::optional<ledger::Vote>> sign(const chain_store::Store& store,
                                            const PreparedCheckpoint& prepared,

@@ -235,6 +235,11 @@ Result<> History::persist(const Statement& statement, const Vote& vote) {
   return written;
 }
 
+bool History::has_vote_for(const Signer& signer, const Statement& statement) const {
+  const auto vote = votes_.last(directory_, signer);
+  return vote && *vote && (*vote)->statement == statement;
+}
+
 Result<std::optional<Vote>> History::sign(const Signer& signer, const Store& store,
                                           const PreparedCheckpoint& prepared,
                                           std::span<const std::uint8_t, 32> randomness) {
@@ -252,8 +257,9 @@ Result<std::optional<Vote>> History::sign(const Signer& signer, const Store& sto
 
   const auto may_sign = [&]() -> Result<bool> {
     if (!high_water) {
+      // Journals are made only for keys that were never in office, so nothing was ever said.
       if (vote) return unavailable();
-      return final_height == 0 || final_height >= CONFIRMATIONS;
+      return true;
     }
     const std::uint64_t marked = high_water->statement.anchor_height;
     if (vote && vote->statement.anchor_height > marked) return unavailable();

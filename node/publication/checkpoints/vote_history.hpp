@@ -85,6 +85,8 @@ class History {
   static Result<> initialize(const Location& location, const Signer& signer);
   static Result<History> open(const Location& location, const Signer& signer);
 
+  // Whether this was his last vote.
+  bool has_vote_for(const Signer& signer, const ledger::Statement& statement) const;
   // Nothing: the signer abstains.
   Result<std::optional<ledger::Vote>> sign(const Signer& signer, const chain_store::Store& store,
                                            const PreparedCheckpoint& prepared,

@@ -1,5 +1,7 @@
 #include "node/publication/host/host.hpp"
 
+#include <algorithm>
+
 #include "foundation/system/machine/entropy.hpp"
 #include "node/chain_store/store/finality.hpp"
 #include "node/publication/checkpoints/saved_checks.hpp"
@@ -119,7 +121,8 @@ Result<Host::Tick> Host::run_tick(Store& store, std::vector<CheckpointMailbox::L
   stage_ = Stage::candidate_preparation;
   const bool can_sign = signer_ && signer_->can_sign(store);
   const auto due = eligible_anchor(store.engine().height());
-  if (can_sign && signer_->slot() == PROPOSER && !candidate_ && due && open_height(store, *due) &&
+  if (can_sign && !candidate_ && due && open_height(store, *due) &&
+      may_propose(signer_->slot(), *due, store.engine().height()) &&
       readiness.guard(store) == Readiness::ready) {
     KORVANE_TRY(start_local_preparation(store, *due));
   }
@@ -182,6 +185,7 @@ Result<bool> Host::sign(const Store& store, const SigningReadiness& readiness) {
   auto& place = votes_[signer_->slot()];
   if (place && own_vote_ && own_vote_->statement == candidate_->statement()) return true;
   if (!candidate_->check_current(store) || readiness.guard(store) != Readiness::ready) return true;
+  if (!may_vote_now()) return true;
 
   SecretArray<32> randomness;
   if (!system::fill_random({randomness.data(), randomness.size()})) {
@@ -199,6 +203,18 @@ Result<bool> Host::sign(const Store& store, const SigningReadiness& readiness) {
   }
   own_vote_ = {candidate_->statement(), *place};
   return true;
+}
+
+// Whoever could have proposed this himself waits until another one has voted for it. Voting alone,
+// on a branch that then dies, would silence him until others have made much more final without him.
+// Who has proposed does not matter: peers send a proposal back to its maker.
+bool Host::may_vote_now() const {
+  const Statement& statement = candidate_->statement();
+  if (!may_propose(signer_->slot(), statement.anchor_height, statement.authorization_height)) {
+    return true;
+  }
+  return std::ranges::any_of(votes_, [](const auto& vote) { return vote.has_value(); }) ||
+         signer_->has_voted_for(statement);
 }
 
 Result<> Host::certify(Store& store) {
@@ -278,11 +294,16 @@ std::vector<Incoming> Host::messages(bool signs) const {
   std::vector<Incoming> messages;
   if (candidate_) {
     messages.push_back({candidate_->proposal()});
-    // A proposal counts only with its proposer's vote, which not everybody hears from himself.
     if (signs && own_vote_ && own_vote_->statement == candidate_->statement()) {
       messages.push_back({CheckpointVote{own_vote_->statement, own_vote_->vote}});
-    } else if (const auto& proposer = votes_[PROPOSER]) {
-      messages.push_back({CheckpointVote{candidate_->statement(), *proposer}});
+    } else {
+      // Signers may know each other only through this node. It never holds two: they would have
+      // made the candidate final.
+      const auto heard =
+          std::ranges::find_if(votes_, [](const auto& vote) { return vote.has_value(); });
+      if (heard != votes_.end()) {
+        messages.push_back({CheckpointVote{candidate_->statement(), **heard}});
+      }
     }
   }
   if (completed_) {

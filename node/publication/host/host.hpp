@@ -151,6 +151,7 @@ class Host {
   Result<> publish(chain_store::Store& store, PreparedCheckpoint prepared,
                    const std::array<ledger::Vote, 2>& votes);
   Result<> write_status(const chain_store::Store& store, const SigningReadiness& readiness,
+  bool may_vote_now() const;
                         bool signs);
   Result<> write_projection(const chain_store::Store& store);
   std::vector<ledger::Incoming> messages(bool signs) const;

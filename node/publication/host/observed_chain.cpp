@@ -13,7 +13,7 @@ using ledger::Statement;
 
 namespace {
 
-constexpr std::uint64_t LONGEST_WALK = 256;
+constexpr std::uint64_t LONGEST_WALK = 1024;  // as far as headers of other branches are fetched
 
 const std::unexpected UNAVAILABLE(ObservationError::unavailable);
 const std::unexpected REJECTED(ObservationError::rejected);

@@ -104,9 +104,6 @@ bool Observer::is_known(const ObservedChain& chain, const CheckpointCertificate&
 
 Observed<Observation> Observer::check_proposal(const ObservedChain& chain,
                                                const CheckpointProposal& proposal) const {
-  // Anybody can make a proposal that holds. If signers took up different ones, nothing would ever
-  // be final.
-  if (proposal.statement != proposed_) return UNAVAILABLE;
   const auto positions = KORVANE_TRY(chain.positions(proposal.statement));
   if (!positions.are_of(proposal.statement)) return UNAVAILABLE;
   const ActiveRoster roster =
@@ -118,12 +115,14 @@ Observed<Observation> Observer::check_proposal(const ObservedChain& chain,
 Observed<Observation> Observer::check_vote(const ObservedChain& chain, const CheckpointVote& vote) {
   const auto positions = KORVANE_TRY(chain.positions(vote.statement));
   if (!positions.are_of(vote.statement)) return UNAVAILABLE;
-  // One signer could say a lot that nobody has proposed, and crowd out what the others say.
-  const bool proposer = vote.vote.signer_slot == PROPOSER;
-  const bool proposed = proposed_ && proposed_->anchor_height == vote.statement.anchor_height;
-  if (!proposer && proposed && vote.statement != proposed_) return UNAVAILABLE;
   KORVANE_TRY(chain.check_vote(vote));
-  if (proposer) proposed_ = vote.statement;
+  // Honest signers say one thing about a height. Another one could crowd out what the rest says.
+  auto& first = voted_[vote.vote.signer_slot];
+  if (first && first->anchor_height == vote.statement.anchor_height &&
+      first->roster_digest == vote.statement.roster_digest && first != vote.statement) {
+    return UNAVAILABLE;
+  }
+  first = vote.statement;
   return Observation::accepted;
 }
 
@@ -144,21 +143,26 @@ Observed<Observation> Observer::check_bounded(const ObservedChain& chain,
     highest_quorum_ = std::max(highest_quorum_.value_or(0), statement.anchor_height);
     return Observation::accepted;
   }
-  if (by_current) KORVANE_TRY(compare_with_final(chain, packet));
-  return UNAVAILABLE;
+  if (!by_current) return UNAVAILABLE;
+  if (!positions && positions != UNAVAILABLE) return std::unexpected(positions.error());
+  const auto compared = compare_with_final(chain, packet);
+  if (!compared && compared != UNAVAILABLE) return std::unexpected(compared.error());
+  return remember_branch(chain, certificate);
 }
 
-// Whether a certificate of another branch contradicts the checkpoint that is final here.
+// Whether a certificate of another branch contradicts the checkpoint that is final here. That is
+// unavailable until the headers of the branch are here.
 Observed<> Observer::compare_with_final(const ObservedChain& chain,
                                         const CheckpointCertificate& packet) {
   const auto& [certificate, witness] = packet;
   const Statement& statement = certificate.statement;
-  const auto final_one = chain_store::finalized_checkpoint(chain.store());
-  if (!final_one || !*final_one) return UNAVAILABLE;
-  const Statement& ours = (*final_one)->statement;
   const Header authorization = KORVANE_TRY(
       chain.exact_header(statement.authorization_height, statement.authorization_block_id));
   KORVANE_TRY(chain.authority(statement, witness, authorization));
+  const auto final_one = chain_store::finalized_checkpoint(chain.store());
+  if (!final_one) return UNAVAILABLE;
+  if (!*final_one) return {};
+  const Statement& ours = (*final_one)->statement;
   const std::uint64_t height = std::min(statement.anchor_height, ours.anchor_height);
   const Id theirs = KORVANE_TRY(chain.certified_ancestor(statement, authorization, height));
   Id expected = ours.anchor_block_id;
@@ -166,11 +170,23 @@ Observed<> Observer::compare_with_final(const ObservedChain& chain,
     const Header header = KORVANE_TRY(chain.header(height));
     expected = header.id().value_or(Id());
   }
-  if (theirs == expected) return UNAVAILABLE;
+  if (theirs == expected) return {};
+  certified_elsewhere_.reset();
   if (!evidence_ || !write_accepted_conflict(*evidence_, chain.store(), **final_one, certificate)) {
     return std::unexpected(ObservationError::evidence_unavailable);
   }
   return std::unexpected(ObservationError::current_quorum_conflict);
+}
+
+Observed<Observation> Observer::remember_branch(const ObservedChain& chain,
+                                                const ledger::Certificate& certificate) {
+  const auto elsewhere = chain_store::certifies_another_branch(chain.store(), certificate);
+  if (!elsewhere || !*elsewhere) return UNAVAILABLE;
+  if (!certified_elsewhere_ ||
+      certified_elsewhere_->statement.anchor_height < certificate.statement.anchor_height) {
+    certified_elsewhere_ = certificate;
+  }
+  return Observation::other_branch;
 }
 
 }  // namespace korvane::publication

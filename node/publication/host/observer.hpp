@@ -14,6 +14,7 @@ enum class Observation : std::uint8_t {
   stale_roster,  // of signers who were replaced since
   pending_authorization,
   retirement_observed,  // its authorization was left by our chain
+  other_branch,         // certifies one, to which this node should go
 };
 
 // Judges what peers say about checkpoints, and remembers what speaks against our own chain. Once
@@ -44,6 +45,11 @@ class Observer {
     Id block_id;
   };
   std::optional<Missing> next_missing();
+  // The highest certificate of another branch that our final block does not speak against. The
+  // chain should go there, whatever its work. Only where the chain is chosen by checkpoints.
+  const std::optional<ledger::Certificate>& certified_elsewhere() const {
+    return certified_elsewhere_;
+  }
 
  private:
   struct RetainedObservation {
@@ -59,6 +65,8 @@ class Observer {
                                       const ledger::CheckpointCertificate& packet);
   Observed<> compare_with_final(const ObservedChain& chain,
                                 const ledger::CheckpointCertificate& packet);
+  Observed<Observation> remember_branch(const ObservedChain& chain,
+                                        const ledger::Certificate& certificate);
 
   bool is_known(const ObservedChain& chain, const ledger::CheckpointCertificate& packet) const;
   // On networks without that choice.
@@ -77,8 +85,9 @@ class Observer {
   Budget budget_;
   std::optional<PublicExport> evidence_;
   std::optional<std::uint64_t> highest_quorum_;
-  // What the first signer has voted for last. He alone proposes, and proposes nothing else.
-  std::optional<ledger::Statement> proposed_;
+  // What each signer was first heard to vote for, of the newest anchor.
+  std::array<std::optional<ledger::Statement>, ledger::ActiveRoster::SLOTS> voted_;
+  std::optional<ledger::Certificate> certified_elsewhere_;
   std::deque<ledger::CheckpointCertificate> known_;  // the last ones that hold on our chain
   std::optional<ObservationError> failure_;          // for good
   std::optional<ObservationError> status_;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "node/chain_store/store/finality.hpp"
 #include "node/publication/host/observer.hpp"
 #include "node/publication/host/saved_authorization.hpp"
 
@@ -60,9 +61,11 @@ Result<> Observer::open_retirement(const Store& store) {
 }
 
 std::optional<Observer::Missing> Observer::next_missing() {
-  if (retained_.empty()) return std::nullopt;
+  if (retained_.empty() && !certified_elsewhere_) return std::nullopt;
   const Statement& statement =
-      retained_[next_missing_++ % retained_.size()].packet.certificate.statement;
+      certified_elsewhere_
+          ? certified_elsewhere_->statement
+          : retained_[next_missing_++ % retained_.size()].packet.certificate.statement;
   return Missing{statement.authorization_height, statement.authorization_block_id};
 }
 
@@ -93,6 +96,8 @@ Observed<Observation> Observer::check_retaining(const ObservedChain& chain,
     case Observation::pending_authorization:
       KORVANE_TRY(retain(packet));
       return seen;
+    case Observation::other_branch:
+      break;
   }
   forget(statement);
   return seen;
@@ -189,6 +194,12 @@ void Observer::reconcile_view(const ObservedChain& chain) {
 void Observer::reconcile(const Store& store, const BranchHeaders& branches) {
   if (!store.ensure_exportable()) return;
   const ObservedChain chain(store, branches);
+  if (certified_elsewhere_) {
+    const auto elsewhere = chain_store::certifies_another_branch(store, *certified_elsewhere_);
+    const bool by_current =
+        certified_elsewhere_->statement.roster_sequence == chain.roster().sequence;
+    if (elsewhere && (!*elsewhere || !by_current)) certified_elsewhere_.reset();
+  }
   reconcile_view(chain);
   // The chain may have come to the authorizations that were missing, or have left them for good.
   for (std::size_t i = 0; i < retained_.size() && !failure_;) {

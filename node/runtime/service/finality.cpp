@@ -60,7 +60,7 @@ Result<std::unique_ptr<Finality>> Finality::open(const Driver& driver, Setup set
 
 Result<Guarded<Observer>::Lock> Finality::observer() { return observer_.lock(OBSERVER_POISONED); }
 
-Result<> Finality::look_after(const Driver& driver) {
+Result<> Finality::look_after(Driver& driver) {
   if (!driver.activities_allowed()) {
     host_.pause_reorganization_exports();
     return mailbox_.publish({});
@@ -68,6 +68,7 @@ Result<> Finality::look_after(const Driver& driver) {
   const BranchHeaders branches = KORVANE_TRY(driver.capture_checkpoint_headers());
   const auto lock = KORVANE_TRY(observer());
   lock->reconcile(driver.store(), branches);
+  driver.follow(lock->certified_elsewhere());
   return {};
 }
 
@@ -161,11 +162,11 @@ Result<Finality::Status> Finality::status(const Store& store) {
   return status;
 }
 
-Result<std::optional<peers::BlockPosition>> Finality::next_target() {
+Result<std::optional<sync::CheckpointDesk::Target>> Finality::next_target() {
   const auto lock = KORVANE_TRY(observer());
   const auto missing = lock->next_missing();
   if (!missing) return std::nullopt;
-  return peers::BlockPosition{missing->height, missing->block_id};
+  return Target{{missing->height, missing->block_id}, lock->certified_elsewhere().has_value()};
 }
 
 Result<bool> Finality::unsettled() {
@@ -184,6 +185,7 @@ Result<CheckpointVerdict> Finality::observe(const Store& store, const BranchHead
   if (!seen) return verdict(seen.error());
   return *seen == Observation::accepted ? CheckpointVerdict::accepted : CheckpointVerdict::ignored;
 }
+  if (*seen == Observation::other_branch) return CheckpointVerdict::passed_on;
 
 Result<> Finality::enqueue(peers::checkpoint_exchange::OwnedIncoming packet, bool mesh) {
   return mailbox_.enqueue(std::move(packet.packet), std::move(packet.reservation), mesh);

@@ -22,7 +22,7 @@ class Finality final : public sync::CheckpointDesk {
 
   // For the main loop, which holds the owner lock. The first in every pass, the second once a
   // second. `in_step`: whether some peer has the same newest block.
-  Result<> look_after(const chain_driver::Driver& driver);
+  Result<> look_after(chain_driver::Driver& driver);
   Result<> tick(chain_driver::Driver& driver, bool in_step);
   // The chain is about to leave its branch, which stays up to this height.
   Result<> leave_branch(std::uint64_t ancestor_height);
@@ -43,7 +43,7 @@ class Finality final : public sync::CheckpointDesk {
   };
   Result<Status> status(const chain_store::Store& store);
 
-  Result<std::optional<peers::BlockPosition>> next_target() override;
+  Result<std::optional<Target>> next_target() override;
   Result<bool> unsettled() override;
   Result<std::vector<Bytes>> outgoing(bool restricted) override;
   Result<sync::CheckpointVerdict> observe(const chain_store::Store& store,

@@ -39,7 +39,10 @@ Result<> CheckpointRelay::save(const Incoming& packet, const Budget& budget, Ins
   const auto encoded =
       KORVANE_TRY(or_text(statement.encode(), "mesh checkpoint statement rejected"));
   const std::array kind{std::visit(Kind(), packet.content)};
-  const Id key = RELAY_KEY.hash({kind, encoded});
+  // Anybody can make proposals that hold. One for each anchor is enough, and leaves the room to
+  // votes.
+  const ByteView subject = kind[0] == PROPOSAL ? ByteView(statement.anchor_block_id) : encoded;
+  const Id key = RELAY_KEY.hash({kind, subject});
 
   const auto entries = KORVANE_TRY(entries_.lock(POISONED));
   expire(*entries, now);

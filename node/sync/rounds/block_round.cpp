@@ -26,14 +26,14 @@ constexpr std::uint64_t SEARCH_DISTANCE = 128;
 class Pull {
  public:
   Pull(Conversation& session, const BlockPosition& peer_tip, std::uint32_t most_blocks,
-       const std::optional<BlockPosition>& checkpoint)
+       const RoundPlan& plan)
       : session_(session),
         peer_(session.peer),
         node_(session.node),
         peer_tip_(peer_tip),
         most_blocks_(most_blocks),
         questions_(2 * most_blocks),
-        checkpoint_(checkpoint) {}
+        plan_(plan) {}
 
   RoundResult<> run(RoundSummary& summary) {
     for (;;) {
@@ -46,8 +46,9 @@ class Pull {
         if (!ours) return search_fork(summary, tip);
         summary.peer_behind = peer_tip_.height < tip.height;
         session_.fork_target.reset();
-        if (!checkpoint_) return {};
-        return discover_fork(session_, *checkpoint_, questions_, SearchFor::checkpoint);
+        if (!plan_.checkpoint || plan_.certified) return {};
+        KORVANE_TRY(discover_fork(session_, *plan_.checkpoint, questions_, SearchFor::checkpoint));
+        return {};
       }
       if (session_.divergence == Conversation::Divergence{tip, peer_tip_}) {
         return search_fork(summary, tip);
@@ -89,6 +90,8 @@ class Pull {
 
   RoundResult<> search_fork(const RoundSummary& summary, const BlockPosition& tip) {
     if (summary.accepted == most_blocks_) return {};
+    const bool over = KORVANE_TRY(search_certified(tip));
+    if (!over) return {};
     if (!session_.fork_target) {
       session_.fork_target = peer_tip_;
       if (peer_tip_.height > tip.height + SEARCH_DISTANCE) {
@@ -100,7 +103,24 @@ class Pull {
         session_.fork_target = {height, *block_id};
       }
     }
-    return discover_fork(session_, *session_.fork_target, questions_, SearchFor::better_chain);
+    const bool found = KORVANE_TRY(
+        discover_fork(session_, *session_.fork_target, questions_, SearchFor::better_chain));
+    if (found) session_.fork_target.reset();
+    return {};
+  }
+
+  // What signers have certified goes before what the peer follows. False: it goes on next time.
+  RoundResult<bool> search_certified(const BlockPosition& tip) {
+    auto& target = session_.certified_target;
+    if (!plan_.certified) target.reset();
+    if (plan_.certified && !target && plan_.checkpoint->height <= tip.height + SEARCH_DISTANCE) {
+      target = plan_.checkpoint;
+    }
+    if (!target) return true;
+    const bool over =
+        KORVANE_TRY(discover_fork(session_, *target, questions_, SearchFor::certified_branch));
+    if (over) target.reset();
+    return over;
   }
 
   RoundResult<std::optional<ledger::Header>> header_at(std::uint64_t height) {
@@ -182,7 +202,7 @@ class Pull {
   const BlockPosition peer_tip_;
   const std::uint32_t most_blocks_;
   std::uint32_t questions_;  // that are left
-  const std::optional<BlockPosition>& checkpoint_;
+  const RoundPlan& plan_;
 };
 
 }  // namespace
@@ -196,7 +216,7 @@ RoundResult<RoundSummary> initiate(Conversation& session, const RoundPlan& plan)
   if (!std::exchange(session.chosen, true)) {
     session.node.bodies.note_reliable(session.peer.fingerprint());
   }
-  KORVANE_TRY(Pull(session, peer_tip, BLOCKS_EACH_ROUND - spent, plan.checkpoint).run(summary));
+  KORVANE_TRY(Pull(session, peer_tip, BLOCKS_EACH_ROUND - spent, plan).run(summary));
 
   const BlockPosition tip =
       KORVANE_TRY(ask(session.node.with_owner, [](Owner& chain) { return chain.tip(); }));
@@ -219,7 +239,7 @@ RoundResult<RoundSummary> respond(Conversation& session, peers::ReceivedRequest 
   for (std::uint32_t i = 0; i < REQUESTS_EACH_ROUND; ++i) {
     if (i > 0) request = KORVANE_TRY(in_round(session.peer.receive_request()));
     if (const auto* notice = std::get_if<peers::TipNotice>(&request.content)) {
-      KORVANE_TRY(Pull(session, notice->tip, BLOCKS_EACH_ROUND, plan.checkpoint).run(summary));
+      KORVANE_TRY(Pull(session, notice->tip, BLOCKS_EACH_ROUND, plan).run(summary));
       KORVANE_TRY(in_round(send_round_done(session.peer, request.id)));
       return summary;
     }

@@ -10,6 +10,7 @@ struct RoundPlan {
   std::uint32_t probes = 0;  // questions before this round that count as part of it
   // A block of a checkpoint whose branch is to be learnt of.
   std::optional<BlockPosition> checkpoint;
+  bool certified = false;  // our chain is to go there
 };
 
 struct RoundSummary {

@@ -53,10 +53,12 @@ struct Conversation {
     bool operator==(const Divergence&) const = default;
   };
   std::optional<Divergence> divergence;
-  // The block of the peer's branch up to which its headers are being fetched.
+  // The block of the peer's branch up to which its headers are being fetched. Newer ones come
+  // often: whoever began anew with each would never arrive.
   std::optional<BlockPosition> fork_target;
 
-  bool chosen = false;  // by this node, and noted as such
+  bool chosen = false;                                 // by this node, and noted as such
+  std::optional<BlockPosition> certified_target = {};  // the same for a branch that signers certify
 
   bool mesh() const { return peer.settings.mesh_version.has_value(); }
   void penalise() const {

@@ -26,7 +26,7 @@ class ForkSearch {
     over,    // there is nothing more to learn, or not now
   };
 
-  ForkSearch(Conversation& session, const BlockPosition& target, std::uint32_t allowance,
+  ForkSearch(Conversation& session, const BlockPosition& target, std::uint32_t& allowance,
              SearchFor purpose)
       : session_(session),
         peer_(session.peer),
@@ -72,7 +72,8 @@ class ForkSearch {
 
   DiscoveryMode mode() const {
     if (purpose_ == SearchFor::checkpoint) return DiscoveryMode::headers_only;
-    return session_.mesh() ? DiscoveryMode::mesh : DiscoveryMode::pinned;
+    const bool stranger = session_.mesh() && purpose_ != SearchFor::certified_branch;
+    return stranger ? DiscoveryMode::mesh : DiscoveryMode::pinned;
   }
 
   // Nothing: the peer can be asked by block id, and may still be asked.
@@ -125,14 +126,14 @@ class ForkSearch {
   peers::Peer& peer_;
   const RoundContext& node_;
   const BlockPosition target_;
-  std::uint32_t allowance_;
+  std::uint32_t& allowance_;
   const SearchFor purpose_;
 };
 
 }  // namespace
 
-RoundResult<> discover_fork(Conversation& session, const BlockPosition& target,
-                            std::uint32_t allowance, SearchFor purpose) {
+RoundResult<bool> discover_fork(Conversation& session, const BlockPosition& target,
+                                std::uint32_t& allowance, SearchFor purpose) {
   const bool archive = KORVANE_TRY(ask(session.node.with_owner, [](Owner& owner) -> Result<bool> {
     return owner.has_branch_archive();
   }));
@@ -140,12 +141,7 @@ RoundResult<> discover_fork(Conversation& session, const BlockPosition& target,
   ForkSearch search(session, target, allowance, purpose);
   for (;;) {
     const auto state = KORVANE_TRY(search.go_on());
-    if (state == ForkSearch::State::going_on) continue;
-    // The peer's newest block changes often. Whoever began anew with each would never arrive.
-    if (state == ForkSearch::State::over && purpose == SearchFor::better_chain) {
-      session.fork_target.reset();
-    }
-    return {};
+    if (state != ForkSearch::State::going_on) return state == ForkSearch::State::over;
   }
 }
 

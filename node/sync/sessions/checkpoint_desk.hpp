@@ -12,8 +12,9 @@ namespace korvane::sync {
 // What this node makes of a packet about a checkpoint.
 enum class CheckpointVerdict : std::uint8_t {
   accepted,
-  ignored,   // sound, and of no use
-  rejected,  // no peer of this network sends it
+  ignored,    // sound, and of no use
+  passed_on,  // a certificate of another branch, of which this node wants no candidate
+  rejected,   // no peer of this network sends it
   invalid_signature,
   authorization_pending,  // the block that says who may sign is not known yet
   quorum_conflict,        // two of three have signed another block than ours
@@ -26,7 +27,11 @@ class CheckpointDesk {
   virtual ~CheckpointDesk() = default;
 
   // A block whose branch this node should know, if there is one. Each call names the next.
-  virtual Result<std::optional<peers::BlockPosition>> next_target() = 0;
+  struct Target {
+    peers::BlockPosition block;
+    bool certified = false;  // the chain is to go there, whatever the work of that branch
+  };
+  virtual Result<std::optional<Target>> next_target() = 0;
   // Whether something is open: then the node offers nothing itself.
   virtual Result<bool> unsettled() = 0;
 

@@ -221,7 +221,11 @@ class SessionLoop {
   ExitResult<RoundSummary> exchange_blocks() {
     RoundPlan plan{.probes = std::exchange(probes_, 0), .checkpoint = {}};
     if (context_.checkpoints != nullptr) {
-      plan.checkpoint = KORVANE_TRY(context_.checkpoints->next_target());
+      const auto target = KORVANE_TRY(context_.checkpoints->next_target());
+      if (target) {
+        plan.checkpoint = target->block;
+        plan.certified = target->certified;
+      }
     }
     std::optional<peers::ReceivedRequest> first;
     if (!connection_.initiator) {

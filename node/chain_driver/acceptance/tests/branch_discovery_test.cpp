@@ -151,15 +151,45 @@ TEST_F(BranchDiscoveryTest, FindsTheBranchOfAPeerFarAheadAmongStrangers) {
     if (!stranger.error.empty()) {
       EXPECT_EQ(stranger.error, "discovered branch complete header qualification rejected");
     }
-    EXPECT_LE(stranger.requests, 256u);
+    EXPECT_LE(stranger.requests, 264u);  // for what he has, and four times for what he lacks
     EXPECT_EQ(must(branches_.entry(stranger.target.block_id)), std::nullopt);
   }
 
-  // The peer's tip is too far away to find the way back from there.
+  // 1024 headers are as far as the way back can be.
+  const auto further = made_.grow_on(branch.back().tip, 1025 - branch.size(), 290);
+  honest.knows(further);
+  for (const std::size_t from_end : {1u, 2u}) {
+    clock_.advance(1h);
+    honest.target = further[further.size() - from_end].position();
+    while (step(discovery, honest, DiscoveryMode::headers_only)) clock_.advance(10ms);
+    EXPECT_EQ(honest.error, "");
+    EXPECT_EQ(must(branches_.entry(honest.target.block_id)).has_value(), from_end == 2);
+  }
+}
+
+TEST_F(BranchDiscoveryTest, ForgetsWhoHoldsMostAndNobodyElse) {
+  BranchDiscovery discovery = must(BranchDiscovery::create(own_.genesis(), bodies_, clock_,
+                                                           DiscoveryLimits{.held_headers = 50}));
+  SimulatedPeer honest(numbered(1, 0));
+  const auto branch = made_.grow_on(fork_, HEIGHT, 290);
+  honest.knows(branch);
   honest.target = branch.back().position();
-  while (step(discovery, honest, DiscoveryMode::mesh)) clock_.advance(10ms);
-  EXPECT_EQ(honest.error, "");
-  EXPECT_EQ(must(branches_.entry(honest.target.block_id)), std::nullopt);
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(step(discovery, honest, DiscoveryMode::mesh));
+
+  // Then many come with longer branches that lead nowhere.
+  ledger::HeaderTip nowhere = fork_;
+  nowhere.id = numbered(3, 0);
+  nowhere.height = 500;
+  const auto invented = made_.grow_on(nowhere, 20, 290);
+  for (std::uint8_t i = 0; i < 10; ++i) {
+    SimulatedPeer stranger(numbered(2, i));
+    stranger.knows(invented);
+    stranger.target = invented.back().position();
+    while (step(discovery, stranger, DiscoveryMode::mesh)) clock_.advance(1ms);
+  }
+  while (step(discovery, honest, DiscoveryMode::mesh)) clock_.advance(1ms);
+  EXPECT_EQ(best(), branch.back().id());
+  EXPECT_EQ(honest.requests, 2 * branch.size());  // each header and each body once
 }
 
 TEST_F(BranchDiscoveryTest, TakesFromStrangersOnlyWhatMayWin) {
@@ -190,17 +220,21 @@ TEST_F(BranchDiscoveryTest, TakesFromStrangersOnlyWhatMayWin) {
   const Position target = late.back().position();
   const auto finalized =
       chain(Position{FORK + 1, must(store_.compact(FORK + 1)).header.id().value()});
-  while (true) {
-    const auto next = must(discovery.next(finalized, target, peer.id, DiscoveryMode::mesh));
-    const auto* const header = std::get_if<HeaderStep>(&next);
-    if (header == nullptr) {
-      EXPECT_TRUE(std::holds_alternative<NoStep>(next));
-      break;
+  const auto last_step = [&](const Id& asked, DiscoveryMode mode) {
+    for (;;) {
+      DiscoveryStep next = must(discovery.next(finalized, target, asked, mode));
+      if (std::holds_alternative<CheckStep>(next)) continue;
+      const auto* const header = std::get_if<HeaderStep>(&next);
+      if (header == nullptr) return next;
+      must(discovery.received(header->request,
+                              peer.blocks.at(header->request.block.block_id).header));
     }
-    must(
-        discovery.received(header->request, peer.blocks.at(header->request.block.block_id).header));
-  }
+  };
+  EXPECT_TRUE(std::holds_alternative<NoStep>(last_step(peer.id, DiscoveryMode::mesh)));
   EXPECT_EQ(must(branches_.entry(target.block_id)), std::nullopt);
+  // Where it matters, its headers say so. Nobody needs the bodies.
+  EXPECT_TRUE(std::holds_alternative<Discovered>(last_step(numbered(1, 7), DiscoveryMode::pinned)));
+  EXPECT_TRUE(must(branches_.entry(target.block_id)));
 
   // Dated ahead: not kept now, but as soon as it is time.
   const auto ahead = made_.grow_on(fork_, HEIGHT - FORK + 2, 301, 4);

@@ -3,6 +3,7 @@
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/testing/branching_node.hpp"
+#include "node/chain_store/store/finality.hpp"
 
 namespace korvane::chain_driver {
 namespace {
@@ -196,6 +197,41 @@ TEST_P(Reorganizing, NeverLeavesTheFinalisedBlock) {
 
 class Replaying : public Reorganizing {};
 INSTANTIATE_TEST_SUITE_P(, Replaying, testing::Values(Network::generations));
+
+TEST_P(Replaying, GoesToTheBranchThatSignersHaveCertifiedWhateverItsWork) {
+  part(11, 30);
+  for (int i = 0; i < 25; ++i) other->add_block({.variant = 1});
+  for (std::size_t i = 11; i < 35; ++i) ASSERT_EQ(node.offer(other->blocks[i]), "");
+  const auto certificate = node.certify(*other, 12, 36);
+  const auto at = [&](std::uint64_t height) { return other->blocks[height - 1].header.id(); };
+  node.driver().follow(certificate);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, own->engine.tip_id());  // the last block is not here yet
+  ASSERT_EQ(node.offer(other->blocks[35]), "");
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, at(36));
+
+  // It stays there, and with it all that is final.
+  for (int i = 0; i < 2; ++i) {
+    const auto final_one = must(chain_store::finalized_checkpoint(node.driver().store()));
+    EXPECT_EQ(final_one, certificate);
+    EXPECT_EQ(node.offer(own->add_block()), "");
+    EXPECT_EQ(node.settle(), "");
+    EXPECT_EQ(node.tip().id, at(36));
+    ASSERT_TRUE(node.restart());
+  }
+  show(1);
+  EXPECT_EQ(node.tip().id, at(37));
+}
+
+TEST_P(Replaying, LeavesItsFinalBlockForNoCertificate) {
+  part(11, 30);
+  ASSERT_TRUE(node.finalize(12));
+  show(30);
+  node.driver().follow(node.certify(*other, 13, 40));
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, own->engine.tip_id());
+}
 
 TEST_P(Replaying, GoesOnWhereItStoppedAndCatchesUp) {
   part(5, 2);

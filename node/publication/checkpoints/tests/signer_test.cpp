@@ -81,6 +81,15 @@ TEST(Signer, NeverSaysTwoThingsAboutAHeight) {
   EXPECT_TRUE(must(signer.sign(node.store, candidate(node), RANDOMNESS.bytes)));
 }
 
+TEST(Signer, GivesAFirstVoteWhateverIsFinal) {
+  PublishingNode node(pool());
+  node.add_signer(0, 2);
+  node.grow(36);
+  finalize(node, candidate(node));
+  node.grow(12);
+  EXPECT_TRUE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
+}
+
 TEST(Signer, IsSilentWithDamagedJournals) {
   PublishingNode node(pool());
   node.add_signer(0, 2);

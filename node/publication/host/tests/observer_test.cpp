@@ -70,21 +70,26 @@ struct Fork {
 
 constexpr std::unexpected UNAVAILABLE(ObservationError::unavailable);
 
-TEST(Observer, TakesAProposalOnlyFromWhoHasVotedForIt) {
+TEST(Observer, TakesWhatHoldsOnItsChainAndOneVoteOfEachSigner) {
   Fork fork(Network::generations, 44);
   const Incoming proposal{Fork::proposal(fork.ours)};
-  EXPECT_EQ(fork.observe(proposal), UNAVAILABLE);
-  EXPECT_EQ(fork.observe(Fork::vote(fork.ours, 1)), Observation::accepted);
-  EXPECT_EQ(fork.observe(proposal), UNAVAILABLE);
-  EXPECT_EQ(fork.observe(Fork::vote(fork.ours, 0)), Observation::accepted);
   EXPECT_EQ(fork.observe(proposal), Observation::accepted);
-  // Votes for anything else are of no use any more.
-  EXPECT_EQ(fork.observe(Fork::vote(fork.ours, 1)), Observation::accepted);
   Statement other = proposal.statement();
   --other.authorization_height;
   other.authorization_block_id =
       must(fork.ours.store.compact(other.authorization_height)).header.id().value();
-  EXPECT_EQ(fork.observe({CheckpointVote{other, ledger::Governors().vote(other, 1)}}), UNAVAILABLE);
+  const Incoming others_vote{CheckpointVote{other, ledger::Governors().vote(other, 1)}};
+  Incoming forged_vote = others_vote;
+  std::get<CheckpointVote>(forged_vote.content).vote.signature.bytes[0] ^= 1;
+  const std::tuple<Incoming, Observed<Observation>> votes[] = {
+      {Fork::vote(fork.ours, 0), Observation::accepted},
+      {forged_vote, std::unexpected(ObservationError::invalid_signature)},
+      {Fork::vote(fork.ours, 1), Observation::accepted},
+      {others_vote, UNAVAILABLE},
+      {Fork::vote(fork.ours, 1), Observation::accepted},
+      {{CheckpointVote{other, ledger::Governors().vote(other, 2)}}, Observation::accepted},
+  };
+  for (const auto& [vote, seen] : votes) EXPECT_EQ(fork.observe(vote), seen);
 
   Incoming forged = proposal;
   std::get<CheckpointProposal>(forged.content).witness.governance[0] ^= 1;
@@ -99,9 +104,35 @@ TEST(Observer, TakesAProposalOnlyFromWhoHasVotedForIt) {
   EXPECT_FALSE(fork.observer.trouble());
 }
 
+TEST(Observer, NamesTheHighestBranchThatSignersHaveCertified) {
+  Fork fork(Network::generations, 5);
+  const auto target = [&] {
+    const auto& certificate = fork.observer.certified_elsewhere();
+    return certificate ? certificate->statement.anchor_height : 0;
+  };
+  for (const auto& [anchor, highest] : {std::pair{12u, 12u}, {18u, 18u}, {12u, 18u}}) {
+    const Incoming certificate = Fork::certificate(fork.theirs, anchor);
+    EXPECT_EQ(fork.observe(certificate, /*knows_branches=*/false), Observation::other_branch);
+    EXPECT_EQ(target(), highest);
+    EXPECT_EQ(fork.observer.next_missing()->block_id,
+              certificate.statement().authorization_block_id);
+  }
+  EXPECT_FALSE(fork.observer.trouble());
+  // Two who do not sign here mean nothing.
+  Incoming forged = Fork::certificate(fork.theirs, 20);
+  std::get<CheckpointCertificate>(forged.content).certificate.votes[1].signature.bytes[0] ^= 1;
+  EXPECT_EQ(fork.observe(forged), std::unexpected(ObservationError::invalid_signature));
+  EXPECT_EQ(target(), 18u);
+
+  // Once the chain is there, nothing is missing any more.
+  fork.observer.reconcile(fork.theirs.store, {});
+  EXPECT_EQ(target(), 0u);
+  EXPECT_FALSE(fork.observer.next_missing());
+}
+
 TEST(Observer, StopsTheNodeOnceSignersHaveSignedAgainstItsChain) {
   Fork fork(Network::generations, 5);
-  EXPECT_EQ(fork.observe(Fork::certificate(fork.theirs)), UNAVAILABLE);  // nothing is final here
+  EXPECT_EQ(fork.observe(Fork::certificate(fork.theirs)), Observation::other_branch);
 
   PublicExport files = fork.ours.open_export();
   const auto make_final = [&] {
@@ -120,6 +151,7 @@ TEST(Observer, StopsTheNodeOnceSignersHaveSignedAgainstItsChain) {
   EXPECT_EQ(fork.observe(Fork::certificate(fork.ours)), std::unexpected(CONFLICT));
   fork.observer.reconcile(fork.ours.store, {});
   EXPECT_EQ(fork.observer.trouble(), CONFLICT);
+  EXPECT_FALSE(fork.observer.certified_elsewhere());
 
   Observer restarted(fork.budget);
   must(restarted.open_evidence(fork.ours.export_path(), fork.ours.store));

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "node/runtime/service/stop_signals.hpp"
+#include "tests/harness/node_network.hpp"
+#include "tools/lab/lab.hpp"
+
+namespace korvane::lab {
+
+// The halves of a network cannot talk to each other for a while.
+struct NetworkCut {
+  std::uint64_t blocks = 0;         // that the second half makes; the first makes one less
+  std::optional<std::size_t> away;  // this node is off meanwhile
+  bool comes_back = true;
+};
+// Gives up if the options make no sense.
+NetworkCut cut_of(const Call& call);
+
+// Cuts the network and joins it again. Fails unless all nodes come to one chain, and a block that
+// was made after that is final for each of them 60 blocks later.
+Result<> cut_network(harness::NodeNetwork& network, const NetworkCut& cut,
+                     const runtime::StopSignals& signals);
+
+}  // namespace korvane::lab
