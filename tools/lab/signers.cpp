@@ -22,6 +22,7 @@ using harness::NodeProcess;
 constexpr std::size_t NODES = 4;
 constexpr std::size_t LATE = 1;  // the signer that starts late
 constexpr std::uint64_t SPACING = 12;
+constexpr std::size_t ATTACKED_BLOCKS = 6 * SPACING;
 constexpr std::size_t QUIET_BLOCKS = 3 * SPACING;  // after kills
 
 std::string read_file(const std::string& path) {
@@ -83,18 +84,17 @@ class Signers {
 
   // Without end if nothing is to be shown.
   std::uint64_t usual_blocks() const {
-    if (attack_) return 12 * SPACING;
+    if (attack_) return ATTACKED_BLOCKS;
     if (late_ > 0) return late_ + 3 * SPACING;
     if (kills_ > 0) return 3 * SPACING + kills_;
     return cut_.blocks > 0 ? 4 * SPACING : std::numeric_limits<std::uint64_t>::max();
   }
 
   Result<> show() {
+    KORVANE_TRY(make_blocks(blocks_));
     if (attack_) {
-      KORVANE_TRY(make_blocks(blocks_ / 2));
-      KORVANE_TRY(under_attack(blocks_ - blocks_ / 2));
-    } else {
-      KORVANE_TRY(make_blocks(blocks_));
+      KORVANE_TRY(await_publications());
+      KORVANE_TRY(under_attack(ATTACKED_BLOCKS));
     }
     if (cut_.blocks > 0) return cut_network(network_, cut_, signals_);
     if (killed_) {
@@ -102,12 +102,17 @@ class Signers {
       waiting_.clear();
       KORVANE_TRY(make_blocks(QUIET_BLOCKS));
     }
+    KORVANE_TRY(await_publications());
+    if (late_ > 0) return check_late_signer();
+    return {};
+  }
+
+  Result<> await_publications() {
     for (const Deadline patience(60s); !waiting_.empty() && !signals_.received();) {
       if (!patience.check()) return fail("some nodes have not published the last checkpoint");
       std::this_thread::sleep_for(100ms);
       KORVANE_TRY(look());
     }
-    if (late_ > 0) return check_late_signer();
     return {};
   }
 

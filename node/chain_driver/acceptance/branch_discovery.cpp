@@ -136,6 +136,7 @@ Result<DiscoveryStep> BranchDiscovery::next(const Chain& chain, const Position& 
     ledger.drop(candidate);
     return Discovered{};
   }
+  if (mode != DiscoveryMode::mesh && ledger.finished_as_light(candidate)) ledger.drop(candidate);
   auto cursor = ledger.begin(target, latest_ms_);
   if (!cursor) return step_after(cursor.error());
   if (ledger.finished(candidate)) return Discovered{};
@@ -168,7 +169,7 @@ Result<DiscoveryStep> BranchDiscovery::next(const Chain& chain, const Position& 
   const U512& own_work = chain.store.engine().state().chain.head().tip.work;
   // It stays so: our own chain only gets more work. Nobody is asked for all of it again.
   const auto worthless = [&]() -> DiscoveryStep {
-    ledger.finish(candidate);
+    ledger.finish(candidate, /*light=*/true);
     return NoStep{};
   };
   const bool below_final =

@@ -197,16 +197,22 @@ DiscoveryResult<> DiscoveryLedger::charge_body(std::uint64_t bytes) {
   return {};
 }
 
-void DiscoveryLedger::finish(const Id& candidate) {
+void DiscoveryLedger::finish(const Id& candidate, bool light) {
   const auto found = candidates_.find(candidate);
   if (found == candidates_.end()) return;
   found->second.finished = true;
+  found->second.light = light;
   found->second.headers = {};
 }
 
 bool DiscoveryLedger::finished(const Id& candidate) const {
   const auto found = candidates_.find(candidate);
   return found != candidates_.end() && found->second.finished;
+}
+
+bool DiscoveryLedger::finished_as_light(const Id& candidate) const {
+  const auto found = candidates_.find(candidate);
+  return found != candidates_.end() && found->second.light;
 }
 
 void DiscoveryLedger::distrust() {

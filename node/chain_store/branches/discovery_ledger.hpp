@@ -89,9 +89,11 @@ class DiscoveryLedger {
   DiscoveryResult<> finish_request(const DiscoveryRequest& request, std::uint64_t now);
   DiscoveryResult<> charge_body(std::uint64_t bytes);
 
-  // There is nothing more to learn of this branch.
-  void finish(const Id& candidate);
+  // There is nothing more to learn of this branch. `light`: because it cannot win by its work, and
+  // whoever wants it all the same drops it and begins anew.
+  void finish(const Id& candidate, bool light = false);
   bool finished(const Id& candidate) const;
+  bool finished_as_light(const Id& candidate) const;
   // It leads nowhere.
   void drop(const Id& candidate) { candidates_.erase(candidate); }
   // The peer made it up: it is not asked any more in this window.
@@ -109,7 +111,7 @@ class DiscoveryLedger {
     std::uint32_t questions = 0;  // for the header at the cursor
     std::optional<std::uint64_t> header_request;
     std::map<std::uint64_t, Id> body_requests;
-    bool finished = false;
+    bool finished = false, light = false;
 
     bool waiting() const { return header_request || !body_requests.empty(); }
   };

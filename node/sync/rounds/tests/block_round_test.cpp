@@ -63,14 +63,14 @@ class BlockRoundTest : public testing::Test {
     RoundResult<RoundSummary> dialled;
     RoundResult<RoundSummary> accepted;
   };
-  Round round() {
+  Round round(const RoundPlan& plan = {}) {
     RoundResult<RoundSummary> answered;
     std::thread responder([&] {
       auto request = accepted->peer.receive_request();
       ASSERT_TRUE(request);
       answered = respond(*accepted, *std::move(request));
     });
-    auto initiated = initiate(*dialled);
+    auto initiated = initiate(*dialled, plan);
     responder.join();
     return {std::move(initiated), std::move(answered)};
   }
@@ -116,6 +116,21 @@ TEST_F(BlockRoundTest, LearnsOfTheOtherBranchSoThatTheHeavierWins) {
   EXPECT_EQ(first.chain.tip(), heavier);
   EXPECT_EQ(second.chain.tip(), heavier);
   EXPECT_EQ(round().dialled->checked_head, heavier);
+}
+
+// Strangers have to show more work, unless signers speak for the branch.
+TEST_F(BlockRoundTest, FetchesALighterBranchOnlyIfItIsCertified) {
+  first.chain.grow(12, {.variant = 1});
+  second.chain.grow(9, {.variant = 2});
+  dialled->peer.settings.mesh_version = 1;
+  const auto tip = second.chain.tip();
+  for (const bool certified : {false, true}) {
+    for (int i = 0; i < 6; ++i) {
+      ASSERT_TRUE(round({.checkpoint = tip, .certified = certified}).dialled);
+    }
+    const auto driver = first.chain.driver.lock_always();
+    EXPECT_EQ(must(driver->branch_block(tip.block_id)).has_value(), certified);
+  }
 }
 
 // As a node without a chain asks.
