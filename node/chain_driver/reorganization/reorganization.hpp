@@ -39,10 +39,11 @@ struct Reorganization {
   std::optional<BranchSearch> in_vain;
   std::optional<Instant> next_search;
   std::optional<Id> conflicting;  // the tip of a heavier branch without the finalised block
-  std::optional<ledger::Certificate>
-      certificate;             // of a branch that goes before those of more work
-  std::deque<Id> next_blocks;  // that the branches have behind our tip
-  std::optional<Id> pruned;    // where the removal of old bodies goes on
+  std::deque<Id> next_blocks;     // that the branches have behind our tip
+  std::optional<Id> pruned;       // where the removal of old bodies goes on
+
+  // Its branch goes before those of more work.
+  std::optional<ledger::Certificate> certificate;
 
   // Branches that are left alone for a while, each by its first block.
   struct Deferral {

@@ -17,6 +17,7 @@ namespace {
 // What is copied in one commit: enough for the disk to matter little, little enough for memory.
 constexpr std::uint64_t STEP_BYTES = 64 << 20;
 constexpr std::uint64_t STEP_OVERHEAD = 65536;
+constexpr std::uint64_t EARLIER_STATES = 24;  // blocks below the last that is copied
 
 Result<std::optional<ByteView>> row(const ReadTransaction& read, NumberedRows table,
                                     std::uint64_t height, std::string_view failed) {
@@ -190,8 +191,20 @@ Result<Budget::Reservation> ShadowPrefix::start_replay(Store& target, const Budg
       genesis_, std::move(state), target.pool(), target.engine().limits()));
 
   BulkWrite write = KORVANE_TRY(BulkWrite::begin(target, "shadow state write unavailable"));
-  const RowHashes rows = KORVANE_TRY(write.append_state(engine.state().chain));
-  KORVANE_TRY(write.put(ANCHOR_STATES, end_, {*stored}));
+  std::vector<ledger::EncodedDigest> nullifiers;
+  KORVANE_TRY(read_rows(source_, COMMITTED_SPENDS, anchor.nullifiers,
+                        [&](std::span<const ledger::EncodedDigest> each) {
+                          nullifiers.insert(nullifiers.end(), each.begin(), each.end());
+                        }));
+  const RowHashes rows = KORVANE_TRY(write.append_state(engine.state().chain.notes(), nullifiers));
+  // With the states of checkpoints before it: one of them may still be published.
+  const std::uint64_t first = end_ > EARLIER_STATES ? end_ - EARLIER_STATES : 1;
+  auto states = KORVANE_TRY(
+      or_text(source_.range(ANCHOR_STATES, first, end_), "shadow checkpoint states unavailable"));
+  while (const auto each =
+             KORVANE_TRY(or_text(states.next(), "shadow checkpoint state read failed"))) {
+    KORVANE_TRY(write.put(ANCHOR_STATES, each->key, {each->value}));
+  }
   if (imported_.height > 0) {
     KORVANE_TRY(shadow_provenance(source_, imported_, &write.transaction()));
   }

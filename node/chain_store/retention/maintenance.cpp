@@ -50,7 +50,10 @@ Result<> Maintenance::take_checkpoint(const Store& store, const PublishedCheckpo
   const Checkpoint next{statement.anchor_height, statement.anchor_block_id,
                         checkpoint.published_at()};
   const auto& last = record.checkpoint;
-  if (last && (next.height < last->height || (next.height == last->height && next != *last))) {
+  // The newest one can be withdrawn, and an earlier one takes its place. What it named is still
+  // final.
+  if (last && next.height < last->height) return {};
+  if (last && next.height == last->height && next != *last) {
     return fail("proof retention checkpoint regressed or changed publication time");
   }
   record.checkpoint = next;

@@ -21,14 +21,13 @@ Result<Id> BulkWrite::append(NumberedRows table, std::uint64_t count,
   return hash;
 }
 
-Result<RowHashes> BulkWrite::append_state(const ledger::State& state) {
+Result<RowHashes> BulkWrite::append_state(const ledger::CommitmentSet& notes,
+                                          std::span<const ledger::EncodedDigest> nullifiers) {
   RowHashes hashes;
-  std::vector<ledger::EncodedDigest> rows(state.notes().size());
-  state.notes().copy(0, rows);
+  std::vector<ledger::EncodedDigest> rows(notes.size());
+  notes.copy(0, rows);
   hashes.leaves = KORVANE_TRY(append(COMMITTED_LEAVES, 0, rows, Id()));
-  rows.resize(state.head().nullifiers.count());
-  state.head().nullifiers.write_sorted(rows);
-  hashes.spends = KORVANE_TRY(append(COMMITTED_SPENDS, 0, rows, Id()));
+  hashes.spends = KORVANE_TRY(append(COMMITTED_SPENDS, 0, nullifiers, Id()));
   return hashes;
 }
 

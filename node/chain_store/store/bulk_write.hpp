@@ -25,8 +25,10 @@ class BulkWrite {
   Result<Id> append(NumberedRows table, std::uint64_t count,
                     std::span<const ledger::EncodedDigest> rows, Id hash);
 
-  // All notes and nullifiers of a state, into a store that has none.
-  Result<RowHashes> append_state(const ledger::State& state);
+  // All notes and nullifiers of a state, into a store that has none. The nullifiers keep the order
+  // in which they came, and with it the states of old blocks, which are made from the first ones.
+  Result<RowHashes> append_state(const ledger::CommitmentSet& notes,
+                                 std::span<const ledger::EncodedDigest> nullifiers);
 
   database::WriteTransaction& transaction() { return write_; }
   Result<> finish() { return or_text(write_.commit(), failed_); }

@@ -267,7 +267,19 @@ Result<> PublicExport::publish_wallet_checkpoint(const Store& store) {
   const auto wanted = [&]() -> Result<Bytes> {
     const auto checkpoint = KORVANE_TRY(finalized_checkpoint(store));
     if (!checkpoint) return Bytes();
-    return or_text(checkpoint->encode(), "wallet checkpoint encoding rejected");
+    // Wallets want the block that says who may sign. If that was replaced, they get what is
+    // published.
+    const ledger::Statement& statement = checkpoint->statement;
+    Id authorization;
+    if (statement.authorization_height <= store.engine().height()) {
+      authorization = KORVANE_TRY(store.block_id(statement.authorization_height));
+    }
+    if (authorization == statement.authorization_block_id) {
+      return or_text(checkpoint->encode(), "wallet checkpoint encoding rejected");
+    }
+    if (!publication_) return Bytes();
+    return read(digest_name(publication_->certificate_digest, CERTIFICATE_SUFFIX),
+                Certificate::BYTES);
   }();
   const Bytes content = wanted.value_or(Bytes());
   const auto current = read_optional(WALLET_CHECKPOINT, Certificate::BYTES);

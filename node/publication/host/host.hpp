@@ -69,6 +69,10 @@ class Host {
     wallet_.enable(files_, store, *clock_, budget);
   }
 
+  // Whether there is a key that cannot sign, or did not want to in the last tick.
+  bool signer_is_silent() const {
+    return status_ && status_->alarm == CheckpointStatus::Alarm::signer_not_current;
+  }
   const RetainedFailures& failures() const { return failures_; }
   // How long nothing could be done, because saved checkpoints are still compared.
   std::chrono::nanoseconds stalled_for() const;
@@ -147,11 +151,11 @@ class Host {
   Result<Use> use(chain_store::Store& store, const ledger::CheckpointCertificate& packet);
   // False: this node abstains.
   Result<bool> sign(const chain_store::Store& store, const SigningReadiness& readiness);
+  bool may_vote_now() const;
   Result<> certify(chain_store::Store& store);
   Result<> publish(chain_store::Store& store, PreparedCheckpoint prepared,
                    const std::array<ledger::Vote, 2>& votes);
   Result<> write_status(const chain_store::Store& store, const SigningReadiness& readiness,
-  bool may_vote_now() const;
                         bool signs);
   Result<> write_projection(const chain_store::Store& store);
   std::vector<ledger::Incoming> messages(bool signs) const;

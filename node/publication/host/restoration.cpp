@@ -119,8 +119,8 @@ Result<> Host::install(const Store& store, ValidatedRetained work) {
   if (retired && retired > retired_) retire_anchor(*retired);
   if (work.material_identity != material_identity_) projection_.reset();
   material_identity_ = work.material_identity;
-  // What a kill had interrupted was written just now.
-  if (work.unfinished) return {};
+  // A cursor was written or withdrawn just now, and an earlier publication may still hold.
+  if (work.unfinished || withdrawn != nullptr) return {};
   restored_ = Restoration{.revision = work.revision,
                           .due = eligible_anchor(store.engine().height()),
                           .material_writes = files_.material_writes(),

@@ -66,14 +66,50 @@ class Validation {
     }
     if (!cursor) {
       if (live) return fail("checkpoint live publication cursor missing");
-      return {};
+      return return_to_earlier(result);
     }
-    SavedPublication saved = KORVANE_TRY(work_.reader.read_publication(*cursor, work_.bounds));
+    return restore_publication(result, *cursor);
+  }
+
+  // The newest publication goes with the block that says who may sign, should a branch replace it.
+  // The last one that still holds takes its place. None does if its files are gone or spoilt.
+  budget_diagnostic::Result<> return_to_earlier(ValidatedRetained& result) {
+    constexpr std::uint64_t OLDEST = 120;  // blocks below the tip: so long their states stay
+    for (std::uint64_t height = eligible_anchor(tip_height()).value_or(0);
+         height > 0 && tip_height() - height <= OLDEST; height -= 12) {
+      const auto record =
+          KORVANE_TRY(work_.reader.read_optional(publication_name(height), MOST_CURSOR_BYTES));
+      if (!record || !authorization_holds(*record)) continue;
+      KORVANE_TRY(go_on());
+      result.unfinished = true;  // its cursor is missing
+      const auto restored = restore_publication(result, *record);
+      if (restored && !std::holds_alternative<Obsolete>(result.publication)) return {};
+      result.unfinished = false;
+      result.publication = {};
+    }
+    return {};
+  }
+
+  // Whether the chain has the block that this record names.
+  bool authorization_holds(ByteView record) const {
+    const auto cursor = parse_json(record, MOST_CURSOR_BYTES);
+    const JsonValue* const height = cursor ? cursor->find("authorization_height") : nullptr;
+    const JsonValue* const block = cursor ? cursor->find("authorization_block") : nullptr;
+    if (height == nullptr || block == nullptr || !height->u64() || *height->u64() > tip_height()) {
+      return false;
+    }
+    const auto row = work_.read.read.compact(*height->u64());
+    return row && block->text() == to_hex(row->header.id().value_or(Id()));
+  }
+
+  budget_diagnostic::Result<> restore_publication(ValidatedRetained& result, const Bytes& cursor) {
+    const auto& live = work_.live.publication;
+    SavedPublication saved = KORVANE_TRY(work_.reader.read_publication(cursor, work_.bounds));
     const std::uint64_t height = saved.certificate.statement.anchor_height;
     const auto record =
         KORVANE_TRY(work_.reader.read_optional(publication_name(height), MOST_CURSOR_BYTES));
     if (!record) return fail("checkpoint original publication record missing");
-    if (*record != *cursor)
+    if (*record != cursor)
       return fail("checkpoint cursor differs from original publication record");
     if (live && live->archive.statement.anchor_height == height) {
       const Bytes certificate =
@@ -83,13 +119,13 @@ class Validation {
         return fail("checkpoint original certificate or publication time changed");
       }
     }
-    result.cursor = *cursor;
+    result.cursor = cursor;
     result.certificate = saved.certificate;
     result.published_at = saved.published_at;
     result.publication = KORVANE_TRY(check(std::move(saved.checkpoint), {}, &saved.certificate,
                                            live ? std::optional(live->archive) : std::nullopt));
     if (!result.unfinished && !std::holds_alternative<Obsolete>(result.publication)) {
-      result.pin = KORVANE_TRY(work_.reader.pin_publication(*cursor, height));
+      result.pin = KORVANE_TRY(work_.reader.pin_publication(cursor, height));
     }
     return {};
   }

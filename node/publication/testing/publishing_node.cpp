@@ -1,6 +1,7 @@
 #include "node/publication/testing/publishing_node.hpp"
 
 #include "foundation/concurrency/testing/settable_clock.hpp"
+#include "node/chain_store/testing/branch_replay.hpp"
 
 namespace korvane::publication {
 
@@ -31,6 +32,23 @@ PublishingNode::PublishingNode(WorkerPool& pool, Network network, const std::str
 
 void PublishingNode::grow(std::uint64_t blocks, const ledger::BlockMaker::Content& content) {
   for (std::uint64_t i = 0; i < blocks; ++i) must(chain.grow(store, content));
+}
+
+void PublishingNode::change_branch(const PublishingNode& other) {
+  const std::string node = folder_ + "/node";
+  const auto& selected = store.generation()->selected()->generation;
+  const auto next = must(selected.successor(other.store.engine().tip_id()));
+  auto prefix = must(chain_store::generations::ShadowPrefix::capture(store));
+  chain_store::Store target = must(chain.create_at(next.path(node)));
+  must(copy_prefix(prefix, target));
+  const auto reservation = must(prefix.start_replay(target, Budget(std::uint64_t{1} << 30)));
+  while (target.engine().height() < other.store.engine().height()) {
+    const auto block = must(other.store.block(target.engine().height() + 1));
+    must(chain.append(target, block.header, block.body));
+  }
+  auto identity = identity::NativeIdentity::load(node, chain.genesis().peer_binding());
+  must(prefix.seal(store, target, std::move(identity).value()));
+  must(publish_shadow_generation(store, next, std::move(target)));
 }
 
 void PublishingNode::follow(const PublishingNode& other) {

@@ -20,6 +20,8 @@ class PublishingNode {
 
   // New blocks, without transfers.
   void grow(std::uint64_t blocks, const ledger::BlockMaker::Content& content = {});
+  // Goes to the heavier branch of another node. Only on networks with generations.
+  void change_branch(const PublishingNode& other);
   // The blocks of another node on the same chain.
   void follow(const PublishingNode& other);
 

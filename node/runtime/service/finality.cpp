@@ -81,11 +81,13 @@ Result<> Finality::tick(Driver& driver, bool in_step) {
   const auto restored = reconcile();
   if (!restored || !*restored) {
     stage_ = "retained_restoration";
-    trouble_ = host_.stalled_for() >= STALLED ? "checkpoint_retained_restoration_stalled"
-               : restored                     ? "checkpoint_retained_restoration_pending"
-                                              : "checkpoint_retained_restoration_failed";
+    restoration_failed_ = restoration_failed_ || !restored;
+    trouble_ = restoration_failed_              ? "checkpoint_retained_restoration_failed"
+               : host_.stalled_for() >= STALLED ? "checkpoint_retained_restoration_stalled"
+                                                : "checkpoint_retained_restoration_pending";
     return mailbox_.publish({});
   }
+  restoration_failed_ = false;
   KORVANE_TRY(tick_host(driver));
   driver.set_in_step(in_step);
   // What hinders an offer may have passed a second later.
@@ -107,7 +109,7 @@ Result<> Finality::tick_host(Driver& driver) {
     trouble_ = "checkpoint_tick_rejected_or_unavailable";
     return mailbox_.publish({});
   }
-  trouble_ = {};
+  trouble_ = host_.signer_is_silent() ? "checkpoint_signer_not_current" : std::string_view();
   KORVANE_TRY(mailbox_.acknowledge(done->acknowledged));
   // While others use up the memory, peers hear what they heard last.
   std::ignore = mailbox_.publish(done->messages);
@@ -183,9 +185,9 @@ Result<CheckpointVerdict> Finality::observe(const Store& store, const BranchHead
   const auto lock = KORVANE_TRY(observer());
   const auto seen = lock->observe(store, branches, packet);
   if (!seen) return verdict(seen.error());
+  if (*seen == Observation::other_branch) return CheckpointVerdict::passed_on;
   return *seen == Observation::accepted ? CheckpointVerdict::accepted : CheckpointVerdict::ignored;
 }
-  if (*seen == Observation::other_branch) return CheckpointVerdict::passed_on;
 
 Result<> Finality::enqueue(peers::checkpoint_exchange::OwnedIncoming packet, bool mesh) {
   return mailbox_.enqueue(std::move(packet.packet), std::move(packet.reservation), mesh);

@@ -89,7 +89,9 @@ TEST_P(MaintenanceTest, RemovesOldBodiesAndKeepsTheirReceipts) {
     EXPECT_EQ(must(tick(maintenance, store, &checkpoint)).removed_blocks, 0u);
 
     const SignedCheckpoint older(chain_, store, 24, 60, seconds_);
-    EXPECT_EQ(refusal(tick(maintenance, store, &older)),
+    EXPECT_EQ(must(tick(maintenance, store, &older)).pruned_through, 36u);
+    const SignedCheckpoint later(chain_, store, 36, 60, seconds_ + 1);
+    EXPECT_EQ(refusal(tick(maintenance, store, &later)),
               "proof retention checkpoint regressed or changed publication time");
   }
   Store store = must(chain_.resume());

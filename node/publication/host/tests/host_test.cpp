@@ -174,6 +174,16 @@ TEST_P(HostUnderAttack, WhatAKillHasInterruptedIsFinished) {
   std::filesystem::remove(record);
   one.restart();
   EXPECT_EQ(published(one), published(zero));
+
+  // It stays while nothing new becomes final, however long that takes.
+  std::filesystem::remove(cursor);
+  one.restart();
+  EXPECT_EQ(published(one), published(zero));
+  grow(132);
+  while (one.settled_tick().size() < 2) {  // the certificate, and a proposal of his own
+  }
+  one.restart();
+  EXPECT_EQ(published(one), published(zero));
 }
 
 TEST_P(HostUnderAttack, AFullDiskEndsNothingForGood) {
@@ -196,16 +206,41 @@ TEST_P(HostUnderAttack, AFullDiskEndsNothingForGood) {
 TEST_P(HostUnderAttack, ACheckpointGoesWithItsAuthorization) {
   grow(40);
   ASSERT_TRUE(make_final(nodes, 12));
+  const Statement first = published(zero);
+  grow(7);
+  PublishingNode branch(pool());
+  branch.follow(zero.node);
+  branch.grow(3, {.variant = 1});
+  grow(1);
+  ASSERT_TRUE(make_final(nodes, 24));
   zero.settled_tick();
-  must(zero.host->pause_reorganization_exports_at(40));
+  must(zero.host->pause_reorganization_exports_at(48));
   zero.settled_tick();
-  EXPECT_EQ(zero.host->published_height(), 12u);
-  must(zero.host->pause_reorganization_exports_at(39));
+  EXPECT_EQ(zero.host->published_height(), 24u);
+
+  // Another branch takes the place of that block. The checkpoint before it still holds, also after
+  // a restart, and wallets get the same one.
+  must(zero.host->pause_reorganization_exports_at(47));
   EXPECT_EQ(zero.host->published_height(), std::nullopt);
-  for (int i = 0; i < 20; ++i) zero.settled_tick();
-  EXPECT_EQ(zero.host->published_height(), std::nullopt);  // and does not come back
+  zero.node.change_branch(branch);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(published(zero), first);
+    PublicExport files = zero.node.open_export();
+    must(remember_publication(files, *zero.host->final_checkpoint(zero.node.store)));
+    must(files.publish_wallet_checkpoint(zero.node.store));
+    const Bytes certificate =
+        zero.host->final_checkpoint(zero.node.store)->certificate().encode().value();
+    EXPECT_EQ(must(files.read("wallet-checkpoint-zer2.bin", 10000)), certificate);
+    zero.restart();
+  }
+  // The others follow, and go on.
+  for (SigningNode* node : std::span(nodes).subspan(1)) {
+    EXPECT_EQ(published(*node).anchor_height, 24u);
+    must(node->host->pause_reorganization_exports_at(47));
+    node->node.change_branch(branch);
+  }
   grow(10);
-  EXPECT_TRUE(make_final(nodes, 24));
+  EXPECT_TRUE(make_final(nodes, 36));
 }
 
 TEST_P(HostUnderAttack, SignersAreReplaced) {
