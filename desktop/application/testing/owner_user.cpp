@@ -8,13 +8,14 @@ namespace korvane::application {
 std::optional<platform::ScriptedPanel::Deed> OwnerUser::type(
     const platform::ScriptedPanel::Sight& sight) {
   const platform::PanelContent& content = sight.content;
-  asked.push_back(content.title);
+  if (!sight.refused) asked.push_back(content.title);
   if (on_panel) on_panel();
   if (content.numbered) {
     phrase = std::string(content.words.text());
     return platform::ScriptedPanel::Deed{};
   }
   if (content.title == "Controlled vault owner identity") {
+    if (sight.refused) return std::nullopt;
     return platform::ScriptedPanel::Deed{{phrase}};
   }
   if (content.fields[0].starts_with("Word ")) {

@@ -130,14 +130,18 @@ TEST_F(Prompts, LetTheUserProveThatHeHasWrittenDownHisWords) {
   const auto backup = [&](const std::string& shown) {
     return confirm_backup(screen, {"Write", {24, 1, 2}, SecretBytes(bytes_of(shown))});
   };
-  script({{}, {{"xxx", "Aaa", "bbb"}}, {{"xxx", "aaa", ""}}, {{"xxx", "aaa", "bbb"}}});
+  const std::vector<std::string> right = {"xxx", "aaa", "bbb"}, wrong = {"xxx", "aaa", "bbc"};
+  script({{}, {{"xxx", "Aaa", "bbb"}}, {{"xxx", "aaa", ""}}, {wrong}, {wrong}, {wrong}, {right}});
   EXPECT_EQ(text_of(backup(all)), "xxx aaa bbb");
-  const std::string hint = "Confirm wallet recovery words: Enter one lowercase word in each field.";
-  ASSERT_EQ(seen.size(), 4u);
-  EXPECT_EQ(seen[1],
-            "Confirm wallet recovery words: Enter the three words from your written backup.");
-  EXPECT_EQ(seen[2], hint);
-  EXPECT_EQ(seen[3], hint);
+  const std::string title = "Confirm wallet recovery words: ";
+  const std::string hint = title + "Enter one lowercase word in each field.";
+  const std::string again =
+      title + "These are not the words that were shown. Check your written backup.";
+  seen.erase(seen.begin());
+  EXPECT_EQ(seen, (std::vector{title + "Enter the three words from your written backup.", hint,
+                               hint, again, again, again}));
+  script({{}, {wrong}, {wrong}, {wrong}, {wrong}, {right}});
+  EXPECT_EQ(text_of(backup(all)), "xxx aaa bbc") << "the caller gives these words up";
 
   script({});
   EXPECT_EQ(text_of(backup(all)), "nothing");
@@ -159,15 +163,32 @@ TEST_F(Prompts, LetTheUserProveThatHeHasWrittenDownHisWords) {
   }
 }
 
-TEST_F(Prompts, TakeTwentyFourWordsFromPaper) {
-  std::string typed, joined;
-  for (int i = 0; i < 24; ++i) typed += "abandon\n ", joined += i == 0 ? "abandon" : " abandon";
-  script({{{"abandon"}},
-          {{"Abandon " + typed.substr(9)}},
-          {{typed + std::string(512, ' ')}},
-          {{typed}}});
-  EXPECT_EQ(text_of(ask_wallet_words(screen, {})), joined);
-  EXPECT_EQ(seen[3], "Restore wallet: Enter all 24 recovery words.");
+TEST_F(Prompts, KeepTwentyFourWordsUntilTheyBelongTogether) {
+  std::string most;  // of the words for 32 zeros
+  for (int i = 0; i < 23; ++i) most += "abandon\n ";
+  const std::string typed = most + "art", joined = [&] {
+    std::string text;
+    for (int i = 0; i < 23; ++i) text += "abandon ";
+    return text + "art";
+  }();
+  const auto ask = [&](bool owner) {
+    return owner ? ask_owner_words(screen, "Restore wallet") : ask_wallet_words(screen, {});
+  };
+  for (const bool owner : {false, true}) {
+    script({{{"abandon"}},
+            {{"Abandon " + typed.substr(9)}},
+            {{typed + std::string(512, ' ')}},
+            {{"abandon abandom " + typed.substr(18)}},
+            {{most + "zoo"}},
+            {{typed}}});
+    EXPECT_EQ(text_of(ask(owner)), joined);
+    const std::string title = "Restore wallet: ", all = title + "Enter all 24 recovery words.";
+    seen.erase(seen.begin());
+    EXPECT_EQ(seen, (std::vector{
+                        all, all, all, title + "Word 2 is not a recovery word. Check its spelling.",
+                        title + "These words do not belong together. Check each word and their "
+                                "order."}));
+  }
 }
 
 }  // namespace korvane::prompts

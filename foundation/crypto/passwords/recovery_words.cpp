@@ -53,6 +53,8 @@ SecretBytes recovery_words(ByteView secret) {
   return text;
 }
 
+bool is_recovery_word(std::string_view text) { return find_word(text).has_value(); }
+
 std::optional<SecretBytes> secret_of_words(std::string_view words) {
   SecretBytes bits(MOST_WORDS * WORD_BITS / 8);
   std::size_t size = 0;  // in bits

@@ -12,6 +12,9 @@ namespace korvane::crypto {
 // checksum.
 SecretBytes recovery_words(ByteView secret);
 
+// Whether it is in the list.
+bool is_recovery_word(std::string_view text);
+
 // None if a word is not in the list, their number is none of these, or the checksum differs.
 std::optional<SecretBytes> secret_of_words(std::string_view words);
 

@@ -84,7 +84,7 @@ TEST_F(OwnerStates, KnowTheirOneOwnerAfterARestart) {
   ASSERT_TRUE(OwnerState({elsewhere.path(), stranger.dialogs, {stranger.panel, clock}}).prepare());
   EXPECT_EQ(prepare(stranger), "OWNER_WRONG_IDENTITY");
   stranger.phrase = "Abandon";
-  EXPECT_EQ(prepare(stranger), "OWNER_INVALID_PHRASE");
+  EXPECT_EQ(prepare(stranger), "false") << "the panel takes no such phrase";
   EXPECT_EQ(start(user).control_key(), key);
 
   std::ofstream(folder.path("owner-control-v1.id"), std::ios::app) << "x";
