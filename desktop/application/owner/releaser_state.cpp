@@ -39,6 +39,15 @@ JsonValue ReleaserStatus::to_json() const {
                     {"ledger", ledger ? json_of(*ledger) : JsonValue()}};
 }
 
+// The device ends before what it uses is replaced.
+ReleaserState::Listening& ReleaserState::Listening::operator=(Listening&& next) noexcept {
+  device.reset();
+  authorization = std::move(next.authorization);
+  markers = std::move(next.markers);
+  device = std::move(next.device);
+  return *this;
+}
+
 ReleaserStatus ReleaserState::Listening::status() const {
   if (!is_running()) return {};
   return {device->address().text(), to_hex(device->identifier()), device->enrolled(),

@@ -52,6 +52,10 @@ class ReleaserState {
     std::unique_ptr<PendingAuthorization> authorization;   // of a device that was new
     std::unique_ptr<approval_device::LocalDevice> device;  // last: it uses the other two
 
+    Listening() = default;
+    Listening(Listening&&) = default;
+    Listening& operator=(Listening&& next) noexcept;
+
     bool is_running() const { return device && device->is_running(); }
     ReleaserStatus status() const;
   };
