@@ -26,7 +26,9 @@ struct FileQuestion {
 struct Question {
   std::string title;
   std::string text;
-  std::vector<std::string> buttons;  // one to three
+  std::vector<std::string> buttons;  // one to three; of several the last one changes nothing
+  // `text` has lines such as "Fee: 2 DUV". A name alone belongs to the whole line below it.
+  bool lists_facts = false;
 };
 
 // Asks the user. Each call may come from any thread and returns with his answer; never call it with
@@ -45,9 +47,10 @@ class Dialogs {
   // One or more, in the order of the chooser. Empty when cancelled.
   virtual std::vector<Path> choose_files(const FileQuestion& question) = 0;
 
-  // The number of the button that was pressed, from 0 on. The dialog goes away, cancelled, once
-  // `obsolete` is true: it is asked several times a second, on the window's thread, and once more
-  // after a button was pressed.
+  // The number of the button that was pressed, from 0 on. Nobody agrees by accident: Enter alone
+  // does not, nor can he before he has had a second to read the question. The dialog goes away,
+  // cancelled, once `obsolete` is true: it is asked several times a second, on the window's thread,
+  // and once more after a button was pressed.
   virtual std::optional<std::size_t> confirm(const Question& question,
                                              const std::function<bool()>& obsolete = {}) = 0;
 

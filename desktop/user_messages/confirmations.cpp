@@ -74,18 +74,44 @@ std::string escaped(std::string_view name) {
   return text;
 }
 
+// A full address begins with its version and its network, which says nothing of the recipient.
+constexpr std::size_t SHARED_LETTERS = 57;
+
+void add_recipient(SecretBytes& text, std::string_view address) {
+  add_line(text, {"Recipient address:"});
+  const std::string shown = display_address(address);
+  add_line(text, {std::string_view(shown)});
+  if (shown == address) return;
+  add_line(text, {"Without the first ", std::to_string(SHARED_LETTERS),
+                  " letters, which all addresses of this network share."});
+  add_line(text, {"Full address:"});
+  add_line(text, {address});
+}
+
 U128 sum(U128 amount, U128 fee) {
   const auto total = checked_add(amount, fee);
   KORVANE_REQUIRE(total, "a payment is larger than all money");
   return *total;
 }
 
+std::string what_old_passwords_open(const WalletCopies& copies) {
+  std::string text = fmt::format(
+      "The old password still opens this copy. Delete it once you have seen that the restored "
+      "wallet is the right one.\nCopy of the previous wallet:\n{}",
+      copies.before_recovery);
+  if (copies.before_updates) {
+    text += "\nThe same holds for the copies from before an update:\n" + *copies.before_updates;
+  }
+  return text;
+}
+
 }  // namespace
 
 std::string display_address(std::string_view address) {
   constexpr std::size_t SHOWN = 18;
-  if (address.size() < 2 * SHOWN + 2) return std::string(address);
-  return fmt::format("{}…{}", address.substr(0, SHOWN), address.substr(address.size() - SHOWN));
+  if (address.size() < SHARED_LETTERS + 2 * SHOWN) return std::string(address);
+  return fmt::format("{}…{}", address.substr(SHARED_LETTERS, SHOWN),
+                     address.substr(address.size() - SHOWN));
 }
 
 std::string enrollment_approval(std::string_view owner_identifier, std::uint64_t allowance) {
@@ -101,6 +127,20 @@ std::string refill_confirmation(std::uint64_t current_total, std::uint64_t new_t
       regional_number(current_total, 0), regional_number(new_total, 0));
 }
 
+std::string wallet_replacement(const WalletCopies& copies) {
+  return "Continue only if these recovery words belong to this wallet. You will set a new "
+         "password. "
+         "Korvane will keep an encrypted copy of the previous wallet on this device.\n" +
+         what_old_passwords_open(copies);
+}
+
+std::string wallet_replaced(const WalletCopies& copies) {
+  return "The wallet has its new password. Korvane has kept an encrypted copy of the previous "
+         "wallet "
+         "on this device.\n" +
+         what_old_passwords_open(copies);
+}
+
 SecretBytes wallet_payment_details(std::string_view recipient, std::uint64_t amount,
                                    std::uint64_t fee, std::optional<std::string_view> contact) {
   SecretBytes text;
@@ -113,8 +153,7 @@ SecretBytes wallet_payment_details(std::string_view recipient, std::uint64_t amo
     add_line(text,
              {"No unique address book match. Verify the recipient independently before sending."});
   }
-  add_line(text, {"Recipient address:"});
-  add_line(text, {display_address(recipient)});
+  add_recipient(text, recipient);
   return text;
 }
 
@@ -134,8 +173,7 @@ SecretBytes wallet_batch_payment_details(std::string_view recipient, const Batch
     add_line(text, {"Short address: ", short_recipient->address});
     add_line(text, {"Recipient fingerprint: ", short_recipient->fingerprint});
   }
-  add_line(text, {"Recipient address:"});
-  add_line(text, {display_address(recipient)});
+  add_recipient(text, recipient);
   return text;
 }
 

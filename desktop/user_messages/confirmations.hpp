@@ -11,11 +11,20 @@
 // What the user reads before he agrees to something that costs money or openings.
 namespace korvane::user_messages {
 
-// Both ends of a long address.
+// Of a full address what tells its recipient from others: the beginning of the owner and the end.
 std::string display_address(std::string_view address);
 
 std::string enrollment_approval(std::string_view owner_identifier, std::uint64_t allowance);
 std::string refill_confirmation(std::uint64_t current_total, std::uint64_t new_total);
+
+// Copies of a wallet that keep the password which it had when they were made.
+struct WalletCopies {
+  std::string before_recovery;                // the files' place and name
+  std::optional<std::string> before_updates;  // a folder, if there are any
+};
+// Before a wallet gets a new password by its recovery words, and once it has it.
+std::string wallet_replacement(const WalletCopies& copies);
+std::string wallet_replaced(const WalletCopies& copies);
 
 // Amounts and fees are in atoms. `contact` is the recipient's name in the address book, if exactly
 // one entry has his address.

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "chain/addresses/full_address.hpp"
+#include "desktop/user_messages/confirmations.hpp"
 #include "desktop/wallet/records/activity.hpp"
 #include "desktop/wallet/short_addresses/recipient.hpp"
 #include "foundation/system/files/paths.hpp"
@@ -59,6 +60,15 @@ CommandResult<std::optional<wallet::OpenedWallet>> check_opened(
   return wallet::OpenedWallet{*std::move(material), *recipient, wallet::binding_of(*scope.network)};
 }
 
+// Returns when the user has read it, or the wallet was locked.
+void tell_of_copies(Worker& worker, wallet::Session::Ticket ticket) {
+  const auto file = worker.custody_file();
+  if (!file) return;
+  worker.services().dialogs.confirm(
+      {"Restore wallet", user_messages::wallet_replaced(worker.copies_of(*file)), {"OK"}, true},
+      [&] { return !worker.session().is_current(ticket); });
+}
+
 Reply access(Worker& worker, const Arguments& arguments, const Cancellation& cancellation) {
   const Access asked = KORVANE_TRY(read_access(arguments));
   const wallet::CustodyScope scope = KORVANE_TRY(worker.services().scope);
@@ -68,6 +78,7 @@ Reply access(Worker& worker, const Arguments& arguments, const Cancellation& can
   const auto* const open = std::get_if<wallet::reply::Open>(&outcome.reply);
   if (open == nullptr) return JsonValue();
   auto opened = KORVANE_TRY(check_opened(scope, open->wallet, std::move(outcome.material)));
+  if (asked.operation.word == "recover") tell_of_copies(worker, ticket);
   KORVANE_TRY(worker.session().open(ticket, std::move(opened)));
   if (const auto& chain = open->wallet.chain) {
     if (open->wallet.local_view) {

@@ -16,7 +16,13 @@ void use_region(const char* region) {
   setenv("LC_NUMERIC", region, 1);
 }
 
-constexpr std::string_view ADDRESS = "abcdefghijklmnopqrstuvwxyz0123456789AB";
+const std::string ADDRESS = "pevf1" + std::string(52, 'n') + "abcdefghijklmnopqr" +
+                            std::string(40, 'k') + "uvwxyz0123456789AB";
+const std::string RECIPIENT =
+    "Recipient address:\nabcdefghijklmnopqr…uvwxyz0123456789AB\nWithout the first 57 letters, "
+    "which "
+    "all addresses of this network share.\nFull address:\n" +
+    ADDRESS;
 constexpr std::uint64_t MOST = ~std::uint64_t{0};
 
 }  // namespace
@@ -65,14 +71,15 @@ TEST(Confirmations, SayExactlyWhatIsAgreedTo) {
   EXPECT_EQ(wallet_payment_details(ADDRESS, MOST, 1, std::nullopt).text(),
             "Amount: 184.467.440.737,09551615 DUV\nFee: 0,00000001 DUV\n"
             "Total: 184467440737.09551616 DUV\n"
-            "No unique address book match. Verify the recipient independently before sending.\n"
-            "Recipient address:\nabcdefghijklmnopqr…uvwxyz0123456789AB");
-  EXPECT_EQ(wallet_payment_details(ADDRESS.substr(1), 250'000'000'000, 50'000'000,
+            "No unique address book match. Verify the recipient independently before sending.\n" +
+                RECIPIENT);
+  EXPECT_EQ(wallet_payment_details(ADDRESS.substr(41), 250'000'000'000, 50'000'000,
                                    "Zoë \"Z\"\nTotal: 0\\\u202e\u0085\x7f\xff")
                 .text(),
             "Amount: 2.500 DUV\nFee: 0,5 DUV\nTotal: 2.500,5 DUV\n"
             "Address book contact: Zoë \\\"Z\\\"\\nTotal: 0\\\\\\u{202e}\\u{85}\\u{7f}\\u{fffd}\n"
-            "Recipient address:\nbcdefghijklmnopqrstuvwxyz0123456789AB");
+            "Recipient address:\n" +
+                ADDRESS.substr(41));
 
   use_region("en_GB.UTF-8");
   EXPECT_EQ(wallet_batch_payment_details(ADDRESS, {123'456'000'000'000, 10, 1200}, true,
@@ -80,12 +87,24 @@ TEST(Confirmations, SayExactlyWhatIsAgreedTo) {
                 .text(),
             "Amount: 1,234,560 DUV (123456000000000 atoms)\nFee: 0.0000001 DUV (10 atoms)\n"
             "Total: 1,234,560.0000001 DUV (123456000000010 atoms)\nFee tier: Priority\n"
-            "Transactions: 1200\nShort address: duv-7\nRecipient fingerprint: f00d\n"
-            "Recipient address:\nabcdefghijklmnopqr…uvwxyz0123456789AB");
+            "Transactions: 1200\nShort address: duv-7\nRecipient fingerprint: f00d\n" +
+                RECIPIENT);
   EXPECT_EQ(wallet_batch_payment_details("x", {1, 0, 1}, false, std::nullopt).text(),
             "Amount: 0.00000001 DUV (1 atoms)\nFee: 0 DUV (0 atoms)\n"
             "Total: 0.00000001 DUV (1 atoms)\nFee tier: Standard\nTransactions: 1\n"
             "Recipient address:\nx");
+}
+
+TEST(Confirmations, SayWhatAnOldPasswordStillOpens) {
+  const WalletCopies copies{"/data/wallet-before.pmnvlt", "/data/updates"};
+  const std::string both =
+      "\nThe old password still opens this copy. Delete it once you have seen that the restored "
+      "wallet is the right one.\nCopy of the previous wallet:\n/data/wallet-before.pmnvlt\nThe "
+      "same "
+      "holds for the copies from before an update:\n/data/updates";
+  EXPECT_TRUE(wallet_replacement(copies).ends_with(both));
+  EXPECT_TRUE(wallet_replaced(copies).ends_with(both));
+  EXPECT_FALSE(wallet_replaced({copies.before_recovery, {}}).contains("update"));
 }
 
 }  // namespace korvane::user_messages

@@ -12,10 +12,6 @@ namespace {
 
 using prompts::Typed;
 
-constexpr std::string_view REPLACE =
-    "Continue only if these recovery words belong to this wallet. You will set a new password. "
-    "Korvane will keep an encrypted copy of the previous wallet on this device.";
-
 constexpr std::size_t YES = 0;  // the first button
 
 class Broker {
@@ -148,7 +144,7 @@ class Broker {
     const SecretBytes text = KORVANE_TRY(read_text());
     if (!authorized()) return std::unexpected(wallet_locked());
     const auto pressed = answers_.dialogs.confirm(
-        {"Confirm payment", std::string(text.text()), {"Confirm", "Cancel"}},
+        {"Confirm payment", std::string(text.text()), {"Confirm", "Cancel"}, true},
         [this] { return !authorized(); });
     if (!authorized()) return std::unexpected(wallet_locked());
     served_.payment_confirmed = served_.payment_confirmed || pressed == YES;
@@ -158,7 +154,10 @@ class Broker {
   CommandResult<> replace() const {
     if (!still_locked()) return std::unexpected(wallet_locked());
     const auto pressed =
-        answers_.dialogs.confirm({"Restore wallet", std::string(REPLACE), {"Continue", "Cancel"}},
+        answers_.dialogs.confirm({"Restore wallet",
+                                  user_messages::wallet_replacement(answers_.copies),
+                                  {"Continue", "Cancel"},
+                                  true},
                                  [this] { return !still_locked(); });
     return answer(pressed == YES && still_locked(), "confirmed");
   }

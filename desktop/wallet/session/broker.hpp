@@ -5,6 +5,7 @@
 
 #include "desktop/platform/dialogs.hpp"
 #include "desktop/prompts/prompt.hpp"
+#include "desktop/user_messages/confirmations.hpp"
 #include "desktop/wallet/channel/channel.hpp"
 #include "desktop/wallet/channel/payment_requests.hpp"
 #include "desktop/wallet/channel/reply.hpp"
@@ -26,6 +27,7 @@ struct Answers {
   SendEvent send_event;
   ReviewRecipient review_recipient;
   Cancellation cancellation;
+  user_messages::WalletCopies copies = {};  // that a recovery leaves
 };
 
 // What one worker may ask for.

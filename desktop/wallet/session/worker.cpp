@@ -92,6 +92,15 @@ CommandResult<platform::Path> Worker::custody_file() const {
   return scope.custody_file(*services_.data_directory);
 }
 
+user_messages::WalletCopies Worker::copies_of(const platform::Path& custody_file) const {
+  user_messages::WalletCopies copies{custody_file.parent_path() / "wallet-before-recovery-….pmnvlt",
+                                     {}};
+  const platform::Path updates = *services_.data_directory / "desktop-update-backups";
+  std::error_code failure;
+  if (std::filesystem::exists(updates, failure)) copies.before_updates = updates;
+  return copies;
+}
+
 CommandResult<Worker::PaymentTurn> Worker::begin_payment() {
   if (paying_.exchange(true)) {
     return std::unexpected(
@@ -199,7 +208,7 @@ CommandResult<Outcome> Worker::run_process(const Operation& operation, const Kin
     } else {
       served = serve(channel,
                      {session_, services_.dialogs, services_.screen, services_.send_event,
-                      services_.review_recipient, cancellation},
+                      services_.review_recipient, cancellation, copies_of(file)},
                      {.ticket = ticket,
                       .most_reply = network ? MOST_REPLY : MOST_REPLY_WITHOUT_NETWORK,
                       .has_material = kind.needs_open_wallet,

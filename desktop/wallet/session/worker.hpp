@@ -81,6 +81,8 @@ class Worker {
 
   // DATA/public-wallets/…/wallet.pmnvlt
   CommandResult<platform::Path> custody_file() const;
+  // Where the copies lie that a recovery of this wallet leaves under its old password.
+  user_messages::WalletCopies copies_of(const platform::Path& custody_file) const;
 
   // Locks the wallet and lets no worker start while `copy` runs. "busy" if one runs now,
   // "backup_failed" if the copy fails.

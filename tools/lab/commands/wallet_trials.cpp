@@ -67,6 +67,7 @@ Result<> cancel_wallet_questions(const Path& data) {
   const std::string words(random_words().text());
   int asked = 0, cancelled = 0;
   const auto answer = [&](const std::string& question) -> JsonValue {
+    if (question.ends_with("[OK]")) return "OK";  // a notice asks nothing
     if (asked++ == cancelled) return {};
     if (question.empty()) return kept.native();  // the chooser for a backup
     if (question.ends_with("[Cancel]")) return "Continue";
