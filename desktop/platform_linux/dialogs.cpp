@@ -2,6 +2,8 @@
 
 #include <gtk/gtk.h>
 
+#include "desktop/platform_linux/confirmation.hpp"
+
 namespace korvane::platform_linux {
 
 using platform::FileQuestion;
@@ -82,20 +84,7 @@ std::vector<Path> Dialogs::choose_files(const FileQuestion& question) {
 std::optional<std::size_t> Dialogs::confirm(const platform::Question& question,
                                             const std::function<bool()>& obsolete) {
   std::optional<std::size_t> pressed;
-  const auto make = [&](GtkWindow* parent) {
-    GtkWidget* const dialog =
-        gtk_message_dialog_new(parent, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION, GTK_BUTTONS_NONE,
-                               "%s", question.title.c_str());
-    gtk_window_set_title(GTK_WINDOW(dialog), question.title.c_str());
-    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s",
-                                             question.text.c_str());
-    // The first one is the answer that is asked for. It stands at the end, as everywhere here.
-    for (std::size_t i = question.buttons.size(); i-- > 0;) {
-      gtk_dialog_add_button(GTK_DIALOG(dialog), question.buttons[i].c_str(), static_cast<int>(i));
-    }
-    gtk_dialog_set_default_response(GTK_DIALOG(dialog), 0);
-    return dialog;
-  };
+  const auto make = [&](GtkWindow* parent) { return new_confirmation(parent, question); };
   const auto read = [&](GtkWidget*, int response) { pressed = static_cast<std::size_t>(response); };
   questions_.ask({make, read, obsolete});
   return pressed;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "desktop/platform_linux/panel_style.hpp"
+#include "desktop/platform_linux/panel_frame.hpp"
 #include "desktop/platform_linux/protected_text.hpp"
 
 namespace korvane::platform_linux {
@@ -21,41 +21,12 @@ using platform::Tone;
 
 namespace {
 
-constexpr int WIDTH = 360;
-constexpr int MARGIN = 16;
 constexpr int GENERATE = 1;  // a response
-
-void set_style(GtkWidget* widget, const char* style, bool on = true) {
-  GtkStyleContext* const context = gtk_widget_get_style_context(widget);
-  if (on) {
-    gtk_style_context_add_class(context, style);
-  } else {
-    gtk_style_context_remove_class(context, style);
-  }
-}
-
-// Takes the width that there is, and as many lines as it needs then.
-GtkWidget* new_text(const char* text, const char* style = nullptr) {
-  GtkWidget* const label = gtk_label_new(text);
-  gtk_label_set_xalign(GTK_LABEL(label), 0);
-  gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
-  gtk_label_set_max_width_chars(GTK_LABEL(label), 1);
-  gtk_widget_set_hexpand(label, TRUE);
-  if (style != nullptr) set_style(label, style);
-  return label;
-}
 
 GtkWidget* new_secret_text(ByteView text, const char* style) {
   SecretBytes terminated(text);
   terminated.resize(text.size() + 1);
   return new_text(reinterpret_cast<const char*>(terminated.data()), style);
-}
-
-GtkWidget* new_grid(int row_space, int column_space) {
-  GtkWidget* const grid = gtk_grid_new();
-  gtk_grid_set_row_spacing(GTK_GRID(grid), static_cast<unsigned>(row_space));
-  gtk_grid_set_column_spacing(GTK_GRID(grid), static_cast<unsigned>(column_space));
-  return grid;
 }
 
 // Eight rows of three, read from left to right.
@@ -111,7 +82,7 @@ class Face {
  public:
   Face(const PanelContent& content, const PanelWatch& watch, GtkWindow* parent);
 
-  GtkWidget* dialog() const { return dialog_; }
+  GtkWidget* dialog() const { return frame_.dialog(); }
   PanelTexts texts() const;
   // Shows what has changed. True if the panel is obsolete.
   bool refresh();
@@ -119,7 +90,6 @@ class Face {
   void forget_watch() { watch_ = nullptr; }
 
  private:
-  void add(GtkWidget* widget, int space_above);
   void add_fields(const PanelContent& content);
   void add_buttons(const PanelContent& content);
   void show(const PanelState& state);
@@ -131,7 +101,7 @@ class Face {
   static int on_key(GtkWidget*, const GdkEventKey* event, const Face* face) noexcept;
 
   const PanelWatch* watch_;  // null once the caller has his answer
-  GtkWidget* const dialog_ = gtk_dialog_new();
+  const PanelFrame frame_;
   GtkWidget* message_ = nullptr;
   std::string first_message_;
   std::vector<GtkWidget*> fields_;
@@ -144,31 +114,22 @@ class Face {
 };
 
 Face::Face(const PanelContent& content, const PanelWatch& watch, GtkWindow* parent)
-    : watch_(&watch), first_message_(content.message), stays_in_front_(content.stays_in_front) {
-  g_object_set_data_full(G_OBJECT(dialog_), "face", this,
+    : watch_(&watch),
+      frame_(parent, content.title),
+      first_message_(content.message),
+      stays_in_front_(content.stays_in_front) {
+  g_object_set_data_full(G_OBJECT(dialog()), "face", this,
                          [](void* face) { delete static_cast<Face*>(face); });
-  GtkWindow* const window = GTK_WINDOW(dialog_);
-  gtk_window_set_transient_for(window, parent);
-  gtk_window_set_modal(window, TRUE);
-  gtk_window_set_resizable(window, FALSE);
-  gtk_window_set_title(window, content.title.c_str());
-  gtk_window_set_position(window,
-                          parent == nullptr ? GTK_WIN_POS_CENTER : GTK_WIN_POS_CENTER_ON_PARENT);
-  style_panel(window);
-  GtkWidget* const body = gtk_dialog_get_content_area(GTK_DIALOG(dialog_));
-  gtk_container_set_border_width(GTK_CONTAINER(body), 0);
-  gtk_widget_set_size_request(body, WIDTH, -1);
-
-  add(new_text(content.title.c_str(), "title"), 2);
   message_ = new_text("", "quiet");
   gtk_widget_set_no_show_all(message_, TRUE);
   gtk_label_set_yalign(GTK_LABEL(message_), 0);
-  gtk_widget_set_size_request(message_, -1, 34);  // two lines, whatever it says later
-  add(message_, 2);
+  gtk_widget_set_size_request(message_, -1,
+                              frame_.scaled(34));  // two lines, whatever it says later
+  frame_.add(message_, 2);
   if (!content.words.empty()) {
-    add(content.numbered ? new_numbered_words(content.words.text())
-                         : new_secret_text(content.words, "words"),
-        12);
+    frame_.add(content.numbered ? new_numbered_words(content.words.text())
+                                : new_secret_text(content.words, "words"),
+               12);
   }
   add_fields(content);
   add_buttons(content);
@@ -179,16 +140,17 @@ Face::Face(const PanelContent& content, const PanelWatch& watch, GtkWindow* pare
     for (int i = 0; i < static_cast<int>(state.rows.size()); ++i) {
       GtkWidget* const mark = gtk_label_new("");
       gtk_widget_set_valign(mark, GTK_ALIGN_START);
-      gtk_widget_set_size_request(mark, 12, -1);
+      gtk_widget_set_size_request(mark, frame_.scaled(12), -1);
       gtk_grid_attach(GTK_GRID(rows_), mark, 0, i, 1, 1);
       gtk_grid_attach(GTK_GRID(rows_), new_text(""), 1, i, 1, 1);
     }
     // One of the texts may need a second line.
-    gtk_widget_set_size_request(rows_, -1, 17 + 20 * static_cast<int>(state.rows.size()));
-    add(rows_, 12);
+    gtk_widget_set_size_request(rows_, -1,
+                                frame_.scaled(17 + 20 * static_cast<int>(state.rows.size())));
+    frame_.add(rows_, 12);
   }
   show(state);
-  gtk_widget_show_all(dialog_);
+  gtk_widget_show_all(dialog());
   gtk_widget_grab_focus(order_[0]);
 
   for (GtkWidget* const field : fields_) {
@@ -196,15 +158,8 @@ Face::Face(const PanelContent& content, const PanelWatch& watch, GtkWindow* pare
                                            : gtk_text_view_get_buffer(GTK_TEXT_VIEW(field));
     g_signal_connect_swapped(text, "changed", G_CALLBACK(on_change), this);
   }
-  g_signal_connect(dialog_, "response", G_CALLBACK(on_response), this);
-  g_signal_connect(dialog_, "key-press-event", G_CALLBACK(on_key), this);
-}
-
-void Face::add(GtkWidget* widget, int space_above) {
-  gtk_widget_set_margin_top(widget, space_above);
-  gtk_widget_set_margin_start(widget, MARGIN);
-  gtk_widget_set_margin_end(widget, MARGIN);
-  gtk_container_add(GTK_CONTAINER(gtk_dialog_get_content_area(GTK_DIALOG(dialog_))), widget);
+  g_signal_connect(dialog(), "response", G_CALLBACK(on_response), this);
+  g_signal_connect(dialog(), "key-press-event", G_CALLBACK(on_key), this);
 }
 
 void Face::add_fields(const PanelContent& content) {
@@ -218,8 +173,8 @@ void Face::add_fields(const PanelContent& content) {
     GtkWidget* const generate = gtk_button_new_with_label(content.generate.c_str());
     gtk_widget_set_halign(generate, GTK_ALIGN_START);
     const auto press = +[](GtkDialog* dialog) { gtk_dialog_response(dialog, GENERATE); };
-    g_signal_connect_swapped(generate, "clicked", G_CALLBACK(press), dialog_);
-    add(generate, 10);
+    g_signal_connect_swapped(generate, "clicked", G_CALLBACK(press), dialog());
+    frame_.add(generate, 10);
     order_.push_back(generate);
   }
   for (const std::string& text : content.fields) {
@@ -230,8 +185,8 @@ void Face::add_fields(const PanelContent& content) {
     gtk_widget_set_hexpand(entry, TRUE);
     fields_.push_back(entry);
     if (content.fields.size() == 1) {
-      add(label_for(text, entry), 12);
-      add(entry, 4);
+      frame_.add(label_for(text, entry), 12);
+      frame_.add(entry, 4);
     }
   }
   if (content.fields.size() > 1) {
@@ -241,36 +196,26 @@ void Face::add_fields(const PanelContent& content) {
       gtk_grid_attach(GTK_GRID(grid), label_for(content.fields[i], fields_[i]), 0, row, 1, 1);
       gtk_grid_attach(GTK_GRID(grid), fields_[i], 1, row, 1, 1);
     }
-    add(grid, 12);
+    frame_.add(grid, 12);
   }
   if (!content.open_field.empty()) {
     GtkWidget* const view = new_protected_text();
     GtkWidget* const place = gtk_scrolled_window_new(nullptr, nullptr);
     gtk_scrolled_window_set_policy(GTK_SCROLLED_WINDOW(place), GTK_POLICY_NEVER,
                                    GTK_POLICY_AUTOMATIC);
-    gtk_widget_set_size_request(place, -1, 108);
+    gtk_widget_set_size_request(place, -1, frame_.scaled(108));
     gtk_container_add(GTK_CONTAINER(place), view);
-    add(label_for(content.open_field, view), 12);
-    add(place, 4);
+    frame_.add(label_for(content.open_field, view), 12);
+    frame_.add(place, 4);
     fields_.push_back(view);
   }
 }
 
 void Face::add_buttons(const PanelContent& content) {
-  GtkDialog* const dialog = GTK_DIALOG(dialog_);
-  GtkWidget* const cancel = gtk_dialog_add_button(dialog, "Cancel", GTK_RESPONSE_CANCEL);
-  accept_ = gtk_dialog_add_button(dialog, content.accept.c_str(), GTK_RESPONSE_ACCEPT);
+  GtkWidget* const cancel = frame_.add_button("Cancel", GTK_RESPONSE_CANCEL);
+  accept_ = frame_.add_button(content.accept, GTK_RESPONSE_ACCEPT);
   set_style(accept_, "first");
-  gtk_dialog_set_default_response(dialog, GTK_RESPONSE_ACCEPT);
-  GtkWidget* const box = gtk_widget_get_parent(accept_);
-  for (GtkWidget* const button : {cancel, accept_}) {
-    gtk_button_box_set_child_non_homogeneous(GTK_BUTTON_BOX(box), button, TRUE);
-  }
-  gtk_widget_set_margin_end(cancel, 4);  // beside the four of every dialog
-  gtk_container_set_border_width(GTK_CONTAINER(box), 0);
-  gtk_widget_set_margin_top(box, MARGIN);
-  gtk_widget_set_margin_bottom(box, MARGIN);
-  gtk_widget_set_margin_end(box, MARGIN);
+  gtk_dialog_set_default_response(GTK_DIALOG(dialog()), GTK_RESPONSE_ACCEPT);
   order_.insert(order_.begin(), {accept_, cancel});
   order_.insert(order_.begin(), fields_.begin(), fields_.end());
 }
@@ -339,7 +284,7 @@ void Face::move_focus(bool back) const {
   std::vector<GtkWidget*> order;
   std::ranges::copy_if(order_, std::back_inserter(order), gtk_widget_is_sensitive);
   if (back) std::ranges::reverse(order);
-  const auto now = std::ranges::find(order, gtk_window_get_focus(GTK_WINDOW(dialog_)));
+  const auto now = std::ranges::find(order, gtk_window_get_focus(GTK_WINDOW(dialog())));
   gtk_widget_grab_focus(now == order.end() || now + 1 == order.end() ? order.front() : now[1]);
 }
 

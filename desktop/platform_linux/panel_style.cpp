@@ -5,8 +5,9 @@
 namespace korvane::platform_linux {
 namespace {
 
+// One rem is the desktop's own text size, usually 13⅓ pixels. What text fills grows with it.
 constexpr const char* STYLE = R"(
-.korvane-panel, .korvane-panel * { font-size: 13px; text-shadow: none; -gtk-icon-shadow: none; }
+.korvane-panel, .korvane-panel * { font-size: 0.975rem; text-shadow: none; -gtk-icon-shadow: none; }
 .korvane-panel { background-color: #191919; color: #f3f3f3; }
 .korvane-panel.csd { border-radius: 0 0 10px 10px; }
 .korvane-panel decoration {
@@ -24,11 +25,14 @@ constexpr const char* STYLE = R"(
 }
 .korvane-panel.csd .titlebar { border-radius: 10px 10px 0 0; }
 .korvane-panel label { color: #f3f3f3; }
-.korvane-panel label.title { font-size: 16px; font-weight: bold; }
+.korvane-panel label.title { font-size: 1.2rem; font-weight: bold; }
 .korvane-panel label.quiet { color: #c0c0c0; }
 .korvane-panel label.good { color: #b3e8c7; }
 .korvane-panel label.bad { color: #ffc3b8; }
-.korvane-panel label.words { font-size: 15px; font-weight: bold; }
+.korvane-panel label.words { font-size: 1.125rem; font-weight: bold; }
+.korvane-panel label.identifier { font-family: monospace; font-size: 0.825rem; }
+.korvane-panel expander arrow { color: #c0c0c0; }
+.korvane-panel expander:focus { outline: 1px solid #ff9c91; }
 .korvane-panel button, .korvane-panel entry, .korvane-panel textview {
   background-color: #252525; background-image: none; color: #f3f3f3; caret-color: #f3f3f3;
   border: 1px solid #858585; border-radius: 4px; box-shadow: none; outline: none; transition: none;
@@ -36,9 +40,9 @@ constexpr const char* STYLE = R"(
 .korvane-panel textview { border: none; box-shadow: inset 0 0 0 1px #858585; }
 .korvane-panel textview:focus { box-shadow: inset 0 0 0 2px #ff9c91; }
 .korvane-panel textview text { background: none; color: #f3f3f3; caret-color: #f3f3f3; }
-.korvane-panel entry { min-height: 24px; padding: 0 8px; }
-.korvane-panel button { min-height: 30px; padding: 0 8px; min-width: 54px; }
-.korvane-panel button.first { min-width: 86px; background-color: #a33028; border-color: #a33028; }
+.korvane-panel entry { min-height: 1.8rem; padding: 0 8px; }
+.korvane-panel button { min-height: 2.25rem; padding: 0 8px; min-width: 4.05rem; }
+.korvane-panel button.first { min-width: 6.45rem; background-color: #a33028; border-color: #a33028; }
 .korvane-panel button.first label { font-weight: bold; }
 .korvane-panel button:hover { background-color: #302e2c; }
 .korvane-panel button.first:hover { background-color: #ba3a31; }

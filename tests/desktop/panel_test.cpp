@@ -23,7 +23,9 @@ class OpenPanel {
     system::Command command{KORVANE_LABORATORY,
                             {"panel", kind, "--events"},
                             {"DISPLAY=" + display.name(), "HOME=" + home, "XDG_RUNTIME_DIR=" + home,
-                             "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1", "GSETTINGS_BACKEND=memory"}};
+                             "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1", "GSETTINGS_BACKEND=memory",
+                             // Freed memory is overwritten.
+                             "MALLOC_PERTURB_=165", "G_SLICE=always-malloc"}};
     command.arguments.insert(command.arguments.end(), options.begin(), options.end());
     command.pipe_input = command.pipe_output = true;
     process_.emplace(system::ChildProcess::start(command).value());
@@ -35,6 +37,12 @@ class OpenPanel {
   VirtualDisplay::Window window() const { return window_; }
   void happen(std::string_view event) const {
     EXPECT_TRUE(input_->write(bytes_of(event), Deadline(1min)));
+  }
+  // Whether it has lived on until there were no more events.
+  bool ends_well() {
+    input_.reset();
+    const auto status = process_->wait(Deadline(1min));
+    return status && status->success();
   }
   void signal(int number) const { kill(process_->id(), number); }
 
@@ -96,9 +104,10 @@ TEST_F(Panels, GiveWhatIsTypedToTheirCallerAlone) {
       {"new-vault", "Set vault password", U"opal river 9 stones\xff09opal river 9 stones",
        U"\xff0d", "opal river 9", "the caller gets 19 bytes"},
       {"restore", "Restore wallet",
-       U"opal opal opal opal opal opal opal opal opal opal opal opal opal opal opal opal opal opal "
-       U"opal opal opal opal opal river",
-       U"\xff09\xff0d", "", "the caller gets 120 bytes"},
+       U"zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo "
+       U"zoo "
+       U"vote",
+       U"\xff09\xff0d", "", "the caller gets 96 bytes"},
   };
   for (const auto& [kind, title, typed, done, secret, result] : cases) {
     OpenPanel panel = open(kind, title);
@@ -106,7 +115,8 @@ TEST_F(Panels, GiveWhatIsTypedToTheirCallerAlone) {
     display.type(panel.window(), U"ac", CONTROL);  // selects it and copies it
     std::this_thread::sleep_for(100ms);
     for (const char* const place : {"PRIMARY", "CLIPBOARD"}) {
-      EXPECT_EQ(display.selection(place).find("opal"), std::string::npos) << kind << place;
+      const std::string taken = display.selection(place);
+      EXPECT_FALSE(taken.contains("opal") || taken.contains("zoo")) << kind << place;
     }
     const auto await_memory = [&, &secret = secret](bool expected) {
       for (const Deadline deadline(20s); panel.remembers(secret) != expected;) {
@@ -166,6 +176,41 @@ TEST_F(Panels, LetTheirCallerGoOnWhateverHappens) {
     display.type(other.window(), U"x");
   } while (line.wait_for(1s) != std::future_status::ready);
   EXPECT_EQ(line.get(), "the caller gets nothing");
+}
+
+TEST_F(Panels, CanBeLeftInEveryWay) {
+  const std::pair<std::string, std::string_view> kinds[] = {{"chooser", "Open vault folder"},
+                                                            {"payment", "Confirm payment"},
+                                                            {"vault", "Enter vault password"}};
+  for (const auto& [kind, title] : kinds) {
+    for (const bool with_the_mouse : {true, false}) {
+      OpenPanel panel = open(kind, title);
+      if (with_the_mouse) {
+        display.close(panel.window());
+      } else {
+        display.type(panel.window(), U"\xff1b");
+      }
+      EXPECT_EQ(panel.line(), "the caller gets nothing") << kind;
+      std::this_thread::sleep_for(100ms);  // the dialog goes after its answer
+      EXPECT_TRUE(panel.ends_well()) << kind;
+    }
+  }
+}
+
+// Somebody presses Enter again and again because nothing seems to happen.
+TEST_F(Panels, LetNobodyAgreeBeforeHeHasRead) {
+  const auto press_until_answered = [&](std::u32string_view keys) {
+    OpenPanel panel = open("payment", "Confirm payment");
+    const auto start = std::chrono::steady_clock::now();  // a moment after it has appeared
+    auto line = std::async(std::launch::async, [&] { return panel.line(); });
+    do {
+      display.type(panel.window(), keys);
+    } while (line.wait_for(20ms) != std::future_status::ready);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 800ms);
+    return line.get();
+  };
+  EXPECT_EQ(press_until_answered(U"\xff0d"), "the caller gets \"Cancel\"");
+  EXPECT_EQ(press_until_answered(U"\xff09\xff0d"), "the caller gets \"Confirm\"");
 }
 
 }  // namespace korvane

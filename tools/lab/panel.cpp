@@ -1,4 +1,4 @@
-// The panels in which users type their secrets.
+// The panels in which users type their secrets and agree to what cannot be taken back.
 
 #include <atomic>
 #include <cstdlib>
@@ -6,6 +6,8 @@
 #include <map>
 #include <thread>
 
+#include "chain/addresses/full_address.hpp"
+#include "desktop/platform_linux/dialogs.hpp"
 #include "desktop/platform_linux/main_loop.hpp"
 #include "desktop/platform_linux/panel.hpp"
 #include "desktop/platform_linux/testing/screenshot.hpp"
@@ -13,6 +15,7 @@
 #include "desktop/prompts/new_password.hpp"
 #include "desktop/prompts/recovery_words.hpp"
 #include "desktop/prompts/secret_prompts.hpp"
+#include "desktop/user_messages/confirmations.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "tools/lab/lab.hpp"
 
@@ -32,42 +35,85 @@ prompts::Backup example_backup(const std::string& title) {
               "meadow silent anchor pepper window garden oyster tiger marble puzzle echo noble")))};
 }
 
+// What a panel is shown with.
+struct Stage {
+  Screen screen;
+  platform::Dialogs& dialogs;
+  std::string title;
+  StillCurrent still_current;
+};
+
+std::string told(const Typed& typed) {
+  if (!typed) return "refused: " + typed.error().code;
+  if (!*typed) return "the caller gets nothing";
+  return fmt::format("the caller gets {} bytes", (*typed)->size());
+}
+
 struct Kind {
   std::string title;
-  std::function<Typed(const Screen&, const std::string& title, const StillCurrent&)> show;
+  std::function<std::string(const Stage&)> show;  // gives what the caller has got
 };
-template <class Show>
-auto without_wallet(Show show) {
-  return [show](const Screen& screen, const std::string&, const StillCurrent&) {
-    return show(screen);
-  };
+
+Kind without_wallet(std::string title, Typed (*show)(const Screen&)) {
+  return {std::move(title), [show](const Stage& stage) { return told(show(stage.screen)); }};
 }
-template <class Show>
-auto for_wallet(Show show) {
-  return [show](const Screen& screen, const std::string&, const StillCurrent& still_current) {
-    return show(screen, still_current);
-  };
+Kind for_wallet(std::string title, Typed (*show)(const Screen&, const StillCurrent&)) {
+  return {std::move(title),
+          [show](const Stage& stage) { return told(show(stage.screen, stage.still_current)); }};
 }
+Kind question(std::string title, std::function<std::string()> text,
+              std::vector<std::string> buttons) {
+  return {std::move(title), [text, buttons](const Stage& stage) -> std::string {
+            const auto pressed = stage.dialogs.confirm({stage.title, text(), buttons, true},
+                                                       [&] { return !stage.still_current(); });
+            return pressed ? "the caller gets \"" + buttons[*pressed] + "\""
+                           : "the caller gets nothing";
+          }};
+}
+
+std::string example_payment() {
+  std::string address(addresses::FULL_ADDRESS_PREFIX);
+  for (std::uint32_t i = 0; address.size() < addresses::FULL_ADDRESS_LENGTH; ++i) {
+    address += "abcdefghijklmnopqrstuvwxyz234567"[i * 2654435761U >> 27];
+  }
+  const user_messages::BatchTotals totals{25'000'000'000, 200'000, 1};
+  return std::string(
+      user_messages::wallet_batch_payment_details(address, totals, false, std::nullopt).text());
+}
+
+const user_messages::WalletCopies COPIES{
+    "/home/anna/.local/share/korvane/public-wallets/5a0e/wallet-before-recovery-….pmnvlt",
+    "/home/anna/.local/share/korvane/desktop-update-backups"};
 
 const std::map<std::string, Kind> KINDS = {
     {"backup",
      {"Write down these recovery words in order",
-      [](const Screen& screen, const std::string& title, const StillCurrent& still_current) {
-        return confirm_backup(screen, example_backup(title), still_current);
+      [](const Stage& stage) {
+        return told(confirm_backup(stage.screen, example_backup(stage.title), stage.still_current));
       }}},
-    {"device", {"Unlock approval device storage", without_wallet(prompts::ask_device_password)}},
-    {"new-device",
-     {"Set a separate approval device storage password",
-      without_wallet(prompts::ask_new_device_password)}},
+    {"chooser",
+     {"Open vault folder",
+      [](const Stage& stage) -> std::string {
+        const auto folder = stage.dialogs.choose_folder({stage.title});
+        return folder ? "the caller gets a folder" : "the caller gets nothing";
+      }}},
+    {"device", without_wallet("Unlock approval device storage", prompts::ask_device_password)},
+    {"new-device", without_wallet("Set a separate approval device storage password",
+                                  prompts::ask_new_device_password)},
     {"new-vault",
      {"Set vault password",
-      [](const Screen& screen, const std::string& title, const StillCurrent&) {
-        return ask_new_vault_password(screen, title);
-      }}},
-    {"new-wallet", {"Set wallet password", for_wallet(prompts::ask_new_wallet_password)}},
-    {"restore", {"Restore wallet", for_wallet(prompts::ask_wallet_words)}},
-    {"vault", {"Enter vault password", without_wallet(prompts::ask_vault_password)}},
-    {"wallet", {"Unlock wallet", for_wallet(prompts::ask_wallet_password)}},
+      [](const Stage& stage) { return told(ask_new_vault_password(stage.screen, stage.title)); }}},
+    {"new-wallet", for_wallet("Set wallet password", prompts::ask_new_wallet_password)},
+    {"owner",
+     {"Controlled vault owner identity",
+      [](const Stage& stage) { return told(ask_owner_words(stage.screen, stage.title)); }}},
+    {"payment", question("Confirm payment", example_payment, {"Confirm", "Cancel"})},
+    {"replaced", question("Restore wallet", [] { return wallet_replaced(COPIES); }, {"OK"})},
+    {"replacement",
+     question("Restore wallet", [] { return wallet_replacement(COPIES); }, {"Continue", "Cancel"})},
+    {"restore", for_wallet("Restore wallet", prompts::ask_wallet_words)},
+    {"vault", without_wallet("Enter vault password", prompts::ask_vault_password)},
+    {"wallet", for_wallet("Unlock wallet", prompts::ask_wallet_password)},
 };
 
 // Five minutes pass when somebody says so.
@@ -120,18 +166,12 @@ Result<> run_panel(const Call& call) {
   platform_linux::MainLoop loop(true);
   platform_linux::Questions questions(loop);
   platform_linux::Panel panel(questions);
+  platform_linux::Dialogs dialogs(questions);
   JumpingClock clock;
   std::atomic<bool> locked = false;
   const auto ask = [&] {
-    const Typed typed =
-        kind->second.show({panel, clock}, kind->second.title, [&] { return !locked; });
-    if (!typed) {
-      say("refused: {}", typed.error().code);
-    } else if (*typed) {
-      say("the caller gets {} bytes", (*typed)->size());
-    } else {
-      say("the caller gets nothing");
-    }
+    say("{}",
+        kind->second.show({{panel, clock}, dialogs, kind->second.title, [&] { return !locked; }}));
   };
   PanelLife life(questions, [&] {
     std::optional<Thread> second;
@@ -172,7 +212,7 @@ Result<> run_panel(const Call& call) {
 }
 
 const Subcommand PANEL{"panel",
-                       "Shows a panel for passwords or recovery words as users see it",
+                       "Shows a panel for a secret or a question as users see it",
                        run_panel,
                        {{"--shot", "FILE", "takes a picture of it on a screen of its own instead"},
                         {"--events", "",
