@@ -47,7 +47,9 @@ const application::BuildInfo BUILD{
     .version = KORVANE_VERSION,
     .epoch =
 #include <build_epoch.inc>
-        , .public_testnet = true, .standard_vaults_only = KORVANE_STANDARD_VAULTS_ONLY,
+        ,
+    .public_testnet = KORVANE_STANDARD_VAULTS_ONLY,
+    .standard_vaults_only = KORVANE_STANDARD_VAULTS_ONLY,
 };
 
 int run(const std::vector<std::string>& arguments) {
