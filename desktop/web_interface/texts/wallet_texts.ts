@@ -200,6 +200,9 @@ export const walletTexts = {
     blockHeight: "Block height",
     confirmations: "Confirmations",
     to: "To",
+    sharedLetters: (letters: number) =>
+      `Without the first ${count(letters)} letters, which all addresses of this network share.`,
+    fullAddress: "Full address",
     checkpoint: "Checkpoint",
     type: "Type",
     block: "Block",

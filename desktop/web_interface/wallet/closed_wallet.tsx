@@ -1,4 +1,4 @@
-import { FormEvent, useEffect, useRef, useState } from "react";
+import { FormEvent, useEffect, useState } from "react";
 import type { Backend } from "../shell/backend";
 import { Button, Disclosure, Field, MessageLine } from "../shell/controls";
 import { Notice } from "../shell/notices";
@@ -98,8 +98,6 @@ function Ways({ wallet, focusesRestore }: { wallet: Wallet; focusesRestore: bool
 function RestoreForm({ wallet, onCancel }: { wallet: Wallet; onCancel: () => void }) {
   const { access, busy } = useStore(wallet);
   const [account, setAccount] = useState("0");
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current!.focus(), []);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (isAccount(account)) void wallet.open("restore", Number(account));
@@ -109,7 +107,6 @@ function RestoreForm({ wallet, onCancel }: { wallet: Wallet; onCancel: () => voi
       {access === "locked" && <p>{texts.walletRecoverExistingHint}</p>}
       <Field label={texts.walletRestoreAccount} note={texts.walletRestoreAccountHint}>
         <input
-          ref={field}
           inputMode="numeric"
           maxLength={10}
           value={account}
@@ -119,7 +116,8 @@ function RestoreForm({ wallet, onCancel }: { wallet: Wallet; onCancel: () => voi
       </Field>
       {access === "missing" && <p className="note">{texts.walletRestoreHistoryHint}</p>}
       <div className="buttons">
-        <Button kind="primary" type="submit" disabled={busy || !isAccount(account)}>
+        {/* Whoever types at once means his words, which nobody may read in a field of this page. */}
+        <Button autoFocus kind="primary" type="submit" disabled={busy || !isAccount(account)}>
           Continue
         </Button>
         <Button

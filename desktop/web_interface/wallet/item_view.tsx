@@ -1,5 +1,5 @@
 import { FormEvent, ReactNode, useState } from "react";
-import { Button, Field } from "../shell/controls";
+import { AddressText, Button, Disclosure, Field } from "../shell/controls";
 import { Copyable } from "../shell/copying";
 import { englishDateTime, englishTime, formats } from "../texts/formats";
 import { miningTexts } from "../texts/mining_texts";
@@ -179,14 +179,30 @@ function batchCheckpoint(final: boolean, { chain }: HistoryContext): string {
   return final ? presentation.final : texts.walletTransactionAwaitingFinal;
 }
 
+// A full address begins with its version and its network, which says nothing of the recipient.
+const SHARED_LETTERS = 57;
+const SHOWN_LETTERS = 18;
+
 function Recipient({ address }: { address: string }) {
+  const isLong = address.length >= SHARED_LETTERS + 2 * SHOWN_LETTERS;
+  const owner = address.slice(SHARED_LETTERS, SHARED_LETTERS + SHOWN_LETTERS);
   return (
-    <Copyable
-      text={address}
-      shown={`${address.slice(0, 12)}…${address.slice(-8)}`}
-      name={texts.walletCopyFull}
-      words={{ copied: texts.walletAddressCopied, failed: texts.walletClipboardFailed }}
-    />
+    <>
+      <Copyable
+        text={address}
+        shown={isLong ? `${owner}…${address.slice(-SHOWN_LETTERS)}` : address}
+        name={isLong ? texts.walletCopyFull : texts.walletShortAddress.copy}
+        words={{ copied: texts.walletAddressCopied, failed: texts.walletClipboardFailed }}
+      />
+      {isLong && (
+        <>
+          <p className="note">{presentation.sharedLetters(SHARED_LETTERS)}</p>
+          <Disclosure title={presentation.fullAddress}>
+            <AddressText name={presentation.fullAddress} text={address} rows={6} />
+          </Disclosure>
+        </>
+      )}
+    </>
   );
 }
 
