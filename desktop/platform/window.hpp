@@ -66,6 +66,9 @@ class Window {
   // lost.
   virtual void send_event(std::string name, std::string json) = 0;
   virtual bool in_front() const = 0;
+  // Another page takes the place of this one, whose process ends with all that it remembers. The
+  // new one finds `rest` behind the # of its address.
+  virtual void load_anew(std::string rest) = 0;
 };
 
 }  // namespace korvane::platform

@@ -18,14 +18,10 @@ struct Confirmation {
   bool takes_keys = false;
 };
 
-GtkWidget* selectable(GtkWidget* label) {
-  gtk_label_set_selectable(GTK_LABEL(label), TRUE);
-  return label;
-}
-
 // Letters without spaces, such as an address or a path.
 GtkWidget* new_value(const std::string& text) {
-  GtkWidget* const label = selectable(new_text(text.c_str()));
+  GtkWidget* const label = new_text(text.c_str());
+  gtk_label_set_selectable(GTK_LABEL(label), TRUE);
   gtk_label_set_line_wrap_mode(GTK_LABEL(label), PANGO_WRAP_WORD_CHAR);
   return label;
 }
@@ -116,7 +112,7 @@ GtkWidget* new_confirmation(GtkWindow* parent, const platform::Question& questio
   if (question.lists_facts) {
     add_facts(frame, question.text);
   } else {
-    frame.add(selectable(new_text(question.text.c_str())), 8);
+    frame.add(new_text(question.text.c_str(), "quiet"), 8);
   }
   // The first one is the answer that is asked for. It stands at the end, as everywhere here.
   for (std::size_t i = question.buttons.size(); i-- > 0;) {

@@ -42,6 +42,7 @@ GtkWidget* PanelFrame::add_button(const std::string& text, int response) const {
   gtk_container_set_border_width(GTK_CONTAINER(box), 0);
   gtk_widget_set_margin_top(box, MARGIN);
   gtk_widget_set_margin_bottom(box, MARGIN);
+  gtk_widget_set_margin_start(box, MARGIN - 4);
   gtk_widget_set_margin_end(box, MARGIN);
   return button;
 }

@@ -118,10 +118,11 @@ struct Window::Impl {
   std::uint64_t loads = 0;
   std::uint64_t loads_begun = 0;
   std::vector<Owned<WebKitURISchemeRequest>> waiting;
+  std::string rest;  // that the next page finds in its address
 
   void open(const platform::WindowSettings& settings);
   void make_view(const platform::WindowSettings& settings);
-  void load() { webkit_web_view_load_uri(view, ORIGIN); }
+  void load() { webkit_web_view_load_uri(view, (ORIGIN + std::exchange(rest, "")).c_str()); }
   void serve(WebKitURISchemeRequest* request) const;
 
   // Signals of GTK and of the web view.
@@ -153,6 +154,13 @@ Result<> Window::open(const platform::WindowSettings& settings, platform::PageHo
 }
 
 bool Window::in_front() const { return impl_->in_front; }
+
+void Window::load_anew(std::string rest) {
+  impl_->loop.run([this, rest = std::move(rest)] {
+    impl_->rest = "#" + rest;
+    webkit_web_view_terminate_web_process(impl_->view);
+  });
+}
 
 void Window::send_event(std::string name, std::string json) {
   impl_->loop.run([this, name = std::move(name), json = std::move(json)] {
@@ -248,9 +256,10 @@ int Window::Impl::on_load_failed(WebKitWebView*, WebKitLoadEvent event, char*, G
   return TRUE;                                                // no page of errors
 }
 
-void Window::Impl::on_page_ended(WebKitWebView*, WebKitWebProcessTerminationReason,
+void Window::Impl::on_page_ended(WebKitWebView*, WebKitWebProcessTerminationReason reason,
                                  Impl* self) noexcept {
   self->page_there = false;
+  if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API) return self->load();
   const auto load_again = [](void* window) -> int {
     static_cast<Impl*>(window)->load();
     return G_SOURCE_REMOVE;

@@ -180,7 +180,10 @@ Typed ask_wallet_words(const Screen& screen, const StillCurrent& still_current) 
 }
 
 Typed ask_owner_words(const Screen& screen, const std::string& title) {
-  return ask_words(screen, {.title = title, .fields = {"Enter the 24 owner recovery words"}},
+  return ask_words(screen,
+                   {.title = title,
+                    .message = "Enter them in order, separated by spaces.",
+                    .fields = {"Enter the 24 owner recovery words"}},
                    [] { return false; });
 }
 

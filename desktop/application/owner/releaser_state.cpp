@@ -151,7 +151,8 @@ CommandResult<bool> ReleaserState::authorize(const std::string& owner, std::uint
   const auto pressed =
       services_.dialogs.confirm({"Allow one controlled vault enrollment",
                                  user_messages::enrollment_approval(to_hex(identifier), allowance),
-                                 {"OK", "Cancel"}});
+                                 {"OK", "Cancel"},
+                                 true});
   if (pressed != 0U) return false;
   auto password = KORVANE_TRY(prompts::ask_new_device_password(services_.screen));
   if (!password) return false;

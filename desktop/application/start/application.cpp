@@ -52,6 +52,10 @@ Application::Application(const Desktop& desktop, Settings settings)
       bridge_(settings_.build.standard_vaults_only),
       router_(commands_, settings_.build.standard_vaults_only) {
   add_build_commands(commands_, settings_.build);
+  commands_.add("load_page_anew", {[this](const Arguments& arguments, const Cancellation&) {
+                                     return load_page_anew(arguments);
+                                   },
+                                   false});
   if (desktop_.passwords == nullptr) return;
   const SafeServices safes{bridge_,
                            desktop_.dialogs,
@@ -121,14 +125,23 @@ void Application::on_system_event(platform::SystemEvent event) {
 
 // --- its page ------------------------------------------------------------------------------------
 
-// A new page knows nothing of what the earlier one had open, so nothing stays open.
+CommandResult<JsonValue> Application::load_page_anew(const Arguments& arguments) {
+  std::string rest = KORVANE_TRY(arguments.text("rest"));
+  renews_ = true;
+  desktop_.window.load_anew(std::move(rest));
+  return JsonValue();
+}
+
+// A new page knows nothing of what the earlier one had open, so nothing stays open. Owner and
+// approval device are no matter of the page: they go on when it only forgets what it has shown.
 void Application::page_loads(std::move_only_function<void()> go_on) {
   const std::uint64_t load = ++loads_;
+  const bool renews = std::exchange(renews_, false);
   router_.cancel();
   desktop_.dialogs.allow(false);
   const auto shared = std::make_shared<std::move_only_function<void()>>(std::move(go_on));
-  const auto lock_all = [this, load, shared] {
-    lock();
+  const auto lock_all = [this, load, renews, shared] {
+    renews ? run_each(steps_.lock_wallet) : lock();
     bridge_.lock_safe();
     desktop_.loop.run([this, load, shared] {
       if (load == loads_) desktop_.dialogs.allow(true);

@@ -62,6 +62,7 @@ class Application final : private platform::Life, private platform::PageHost {
   void command(platform::CommandCall call) override;
   void close_requested() override;
 
+  CommandResult<JsonValue> load_page_anew(const Arguments& arguments);
   void on_system_event(platform::SystemEvent event);
 
   Desktop desktop_;
@@ -71,7 +72,9 @@ class Application final : private platform::Life, private platform::PageHost {
   CommandTable commands_;
   safes::Bridge bridge_;
   SystemClock clock_;
-  std::uint64_t loads_ = 0;  // of the page; on the window's thread
+  // On the window's thread.
+  std::uint64_t loads_ = 0;  // of the page
+  bool renews_ = false;      // the next one takes the place of a page that had nothing open
   Router router_;            // its threads use all of the above
   RunningThreads locking_;
 };

@@ -12,6 +12,7 @@ constexpr std::string_view GRANTED[] = {
     "desktop_update_health_ready",
     "desktop_update_install",
     "desktop_update_status",
+    "load_page_anew",
     "local_messages",
     "miner_device",
     "miner_network_settings",

@@ -22,6 +22,9 @@ class BlankWindow : public Window {
     events_.emplace_back(std::move(name), std::move(json));
   }
   bool in_front() const override { return shown_in_front; }
+  void load_anew(std::string) override {
+    host().page_loads([this] { ++loaded_anew; });
+  }
 
   // Waits until the application has opened the window.
   PageHost& host() { return *host_.get(); }
@@ -31,6 +34,7 @@ class BlankWindow : public Window {
   }
 
   std::atomic<bool> shown_in_front = false;
+  std::atomic<int> loaded_anew = 0;  // how often
 
  private:
   std::promise<PageHost*> opened_;

@@ -77,11 +77,15 @@ interface State {
 // The miner's status, asked for as long as the page lives.
 export class Miner extends Store<State> {
   private readonly loop: Loop | null = null;
+  changing = 0; // commands that run now
   private changes = 0;
   private lastPoint = -Infinity;
 
-  constructor(private readonly backend: Backend | null) {
-    super({ status: null, error: "", rates: [] });
+  constructor(
+    private readonly backend: Backend | null,
+    rates: number[] = [],
+  ) {
+    super({ status: null, error: "", rates });
     if (backend !== null) this.loop = new Loop((loop) => this.ask(loop, backend));
   }
 
@@ -97,9 +101,11 @@ export class Miner extends Store<State> {
   // Runs a command that changes the miner and answers with its new status.
   async change(command: string, args: object) {
     ++this.changes;
+    ++this.changing;
     try {
       this.set({ status: await this.backend!.call<MinerStatus>(command, args), error: "" });
     } finally {
+      --this.changing;
       ++this.changes;
     }
   }

@@ -64,15 +64,16 @@ const SHUTS_FOR = 400;
 const ROOT: Crumb = { id: null, name: texts.allFiles };
 const CLOSED = { open: null, trail: [ROOT], entries: [], chosen: null, search: "" };
 
-// The safes that were opened since the page was loaded. At most one of them is open.
+// The safes that were opened since the window was. At most one of them is open.
 export class Vaults extends Store<State> {
   constructor(
     readonly backend: Backend | null,
     readonly operations: Operations,
     private readonly hasOwnerFeatures: () => boolean,
     private readonly onLock: () => void,
+    { known, selected }: Pick<State, "known" | "selected"> = { known: [], selected: null },
   ) {
-    super({ ...CLOSED, known: [], selected: null, dialog: null, target: null, shuts: false });
+    super({ ...CLOSED, known, selected, dialog: null, target: null, shuts: false });
   }
 
   get folder(): Crumb {

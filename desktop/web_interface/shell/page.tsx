@@ -19,13 +19,14 @@ import { MessagesView } from "./messages_view";
 import { WithNotices } from "./notices";
 import { Operations } from "./operations";
 import { pausesOnBattery, SettingsDialog } from "./settings_dialog";
+import { restOfLastPage, useRenewal } from "./renewal";
 import { StatusBar } from "./status_bar";
 import { useStore } from "./store";
 import { WalletSections } from "../wallet/wallet_sections";
 import { Updates } from "./updates";
 import { WalletService } from "./wallet_service";
 
-type Section = "vault" | "releaser" | "wallet" | "mining" | "owner-inbox";
+export type Section = "vault" | "releaser" | "wallet" | "mining" | "owner-inbox";
 
 const SKIPS: Record<Section, [id: string, text: string]> = {
   vault: ["files", texts.skip],
@@ -43,16 +44,19 @@ function partsOf(backend: Backend | null) {
   const operations = new Operations();
   const device = new ApprovalDevice(backend, operations);
   const hasOwner = () => build.ownerFeatures;
+  const rest = restOfLastPage();
+  if (rest?.notice) operations.tell(rest.notice);
   return {
     backend,
+    rest,
     build,
     operations,
     device,
     theme: new Theme(),
     updates: new Updates(backend),
-    vaults: new Vaults(backend, operations, hasOwner, () => device.forget()),
+    vaults: new Vaults(backend, operations, hasOwner, () => device.forget(), rest ?? undefined),
     messages: new Messages(backend, hasOwner),
-    miner: new Miner(backend),
+    miner: new Miner(backend, rest?.rates),
     wallet: new WalletService(backend),
   };
 }
@@ -79,7 +83,7 @@ function Page({ parts }: { parts: Parts }) {
   const { onlineRecovery } = useStore(build);
   const { busy } = useStore(operations);
   const { dialog } = useStore(vaults);
-  const [section, setSection] = useState<Section>("vault");
+  const [section, setSection] = useState<Section>(parts.rest?.section ?? "vault");
   const [showsSettings, setShowsSettings] = useState(false);
   const occupied = busy || dialog !== null;
   const { ownerFeatures } = build;
@@ -87,6 +91,7 @@ function Page({ parts }: { parts: Parts }) {
   useEffect(() => {
     scrollTo(0, 0);
   }, [section]);
+  useRenewal(parts, section, occupied || showsSettings);
   const leaveVaults = async (next: Section) => {
     await vaults.lock();
     if (vaults.state.open === null) setSection(next);

@@ -21,6 +21,8 @@ export interface SyncStatus {
 
 // What the open wallet view tells the rest of the window. There is none in other sections.
 export interface WalletSummary {
+  open: boolean;
+  busy: boolean; // somebody is asked, or an answer is waited for
   service?: ServicePosition | null; // null: no verified service
   networkPending: boolean;
   scan: [done: number, total: number] | null;

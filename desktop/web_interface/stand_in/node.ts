@@ -73,6 +73,7 @@ export class Node {
   commands(): Commands {
     return {
       about_build: () => this.about,
+      load_page_anew: () => null,
       desktop_update_health_ready: () => null,
       desktop_update_status: () => this.update,
       desktop_update_check: () => (this.update = this.offered),

@@ -225,6 +225,8 @@ function testMining(expect: Expect) {
 function testStatusBar(expect: Expect) {
   const summary = {
     service: { index: 2, total: 5 },
+    open: true,
+    busy: false,
     networkPending: false,
     scan: null,
     scanning: false,

@@ -471,6 +471,8 @@ export class Wallet extends Store<State> {
     const scans = this.scans && !follows;
     const pending = view?.network_pending ?? access === "not-started";
     return {
+      open: view !== null,
+      busy: this.state.busy,
       service: view === null || pending ? undefined : stale ? null : (chain?.service ?? null),
       networkPending: pending,
       scan,

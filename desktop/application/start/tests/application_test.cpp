@@ -163,6 +163,11 @@ TEST_F(RunningApplication, LeavesNothingOpenToANewPage) {
   typed.set_value();
   const std::string again = send("safe_unlock", unlock).get();
   EXPECT_TRUE(again.starts_with(R"({"value":{"id")")) << "nobody holds the safe: " << again;
+
+  // The page only forgets what it has shown, which is no matter of the owner.
+  EXPECT_EQ(send("load_page_anew", R"({"rest":"x"})").get(), R"({"value":null})");
+  while (window.loaded_anew == 0) std::this_thread::yield();
+  EXPECT_EQ(take(), Names{"lock wallet"});
   loop.quit();
   life.get().value();
 }

@@ -1,0 +1,50 @@
+import { useEffect, useRef } from "react";
+import type { KnownVault } from "../safes/vaults";
+import type { Parts, Section } from "./page";
+import { useStore } from "./store";
+
+const PAUSE = 500; // until the door of the safe has shut
+
+// Names of files and paid addresses stay in the memory of the page that has shown them. Once
+// nothing is open any longer another page takes its place, and learns only this from it.
+export interface Rest {
+  section: Section;
+  known: KnownVault[];
+  selected: KnownVault | null;
+  notice: string;
+  rates: number[];
+}
+
+export function restOfLastPage(): Rest | null {
+  const text = location.hash.slice(1);
+  if (text === "") return null;
+  history.replaceState(null, "", location.pathname);
+  try {
+    return JSON.parse(decodeURIComponent(text));
+  } catch {
+    return null; // not from us
+  }
+}
+
+export function useRenewal(parts: Parts, section: Section, occupied: boolean) {
+  const { backend, vaults, operations, miner, wallet } = parts;
+  const { summary } = useStore(wallet);
+  const open = useStore(vaults).open !== null || summary?.open === true;
+  const waits = occupied || summary?.busy === true;
+  const hasShown = useRef(false);
+  useEffect(() => {
+    hasShown.current ||= open;
+    if (backend === null || !hasShown.current || open || waits) return;
+    const renew = () => {
+      if (miner.changing > 0) return; // a command that would end with the page
+      clearInterval(timer);
+      const { known, selected } = vaults.state;
+      const { notice } = operations.state;
+      const rest: Rest = { section, known, selected, notice, rates: miner.state.rates };
+      const text = encodeURIComponent(JSON.stringify(rest));
+      backend.call("load_page_anew", { rest: text }).catch(() => {});
+    };
+    const timer = setInterval(renew, PAUSE);
+    return () => clearInterval(timer);
+  }, [backend, section, open, waits]);
+}
