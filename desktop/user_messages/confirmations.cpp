@@ -94,11 +94,13 @@ U128 sum(U128 amount, U128 fee) {
   return *total;
 }
 
+// Without fmt: its library looks up functions when they are first called, and that leaves on the
+// stack what the processor has held, pieces of the recovery words that were typed just before.
 std::string what_old_passwords_open(const WalletCopies& copies) {
-  std::string text = fmt::format(
+  std::string text =
       "The old password still opens this copy. Delete it once you have seen that the restored "
-      "wallet is the right one.\nCopy of the previous wallet:\n{}",
-      copies.before_recovery);
+      "wallet is the right one.\nCopy of the previous wallet:\n" +
+      copies.before_recovery;
   if (copies.before_updates) {
     text += "\nThe same holds for the copies from before an update:\n" + *copies.before_updates;
   }

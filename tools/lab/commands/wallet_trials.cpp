@@ -169,7 +169,8 @@ Result<> lock_at_each_message(const Path& data) {
   }
   const Path kept = data / "kept.pmnvlt";
   const auto answer = [&](const std::string& question) -> JsonValue {
-    return question.empty() ? JsonValue(kept.native()) : JsonValue("Continue");
+    if (question.empty()) return kept.native();
+    return question.ends_with("[OK]") ? "OK" : "Continue";
   };
   Application application({.data = data, .answer = answer, .panel = &panel});
   const Path folder = free_folder(application);
