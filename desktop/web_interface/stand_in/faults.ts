@@ -896,12 +896,29 @@ const WALLET_OVERTAKEN: Trial[] = [
       if (!shows("Stop mining")) throw new Error("an old status is shown");
     },
   },
+  {
+    name: "a locked safe leaves nothing of its files to the next page",
+    async run(world) {
+      const { backend } = world;
+      await openVault("Family papers", world);
+      await see("Recipes");
+      await press("Lock vault");
+      await until("the next page", () => backend.count("load_page_anew") > 0);
+      const { args } = backend.calls.find(({ command }) => command === "load_page_anew")!;
+      const { section, selected, known } = JSON.parse(decodeURIComponent(args.rest));
+      const names = known.map(({ name }: { name: string }) => name);
+      if (section !== "vault" || selected.name !== "Family papers" || !names.includes(selected.name))
+        throw new Error("it does not know where it is");
+      if (args.rest.includes("Recipes")) throw new Error("it learns the name of a file");
+    },
+  },
 ];
 
 // Their refusal changes nothing that anybody sees.
 const SILENT = [
   "desktop_update_health_ready",
   "desktop_update_status",
+  "load_page_anew",
   "miner_device",
   "miner_power_protection",
   "online_recovery_available",
