@@ -25,10 +25,11 @@ Result<std::unique_ptr<Intruder>> Intruder::start(const ledger::Genesis& genesis
 
 Result<std::unique_ptr<Intruder>> Intruder::start(const ledger::Genesis& genesis,
                                                   const NodeProcess& victim,
-                                                  const system::SocketAddress& address,
-                                                  Cheat cheat) {
+                                                  const system::SocketAddress& address, Cheat cheat,
+                                                  std::function<void()> first) {
   auto intruder = KORVANE_TRY(create(genesis, victim, address, Way::own, {}));
   intruder->cheat_ = std::move(cheat);
+  intruder->first_ = std::move(first);
   KORVANE_TRY(intruder->begin());
   return intruder;
 }
@@ -66,6 +67,7 @@ Result<std::unique_ptr<Intruder>> Intruder::create(const ledger::Genesis& genesi
 Intruder::~Intruder() { stop_.cancel(); }
 
 void Intruder::run() {
+  if (first_) first_();
   auto connector = connectors_();
   while (!stop_.cancelled() && connector) {
     auto peer = connector->connect_seed(address_, victim_, stop_);

@@ -24,11 +24,12 @@ class Intruder {
                                                  const NodeProcess& victim,
                                                  const system::SocketAddress& address, Way way,
                                                  const ledger::Header& next);
-  // What he does in each session stands in a function.
+  // What he does in each session stands in a function. `first` runs once on his thread.
   using Cheat = std::function<peers::Reply<>(peers::Peer& peer)>;
   static Result<std::unique_ptr<Intruder>> start(const ledger::Genesis& genesis,
                                                  const NodeProcess& victim,
-                                                 const system::SocketAddress& address, Cheat cheat);
+                                                 const system::SocketAddress& address, Cheat cheat,
+                                                 std::function<void()> first = {});
   ~Intruder();
 
   // How often the node has asked him for the false thing.
@@ -63,6 +64,7 @@ class Intruder {
   Cheat cheat_ = [this](peers::Peer& peer) {
     return way_ == Way::reader ? read_slowly(peer) : cheat(peer);
   };
+  std::function<void()> first_;
   const Cancellation stop_;
   std::atomic<std::size_t> believed_ = 0, sessions_ = 0;
   std::optional<Thread> thread_;

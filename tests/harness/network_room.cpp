@@ -51,6 +51,12 @@ Result<> run(fmt::format_string<Values...> text, Values&&... values) {
   return run(std::vector<std::string>(std::istream_iterator<std::string>(line), {}));
 }
 
+// Of what leaves by this end of a wire. `there` begins a command on its machine.
+Result<> limit_speed(const std::string& there, const std::string& name, std::uint64_t megabits) {
+  return run("{}tc qdisc add dev {} root tbf rate {}mbit burst 256kb latency 100ms", there, name,
+             megabits);
+}
+
 // Only a program with one thread can move by itself, and some libraries start others before `main`.
 // So the program begins anew in the room.
 Result<> begin_again_in_room() {
@@ -125,6 +131,11 @@ Result<> NetworkRoom::add_address(std::size_t host, const system::IpAddress& add
   return run("{}ip addr add {}/32 dev {}", there(host), address.text(), name);
 }
 
+Result<> NetworkRoom::limit_line(std::size_t host, std::uint64_t megabits_per_second) {
+  KORVANE_TRY(limit_speed(there(host), fmt::format("w{}", host), megabits_per_second));
+  return limit_speed("", fmt::format("i{}", host), megabits_per_second);
+}
+
 Result<> NetworkRoom::change_address(std::size_t host, const system::IpAddress& old,
                                      const system::IpAddress& address) {
   const std::string name = fmt::format("w{}", host);
@@ -155,10 +166,17 @@ Result<NetworkRoom::Wire> NetworkRoom::connect(std::size_t from, std::size_t to,
     const std::string there = host == 0 ? "" : fmt::format("nsenter --net={} ", network_of(host));
     KORVANE_TRY(run("{}ip addr add 10.77.{}.{}/24 dev {}", there, number, first ? 1 : 2, name));
     KORVANE_TRY(run("{}ip link set {} up", there, name));
-    KORVANE_TRY(run("{}tc qdisc add dev {} root tbf rate {}mbit burst 256kb latency 100ms", there,
-                    name, megabits_per_second));
+    KORVANE_TRY(limit_speed(there, name, megabits_per_second));
   }
   return wire;
+}
+
+Result<> NetworkRoom::move_thread(std::size_t host) const {
+  const int there = open(network_of(host).c_str(), O_RDONLY | O_CLOEXEC);
+  const bool moved = there >= 0 && setns(there, CLONE_NEWNET) == 0;
+  if (there >= 0) close(there);
+  if (!moved) return fail("a thread cannot move to another machine");
+  return {};
 }
 
 Result<std::chrono::nanoseconds> NetworkRoom::time_of_transfer(std::uint64_t bytes,
@@ -167,14 +185,11 @@ Result<std::chrono::nanoseconds> NetworkRoom::time_of_transfer(std::uint64_t byt
   Wire wire = KORVANE_TRY(connect(0, host, megabits_per_second));
   ++wire.from.port;  // others may listen on every address
   const auto listener = KORVANE_TRY(system::Listener::bind_tcp(wire.from));
-  const std::string network = network_of(host);
   const Deadline deadline(5min);
   std::uint64_t received = 0;
   // Only this thread goes there.
   std::thread reader([&] {
-    const int there = open(network.c_str(), O_RDONLY | O_CLOEXEC);
-    if (setns(there, CLONE_NEWNET) != 0) return;
-    close(there);
+    if (!move_thread(host)) return;
     const auto stream = system::connect_tcp(wire.from, deadline);
     if (!stream) return;
     Bytes buffer(1 << 20);

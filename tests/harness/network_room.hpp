@@ -27,6 +27,8 @@ class NetworkRoom {
   Result<> join_internet(std::size_t host, const system::IpAddress& address);
   // The same machine has another one beside it.
   Result<> add_address(std::size_t host, const system::IpAddress& address);
+  // The speed of its line, in each direction. Not for machine 0.
+  Result<> limit_line(std::size_t host, std::uint64_t megabits_per_second);
   // The same machine moves to another address.
   Result<> change_address(std::size_t host, const system::IpAddress& old,
                           const system::IpAddress& address);
@@ -35,6 +37,8 @@ class NetworkRoom {
 
   // Begins the command line of a program that shall run on this machine.
   std::vector<std::string> command_prefix(std::size_t host) const;
+  // The calling thread works on this machine from now on.
+  Result<> move_thread(std::size_t host) const;
   // How long it takes to send so many bytes over a new wire, without any protocol.
   Result<std::chrono::nanoseconds> time_of_transfer(std::uint64_t bytes,
                                                     std::uint64_t megabits_per_second);

@@ -9,6 +9,8 @@
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/machine/entropy.hpp"
 #include "node/mesh/policy/network_policy.hpp"
+#include "node/peers/exchanges/body_exchange.hpp"
+#include "node/peers/exchanges/header_exchange.hpp"
 #include "node/publication/testing/signer_file.hpp"
 #include "node/runtime/service/stop_signals.hpp"
 #include "tests/harness/intruder.hpp"
@@ -29,6 +31,7 @@ using system::SocketAddress;
 namespace {
 
 constexpr std::uint16_t PORT = 9000;
+constexpr std::size_t REAL_PROOF_BYTES = 600'000;  // about that of one transaction
 const SocketAddress ANYWHERE{IpAddress::v4(0, 0, 0, 0), PORT};
 
 double seconds(Instant from) {
@@ -74,7 +77,14 @@ class MeshNetwork {
                                         "miner"});
   }
 
+  // Knows the bootstrap node.
   Node& add(const std::string& role, bool reachable) {
+    Node& node = add_alone(role, reachable);
+    if (nodes_.size() > 1) introduce(node, nodes_.front());
+    return node;
+  }
+  // Knows nobody.
+  Node& add_alone(const std::string& role, bool reachable) {
     const auto index = static_cast<std::uint8_t>(nodes_.size());
     Node node{open(fmt::format("node{}", index + 1)),
               need(room_.add_host()),
@@ -88,14 +98,15 @@ class MeshNetwork {
       node.settings.advertise = SocketAddress{node.address, PORT};
     }
     node.settings.command_prefix = room_.command_prefix(node.host);
-    if (!nodes_.empty()) {
-      const NodeProcess& seed = nodes_.front().process;
-      need(node.process.pin(seed.fingerprint(), seed.descriptor()));
-      node.settings.neighbours.push_back(
-          {seed.fingerprint(), seed.descriptor(), {nodes_.front().address, PORT}, true, ""});
-    }
     nodes_.push_back(std::move(node));
     return nodes_.back();
+  }
+  // The node dials the other one.
+  static void introduce(Node& node, const Node& other) {
+    const NodeProcess& seed = other.process;
+    need(node.process.pin(seed.fingerprint(), seed.descriptor()));
+    node.settings.neighbours.push_back(
+        {seed.fingerprint(), seed.descriptor(), {other.address, PORT}, true, ""});
   }
 
   // The bootstrap node knows this one too, and waits for it.
@@ -260,6 +271,118 @@ Result<> run_mesh(NetworkRoom room, const std::string& directory, std::size_t co
   return outcome ? stopped : outcome;
 }
 
+Result<> run_spread(NetworkRoom room, const std::string& directory, const Spread& how) {
+  if (how.nodes < 4 || how.nodes % 2 != 0) give_up("so many nodes cannot know three others each");
+  MeshNetwork network(std::move(room), directory, std::nullopt);
+  for (std::size_t i = 1; i < how.nodes; ++i) network.add_alone("ordinary", false);
+  // A ring, and whoever sits opposite.
+  auto& nodes = network.nodes();
+  for (std::size_t i = 0; i < how.nodes; ++i) {
+    KORVANE_TRY(network.room().limit_line(nodes[i].host, how.megabits));
+    nodes[i].settings.listen = ANYWHERE;
+    nodes[i].settings.upload = how.upload;
+    MeshNetwork::introduce(nodes[i], nodes[(i + 1) % how.nodes]);
+    if (i < how.nodes / 2) MeshNetwork::introduce(nodes[i], nodes[i + how.nodes / 2]);
+  }
+  KORVANE_TRY(network.start());
+  for (std::size_t i = 0; i < how.nodes; ++i) {
+    const auto has_lanes = [&](const JsonValue& status) {
+      return number(status, {"body_lanes"}) >= 3 && number(status, {"header_lanes"}) >= 3;
+    };
+    KORVANE_TRY(or_text(nodes[i].process.await_status(has_lanes, Deadline(2min)),
+                        fmt::format("node {} has not found its neighbours", i + 1)));
+  }
+  network.miner().lengthen_proofs(REAL_PROOF_BYTES);
+  for (std::size_t block = 0; block < how.blocks; ++block) {
+    KORVANE_TRY(network.miner().mine({.slots = how.slots}));
+    const Miner::Made made = network.miner().last_made();
+    const Deadline patience(8min);
+    for (std::size_t i = 0; i < how.nodes; ++i) KORVANE_TRY(network.await_block(i, patience));
+    const auto plain = KORVANE_TRY(network.room().time_of_transfer(made.body_length, how.megabits));
+    const double once = std::chrono::duration<double>(plain).count();
+    say("a body of {:.1f} MB; one plain transfer of it takes {:.2f} s",
+        1e-6 * static_cast<double>(made.body_length), once);
+    double last = 0;
+    for (std::size_t i = 0; i < how.nodes; ++i) {
+      const auto at = nodes[i].process.body_at(made.block_id);
+      if (!at) return fail(fmt::format("node {} has not noted the block", i + 1));
+      const double taken = 1e-3 * static_cast<double>(*at - made.unix_ms);
+      say("node {:>2} has it after {:.2f} s", i + 1, taken);
+      last = std::max(last, taken);
+    }
+    say("all have it after {:.2f} s, {:.2f} times the plain transfer", last, last / once);
+  }
+  return network.stop();
+}
+
+namespace {
+
+// Asks for the newest block and reads it, as often as he gets it.
+peers::Reply<> take_again(peers::Peer& peer) {
+  for (std::uint64_t id = 2; id < 14; id += 3) {
+    const auto tip = KORVANE_TRY(peers::fetch_tip(peer, id));
+    const auto header = KORVANE_TRY(peers::fetch_header(peer, id + 1, tip.height));
+    if (!header) return {};
+    std::ignore = peers::fetch_body(peer, id + 2, *header, Deadline(180s), nullptr);
+  }
+  return {};
+}
+
+// Asks for it and reads nothing.
+peers::Reply<> take_nothing(peers::Peer& peer, const Cancellation& stop) {
+  const auto tip = KORVANE_TRY(peers::fetch_tip(peer, 2));
+  KORVANE_TRY(peer.send(3, peers::encode_position(peers::Tag::body_request, tip)));
+  for (int i = 0; i < 1800 && !stop.cancelled(); ++i) std::this_thread::sleep_for(100ms);
+  return {};
+}
+
+}  // namespace
+
+Result<> run_greedy(NetworkRoom room, const std::string& directory, std::size_t strangers) {
+  constexpr auto PATIENCE = 20s;
+  MeshNetwork network(std::move(room), directory, std::nullopt);
+  network.add("ordinary", true);
+  KORVANE_TRY(network.start());
+  network.miner().lengthen_proofs(REAL_PROOF_BYTES);
+  auto& nodes = network.nodes();
+  KORVANE_TRY(network.miner().mine({.slots = 64}));
+  for (const std::size_t i : {0u, 1u}) KORVANE_TRY(network.await_block(i, Deadline(2min)));
+
+  const Cancellation stop;
+  std::vector<std::unique_ptr<Intruder>> crowd;
+  for (std::size_t i = 0; i < strangers; ++i) {
+    const std::size_t host = KORVANE_TRY(network.room().add_host());
+    KORVANE_TRY(network.room().join_internet(
+        host, IpAddress::v4(static_cast<std::uint8_t>(100 + i), 7, 0, 1)));
+    const auto cheat = [i, stop](peers::Peer& peer) {
+      return i % 2 == 0 ? take_again(peer) : take_nothing(peer, stop);
+    };
+    const auto move = [&network, host] { need(network.room().move_thread(host)); };
+    crowd.push_back(KORVANE_TRY(Intruder::start(network.miner().genesis(), nodes[0].process,
+                                                {nodes[0].address, PORT}, cheat, move)));
+  }
+  const auto outcome = [&]() -> Result<> {
+    for (int block = 0; block < 3; ++block) {
+      std::this_thread::sleep_for(15s);
+      KORVANE_TRY(network.miner().mine({.slots = 64}));
+      const Miner::Made made = network.miner().last_made();
+      KORVANE_TRY(network.await_block(1, Deadline(7min)));
+      const auto first = nodes[0].process.body_at(made.block_id);
+      const auto second = nodes[1].process.body_at(made.block_id);
+      if (!first || !second) return fail("a node has not noted the block");
+      const std::chrono::milliseconds taken(*second - std::min(*first, *second));
+      say("a block of {:.1f} MB is with the mesh peer {:.1f} s after the node that he knows",
+          1e-6 * static_cast<double>(made.body_length), 1e-3 * static_cast<double>(taken.count()));
+      if (taken > PATIENCE) return fail("strangers keep blocks from the mesh");
+    }
+    return {};
+  }();
+  stop.cancel();
+  crowd.clear();
+  KORVANE_TRY(outcome);
+  return network.stop();
+}
+
 Result<> run_mesh_signers(NetworkRoom room, const std::string& directory) {
   constexpr std::size_t NODES = 7, SIGNERS = 3, FIRST_KEY = 2;
   MeshNetwork network(std::move(room), directory, std::nullopt);
@@ -345,7 +468,7 @@ Result<> run_strangers(NetworkRoom room, const std::string& directory, std::size
                         "a newcomer does not get in"));
     say("{:>5.0f} s  a newcomer has all blocks after {:.1f} s", seconds(start), seconds(began));
   }
-  network.miner().lengthen_proofs(600'000);
+  network.miner().lengthen_proofs(REAL_PROOF_BYTES);
   KORVANE_TRY(network.miner().mine({.slots = 64, .transfers = 2}));
   const Instant made = std::chrono::steady_clock::now();
   KORVANE_TRY(or_text(network.await_block(0, Deadline(2min)), "the node takes no large block"));

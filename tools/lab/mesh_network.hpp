@@ -10,6 +10,18 @@ namespace korvane::lab {
 
 // They find neighbours. Then some are killed, cut off or moved, while blocks arrive.
 Result<> run_mesh(harness::NetworkRoom room, const std::string& directory, std::size_t nodes);
+// Each knows three others only. Times a long block on its way to all of them.
+struct Spread {
+  std::size_t nodes = 12;  // even
+  std::size_t slots = 64;
+  std::uint64_t megabits = 100;         // of each node's line
+  std::optional<std::uint64_t> upload;  // bytes a minute that a node gives to others
+  std::size_t blocks = 1;               // one after the other
+};
+Result<> run_spread(harness::NetworkRoom room, const std::string& directory, const Spread& how);
+// So many strangers, each in a network of his own, want blocks from the node that a mesh peer gets
+// them from: again and again, or without reading them.
+Result<> run_greedy(harness::NetworkRoom room, const std::string& directory, std::size_t strangers);
 // Three of them sign checkpoints, and hear of each other through others only.
 Result<> run_mesh_signers(harness::NetworkRoom room, const std::string& directory);
 // More of them than the bootstrap node has places, and none that others can reach.

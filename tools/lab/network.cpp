@@ -303,6 +303,18 @@ Result<> network(const Call& call) {
   if (call.has("--nodes")) {
     return run_mesh(*std::move(room), directory, call.number("--nodes", 12));
   }
+  if (call.has("--spread")) {
+    Spread how{.nodes = call.number("--spread", 12),
+               .slots = call.number("--slots", 64),
+               .megabits = call.number("--rate", 100),
+               .upload = {},
+               .blocks = call.number("--blocks", 1)};
+    if (call.has("--upload")) how.upload = call.number("--upload", 64) << 20;
+    return run_spread(*std::move(room), directory, how);
+  }
+  if (call.has("--greedy")) {
+    return run_greedy(*std::move(room), directory, call.number("--greedy", 6));
+  }
   if (call.has("--crowd")) {
     return run_crowd(*std::move(room), directory, call.number("--crowd", 64));
   }
@@ -329,6 +341,11 @@ const Subcommand NETWORK{
     network,
     {{"--nodes", "COUNT",
       "nodes that know one of them and find the others; then some have trouble"},
+     {"--spread", "COUNT",
+      "nodes of a mesh that know three others each; times a long block on its way to all"},
+     {"--upload", "MIB", "that each of them gives to others in a minute; 64"},
+     {"--greedy", "COUNT",
+      "strangers who want long blocks again and again, or do not read them; times new ones"},
      {"--crowd", "COUNT", "so many more nodes than the only one they know has places"},
      {"--strangers", "COUNT", "so many connections from one machine, each as somebody else"},
      {"--silent", "COUNT",

@@ -419,8 +419,15 @@ void Transfer::release_requests(Source& source, BatchEnd end) {
       pieces_[request.piece].asked &= static_cast<std::uint8_t>(~source.mark);
     unused += request.allowance;
   }
-  if (end == BatchEnd::declined && source.qualified && nothing_came && source.outstanding > 0) {
-    source.credit = saturating_add(source.credit, unused);
+  if (end == BatchEnd::declined && nothing_came && source.outstanding > 0) {
+    --batches_;
+    source.allowance = saturating_sub(source.allowance, unused);
+    if (source.qualified) {
+      source.credit = saturating_add(source.credit, unused);
+    } else {
+      allowance_ = saturating_sub(allowance_, unused);
+      --source.ordinary_batches;
+    }
   }
   source.requests.clear();
   source.outstanding = 0;

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <condition_variable>
-#include <deque>
 #include <map>
 #include <mutex>
+#include <tuple>
 #include <utility>
+#include <vector>
 
 #include "foundation/values/numbers/arithmetic.hpp"
 
@@ -40,7 +41,35 @@ struct Uploads::State {
         by_peer(std::max(given.per_peer, given.recent_per_peer)),
         window_start(now) {}
 
-  bool free_place() const { return active < parallelism; }
+  struct Place {
+    Taker::Network network;
+    std::shared_ptr<std::atomic<bool>> awaited;
+  };
+  struct Waiter {
+    std::uint64_t ticket = 0;
+    Taker::Network network;
+    bool had_it = false;
+  };
+
+  bool free_place() const { return places.size() < parallelism; }
+  std::size_t places_of(const Taker::Network& network) const {
+    return static_cast<std::size_t>(std::ranges::count_if(
+        places, [&](const auto& place) { return place.second.network == network; }));
+  }
+  std::size_t fair_share() const { return std::max(1u, parallelism / 4); }
+  bool is_next(const Waiter& waiter) const;
+  void ask_for_place(const Waiter& waiter) const;
+
+  void begin_window(Instant now);
+  std::uint64_t room(const Id& peer, std::size_t kind) const;
+  bool tells_apart(const Id& peer) const {
+    return peers.contains(peer) || peers.size() < MOST_PEERS;
+  }
+  std::uint64_t bytes_of(const Taker::Network& network) const;
+  bool had(const Id& peer, const WantedBlock& block, std::uint64_t bytes) const;
+  bool fits_newest(const Taker& taker, const WantedBlock& block, std::uint64_t bytes) const;
+  bool left_to_others(const Taker& taker, std::uint64_t bytes, std::uint64_t room,
+                      Instant now) const;
 
   const UploadLimits limits;
   const std::array<std::uint64_t, 3> by_kind;
@@ -51,15 +80,111 @@ struct Uploads::State {
   std::condition_variable changed;
   unsigned parallelism = 8;
   std::chrono::nanoseconds wait_window = WINDOW;
-  unsigned active = 0;
-  std::deque<std::uint64_t> queue;  // tickets, the next one in front
+  std::map<std::uint64_t, Place> places;  // by ticket, so the oldest first
+  std::vector<Waiter> queue;
   std::uint64_t last_ticket = 0;
 
   Instant window_start;
   Used used;
   std::map<Id, Used> peers;
+  std::map<Taker::Network, std::uint64_t> networks, networks_before;  // also of the last window
   std::array<std::uint64_t, 3> served{};
+
+  // What has been given of the newest block that anybody has asked for.
+  struct Newest {
+    std::uint64_t height = 0;
+    std::uint64_t bytes = 0;
+    std::map<Id, std::uint64_t> peers;
+    std::map<Taker::Network, std::uint64_t> networks;
+  } newest;
+  // Who was sent away for want of bytes and will be back.
+  struct Expected {
+    Taker::Network network;
+    std::uint64_t bytes = 0;
+    Instant until;
+  };
+  std::map<Id, Expected> expected;
 };
+
+// Nobody who waits has a better claim to the next place.
+bool Uploads::State::is_next(const Waiter& waiter) const {
+  const auto claim = [this](const Waiter& one) {
+    return std::tuple(places_of(one.network) >= fair_share(), one.had_it, bytes_of(one.network),
+                      one.ticket);
+  };
+  return std::ranges::min(queue, {}, claim).ticket == waiter.ticket;
+}
+
+// Of a network that holds more than its share. One place after the other: each takes a moment.
+void Uploads::State::ask_for_place(const Waiter& waiter) const {
+  if (places_of(waiter.network) >= fair_share()) return;
+  if (std::ranges::any_of(places, [](const auto& place) { return place.second.awaited->load(); })) {
+    return;
+  }
+  for (const auto& [ticket, place] : places) {
+    if (places_of(place.network) <= fair_share()) continue;
+    *place.awaited = true;
+    return;
+  }
+}
+
+void Uploads::State::begin_window(Instant now) {
+  const auto age = elapsed(window_start, now);
+  if (age < WINDOW) return;
+  networks_before = age < 2 * WINDOW ? std::move(networks) : decltype(networks){};
+  networks.clear();
+  window_start = now;
+  used = {};
+  peers.clear();
+}
+
+std::uint64_t Uploads::State::room(const Id& peer, std::size_t kind) const {
+  const auto found = peers.find(peer);
+  const Used theirs = found == peers.end() ? Used{} : found->second;
+  return std::min({saturating_sub(limits.total, used.total),
+                   saturating_sub(by_kind[kind], used.kinds[kind]),
+                   saturating_sub(by_kind_and_peer[kind], theirs.kinds[kind]),
+                   saturating_sub(by_peer, theirs.total)});
+}
+
+std::uint64_t Uploads::State::bytes_of(const Taker::Network& network) const {
+  std::uint64_t bytes = 0;
+  for (const auto* window : {&networks, &networks_before}) {
+    const auto found = window->find(network);
+    if (found != window->end()) bytes = saturating_add(bytes, found->second);
+  }
+  return bytes;
+}
+
+// With so many bytes more the peer would have been given the newest block twice.
+bool Uploads::State::had(const Id& peer, const WantedBlock& block, std::uint64_t bytes) const {
+  const auto found = newest.peers.find(peer);
+  if (block.height != newest.height || found == newest.peers.end()) return false;
+  // Its description may have been sent more than once.
+  return saturating_add(found->second, bytes) > block.length + block.length / 4;
+}
+
+// Everybody wants a new block at once.
+bool Uploads::State::fits_newest(const Taker& taker, const WantedBlock& block,
+                                 std::uint64_t bytes) const {
+  if (block.height != newest.height || had(taker.peer, block, bytes)) return false;
+  const std::uint64_t allowed = saturating_mul(limits.total, WINDOWS_FOR_A_BLOCK);
+  const auto found = newest.networks.find(taker.network);
+  const std::uint64_t theirs = found == newest.networks.end() ? 0 : found->second;
+  return saturating_add(newest.bytes, bytes) <= allowed &&
+         (theirs == 0 || saturating_add(theirs, bytes) <= allowed / 4);
+}
+
+// Somebody will be back who has got less, and there are not enough bytes for both.
+bool Uploads::State::left_to_others(const Taker& taker, std::uint64_t bytes, std::uint64_t room,
+                                    Instant now) const {
+  const std::uint64_t own = bytes_of(taker.network);
+  return std::ranges::any_of(expected, [&](const auto& item) {
+    const auto& [peer, other] = item;
+    return peer != taker.peer && now < other.until && bytes_of(other.network) < own &&
+           saturating_add(bytes, other.bytes) > room;
+  });
+}
 
 Uploads::Uploads(const UploadLimits& limits, Instant now)
     : state_(std::make_shared<State>(limits, now)) {}
@@ -75,44 +200,55 @@ Reply<> Uploads::configure(unsigned parallelism, std::chrono::nanoseconds wait_w
   return {};
 }
 
-std::optional<Uploads::Permit> Uploads::try_acquire() const {
-  const std::lock_guard held(state_->mutex);
-  if (!state_->queue.empty() || !state_->free_place()) return std::nullopt;
-  ++state_->active;
-  return Permit(state_);
+// The caller holds the lock.
+Uploads::Permit Uploads::take_place(const Taker& taker) const {
+  const std::uint64_t ticket = ++state_->last_ticket;
+  auto awaited = std::make_shared<std::atomic<bool>>(false);
+  state_->places.emplace(ticket, State::Place{taker.network, awaited});
+  return Permit(state_, ticket, std::move(awaited));
 }
 
-Reply<std::optional<Uploads::Permit>> Uploads::acquire(
-    const Deadline& deadline, const Cancellation& cancellation,
-    const std::function<Reply<>()>& tell_queued) const {
+std::optional<Uploads::Permit> Uploads::try_acquire(const Taker& taker) const {
+  const std::lock_guard held(state_->mutex);
+  if (!state_->queue.empty() || !state_->free_place()) return std::nullopt;
+  return take_place(taker);
+}
+
+Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
+                                                       const Cancellation& cancellation,
+                                                       const std::function<Reply<>()>& tell_queued,
+                                                       const Taker& taker,
+                                                       const WantedBlock& block) const {
   const Instant begun = std::chrono::steady_clock::now();
   const auto given_up = [&](Instant now) {
     return cancellation.cancelled() || !deadline.check_at(now);
   };
 
   // Leaves the queue whatever happens.
-  struct Waiter {
-    ~Waiter() {
-      if (ticket == 0) return;
+  struct Queued {
+    ~Queued() {
+      if (waiter.ticket == 0) return;
       const std::lock_guard held(state.mutex);
-      std::erase(state.queue, ticket);
+      leave();
+    }
+    void leave() {
+      std::erase_if(state.queue, [&](const auto& one) { return one.ticket == waiter.ticket; });
+      waiter.ticket = 0;
       state.changed.notify_all();
     }
     State& state;
-    std::uint64_t ticket = 0;
-  } waiter{*state_};
+    State::Waiter waiter;
+  } queued{*state_, {}};
 
   Instant end;
   {
     const std::lock_guard held(state_->mutex);
     end = std::min(deadline.expires_at(), saturating_add(begun, state_->wait_window));
     if (given_up(begun) || state_->queue.size() >= LONGEST_QUEUE) return std::nullopt;
-    if (state_->queue.empty() && state_->free_place()) {
-      ++state_->active;
-      return Permit(state_);
-    }
-    state_->queue.push_back(state_->last_ticket + 1);
-    waiter.ticket = ++state_->last_ticket;
+    if (state_->queue.empty() && state_->free_place()) return take_place(taker);
+    queued.waiter = {++state_->last_ticket, taker.network,
+                     state_->had(taker.peer, block, block.length)};
+    state_->queue.push_back(queued.waiter);
   }
   KORVANE_TRY(tell_queued());
 
@@ -120,12 +256,11 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(
   for (;;) {
     const Instant now = std::chrono::steady_clock::now();
     if (now >= end || given_up(now)) return std::nullopt;
-    if (state_->free_place() && state_->queue.front() == waiter.ticket) {
-      state_->queue.pop_front();
-      waiter.ticket = 0;
-      ++state_->active;
-      state_->changed.notify_all();
-      return Permit(state_);
+    if (!state_->free_place()) {
+      state_->ask_for_place(queued.waiter);
+    } else if (state_->is_next(queued.waiter)) {
+      queued.leave();
+      return take_place(taker);
     }
     state_->changed.wait_until(held, std::min(end, now + SLICE));
   }
@@ -133,32 +268,64 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(
 
 std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reserve(
     const Id& peer, UploadClass kind, std::uint64_t bytes, Instant now) const {
-  const auto index = static_cast<std::size_t>(kind);
+  const std::lock_guard held(state_->mutex);
+  state_->begin_window(now);
+  // It may be larger than all limits, and would never reach a node that has no other source.
+  const bool alone = state_->used.total == 0;
+  if ((bytes > state_->room(peer, static_cast<std::size_t>(kind)) && !alone) ||
+      !state_->tells_apart(peer)) {
+    return std::unexpected(elapsed(now, state_->window_start + WINDOW));
+  }
+  return charge({peer, {}}, kind, 0, bytes);
+}
+
+std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reserve_block(
+    const Taker& taker, const WantedBlock& block, std::uint64_t bytes, Instant now) const {
+  constexpr auto MOMENT = std::chrono::seconds(2);
   State& state = *state_;
   const std::lock_guard held(state.mutex);
-  if (elapsed(state.window_start, now) >= WINDOW) {
-    state.window_start = now;
-    state.used = {};
-    state.peers.clear();
+  state.begin_window(now);
+  if (block.height > state.newest.height) state.newest = {block.height, 0, {}, {}};
+  std::optional<std::chrono::nanoseconds> wait;
+  if (!state.tells_apart(taker.peer)) {
+    wait = elapsed(now, state.window_start + WINDOW);
+  } else if (!state.fits_newest(taker, block, bytes)) {
+    const std::uint64_t room =
+        state.room(taker.peer, static_cast<std::size_t>(UploadClass::recent_block));
+    if (bytes > room && state.used.total >= state.limits.total / 4) {
+      wait = elapsed(now, state.window_start + WINDOW);
+    } else if (state.left_to_others(taker, bytes, room, now)) {
+      wait = MOMENT;
+    }
   }
-  const auto found = state.peers.find(peer);
-  const Used theirs = found == state.peers.end() ? Used{} : found->second;
-  const auto left = [](std::uint64_t limit, std::uint64_t used) {
-    return saturating_sub(limit, used);
-  };
-  const std::uint64_t room = std::min({left(state.limits.total, state.used.total),
-                                       left(state.by_kind[index], state.used.kinds[index]),
-                                       left(state.by_kind_and_peer[index], theirs.kinds[index]),
-                                       left(state.by_peer, theirs.total)});
-  // A body may be larger than all limits; it would never reach a node that has no other source.
-  const bool alone = state.used.total == 0;
-  if ((bytes > room && !alone) ||
-      (found == state.peers.end() && state.peers.size() >= MOST_PEERS)) {
-    return std::unexpected(elapsed(now, state.window_start + WINDOW));
+  if (wait) {
+    std::erase_if(state.expected, [now](const auto& item) { return item.second.until <= now; });
+    // Peers add up to an eighth, so as not to come all at once.
+    if (state.expected.size() < MOST_PEERS) {
+      state.expected.insert_or_assign(
+          taker.peer, State::Expected{taker.network, bytes, now + *wait + *wait / 8 + MOMENT});
+    }
+    return std::unexpected(*wait);
   }
-  state.peers[peer].add(index, bytes);
+  state.expected.erase(taker.peer);
+  return charge(taker, UploadClass::recent_block, block.height, bytes);
+}
+
+// The caller holds the lock.
+Uploads::BodyReservation Uploads::charge(const Taker& taker, UploadClass kind, std::uint64_t height,
+                                         std::uint64_t bytes) const {
+  State& state = *state_;
+  const auto index = static_cast<std::size_t>(kind);
+  state.peers[taker.peer].add(index, bytes);
   state.used.add(index, bytes);
-  return BodyReservation(state_, state.window_start, peer, kind, bytes);
+  const auto add = [bytes](std::uint64_t& sum) { sum = saturating_add(sum, bytes); };
+  add(state.networks[taker.network]);
+  if (height != 0 && height == state.newest.height) {
+    add(state.newest.bytes);
+    add(state.newest.peers[taker.peer]);
+    add(state.newest.networks[taker.network]);
+  }
+  return BodyReservation(state_, state.window_start, taker, kind, height, bytes);
 }
 
 UploadSnapshot Uploads::snapshot(Instant now) const {
@@ -181,7 +348,7 @@ JsonValue UploadSnapshot::json() const {
 Uploads::Permit::~Permit() {
   if (!state_) return;
   const std::lock_guard held(state_->mutex);
-  --state_->active;
+  state_->places.erase(ticket_);
   state_->changed.notify_all();
 }
 
@@ -194,11 +361,21 @@ void Uploads::BodyReservation::wrote(std::uint64_t bytes) {
 
 Uploads::BodyReservation::~BodyReservation() {
   if (!state_ || remaining_ == 0) return;
-  const auto index = static_cast<std::size_t>(kind_);
   const std::lock_guard held(state_->mutex);
+  const auto give_back = [this](auto& sums, const auto& key) {
+    const auto found = sums.find(key);
+    if (found != sums.end()) found->second = saturating_sub(found->second, remaining_);
+  };
+  if (auto& newest = state_->newest; height_ != 0 && newest.height == height_) {
+    newest.bytes = saturating_sub(newest.bytes, remaining_);
+    give_back(newest.peers, taker_.peer);
+    give_back(newest.networks, taker_.network);
+  }
   if (state_->window_start != window_) return;
+  const auto index = static_cast<std::size_t>(kind_);
   state_->used.give_back(index, remaining_);
-  if (const auto found = state_->peers.find(peer_); found != state_->peers.end()) {
+  give_back(state_->networks, taker_.network);
+  if (const auto found = state_->peers.find(taker_.peer); found != state_->peers.end()) {
     found->second.give_back(index, remaining_);
   }
 }

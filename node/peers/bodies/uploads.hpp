@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -34,8 +35,23 @@ struct UploadSnapshot {
   JsonValue json() const;
 };
 
-// What this node gives to its peers: a few uploads at a time, in the order in which they asked, and
-// a number of bytes in each window. Copies share one account.
+// Who takes an upload. Identities cost nothing, so places and bytes are shared out among networks:
+// the addresses that probably have one owner.
+struct Taker {
+  using Network = FixedBytes<5>;
+
+  Id peer;
+  Network network;
+};
+
+// The block whose body, or a part of it, somebody asks for.
+struct WantedBlock {
+  std::uint64_t height = 0;
+  std::uint64_t length = 0;  // of the whole body
+};
+
+// What this node gives to its peers: a few uploads at a time, and a number of bytes in each window.
+// Who has got least comes first. Copies share one account.
 class Uploads {
  public:
   class Permit;
@@ -44,6 +60,8 @@ class Uploads {
   static constexpr std::chrono::seconds WINDOW{60};
   static constexpr std::size_t LONGEST_QUEUE = 512;
   static constexpr std::size_t MOST_PEERS = 4096;  // that one window can tell apart
+  // The newest block may take what the windows allow until the next one is due.
+  static constexpr std::uint64_t WINDOWS_FOR_A_BLOCK = 5;
 
   explicit Uploads(const UploadLimits& limits = {}, Instant now = std::chrono::steady_clock::now());
 
@@ -52,22 +70,34 @@ class Uploads {
   Reply<> configure(unsigned parallelism, std::chrono::nanoseconds wait_window);
 
   // Nothing while others wait or all places are taken.
-  std::optional<Permit> try_acquire() const;
+  std::optional<Permit> try_acquire(const Taker& taker = {}) const;
   // Takes its turn, and nothing if that comes too late. `tell_queued` runs once if it must wait;
-  // its failure ends the wait.
+  // its failure ends the wait. While others wait, no network keeps more than a quarter of the
+  // places, and who has had the block already comes last.
   Reply<std::optional<Permit>> acquire(const Deadline& deadline, const Cancellation& cancellation,
-                                       const std::function<Reply<>()>& tell_queued) const;
+                                       const std::function<Reply<>()>& tell_queued,
+                                       const Taker& taker = {},
+                                       const WantedBlock& block = {}) const;
 
-  // Bytes for one answer to `peer`, or how long the window still lasts that has no room for them.
-  // What is more than a whole window allows gets a window for itself.
+  // Bytes for one answer to `peer`, or how long he has to wait for them. What is more than a whole
+  // window allows gets a window for itself.
   std::expected<BodyReservation, std::chrono::nanoseconds> reserve(const Id& peer, UploadClass kind,
                                                                    std::uint64_t bytes,
                                                                    Instant now) const;
+  // The same for the body of a block. A long one needs a window of which little is used.
+  std::expected<BodyReservation, std::chrono::nanoseconds> reserve_block(const Taker& taker,
+                                                                         const WantedBlock& block,
+                                                                         std::uint64_t bytes,
+                                                                         Instant now) const;
 
   UploadSnapshot snapshot(Instant now) const;
 
  private:
   struct State;
+  Permit take_place(const Taker& taker) const;
+  BodyReservation charge(const Taker& taker, UploadClass kind, std::uint64_t height,
+                         std::uint64_t bytes) const;
+
   std::shared_ptr<State> state_;
 };
 
@@ -78,11 +108,18 @@ class Uploads::Permit {
   Permit& operator=(Permit&&) = delete;
   ~Permit();
 
+  // Others wait for it, and its network has too many: the upload should end.
+  bool awaited() const { return *awaited_; }
+
  private:
   friend class Uploads;
-  explicit Permit(std::shared_ptr<State> state) : state_(std::move(state)) {}
+  Permit(std::shared_ptr<State> state, std::uint64_t ticket,
+         std::shared_ptr<const std::atomic<bool>> awaited)
+      : state_(std::move(state)), ticket_(ticket), awaited_(std::move(awaited)) {}
 
   std::shared_ptr<State> state_;
+  std::uint64_t ticket_;
+  std::shared_ptr<const std::atomic<bool>> awaited_;
 };
 
 // Bytes set aside for one answer. What was not written goes back to the same window.
@@ -96,14 +133,20 @@ class Uploads::BodyReservation {
 
  private:
   friend class Uploads;
-  BodyReservation(std::shared_ptr<State> state, Instant window, const Id& peer, UploadClass kind,
-                  std::uint64_t bytes)
-      : state_(std::move(state)), window_(window), peer_(peer), kind_(kind), remaining_(bytes) {}
+  BodyReservation(std::shared_ptr<State> state, Instant window, const Taker& taker,
+                  UploadClass kind, std::uint64_t height, std::uint64_t bytes)
+      : state_(std::move(state)),
+        window_(window),
+        taker_(taker),
+        kind_(kind),
+        height_(height),
+        remaining_(bytes) {}
 
   std::shared_ptr<State> state_;
   Instant window_;
-  Id peer_;
+  Taker taker_;
   UploadClass kind_;
+  std::uint64_t height_;
   std::uint64_t remaining_;
 };
 

@@ -144,14 +144,15 @@ Reply<FetchedBody> fetch_body(Peer& peer, std::uint64_t id, const ledger::Header
 }
 
 Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, ByteView body) {
-  const Deadline deadline(LONGEST_BODY_TIME);
+  const Deadline limit(LONGEST_BODY_TIME);
   const auto block_id = header.id();
   if (header.chain_id != peer.chain().chain_id || !block_id) {
     return std::unexpected(Code::rejected);
   }
-  auto upload =
-      KORVANE_TRY(admit_upload(peer, id, header.height, Busy::BODY, body.size(), deadline));
+  auto upload = KORVANE_TRY(
+      admit_upload(peer, id, {header.height, body.size()}, Busy::BODY, body.size(), limit));
   if (!upload) return {};
+  const Deadline deadline = upload->while_moving(limit, peer);
   // Only now: strangers who ask for more than they get must not make this node hash all of it.
   if (!header.verify_body(body, peer.chain().maximum_body_bytes)) {
     return std::unexpected(Code::rejected);
@@ -167,6 +168,8 @@ Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, By
     KORVANE_TRY(peer.send_before(id, std::array<ByteView, 2>{head, data}, deadline));
     if (upload->charge) upload->charge->wrote(data.size());
     offset += data.size();
+    // Nothing that the peer would understand can be said in the middle of a body.
+    if (upload->awaited() && offset < body.size()) return std::unexpected(Code::interrupted);
   }
   if (peer.settings.receipt_ceiling) {
     peer.facts.receipt_wait =

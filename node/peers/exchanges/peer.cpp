@@ -91,7 +91,7 @@ Reply<Message> Peer::receive_unheld(std::uint64_t id, const Deadline& deadline,
   for (;;) {
     auto message = KORVANE_TRY(receive_reply(id, until, most));
     if (!has(BUSY_REPLIES) || !equal(message.payload, hold)) return message;
-    until = deadline.capped_at(std::chrono::steady_clock::now() + REPLY_TIME);
+    until = deadline.capped_at(std::chrono::steady_clock::now() + HELD_TIME);
   }
 }
 

@@ -45,6 +45,7 @@ struct PeerSettings {
   // What the peer may take from this node.
   struct UploadLimit {
     Uploads uploads;
+    Taker taker;
     Cancellation cancelled;
   };
 
@@ -92,6 +93,8 @@ struct PeerFacts {
 class Peer {
  public:
   static constexpr std::chrono::seconds REPLY_TIME{60};
+  // For a question that waits for its turn. The peer gives up after 60 seconds and then says so.
+  static constexpr std::chrono::seconds HELD_TIME{65};
 
   static ChannelResult<Peer> establish(system::Stream socket,
                                        const NativeTlsAuthenticator& authenticator,

@@ -91,11 +91,15 @@ Reply<> send_pieces(Peer& peer, std::uint64_t id, const propagation::Query& quer
     return std::unexpected(Code::rejected);
   }
   const std::uint64_t bytes = KORVANE_TRY(piece_payload_bytes(body.size(), query.pieces));
-  auto upload = KORVANE_TRY(admit_upload(peer, id, header.height, Busy::PIECES, bytes, deadline));
+  auto upload = KORVANE_TRY(
+      admit_upload(peer, id, {header.height, body.size()}, Busy::PIECES, bytes, deadline));
   if (!upload) return {};
   const auto list = KORVANE_TRY(piece_list(peer, header, body));
+  const Deadline moving = upload->while_moving(deadline, peer);
   for (const std::uint64_t piece : query.pieces) {
-    KORVANE_TRY(send_piece_of_body(peer, id, *list, body, piece, deadline, &upload->charge));
+    // The peer keeps what he has got.
+    if (upload->awaited()) return body_upload_refused(peer, id, header.height, Busy::PIECES, 2, 1s);
+    KORVANE_TRY(send_piece_of_body(peer, id, *list, body, piece, moving, &upload->charge));
   }
   return {};
 }
@@ -122,12 +126,14 @@ Reply<> receive_pieces(Peer& peer, std::uint64_t id, std::span<const propagation
     length = held->length();
   }
   std::optional<ReadProgress> pace;
-  if (probe != nullptr) {
-    pace.emplace();
-    reading = with_progress(reading, *pace, probe->pace);
-  }
+  const auto paced = [&, whole = reading] {
+    if (probe == nullptr) return whole;
+    return with_progress(whole, pace.emplace(), probe->pace);
+  };
+  const Deadline unpaced = reading;
+  reading = paced();
 
-  auto wait = PIECE_TIME;
+  std::chrono::seconds wait = PIECE_TIME;
   for (std::size_t answered = 0; answered < batch.size();) {
     const auto message =
         peer.receive_reply(id, reading.capped_at(now() + wait), propagation::LONGEST_PIECE_MESSAGE);
@@ -142,7 +148,8 @@ Reply<> receive_pieces(Peer& peer, std::uint64_t id, std::span<const propagation
       uncounted += wire;
       if (peer.has(BUSY_REPLIES) &&
           equal(payload, std::array{static_cast<std::uint8_t>(Tag::hold)})) {
-        wait = 60s;
+        wait = Peer::HELD_TIME;
+        reading = unpaced;  // he does not read slowly, it is not his turn
         continue;
       }
       if (answered == 0 && decode_height(Tag::absent, payload) == io.height) {
@@ -160,6 +167,7 @@ Reply<> receive_pieces(Peer& peer, std::uint64_t id, std::span<const propagation
       }
       return std::unexpected(Code::interrupted);
     }
+    if (wait != PIECE_TIME) reading = paced();
     wait = PIECE_TIME;
     const auto request =
         std::ranges::lower_bound(batch, piece->index, {}, &propagation::Request::piece);

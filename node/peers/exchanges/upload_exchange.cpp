@@ -13,7 +13,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto HOLD_TIME = 2s;  // to tell a peer that its request waits
+constexpr auto HOLD_TIME = 2s;           // to tell a peer that its request waits
+constexpr auto LONGEST_HOLD = 8s;        // a peer takes a source for dead that is silent for 10 s
+constexpr auto STANDSTILL = 20s;         // of a peer who does not read
+constexpr auto STANDSTILL_AWAITED = 1s;  // and once others want his place
 
 std::chrono::milliseconds in_milliseconds(std::chrono::nanoseconds time) {
   return std::chrono::ceil<std::chrono::milliseconds>(time);
@@ -21,20 +24,69 @@ std::chrono::milliseconds in_milliseconds(std::chrono::nanoseconds time) {
 
 }  // namespace
 
-void bind_mesh_uploads(Peer& peer, const Uploads& uploads, const Cancellation& cancelled) {
+void bind_mesh_uploads(Peer& peer, const Uploads& uploads, const Cancellation& cancelled,
+                       const Taker::Network& network) {
   peer.settings.upload_limit.reset();
-  if (peer.settings.mesh_version) peer.settings.upload_limit = {uploads, cancelled};
+  if (!peer.settings.mesh_version) return;
+  peer.settings.upload_limit = {uploads, {peer.fingerprint(), network}, cancelled};
 }
 
-Reply<std::optional<Uploads::Permit>> mesh_upload_slot(Peer& peer, std::uint64_t id,
-                                                       const Deadline& deadline) {
-  const auto& limit = peer.settings.upload_limit;
-  if (!limit) return std::nullopt;
-  if (!peer.has(BUSY_REPLIES)) return limit->uploads.try_acquire();
-  return limit->uploads.acquire(deadline, limit->cancelled, [&] {
+namespace {
+
+// A place among the uploads; nothing if none is free in time.
+Reply<std::optional<Uploads::Permit>> upload_place(Peer& peer, std::uint64_t id,
+                                                   const WantedBlock& block,
+                                                   const Deadline& deadline) {
+  const PeerSettings::UploadLimit& limit = *peer.settings.upload_limit;
+  if (!peer.has(BUSY_REPLIES)) return limit.uploads.try_acquire(limit.taker);
+  // Who comes next does not depend on how long he has waited.
+  const Deadline patience = deadline.capped_at(std::chrono::steady_clock::now() + LONGEST_HOLD);
+  const auto tell_queued = [&] {
     return peer.send_before(id, std::array{static_cast<std::uint8_t>(Tag::hold)},
                             deadline.capped_at(std::chrono::steady_clock::now() + HOLD_TIME));
-  });
+  };
+  return limit.uploads.acquire(patience, limit.cancelled, tell_queued, limit.taker, block);
+}
+
+// Adds to what ends the deadline. The session counts what it could send.
+class Moving final : public EndCondition {
+ public:
+  Moving(std::shared_ptr<const EndCondition> before, const Session& session,
+         const Uploads::Permit& permit)
+      : before_(std::move(before)), session_(session), permit_(permit) {}
+
+  IoResult<> check(bool cancelled) const override {
+    return before_ ? before_->check(cancelled) : Deadline::unless_cancelled(cancelled);
+  }
+  IoResult<> check_progress(Instant now) const override {
+    if (before_) KORVANE_TRY(before_->check_progress(now));
+    const std::uint64_t bytes = session_.application_bytes();
+    if (bytes != bytes_) {
+      bytes_ = bytes;
+      moved_ = now;
+    }
+    if (elapsed(moved_, now) < (permit_.awaited() ? STANDSTILL_AWAITED : STANDSTILL)) return {};
+    return io_fail(IoError::Kind::timed_out, "body upload stalled");
+  }
+  IoResult<> received(std::uint64_t bytes, Instant now) const override {
+    return before_ ? before_->received(bytes, now) : IoResult<>();
+  }
+
+ private:
+  const std::shared_ptr<const EndCondition> before_;
+  const Session& session_;
+  const Uploads::Permit& permit_;
+  // Only the thread of the session asks.
+  mutable std::uint64_t bytes_ = session_.application_bytes();
+  mutable Instant moved_ = std::chrono::steady_clock::now();
+};
+
+}  // namespace
+
+Deadline Upload::while_moving(const Deadline& deadline, const Peer& peer) const {
+  if (!permit) return deadline;
+  return deadline.with_condition(
+      std::make_shared<const Moving>(deadline.condition(), peer.session(), *permit));
 }
 
 std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,
@@ -45,24 +97,33 @@ std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer&
                                                      std::chrono::steady_clock::now());
 }
 
+std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,
+                                                                     const WantedBlock& block,
+                                                                     std::uint64_t bytes) {
+  const auto& limit = peer.settings.upload_limit;
+  if (!limit) return std::nullopt;
+  return limit->uploads.reserve_block(limit->taker, block, bytes, std::chrono::steady_clock::now());
+}
+
 Reply<> body_upload_refused(Peer& peer, std::uint64_t id, std::uint64_t height, std::uint8_t kind,
                             std::uint8_t reason, std::chrono::nanoseconds retry) {
   if (!peer.has(BUSY_REPLIES)) return send_body_absent(peer, id, height);
   return peer.send(id, Busy{kind, reason, in_milliseconds(retry)}.encode());
 }
 
-Reply<std::optional<Upload>> admit_upload(Peer& peer, std::uint64_t id, std::uint64_t height,
+Reply<std::optional<Upload>> admit_upload(Peer& peer, std::uint64_t id, const WantedBlock& block,
                                           std::uint8_t kind, std::uint64_t bytes,
                                           const Deadline& deadline) {
   if (!peer.settings.upload_limit) return Upload{};
-  auto permit = KORVANE_TRY(mesh_upload_slot(peer, id, deadline));
+  auto permit = KORVANE_TRY(upload_place(peer, id, block, deadline));
   if (!permit) {
-    KORVANE_TRY(body_upload_refused(peer, id, height, kind, 2, 1s));
+    KORVANE_TRY(body_upload_refused(peer, id, block.height, kind, 2, 1s));
     return std::nullopt;
   }
-  auto charge = reserve_upload(peer, UploadClass::recent_block, bytes);
+  auto charge = reserve_upload(peer, block, bytes);
   if (!charge) {
-    KORVANE_TRY(body_upload_refused(peer, id, height, kind, 1, charge.error()));
+    permit.reset();  // others need not wait until he has heard it
+    KORVANE_TRY(body_upload_refused(peer, id, block.height, kind, 1, charge.error()));
     return std::nullopt;
   }
   return Upload{std::move(permit), *std::move(charge)};

@@ -10,24 +10,31 @@
 // sessions of the mesh only. Without a limit everything is granted.
 namespace korvane::peers {
 
-void bind_mesh_uploads(Peer& peer, const Uploads& uploads, const Cancellation& cancelled);
-
-// A place among the uploads; nothing if none is free in time, or if there is no limit.
-Reply<std::optional<Uploads::Permit>> mesh_upload_slot(Peer& peer, std::uint64_t id,
-                                                       const Deadline& deadline);
+// `network` is where the peer is.
+void bind_mesh_uploads(Peer& peer, const Uploads& uploads, const Cancellation& cancelled,
+                       const Taker::Network& network = {});
 
 using UploadCharge = std::optional<Uploads::BodyReservation>;  // nothing without a limit
 // Or how long the peer has to wait.
 std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,
                                                                      UploadClass kind,
                                                                      std::uint64_t bytes);
+// The same for a part of a block's body.
+std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,
+                                                                     const WantedBlock& block,
+                                                                     std::uint64_t bytes);
 
 // Place and bytes for the upload of a block; nothing if the peer was told to come back later.
 struct Upload {
-  std::optional<Uploads::Permit> permit;
+  std::optional<Uploads::Permit> permit;  // nothing without a limit
   UploadCharge charge;
+
+  // Others wait for the place.
+  bool awaited() const { return permit && permit->awaited(); }
+  // Ends an upload that stands still, which is the peer's doing. For use while both live.
+  Deadline while_moving(const Deadline& deadline, const Peer& peer) const;
 };
-Reply<std::optional<Upload>> admit_upload(Peer& peer, std::uint64_t id, std::uint64_t height,
+Reply<std::optional<Upload>> admit_upload(Peer& peer, std::uint64_t id, const WantedBlock& block,
                                           std::uint8_t kind, std::uint64_t bytes,
                                           const Deadline& deadline);
 // "Busy" if the peer understands it, otherwise "not available".

@@ -32,6 +32,10 @@ peers::UploadLimits upload_limits(const service_files::MeshUploadBudget& budget)
   limits.per_peer = budget.bootstrap_per_peer;
   limits.bootstrap = budget.bootstrap;
   limits.total = budget.total;
+  // Blocks get what an operator allows beyond the usual.
+  const std::uint64_t more = saturating_sub(budget.total, service_files::MeshUploadBudget{}.total);
+  limits.recent += more;
+  limits.recent_per_peer += more;
   return limits;
 }
 

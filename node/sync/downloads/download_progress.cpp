@@ -18,7 +18,7 @@ bool DownloadProgress::received_at(std::uint64_t received, std::uint64_t total, 
   const std::lock_guard lock(mutex_);
   if (phase_ == DECODED || received <= received_ || total < received) return false;
   if (total_ != 0 && total != total_) return false;
-  if (now < reference() || now - reference() >= WINDOW) return false;
+  if (now < last_sign() || elapsed(reference(), now) >= WINDOW) return false;
   received_ = received;
   total_ = total;
   last_progress_ = now;
@@ -31,6 +31,11 @@ void DownloadProgress::decoded() {
   phase_ = DECODED;
 }
 
+void DownloadProgress::paused(Instant until) {
+  const std::lock_guard lock(mutex_);
+  paused_until_ = until;
+}
+
 bool DownloadProgress::stalled_at(Instant now) const {
   const std::lock_guard lock(mutex_);
   if (phase_ == DECODED || (total_ != 0 && received_ == total_)) return false;
@@ -40,7 +45,7 @@ bool DownloadProgress::stalled_at(Instant now) const {
 bool DownloadProgress::in_vain(Instant now) const {
   constexpr std::chrono::seconds MOMENT{2};
   const std::lock_guard lock(mutex_);
-  return phase_ != DECODED && elapsed(started_, now) >= MOMENT;
+  return phase_ != DECODED && now >= paused_until_ && elapsed(started_, now) >= MOMENT;
 }
 
 JsonObject DownloadProgress::diagnostic(Instant now) const {

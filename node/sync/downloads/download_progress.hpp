@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -24,13 +25,16 @@ class DownloadProgress {
   // Refused if it is nothing new, or comes too late: a source that has stalled stays out.
   bool received_at(std::uint64_t received, std::uint64_t total, Instant now);
   void decoded();
+  // The source has said that it goes on then.
+  void paused(Instant until);
   bool stalled_at(Instant now) const;
   // Others have waited, and no body has come of it.
   bool in_vain(Instant now) const;
   JsonObject diagnostic(Instant now) const;
 
  private:
-  Instant reference() const { return last_progress_.value_or(started_); }
+  Instant last_sign() const { return last_progress_.value_or(started_); }
+  Instant reference() const { return std::max(last_sign(), paused_until_); }
 
   const std::uint64_t attempt_;
   const Instant started_;
@@ -39,6 +43,7 @@ class DownloadProgress {
   std::uint64_t received_ = 0;
   std::uint64_t total_ = 0;  // 0: not known yet
   std::optional<Instant> last_progress_;
+  Instant paused_until_;
 };
 
 // What the hub keeps of a download that it has handed out.

@@ -138,6 +138,7 @@ Result<std::shared_ptr<Job>> Transfers::insert(std::unique_ptr<Download> downloa
   const auto jobs = KORVANE_TRY(jobs_.lock(POISONED));
   if (jobs->size() >= MOST_JOBS) return fail("piece job registry full");
   jobs->push_back(job);
+  hub_.news().tell();  // partners get its pieces
   return job;
 }
 

@@ -179,6 +179,7 @@ Result<> Hub::enter(Candidates& candidates, const Header& header, const Context&
   entry->local_body = std::move(body);
   if (source != Id{}) entry->sources.push_back(source);
   candidates.add(std::move(entry));
+  news_.tell();
   return {};
 }
 

@@ -8,6 +8,7 @@
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/sync/downloads/download.hpp"
 #include "node/sync/header_hub/candidates.hpp"
+#include "node/sync/header_hub/news.hpp"
 #include "node/sync/header_hub/progress_runs.hpp"
 
 namespace korvane::sync {
@@ -119,6 +120,8 @@ class Hub final : public chain_driver::HeaderHub, public std::enable_shared_from
   std::unique_ptr<BodyRead> observe_body(const ledger::Header& header, const Id& source,
                                          const peers::BodyClaim& claim);
   const peers::body_ownership::Registry& bodies() const { return bodies_; }
+  // New headers, and bodies that peers can have.
+  News& news() { return news_; }
 
   // Mining.
 
@@ -219,6 +222,7 @@ class Hub final : public chain_driver::HeaderHub, public std::enable_shared_from
   const std::shared_ptr<const Clock> clock_;
   const Budget::Reservation book_;
   progress_runs::Recorder progress_runs_;
+  News news_;
 
   mutable Guarded<Candidates> candidates_;
   std::optional<progress_runs::Record>

@@ -37,7 +37,8 @@ class Lane {
   bool streams() const { return peer.facts.propagation.value_or(false) && peer.settings.streams; }
   // Whether another step may begin.
   Result<bool> goes_on() const;
-  void pause() const;
+  // Between two steps, until there is something new.
+  void pause();
 
   // As which the peer delivers bodies on this lane. Fails once another lane has taken its place.
   Result<BodyLaneSource> source() const;
@@ -45,6 +46,9 @@ class Lane {
   Result<> require(const BodyLaneSource& before, std::string_view changed) const;
   // The deadline, which also ends once that is not so. For use while the lane lives.
   Deadline while_current(const Deadline& deadline, const BodyLaneSource& before) const;
+
+ private:
+  std::uint64_t heard_ = 0;  // of the hub's news
 };
 
 // Ends in order: because the node stops, the session has gone, or the connection is worn out.

@@ -1,7 +1,5 @@
 #include "node/sync/lanes/lane_session.hpp"
 
-#include <thread>
-
 #include "node/mesh/policy/network_policy.hpp"
 #include "node/peers/exchanges/lane_exchange.hpp"
 
@@ -54,7 +52,7 @@ Result<bool> Lane::goes_on() const {
          (!mesh() || node.status.guard().admits_peer(peer_id(), std::chrono::steady_clock::now()));
 }
 
-void Lane::pause() const { std::this_thread::sleep_for(50ms); }
+void Lane::pause() { node.hub.news().wait(heard_, 50ms); }
 
 Result<BodyLaneSource> Lane::source() const {
   const auto source =

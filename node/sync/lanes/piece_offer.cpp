@@ -1,5 +1,3 @@
-#include <thread>
-
 #include "node/service_files/configuration/limits_and_roles.hpp"
 #include "node/sync/lanes/lane.hpp"
 
@@ -42,6 +40,7 @@ peers::Reply<> offer_whole(Lane& lane, std::uint64_t request, const ledger::Head
 // Sends the pieces of a body in order, each as soon as it is here.
 peers::Reply<> stream(Lane& lane, std::uint64_t request, const Forwarding& forwarding,
                       const Id& block_id, std::uint64_t length) {
+  constexpr auto PATIENCE = 10ms;  // then it looks at its deadline
   const Instant start = std::chrono::steady_clock::now();
   const auto credit =
       KORVANE_TRY(peers::offer_propagation(lane.peer, request, forwarding.header, length, start,
@@ -53,7 +52,11 @@ peers::Reply<> stream(Lane& lane, std::uint64_t request, const Forwarding& forwa
     KORVANE_TRY(peers::reply(forwarding.deadline.check()));
     std::optional<Bytes> piece, descriptor;
     {
-      const auto transfer = KORVANE_TRY(peers::propagation::lock(forwarding.transfer));
+      auto transfer = KORVANE_TRY(peers::propagation::lock(forwarding.transfer));
+      const auto arriving = transfer->arriving();
+      KORVANE_TRY(or_error(transfer.wait_until(std::chrono::steady_clock::now() + PATIENCE,
+                                               [&] { return arriving->received(index); }),
+                           Code::interrupted));
       const Instant now = std::chrono::steady_clock::now();
       auto taken = transfer->forwarding_piece(index, now);
       if (!taken) return std::unexpected(Code::interrupted);
@@ -64,10 +67,7 @@ peers::Reply<> stream(Lane& lane, std::uint64_t request, const Forwarding& forwa
         descriptor = *std::move(all);
       }
     }
-    if (!piece) {
-      std::this_thread::sleep_for(10ms);
-      continue;
-    }
+    if (!piece) continue;
     KORVANE_TRY(descriptor ? peers::send_stream_metadata(lane.peer, request, block_id, length,
                                                          *descriptor, *piece, forwarding.deadline)
                            : peers::send_body_piece(lane.peer, request, block_id, index, *piece,
@@ -129,7 +129,7 @@ Result<bool> push(Lane& lane, std::uint64_t request) {
   if (std::ranges::count(targets, lane.peer_id()) == 0) return false;
   if (!limit) return fail("mesh upload queue unavailable");
   if (limit->cancelled.cancelled()) return false;
-  const auto permit = limit->uploads.try_acquire();
+  const auto permit = limit->uploads.try_acquire(limit->taker);
   if (!permit) return false;
   const auto claim = KORVANE_TRY(lane.node.hub.mesh_push_claim(lane.peer_id(), targets));
   if (!claim) return false;
@@ -141,8 +141,9 @@ Result<bool> push(Lane& lane, std::uint64_t request) {
     stored = KORVANE_TRY(driver->body(tip.height));
   }
   if (!stored || !claim->deadline.check()) return false;
+  const std::uint64_t length = stored->bytes().size();
   auto upload =
-      peers::reserve_upload(lane.peer, peers::UploadClass::recent_block, stored->bytes().size());
+      peers::reserve_upload(lane.peer, peers::WantedBlock{claim->header.height, length}, length);
   if (!upload) return false;
   bool declined = false;
   const std::uint64_t before = lane.peer.session().application_bytes();

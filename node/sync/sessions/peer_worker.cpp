@@ -1,6 +1,7 @@
 #include "node/sync/sessions/peer_worker.hpp"
 
 #include "node/mesh/discovery/introductions.hpp"
+#include "node/mesh/discovery/network_group.hpp"
 #include "node/mesh/discovery/optional_probes.hpp"
 #include "node/peers/exchanges/header_exchange.hpp"
 #include "node/peers/exchanges/upload_exchange.hpp"
@@ -85,7 +86,8 @@ ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const Conne
       !guard.verified(peer->fingerprint(), reach.address.ip, std::chrono::steady_clock::now())) {
     return ended(ExitCode::local_admission);
   }
-  peers::bind_mesh_uploads(*peer, node.status.uploads(), end.flag());
+  peers::bind_mesh_uploads(*peer, node.status.uploads(), end.flag(),
+                           mesh::network_group(reach.address.ip));
   Connection connection{
       .end = end,
       .initiator = true,
@@ -184,7 +186,8 @@ ConnectionOutcome serve_accepted(Newcomers::Entered newcomer, const ConnectionEn
   if (arrived->route == mesh::Route::renewal) {
     return outcome_of(serve_route(arrived->route, std::move(peer), address->ip, end, context));
   }
-  peers::bind_mesh_uploads(peer, node.status.uploads(), end.flag());
+  peers::bind_mesh_uploads(peer, node.status.uploads(), end.flag(),
+                           mesh::network_group(address->ip));
   Connection connection{.end = end, .address = address->ip, .newcomer = std::move(newcomer.place)};
   if (arrived->route == mesh::Route::block_only) {
     return run_block_only(std::move(peer), std::move(connection), node);

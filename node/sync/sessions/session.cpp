@@ -189,7 +189,9 @@ class SessionLoop {
     KORVANE_TRY(status_.install_renewal(*renewed));
     if (!connection_.initiator) connection_.end = ConnectionEnd::of(renewed->end);
     Peer& fresh = renewed->peer;
-    peers::bind_mesh_uploads(fresh, status_.uploads(), connection_.end.flag());
+    const auto& limit = peer().settings.upload_limit;
+    peers::bind_mesh_uploads(fresh, status_.uploads(), connection_.end.flag(),
+                             limit ? limit->taker.network : peers::Taker::Network{});
     fresh.facts.lanes = peer().facts.lanes;
     fresh.facts.exact_blocks = peer().facts.exact_blocks;
     talk_.peer = std::move(fresh);

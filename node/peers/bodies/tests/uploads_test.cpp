@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <deque>
 #include <thread>
 
 namespace korvane::peers {
@@ -98,6 +99,91 @@ TEST(Uploads, KeepToTheirWindow) {
   auto small = take(2, UploadClass::bootstrap, 1, start + 120s);
   EXPECT_TRUE(small);
   EXPECT_FALSE(take(1, UploadClass::recent_block, 300 * MIB, start + 121s));
+}
+
+namespace {
+
+constexpr std::uint64_t BODY = 40'000'000;
+
+Taker taker(std::uint8_t number, std::uint8_t network) {
+  return {peer(number), {{4, network, 0, 0, 0}}};
+}
+
+}  // namespace
+
+// Blocks are as long as most of a window, and a new one comes every five minutes.
+TEST(Uploads, GiveANewBlockToEverybodyAtOnce) {
+  const Instant start{1h};
+  const Uploads uploads({}, start);
+  const auto take = [&](const Taker& who, std::uint64_t height, Instant at,
+                        std::uint64_t bytes = BODY) {
+    auto taken = uploads.reserve_block(who, {height, BODY}, bytes, at);
+    if (taken) taken->wrote(bytes);
+    return taken.has_value();
+  };
+  // Six strangers have used up the window with an older block, and want it again.
+  for (std::uint8_t i = 0; i < 6; ++i) take(taker(i, i), 7, start);
+  for (std::uint8_t i = 0; i < 6; ++i) EXPECT_FALSE(take(taker(i, i), 7, start + 1s));
+  EXPECT_GT(uploads.snapshot(start + 1s).used, 64 * MIB);
+
+  for (std::uint8_t i = 10; i < 13; ++i) {
+    EXPECT_TRUE(take(taker(i, i), 8, start + 2s, BODY / 50));  // its description
+    EXPECT_TRUE(take(taker(i, i), 8, start + 2s, BODY - BODY / 50));
+    EXPECT_FALSE(take(taker(i, i), 8, start + 3s));
+  }
+  // One network gets two, whoever asks there.
+  EXPECT_TRUE(take(taker(20, 20), 8, start + 4s));
+  EXPECT_TRUE(take(taker(21, 20), 8, start + 4s));
+  EXPECT_FALSE(take(taker(22, 20), 8, start + 4s));
+  EXPECT_TRUE(take(taker(23, 23), 8, start + 4s));
+}
+
+TEST(Uploads, GiveWhatIsLeftToWhoHasGotLeast) {
+  const Instant start{1h};
+  const Uploads uploads({}, start);
+  const auto wait = [&](std::uint8_t who, std::uint64_t height, Instant at) {
+    auto taken = uploads.reserve_block(taker(who, who), {height, BODY}, BODY, at);
+    if (!taken) return taken.error();
+    taken->wrote(BODY);
+    return std::chrono::nanoseconds(0);
+  };
+  EXPECT_EQ(wait(1, 100, start), 0ns);
+  EXPECT_EQ(wait(1, 5, start + 1s), 59s);
+  EXPECT_EQ(wait(2, 5, start + 2s), 58s);
+  // The first one is quick, and has to wait for the other.
+  EXPECT_EQ(wait(1, 5, start + 60s), 2s);
+  EXPECT_EQ(wait(2, 5, start + 62s), 0ns);
+  EXPECT_EQ(wait(1, 5, start + 63s), 57s);
+  // Nobody waits for ever for somebody who does not come back.
+  EXPECT_EQ(wait(3, 5, start + 64s), 56s);
+  EXPECT_EQ(wait(2, 5, start + 120s), 2s);
+  EXPECT_EQ(wait(2, 5, start + 130s), 0ns);
+}
+
+TEST(Uploads, LeaveNoNetworkAllPlaces) {
+  Uploads uploads;
+  const Deadline deadline(60s);
+  std::deque<Uploads::Permit> crowd;
+  for (std::uint8_t i = 0; i < 8; ++i) crowd.push_back(uploads.try_acquire(taker(i, 1)).value());
+  std::atomic<int> told = 0, first = -1;
+  const auto wait = [&](const Taker& who) {
+    return std::thread([&, who] {
+      const auto permit =
+          uploads.acquire(deadline, {}, [&]() -> Reply<> { return ++told, Reply<>(); }, who);
+      EXPECT_TRUE(permit && *permit);
+      int nobody = -1;
+      first.compare_exchange_strong(nobody, who.peer.bytes[0]);
+    });
+  };
+  std::thread another = wait(taker(8, 1));
+  while (told < 1) std::this_thread::yield();
+  std::thread alone = wait(taker(9, 2));
+  while (!crowd.front().awaited()) std::this_thread::yield();
+  EXPECT_FALSE(crowd.back().awaited());
+  crowd.pop_front();
+  alone.join();
+  another.join();
+  EXPECT_EQ(first, 9);  // though the other one has waited for longer
 }
 
 }  // namespace korvane::peers

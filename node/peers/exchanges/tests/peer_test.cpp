@@ -326,6 +326,20 @@ TEST_F(Peers, TellABusyPeerToWait) {
   EXPECT_TRUE(talk(hold, [&] { return fetch(4); }));
 }
 
+TEST_F(Peers, KeepNoPlaceForWhoDoesNotRead) {
+  answers.settings.mesh_version = 2;
+  bind_mesh_uploads(answers, Uploads(), {});
+  const auto upload =
+      admit_upload(answers, 1, {1, 100}, Busy::BODY, 100, Deadline(180s)).value().value();
+  const Deadline deadline = upload.while_moving(Deadline(180s), answers);
+  const Instant start = std::chrono::steady_clock::now();
+  EXPECT_TRUE(deadline.check_at(start + 19s));
+  EXPECT_TRUE(answers.send(1, Bytes(100)));
+  EXPECT_TRUE(deadline.check_at(start + 19s));
+  EXPECT_TRUE(deadline.check_at(start + 38s));
+  EXPECT_EQ(deadline.check_at(start + 39s).error().text, "body upload stalled");
+}
+
 TEST_F(Peers, SendABodyInPieces) {
   const Bytes body = test_body(1'000'000);
   const ledger::Header header = header_of(body);
@@ -342,16 +356,19 @@ TEST_F(Peers, SendABodyInPieces) {
     return (*propagation::lock(transfer))
         ->next_batch(asks.fingerprint(), std::nullopt, 1000, std::chrono::steady_clock::now());
   };
-  // A refusal costs the source nothing.
-  auto batch = next().value();
-  EXPECT_EQ(batch.size(), 243u);
+  // A refusal costs the source nothing, however often it comes.
+  std::vector<propagation::Request> batch;
   const auto refuse_it = [&] {
     EXPECT_TRUE(send_body_absent(answers, answers.receive_request().value().id, 1));
   };
-  EXPECT_EQ(
-      talk(refuse_it, [&] { return fetch_propagation_batch(asks, 2, batch, transfer, claimed); })
-          .error(),
-      Code::not_available);
+  for (int i = 0; i < 5; ++i) {
+    batch = next().value();
+    ASSERT_EQ(batch.size(), 243u);
+    EXPECT_EQ(
+        talk(refuse_it, [&] { return fetch_propagation_batch(asks, 2, batch, transfer, claimed); })
+            .error(),
+        Code::not_available);
+  }
   // Neither does one that comes when a part of the pieces is there.
   agree_on(BUSY_REPLIES);
   batch = next().value();

@@ -240,6 +240,32 @@ TEST_F(HubTest, AsksWhoeverHasTheBodyAndStillMoves) {
   EXPECT_EQ(refusal(first->take_ownership()), "body acquisition ownership already transferred");
 }
 
+// It has named a time, which nobody else does for it.
+TEST_F(HubTest, ABusySourceHasNotStalled) {
+  Hub& hub = *node.hub;
+  EXPECT_EQ(offer(header(1)), "new");
+  const Id source = test_peer(1);
+  hub.bodies().note_reliable(source);
+  announce_tip(source, 1);
+  auto download = must(hub.download_selected(source, true, {source}));
+  ASSERT_TRUE(download);
+  must(hub.body_source_busy(source, id(1), 38s));
+  for (int second = 0; second < 37; ++second) {
+    node.clock->advance(1s);
+    must(hub.tick());
+  }
+  EXPECT_TRUE(hub.waiting_for_source(source, id(1)));
+  EXPECT_FALSE(download->cancelled());
+  node.clock->advance(2s);
+  must(hub.tick());
+  EXPECT_FALSE(hub.waiting_for_source(source, id(1)));
+  EXPECT_TRUE(download->received(5, 10));
+
+  must(hub.body_source_busy(source, id(1), 38s));
+  download.reset();
+  EXPECT_EQ(hub.bodies().reliable_sources(), std::vector<Id>{source});
+}
+
 // A round leaves a body to the lanes only if one of them can bring it.
 TEST_F(HubTest, CatchingUpWaitsForNoPiecesThatNobodyBrings) {
   const Id peer = test_peer(1);

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+
+namespace korvane::sync {
+
+// Wakes the threads that pause because there was nothing to do.
+class News {
+ public:
+  void tell() {
+    {
+      const std::lock_guard held(mutex_);
+      ++count_;
+    }
+    told_.notify_all();
+  }
+  // Until there is more than `heard` counts, which then counts it too, or for so long.
+  void wait(std::uint64_t& heard, std::chrono::milliseconds longest) {
+    std::unique_lock held(mutex_);
+    told_.wait_for(held, longest, [&] { return count_ != heard; });
+    heard = count_;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable told_;
+  std::uint64_t count_ = 0;
+};
+
+}  // namespace korvane::sync
