@@ -24,20 +24,25 @@ constexpr seconds STREAM_ALONE{8};
 }  // namespace
 
 // The body while it arrives. Others may read it without the lock of the transfer, so it stays where
-// it is until the last of them is gone.
+// it is until the last of them is gone. It is cleared as it fills up: partners wait for the first
+// piece, and clearing all of a long body takes a while.
 class Transfer::Buffer final : public ledger::ArrivingBody {
  public:
   Buffer(const Id& block_id, std::uint64_t length, std::uint64_t piece_count)
-      : block_id_(block_id), bytes_(length), received_(piece_count) {}
+      : block_id_(block_id), received_(piece_count) {
+    bytes_.reserve(length);
+    all_ = {bytes_.data(), length};
+  }
 
   const Id& block_id() const override { return block_id_; }
-  ByteView bytes() const override { return bytes_; }
+  ByteView bytes() const override { return all_; }  // only what was received may be read
   bool received(std::uint64_t piece) const override {
     return received_[piece].load(std::memory_order_acquire);
   }
 
   void put(const VerifiedPiece& piece) {
     if (!piece.bytes.empty()) {
+      if (piece.range.end > bytes_.size()) bytes_.resize(piece.range.end);
       std::memcpy(bytes_.data() + piece.range.start, piece.bytes.data(), piece.bytes.size());
     }
     received_[piece.index].store(true, std::memory_order_release);
@@ -47,6 +52,7 @@ class Transfer::Buffer final : public ledger::ArrivingBody {
  private:
   Id block_id_;
   Bytes bytes_;
+  ByteView all_;
   std::vector<std::atomic<bool>> received_;
 };
 

@@ -167,7 +167,10 @@ bool Uploads::State::had(const Id& peer, const WantedBlock& block, std::uint64_t
 // Everybody wants a new block at once.
 bool Uploads::State::fits_newest(const Taker& taker, const WantedBlock& block,
                                  std::uint64_t bytes) const {
-  if (block.height != newest.height || had(taker.peer, block, bytes)) return false;
+  if (block.height != newest.height || newest.peers.size() >= MOST_PEERS ||
+      had(taker.peer, block, bytes)) {
+    return false;
+  }
   const std::uint64_t allowed = saturating_mul(limits.total, WINDOWS_FOR_A_BLOCK);
   const auto found = newest.networks.find(taker.network);
   const std::uint64_t theirs = found == newest.networks.end() ? 0 : found->second;
@@ -320,7 +323,7 @@ Uploads::BodyReservation Uploads::charge(const Taker& taker, UploadClass kind, s
   state.used.add(index, bytes);
   const auto add = [bytes](std::uint64_t& sum) { sum = saturating_add(sum, bytes); };
   add(state.networks[taker.network]);
-  if (height != 0 && height == state.newest.height) {
+  if (height != 0 && height == state.newest.height && state.newest.peers.size() < MOST_PEERS) {
     add(state.newest.bytes);
     add(state.newest.peers[taker.peer]);
     add(state.newest.networks[taker.network]);

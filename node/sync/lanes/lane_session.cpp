@@ -52,7 +52,11 @@ Result<bool> Lane::goes_on() const {
          (!mesh() || node.status.guard().admits_peer(peer_id(), std::chrono::steady_clock::now()));
 }
 
-void Lane::pause() { node.hub.news().wait(heard_, 50ms); }
+void Lane::pause() {
+  // Partners hand on at once what one of them is about to get.
+  const bool soon = node.relay.is_partner(peer_id()) && node.hub.search_gate() != SearchGate::open;
+  node.hub.news().wait(heard_, soon ? 5ms : 50ms);
+}
 
 Result<BodyLaneSource> Lane::source() const {
   const auto source =

@@ -29,9 +29,12 @@ std::string_view outcome_of(const peers::Reply<>& sent, bool declined) {
 peers::Reply<> offer_whole(Lane& lane, std::uint64_t request, const ledger::Header& header,
                            ByteView body, const Deadline& deadline, peers::UploadCharge* upload,
                            bool& declined) {
+  constexpr std::chrono::nanoseconds ANSWER_TIME = 20s;  // of who holds an upload place
   const Instant now = std::chrono::steady_clock::now();
-  const auto credit = KORVANE_TRY(peers::offer_propagation(
-      lane.peer, request, header, body.size(), now, deadline.remaining_at(now), lane.end));
+  const auto left = deadline.remaining_at(now);
+  const auto credit = KORVANE_TRY(
+      peers::offer_propagation(lane.peer, request, header, body.size(), now,
+                               upload != nullptr ? std::min(left, ANSWER_TIME) : left, lane.end));
   declined = !credit;
   if (!credit) return {};
   return peers::send_reserved_credit(lane.peer, *credit, header, body, deadline, upload);
@@ -129,7 +132,7 @@ Result<bool> push(Lane& lane, std::uint64_t request) {
   if (std::ranges::count(targets, lane.peer_id()) == 0) return false;
   if (!limit) return fail("mesh upload queue unavailable");
   if (limit->cancelled.cancelled()) return false;
-  const auto permit = limit->uploads.try_acquire(limit->taker);
+  auto permit = limit->uploads.try_acquire(limit->taker);
   if (!permit) return false;
   const auto claim = KORVANE_TRY(lane.node.hub.mesh_push_claim(lane.peer_id(), targets));
   if (!claim) return false;
@@ -142,13 +145,15 @@ Result<bool> push(Lane& lane, std::uint64_t request) {
   }
   if (!stored || !claim->deadline.check()) return false;
   const std::uint64_t length = stored->bytes().size();
-  auto upload =
+  auto charge =
       peers::reserve_upload(lane.peer, peers::WantedBlock{claim->header.height, length}, length);
-  if (!upload) return false;
+  if (!charge) return false;
+  peers::Upload upload{std::move(permit), *std::move(charge)};
   bool declined = false;
   const std::uint64_t before = lane.peer.session().application_bytes();
-  const auto sent = offer_whole(lane, request, claim->header, stored->bytes(), claim->deadline,
-                                &*upload, declined);
+  const auto sent =
+      offer_whole(lane, request, claim->header, stored->bytes(),
+                  upload.while_moving(claim->deadline, lane.peer), &upload.charge, declined);
   lane.node.events.header(
       DirectPush{outcome_of(sent, declined), lane.peer_id(), stored->bytes().size(),
                  lane.peer.session().application_bytes() - before},
