@@ -31,6 +31,11 @@ struct Used {
   }
 };
 
+// Of one body. Its description may be sent more than once.
+std::uint64_t once(const WantedBlock& block) {
+  return saturating_add(block.length, block.length / 4);
+}
+
 }  // namespace
 
 struct Uploads::State {
@@ -160,11 +165,11 @@ std::uint64_t Uploads::State::bytes_of(const Taker::Network& network) const {
 bool Uploads::State::had(const Id& peer, const WantedBlock& block, std::uint64_t bytes) const {
   const auto found = newest.peers.find(peer);
   if (block.height != newest.height || found == newest.peers.end()) return false;
-  // Its description may have been sent more than once.
-  return saturating_add(found->second, bytes) > block.length + block.length / 4;
+  return saturating_add(found->second, bytes) > once(block);
 }
 
-// Everybody wants a new block at once.
+// Everybody wants a new block at once. Each network gets it once, and no more than a quarter of
+// all.
 bool Uploads::State::fits_newest(const Taker& taker, const WantedBlock& block,
                                  std::uint64_t bytes) const {
   if (block.height != newest.height || newest.peers.size() >= MOST_PEERS ||
@@ -175,7 +180,7 @@ bool Uploads::State::fits_newest(const Taker& taker, const WantedBlock& block,
   const auto found = newest.networks.find(taker.network);
   const std::uint64_t theirs = found == newest.networks.end() ? 0 : found->second;
   return saturating_add(newest.bytes, bytes) <= allowed &&
-         (theirs == 0 || saturating_add(theirs, bytes) <= allowed / 4);
+         saturating_add(theirs, bytes) <= std::max(allowed / 4, once(block));
 }
 
 // Somebody will be back who has got less, and there are not enough bytes for both.

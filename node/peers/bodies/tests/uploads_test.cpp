@@ -136,6 +136,12 @@ TEST(Uploads, GiveANewBlockToEverybodyAtOnce) {
   EXPECT_TRUE(take(taker(21, 20), 8, start + 4s));
   EXPECT_FALSE(take(taker(22, 20), 8, start + 4s));
   EXPECT_TRUE(take(taker(23, 23), 8, start + 4s));
+
+  // A longer one than any of these limits, whose description comes first.
+  const WantedBlock longer{9, 3 * BODY};
+  const auto description = uploads.reserve_block(taker(1, 1), longer, BODY / 10, start + 5s);
+  EXPECT_TRUE(description);
+  EXPECT_TRUE(uploads.reserve_block(taker(1, 1), longer, longer.length, start + 5s));
 }
 
 TEST(Uploads, GiveWhatIsLeftToWhoHasGotLeast) {
