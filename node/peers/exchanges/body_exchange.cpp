@@ -152,12 +152,12 @@ Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, By
   auto upload = KORVANE_TRY(
       admit_upload(peer, id, {header.height, body.size()}, Busy::BODY, body.size(), limit));
   if (!upload) return {};
-  const Deadline deadline = upload->while_moving(limit, peer);
   // Only now: strangers who ask for more than they get must not make this node hash all of it.
   if (!header.verify_body(body, peer.chain().maximum_body_bytes)) {
     return std::unexpected(Code::rejected);
   }
 
+  const Deadline deadline = upload->while_moving(limit, peer);
   const Instant start = std::chrono::steady_clock::now();
   KORVANE_TRY(
       peer.send_before(id, BodyHead{{header.height, *block_id}, body.size()}.encode(), deadline));

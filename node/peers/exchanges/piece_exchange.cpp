@@ -126,11 +126,10 @@ Reply<> receive_pieces(Peer& peer, std::uint64_t id, std::span<const propagation
     length = held->length();
   }
   std::optional<ReadProgress> pace;
-  const auto paced = [&, whole = reading] {
-    if (probe == nullptr) return whole;
-    return with_progress(whole, pace.emplace(), probe->pace);
-  };
   const Deadline unpaced = reading;
+  const auto paced = [&] {
+    return probe == nullptr ? unpaced : with_progress(unpaced, pace.emplace(), probe->pace);
+  };
   reading = paced();
 
   std::chrono::seconds wait = PIECE_TIME;

@@ -34,8 +34,8 @@ peers::UploadLimits upload_limits(const service_files::MeshUploadBudget& budget)
   limits.total = budget.total;
   // Blocks get what an operator allows beyond the usual.
   const std::uint64_t more = saturating_sub(budget.total, service_files::MeshUploadBudget{}.total);
-  limits.recent += more;
-  limits.recent_per_peer += more;
+  limits.recent = saturating_add(limits.recent, more);
+  limits.recent_per_peer = saturating_add(limits.recent_per_peer, more);
   return limits;
 }
 

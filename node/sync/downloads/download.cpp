@@ -45,6 +45,10 @@ bool Download::received(std::uint64_t received, std::uint64_t total) {
   return true;
 }
 
+void Download::pause(std::chrono::nanoseconds time) {
+  progress_->paused(hub_->clock_->monotonic() + time);
+}
+
 void Download::decoded() {
   if (deadline_.check_at(hub_->clock_->monotonic())) note();
   progress_->decoded();

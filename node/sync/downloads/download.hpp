@@ -34,6 +34,8 @@ class Download {
 
   // So many bytes are here. False: nothing new, or too late.
   bool received(std::uint64_t received, std::uint64_t total);
+  // The source is busy and has said for how long. It has not stalled, and keeps its good name.
+  void pause(std::chrono::nanoseconds time);
   // The body is whole and waits to be admitted.
   void decoded();
 

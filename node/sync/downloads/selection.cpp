@@ -144,13 +144,7 @@ void Hub::forget_body_tip(const Id& source, std::uint64_t lane) {
 Result<> Hub::body_source_busy(const Id& source, const Id& block_id,
                                std::chrono::nanoseconds pause) {
   const Access candidates = KORVANE_TRY(access());
-  const Instant now = clock_->monotonic();
-  candidates->sources.cool(source, block_id, now, pause);
-  const Entry* const entry = candidates->find(block_id);
-  if (entry == nullptr) return {};
-  // What it has begun waits for it, unless somebody else brings the body.
-  const auto download = entry->downloads.find(source);
-  if (download != entry->downloads.end()) download->second.progress->paused(now + pause);
+  candidates->sources.cool(source, block_id, clock_->monotonic(), pause);
   return {};
 }
 

@@ -57,6 +57,7 @@ Result<bool> pull_batch(Lane& lane, std::uint64_t request) {
   }
   if (probe && probe->busy) {
     KORVANE_TRY(lane.node.hub.body_source_busy(source.peer, block_id, *probe->busy));
+    if (job.download->source() == source.peer) job.download->pause(*probe->busy);
     return true;
   }
   if (batch->reassigns) lane.node.transfers.note_source_switch();

@@ -249,19 +249,17 @@ TEST_F(HubTest, ABusySourceHasNotStalled) {
   announce_tip(source, 1);
   auto download = must(hub.download_selected(source, true, {source}));
   ASSERT_TRUE(download);
-  must(hub.body_source_busy(source, id(1), 38s));
+  download->pause(38s);
   for (int second = 0; second < 37; ++second) {
     node.clock->advance(1s);
     must(hub.tick());
   }
-  EXPECT_TRUE(hub.waiting_for_source(source, id(1)));
   EXPECT_FALSE(download->cancelled());
   node.clock->advance(2s);
   must(hub.tick());
-  EXPECT_FALSE(hub.waiting_for_source(source, id(1)));
   EXPECT_TRUE(download->received(5, 10));
 
-  must(hub.body_source_busy(source, id(1), 38s));
+  download->pause(38s);
   download.reset();
   EXPECT_EQ(hub.bodies().reliable_sources(), std::vector<Id>{source});
 }
