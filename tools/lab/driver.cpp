@@ -116,6 +116,12 @@ Result<> compete(const Call& call) {
 Result<> go_back(const Call& call) {
   const std::uint64_t depth = call.number("--depth", 24);
   Race race(call);
+  if (call.has("--free")) {
+    const std::uint64_t free = call.number("--free", 0) << 30;
+    race.node.settings = {race.node.settings.blocks, race.node.settings.states};
+    race.node.settings.free_disk = [free](const std::string&) { return free; };
+    KORVANE_TRY(race.node.restart());
+  }
   const Miner own = race.node.miner();
   for (std::uint64_t i = 0; i < depth + 3; ++i) race.show(own->add_block());
   const Miner other = follower(race.node, *own, 3);
@@ -312,6 +318,7 @@ const Subcommand DRIVER{
      {"--seed", "NUMBER", "with another number other miners are lucky (1)"},
      {"--generations", "", "the network follows checkpoints: branches change by a replay"},
      {"--depth", "BLOCKS", "one branch instead, that takes the place of so many blocks"},
+     {"--free", "GIB", "with --depth and --generations: the disk has so much room"},
      {"--attack", "KIND", "a heavier branch that must not win: double-spend, withheld or ahead"},
      {"--kill", "COUNT", "kills the node so often while it takes blocks and changes its branch"}}};
 

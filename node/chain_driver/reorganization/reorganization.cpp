@@ -214,6 +214,7 @@ std::string_view Driver::reorganization_status() const {
   if (state.active) return "applying_validated_branch";
   if (state.job) return "verifying_shadow_branch";
   if (state.memory.waiting()) return "waiting_for_shared_byte_budget";
+  if (state.alarm == NO_DISK_SPACE) return "waiting_for_disk_space";
   if (state.resuming) return "resuming_best_branch";
   return "ready";
 }

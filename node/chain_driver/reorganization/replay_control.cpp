@@ -128,7 +128,9 @@ Result<> Driver::watch_replay(const Barrier& barrier) {
   if (end.error().deferred) {
     if (state.parked) state.discard(std::move(state.parked->replay));
     state.parked = {std::move(replay), now + PAUSE, now + LONGEST_STANDSTILL};
-    state.alarm = "reorganization_shadow_replay_deferred";
+    state.alarm = end.error().reason == ShadowReplay::NO_ROOM
+                      ? NO_DISK_SPACE
+                      : std::string_view("reorganization_shadow_replay_deferred");
     return {};
   }
   state.discard(std::move(replay));

@@ -1,6 +1,5 @@
 #include "node/chain_driver/reorganization/shadow_replay.hpp"
 
-#include "foundation/system/files/disk_space.hpp"
 #include "foundation/values/numbers/arithmetic.hpp"
 #include "node/chain_driver/reorganization/memory_admission.hpp"
 #include "node/chain_store/retention/checkpoint_archives.hpp"
@@ -42,19 +41,25 @@ ShadowReplay::End ShadowReplay::step(Result<> result) const {
   return {};
 }
 
-Result<> ShadowReplay::check_disk(std::uint64_t bytes) const {
-  const auto free =
-      KORVANE_TRY(or_text(system::free_disk_space(inputs_.file.parent_path().string()),
-                          "shadow disk probe unavailable"));
-  const std::uint64_t needed =
-      saturating_add(saturating_mul(bytes, 4), inputs_.settings.least_free_disk);
-  if (free < needed) return fail("shadow disk budget deferred");
+Result<> ShadowReplay::check_disk(std::uint64_t bytes, std::uint64_t rest) const {
+  const auto free = KORVANE_TRY(or_text(inputs_.settings.free_disk(inputs_.file.parent_path()),
+                                        "shadow disk probe unavailable"));
+  if (free < saturating_add(bytes, rest)) return fail(std::string(NO_ROOM));
   return {};
+}
+
+Result<> ShadowReplay::check_room() const {
+  std::error_code failure;
+  const auto old =
+      std::filesystem::file_size(inputs_.base.path(inputs_.file.parent_path()), failure);
+  if (failure) return fail("shadow disk probe unavailable", failure.message());
+  return check_disk(old, inputs_.settings.least_free_disk);
 }
 
 ShadowReplay::End ShadowReplay::copy_prefix() {
   auto& prefix = *inputs_.prefix;
   if (!store_) {
+    KORVANE_TRY(step(check_room()));
     auto created = Store::create(inputs_.file, inputs_.genesis, *inputs_.pool, inputs_.limits);
     if (!created) return std::unexpected(Stopped{std::move(created).error().text, {}, false});
     store_ = *std::move(created);
@@ -65,11 +70,11 @@ ShadowReplay::End ShadowReplay::copy_prefix() {
       progress_ = std::chrono::steady_clock::now();
       const auto next = KORVANE_TRY(prefix.next_bytes());
       if (!next) break;
-      KORVANE_TRY(check_disk(*next));
+      KORVANE_TRY(check_step(*next));
       KORVANE_TRY(prefix.copy_next(*store_, inputs_.settings.blocks));
     }
     const std::uint64_t snapshot = KORVANE_TRY(prefix.snapshot_bytes());
-    KORVANE_TRY(check_disk(snapshot));
+    KORVANE_TRY(check_step(snapshot));
     progress_ = Instant::max();  // a large state takes many minutes, and waits for nobody
     state_memory_.push_back(KORVANE_TRY(prefix.start_replay(*store_, inputs_.settings.states)));
     return {};
@@ -89,7 +94,7 @@ ShadowReplay::End ShadowReplay::take(std::uint64_t body_bytes,
   const Budget& budget = inputs_.settings.blocks;
   const auto memory = budget.reserve(block_memory(body_bytes, budget));
   if (!memory) return step(fail("shadow proof memory deferred"));
-  KORVANE_TRY(step(check_disk(body_bytes)));
+  KORVANE_TRY(step(check_step(body_bytes)));
   auto block = read();
   if (!block) return step(std::unexpected(std::move(block).error()));
   return execute(*block, of_branch);
@@ -153,7 +158,6 @@ bool ShadowReplay::keep_executed() {
 
 Result<> ShadowReplay::select(Store& store, const std::optional<ledger::Certificate>& certificate,
                               const std::function<Result<>()>& before) {
-  KORVANE_TRY(check_disk(0));
   const auto& directory = store.generation()->directory();
   auto identity =
       KORVANE_TRY(or_text(identity::NativeIdentity::load(directory, inputs_.genesis.peer_binding()),

@@ -38,6 +38,7 @@ class ShadowReplay {
   ShadowReplay(const ShadowReplay&) = delete;
   ~ShadowReplay();
 
+  static constexpr std::string_view NO_ROOM = "shadow disk budget deferred";
   struct Stopped {
     std::string reason;
     std::optional<Id> invalid;  // a block of the branch that breaks the rules
@@ -62,10 +63,16 @@ class ShadowReplay {
   // Puts the new store in the place of the old one. See `publish_shadow_generation`.
   Result<> select(chain_store::Store& store, const std::optional<ledger::Certificate>& certificate,
                   const std::function<Result<>()>& before);
-  Result<> check_disk(std::uint64_t bytes) const;
 
  private:
   End step(Result<> result) const;
+  Result<> check_disk(std::uint64_t bytes, std::uint64_t rest) const;
+  // Whether the new file fits beside the old one.
+  Result<> check_room() const;
+  // The same for the next bytes of it. Our own chain may have used half of the rest meanwhile.
+  Result<> check_step(std::uint64_t bytes) const {
+    return check_disk(bytes, inputs_.settings.least_free_disk / 2);
+  }
   End copy_prefix();
   End take(std::uint64_t body_bytes, const std::function<Result<chain_store::StoredBlock>()>& read,
            bool of_branch);

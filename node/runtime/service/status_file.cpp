@@ -78,17 +78,29 @@ JsonObject chain_members(const Driver::Head& head) {
   };
 }
 
+// For whoever wants to know whether the node is on a chain: the ids of its last blocks, the tip
+// first.
+Result<JsonArray> newest_blocks(const chain_store::Store& store) {
+  constexpr std::uint64_t MOST = 64;
+  JsonArray ids;
+  for (std::uint64_t height = store.engine().height(); height > 0 && ids.size() < MOST; --height) {
+    ids.push_back(to_hex(KORVANE_TRY(store.block_id(height))));
+  }
+  return ids;
+}
+
 // Whether the node has the newest block and can work with it, or why not.
 JsonObject readiness(Resident& node, const Driver& driver, PeerReadiness peers,
                      const Finality::Status& finality) {
+  const auto waits = [](std::string_view reason) {
+    return JsonObject{{"ready", false}, {"ready_reason_code", reason}, {"sync_status", reason}};
+  };
+  const std::string_view branches = driver.reorganization_status();
+  if (branches == "waiting_for_disk_space") return waits(branches);
   if (!driver.activities_allowed()) {
-    std::string_view reason = driver.reorganization_status();
-    if (reason == "ready" || reason == "unconfigured") reason = NO_CHAIN;
-    return JsonObject{{"ready", false}, {"ready_reason_code", reason}, {"sync_status", reason}};
+    return waits(branches == "ready" || branches == "unconfigured" ? NO_CHAIN : branches);
   }
-  if (const auto reason = finality.blocks_mining) {
-    return JsonObject{{"ready", false}, {"ready_reason_code", reason}, {"sync_status", reason}};
-  }
+  if (finality.blocks_mining) return waits(*finality.blocks_mining);
   const bool in_sync = peers == PeerReadiness::ready;
   std::string_view reason = code(peers);
   std::string_view status = in_sync ? "caught_up" : "waiting_for_current_peer_tip";
@@ -239,6 +251,7 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
       append(status, mining::production_members_without_chain(*production));
     } else {
       append(status, chain_members(*head));
+      status.push_back({"newest_blocks", KORVANE_TRY(newest_blocks(driver->store()))});
       const auto [peers, observed] = KORVANE_TRY(node.network.observed_readiness_at(head->tip));
       Finality::Status finality;
       if (node.finality) finality = KORVANE_TRY(node.finality->status(driver->store()));

@@ -258,6 +258,31 @@ TEST_P(Replaying, GoesOnWhereItStoppedAndCatchesUp) {
   EXPECT_LT(files(), with_replay);
 }
 
+TEST_P(Replaying, TakesNoMoreRoomThanTheChainHas) {
+  constexpr std::uint64_t GIB = std::uint64_t{1} << 30;
+  std::atomic<std::uint64_t> free = 3 * GIB;
+  node.settings = {node.settings.blocks, node.settings.states};
+  node.settings.free_disk = [&](const std::string&) { return free.load(); };
+  ASSERT_TRUE(node.restart());
+  part(5, 1);
+  show(2);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+
+  free = GIB;
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(node.offer(own->add_block()), "");
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+  EXPECT_EQ(node.driver().reorganization_alarm(), "reorganization_disk_space_waiting");
+  EXPECT_EQ(node.driver().reorganization_status(), "waiting_for_disk_space");
+
+  free = 2 * GIB;
+  node.clock->advance(60s);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, own->engine.tip_id());
+  EXPECT_EQ(node.driver().reorganization_alarm(), std::nullopt);
+}
+
 TEST_P(Replaying, KeepsWhatItHasExecutedBeforeAnInvalidBlock) {
   part(3, 1);
   show(4);
