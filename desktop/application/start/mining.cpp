@@ -27,6 +27,9 @@ Mining::Mining(const Services& services)
                   },
               .wallet_height =
                   [&wallet = services.wallet] { return chain_height(wallet.worker().sync()); },
+              .wallet_view =
+                  [&wallet = services.wallet] { return wallet.worker().sync().applied_view(); },
+              .ask_wallet = [&wallet = services.wallet] { wallet.worker().sync().sync_now(); },
               // Without a keychain the miner's status alone tells of it.
               .stopped =
                   [this, &messages = services.messages](const std::string& run) {

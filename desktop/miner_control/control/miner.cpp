@@ -182,6 +182,8 @@ Result<Status> Miner::status() const {
   if (run.node && !stopping) {
     if (const auto frame = run.node->frame(); frame && frame->is_fresh(now)) {
       frame->show_running(status, now);
+      const bool claims = status.phase == "preparing" || status.phase == "mining";
+      if (claims && run.on_other_chain) status.phase = "other_chain";
     }
   }
   const bool fault = status.phase == "error" || status.phase == "recovery_required";

@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "desktop/miner_control/control/chain_comparison.hpp"
 #include "desktop/miner_control/control/mining_limits.hpp"
 #include "desktop/miner_control/run/node_run.hpp"
 #include "desktop/wallet/session/session.hpp"
@@ -29,6 +30,9 @@ class Miner {
     std::function<Result<addresses::AddressBytes>(const wallet::CustodyBinding&)> recipient;
     // How far the chain is, as the wallet knows.
     std::function<std::optional<std::uint64_t>()> wallet_height;
+    // The newest block that it has verified itself, and a wish that it looks for newer ones.
+    std::function<std::optional<wallet::AppliedView>()> wallet_view;
+    std::function<void()> ask_wallet;
     // A run has ended by itself. Its identifier is new for each.
     std::function<void(const std::string& run)> stopped;
     std::function<system::PowerSource()> power = [] { return system::power().source; };
@@ -107,6 +111,7 @@ class Miner {
     NetworkPreferences preferences;
     std::optional<FixedPeers> fixed_peers;
     std::filesystem::path lookup_socket;
+    bool on_other_chain = false;  // than the wallet
   };
   struct State {
     bool wanted = false;
@@ -156,6 +161,7 @@ class Miner {
   // Whether the node that runs shall go on as it is.
   bool goes_on();
   bool lies_too_far_behind(const RunMark& node);
+  void compare_chains(const RunMark& node);
   void answer(std::uint64_t asked, const Result<>& answer);
 
   const Services services_;
@@ -169,6 +175,8 @@ class Miner {
   bool may_replace_ = true;  // its chain, which has been near the newest block since the last time
   Instant power_read_at_{};
   Instant height_read_at_{};
+  Instant compared_at_{};
+  ChainComparison comparison_;  // of this run
   system::PowerSource power_ = system::PowerSource::unknown;
 };
 

@@ -153,6 +153,7 @@ Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
     }
   }
   begun();
+  comparison_ = {};
   return watch(*node);
 }
 
@@ -189,6 +190,7 @@ Result<> Miner::watch(NodeRun& node) {
       }
       stopping = true;
     }
+    compare_chains(node.mark());
     Lock held(mutex_);
     const Instant now = services_.clock.monotonic();
     if (state_.closed && !closed_at) closed_at = now;
@@ -242,6 +244,16 @@ bool Miner::lies_too_far_behind(const RunMark& node) {
     return false;
   }
   return may_replace_ && services_.recipient(plan->binding).has_value();
+}
+
+void Miner::compare_chains(const RunMark& node) {
+  const Instant now = services_.clock.monotonic();
+  if (elapsed(compared_at_, now) < BETWEEN_HEIGHTS) return;
+  compared_at_ = now;
+  comparison_.compare(node.frame(), services_.wallet_view(), now);
+  if (comparison_.asks_wallet(now)) services_.ask_wallet();
+  const std::lock_guard held(mutex_);
+  state_.run->on_other_chain = comparison_.differs(now);
 }
 
 }  // namespace korvane::miner

@@ -40,6 +40,7 @@ bool Frame::is_fresh(std::uint64_t now_ms) const {
 
 std::string_view Frame::display_phase() const {
   if (phase == RECOVERY || reorganization_status == RECOVERY) return "recovery_required";
+  if (reorganization_status == "waiting_for_disk_space") return "disk_full";
   if (production_failure_code) return "error";
   if (phase == "mining") return pow_dataset_progress ? "dataset" : "mining";
   return phase == "error" ? "error" : "preparing";
@@ -52,6 +53,13 @@ bool Frame::tells_orderly_end() const {
 bool Frame::is_well() const {
   const std::string_view shown = display_phase();
   return state_available && shown != "error" && shown != "recovery_required";
+}
+
+bool Frame::contradicts(const wallet::AppliedView& verified) const {
+  const JsonArray* const ids = newest_blocks.value.array();
+  if (ids == nullptr || !height || verified.height > *height) return false;
+  const std::uint64_t depth = *height - verified.height;
+  return depth < ids->size() && ids->at(depth).text() != to_hex(verified.tip);
 }
 
 void Frame::show_blocks(Status& status) const {

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "desktop/miner_control/control/miner_status.hpp"
+#include "desktop/wallet/session/background_sync.hpp"
 
 namespace korvane::miner {
 
@@ -79,6 +80,7 @@ struct Frame {
   std::optional<std::string> reorganization_status;
   std::optional<std::uint64_t> height;
   std::optional<std::string> tip;
+  Raw newest_blocks;  // their ids, the tip first
   std::optional<std::uint64_t> connections;
   std::optional<bool> inbound_listener;
   std::optional<Mesh> mesh_status;
@@ -104,6 +106,7 @@ struct Frame {
     visit("reorganization_status", self.reorganization_status, Field::may_miss);
     visit("height", self.height, Field::may_miss);
     visit("tip", self.tip, Field::may_miss);
+    visit("newest_blocks", self.newest_blocks, Field::may_miss);
     visit("connections", self.connections, Field::may_miss);
     visit("inbound_listener", self.inbound_listener, Field::may_miss);
     visit("mesh_status", self.mesh_status, Field::may_miss);
@@ -123,6 +126,8 @@ struct Frame {
   bool tells_orderly_end() const;
   // Whether the node has its chain and nothing is wrong with it.
   bool is_well() const;
+  // Whether the node has another block at this height.
+  bool contradicts(const wallet::AppliedView& verified) const;
 
   // The newest block, and what this node has found itself.
   void show_blocks(Status& status) const;

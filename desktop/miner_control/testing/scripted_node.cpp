@@ -21,7 +21,7 @@ new_id() { od -An -N32 -tx1 /dev/urandom | tr -d ' \n'; }
 status() {
   echo "{\"process_id\":$$,\"run_id\":\"$id\",\"genesis_id\":\"GENESIS\",\"network_id\":\"NETWORK\",
     \"phase\":\"$1\",\"updated_unix_ms\":$(date +%s%3N),\"state_available\":true,\"inbound_listener\":true,
-    \"height\":$(cat $home/height),\"pow_hashes_per_second\":null,MORE}" > $dir/status.new
+    $(cat $home/members)\"height\":$(cat $home/height),\"pow_hashes_per_second\":null,MORE}" > $dir/status.new
   mv $dir/status.new $dir/service-status.json
 }
 case $1 in
@@ -86,6 +86,7 @@ ScriptedNode::ScriptedNode() {
   chmod(home_.path("node").c_str(), 0755);
   std::filesystem::create_directory(data());
   set("height", "5");
+  set("members");  // more of the status, each with a comma behind it
 }
 
 NodeProgram ScriptedNode::program() const {

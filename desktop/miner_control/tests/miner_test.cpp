@@ -44,6 +44,12 @@ class MinerTest : public testing::Test {
           return ADDRESS;
         },
         .wallet_height = [this]() -> std::optional<std::uint64_t> { return wallet_height; },
+        .wallet_view =
+            [this] {
+              ++comparisons;
+              return wallet::AppliedView{{{1}}, wallet_height};
+            },
+        .ask_wallet = [this] { ++looks; },
         .stopped = [this](const std::string&) { ++notices; },
         .power = [this] { return power.load(); },
         .memory = [] { return LIGHT_MEMORY; }});
@@ -77,6 +83,8 @@ class MinerTest : public testing::Test {
   std::atomic<bool> locked = false;
   std::atomic<std::uint64_t> wallet_height = 5;
   std::atomic<int> notices = 0;
+  std::atomic<int> comparisons = 0;  // of the node's chain with the wallet's
+  std::atomic<int> looks = 0;        // of the wallet, because the miner wants one
   std::atomic<system::PowerSource> power = system::PowerSource::external;
 };
 
@@ -123,6 +131,51 @@ TEST_F(MinerTest, StartsMinesChangesItsRewardAndStops) {
   ASSERT_TRUE(await(*miner, "paused"));
   EXPECT_EQ(Frame::read(node.directory())->phase, "stopped");
   EXPECT_EQ(notices, 0);
+}
+
+TEST_F(MinerTest, TellsWhatKeepsTheNodeFromTheNetworksChain) {
+  const auto miner = open();
+  // The node tells of itself in this way from now on.
+  const auto tells = [&](const char* how, const std::string& content) {
+    node.set(how, content);
+    const std::uint64_t now = clock.unix_ms();
+    const Deadline deadline(30s);
+    for (auto frame = Frame::read(node.directory()); deadline.check();
+         frame = Frame::read(node.directory())) {
+      if (frame && frame->updated_unix_ms > now) break;
+    }
+  };
+  const auto pass = [&](std::chrono::minutes time) {
+    const int before = comparisons;
+    clock.ahead = clock.ahead.load() + time;
+    const Deadline deadline(30s);
+    while (comparisons == before && deadline.check()) std::this_thread::sleep_for(5ms);
+  };
+  const auto blocks = [](std::uint8_t tip, std::uint8_t parent) {
+    return R"("newest_blocks":[")" + to_hex(Id{{tip}}) + R"(",")" + to_hex(Id{{parent}}) + R"("],)";
+  };
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  tells("height", "6");
+  tells("members", blocks(2, 3));  // the wallet has block 1 there
+  pass(1min);
+  pass(4min);
+  EXPECT_EQ(miner->status()->phase, "mining");  // what the wallet knows may be old
+  pass(2min);
+  ASSERT_TRUE(await(*miner, "other_chain"));
+  EXPECT_EQ(looks, 1);
+  tells("members", blocks(2, 1));
+  pass(1min);
+  ASSERT_TRUE(await(*miner, "mining"));
+
+  wallet_height = 12;  // far ahead, and no block comes
+  pass(1min);
+  pass(6min);
+  ASSERT_TRUE(await(*miner, "other_chain"));
+  tells("height", "7");
+  pass(1min);
+  ASSERT_TRUE(await(*miner, "mining"));
+  tells("members", R"("reorganization_status":"waiting_for_disk_space",)");
+  EXPECT_EQ(miner->status()->phase, "disk_full");
 }
 
 TEST_F(MinerTest, TellsOfANodeThatWasKilledOnce) {

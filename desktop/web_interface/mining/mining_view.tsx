@@ -138,7 +138,7 @@ function State({
   const { phase } = status;
   const lacksMemory = panel.stopped && panel.readiness === "ready" && panel.lacksMemory;
   const text = stateText(status, panel, networkHeight);
-  const failed = phase === "failed" || panel.fault;
+  const failed = ["failed", "disk_full", "other_chain"].includes(phase) || panel.fault;
   const starts = panel.stopped || phase === "not_started";
   const tone = failed ? "failed" : ACTIVE.includes(phase) && !panel.statusFailed ? "live" : "";
   const failure =
@@ -148,7 +148,11 @@ function State({
         ? texts.recoveryRequired
         : phase === "error"
           ? texts.productionError
-          : "";
+          : phase === "disk_full"
+            ? texts.diskFull
+            : phase === "other_chain"
+              ? texts.otherChain
+              : "";
   return (
     <Row title={texts.title}>
       <div className="mining-state">

@@ -14,6 +14,8 @@ const ACTIVE = [
   "pausing",
   "error",
   "recovery_required",
+  "disk_full",
+  "other_chain",
 ];
 const PAUSED = "Finality paused · Reconnect in Wallet";
 
@@ -131,7 +133,8 @@ function walletService({ service, serviceText, position, inWallet }: Known): Sta
 function node(state: Known): StatusItem | null {
   const { miner } = state;
   if (!isActive(miner)) return null;
-  const failed = miner.phase === "error" || miner.phase === "recovery_required";
+  const stopped = miner.phase === "error" || miner.phase === "recovery_required";
+  const failed = stopped || miner.phase === "disk_full" || miner.phase === "other_chain";
   const stalled = miner.mesh_status?.checkpoint_stalled === true;
   const catchingUp = catchingUpText(miner);
   const phase = catchingUp ?? miningTexts.phase[miner.phase];
@@ -149,7 +152,7 @@ function node(state: Known): StatusItem | null {
       ? "Checkpoint stalled"
       : miner.phase === "mining" && numbers
         ? `Node: ${numbers}`
-        : failed
+        : stopped
           ? "Mining stopped"
           : catchingUp !== null
             ? miningTexts.catchingUp

@@ -617,6 +617,22 @@ const MINING: Scene[] = [
     },
   },
   {
+    name: "mining-disk-full",
+    prepare: ({ node }) => (node.miner = { ...node.running, phase: "disk_full" }),
+    async visit() {
+      await press("Mining");
+      await see("Free some disk space");
+    },
+  },
+  {
+    name: "mining-other-chain",
+    prepare: ({ node }) => (node.miner = { ...node.running, phase: "other_chain" }),
+    async visit() {
+      await press("Mining");
+      await see("Not on your wallet’s chain");
+    },
+  },
+  {
     name: "mining-catching-up",
     prepare: ({ node }) =>
       (node.miner = {

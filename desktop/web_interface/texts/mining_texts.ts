@@ -29,6 +29,10 @@ export const miningTexts = {
     "The node could not safely continue on a verified chain. Keep your node data and contact support before restarting mining.",
   productionError:
     "The node reported a mining error. Stop the miner and contact support if the error persists.",
+  diskFull:
+    "The network has gone on with other blocks, and the disk has no room to follow it. Free some disk space: until then, blocks that you mine are lost.",
+  otherChain:
+    "For some minutes the node has not had the blocks that your wallet has verified. Blocks that you mine now may be lost.",
 
   phase: {
     windows_coming_soon: "Mining on Windows is coming soon",
@@ -41,6 +45,8 @@ export const miningTexts = {
     error: "Mining stopped with an error",
     failed: "Miner unavailable",
     recovery_required: "Mining stopped: recovery required",
+    disk_full: "Waiting for disk space",
+    other_chain: "Not on your wallet’s chain",
     power_paused: "Paused on battery. Mining resumes when plugged in if your wallet is unlocked.",
     power_unknown: "Paused because the power source is unknown.",
     not_started: "Network not yet launched",
