@@ -117,13 +117,13 @@ Result<> Driver::watch_replay(const Barrier& barrier) {
       }
     }
     state.discard(std::move(replay));
-    if (installed && *installed) {
-      state.alarm.reset();
-      return {};
+    if (!installed) {
+      state.defer(first_block, now);
+      return std::unexpected(installed.error());
     }
-    if (cut && installed) return {};
-    state.defer(first_block, now);
-    return installed ? Result<>() : std::unexpected(installed.error());
+    // Nothing is wrong with a branch that our chain has caught up with: its next block may win.
+    if (*installed) state.alarm.reset();
+    return {};
   }
   if (end.error().deferred) {
     if (state.parked) state.discard(std::move(state.parked->replay));

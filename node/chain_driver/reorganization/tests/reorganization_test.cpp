@@ -258,6 +258,25 @@ TEST_P(Replaying, GoesOnWhereItStoppedAndCatchesUp) {
   EXPECT_LT(files(), with_replay);
 }
 
+TEST_P(Replaying, FollowsABranchThatWasOvertakenForAMoment) {
+  part(5, 1);
+  show(2);
+  bool overtaken = false;
+  node.after_tick = [&] {
+    if (overtaken || node.driver().reorganization_status() != "verifying_shadow_branch") return;
+    overtaken = true;
+    ASSERT_EQ(node.offer(own->add_block()), "");
+  };
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_TRUE(overtaken);
+  EXPECT_EQ(node.tip().id, own->engine.tip_id());
+  const Instant now = node.clock->monotonic();
+  show(1);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+  EXPECT_LT(elapsed(now, node.clock->monotonic()), 10s);
+}
+
 TEST_P(Replaying, TakesNoMoreRoomThanTheChainHas) {
   constexpr std::uint64_t GIB = std::uint64_t{1} << 30;
   std::atomic<std::uint64_t> free = 3 * GIB;
