@@ -8,8 +8,6 @@
 
 #include "chain/ledger/proof_of_work/header_work.hpp"
 #include "foundation/concurrency/time/clock.hpp"
-#include "foundation/system/files/private_file.hpp"
-#include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/json/json.hpp"
 #include "tests/harness/node_network.hpp"
 
@@ -19,7 +17,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::string_view GENESIS = "genesis.bin";
 constexpr std::uint64_t ITERATIONS = 1000;
 constexpr std::uint64_t UPLOAD = std::uint64_t{1} << 30;
 
@@ -34,25 +31,22 @@ std::uint64_t hashes_per_second(const MiningNetwork::Kind& kind) {
   return hashes * 10;
 }
 
-// The genesis of a network that begins now, or of the one that lies there.
-Result<Bytes> genesis_of(const system::PrivateDirectory& directory,
-                         const MiningNetwork::Kind& kind) {
-  if (const auto file = system::PrivateFile::open(directory, GENESIS)) {
-    return or_text(file->read_all(1 << 20), "the network's genesis cannot be read");
+ledger::Genesis make_genesis(const MiningNetwork::Kind& kind, const ledger::Config* old) {
+  // So late a chain is easy for good: it should have its blocks every 300 seconds.
+  constexpr std::uint64_t LATE = 300'000'000;
+  const std::uint64_t now = SystemClock().unix_seconds();
+  ledger::FixtureNetwork::Work work{.genesis_timestamp = kind.easy ? now - LATE : now,
+                                    .target = U256::max().to_be(),
+                                    .iterations = ITERATIONS,
+                                    .randomx = !kind.randomx_mode.empty()};
+  if (old != nullptr) {
+    work.genesis_timestamp = std::min(work.genesis_timestamp, old->genesis_timestamp);
+    if (!kind.easy) work.target = old->genesis_target;
+  } else if (!kind.easy) {
+    const std::uint64_t hashes = hashes_per_second(kind) * kind.miners * kind.seconds;
+    work.target = U256::max().divided_by(std::max<std::uint64_t>(hashes, 1)).quotient.to_be();
   }
-  Id network_id;
-  if (!system::fill_random(network_id.bytes)) return fail("the system gives no random bytes");
-  const std::uint64_t hashes = hashes_per_second(kind) * kind.miners * kind.seconds;
-  // A chain that runs late is easy, and it has its blocks every 300 seconds.
-  const ledger::FixtureNetwork::Work work{
-      .genesis_timestamp = SystemClock().unix_seconds() - 300 * kind.easy_blocks,
-      .target = U256::max().divided_by(std::max<std::uint64_t>(hashes, 1)).quotient.to_be(),
-      .iterations = ITERATIONS,
-      .randomx = !kind.randomx_mode.empty()};
-  Bytes genesis = ledger::FixtureNetwork::for_miners(network_id, work).genesis.encode();
-  KORVANE_TRY(or_text(system::write_once(directory, GENESIS, genesis),
-                      "the network's genesis cannot be written"));
-  return genesis;
+  return ledger::FixtureNetwork::for_miners(old ? old->network_id : new_network_id(), work).genesis;
 }
 
 Result<> choose_reward(const NodeProcess& miner, std::size_t number, ByteView genesis,
@@ -73,9 +67,8 @@ Result<> choose_reward(const NodeProcess& miner, std::size_t number, ByteView ge
 }  // namespace
 
 Result<MiningNetwork> MiningNetwork::open(const std::string& path, const Kind& kind) {
-  const auto directory = KORVANE_TRY(or_text(system::PrivateDirectory::create(path),
-                                             "the network's folder cannot be made: " + path));
-  const Bytes genesis = KORVANE_TRY(genesis_of(directory, kind));
+  const auto [directory, genesis] = KORVANE_TRY(open_network(
+      path, kind.proofs, [&](const ledger::Config* old) { return make_genesis(kind, old); }));
   std::vector<NodeProcess> nodes;
   for (std::size_t i = 0; i < kind.relays + kind.miners; ++i) {
     nodes.push_back(KORVANE_TRY(

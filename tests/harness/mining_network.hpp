@@ -16,10 +16,10 @@ class MiningNetwork {
     std::size_t miners = 2;
     std::string randomx_mode;  // "light" or "fast"; empty: the hash of development chains
     Proofs proofs = Proofs::stand_ins;
-    std::uint64_t seconds = 5;      // between blocks, until the difficulty has risen
-    std::uint64_t easy_blocks = 0;  // which come before it rises, however fast
-    bool open = false;              // the relays let in whoever comes
-    std::size_t signers = 0;        // of the relays, three at most: then blocks become final
+    std::uint64_t seconds = 5;  // between the first blocks; then the difficulty rises
+    bool easy = false;        // any hash is enough, always, and the nodes keep a pace of their own
+    bool open = false;        // the relays let in whoever comes
+    std::size_t signers = 0;  // of the relays, three at most: then blocks become final
     // What a node gets in its environment, as NAME=value.
     std::function<std::vector<std::string>(const NodeProcess&)> environment = {};
     // Who gets the rewards on a network; otherwise somebody who never spends.

@@ -19,19 +19,6 @@ namespace {
 
 constexpr std::string_view GENESIS = "genesis.bin";
 
-// The genesis of a network that begins, or of the one that lies there.
-Result<Bytes> genesis_of(const system::PrivateDirectory& directory) {
-  if (const auto file = system::PrivateFile::open(directory, GENESIS)) {
-    return or_text(file->read_all(1 << 20), "the network's genesis cannot be read");
-  }
-  Id network_id;
-  if (!system::fill_random(network_id.bytes)) return fail("the system gives no random bytes");
-  Bytes genesis = ledger::FixtureNetwork::for_nodes(network_id).genesis.encode();
-  KORVANE_TRY(or_text(system::write_once(directory, GENESIS, genesis),
-                      "the network's genesis cannot be written"));
-  return genesis;
-}
-
 // Somebody may have killed the program that had started the node.
 Result<> stop_leftover(const std::string& directory, Proofs proofs) {
   const auto printed = run_node(proofs, {"status", directory});
@@ -54,7 +41,47 @@ Result<> stop_leftover(const std::string& directory, Proofs proofs) {
   return {};
 }
 
+// With the nodes that may still run in it.
+Result<> remove_network(const std::string& path, Proofs proofs) {
+  std::error_code failure;
+  for (const auto& entry : std::filesystem::directory_iterator(path, failure)) {
+    if (entry.is_directory()) KORVANE_TRY(stop_leftover(entry.path(), proofs));
+  }
+  if (!failure) std::filesystem::remove_all(path, failure);
+  if (failure) return fail("an old network cannot be removed: " + path);
+  return {};
+}
+
 }  // namespace
+
+Result<OpenedNetwork> open_network(const std::string& path, Proofs proofs,
+                                   const MakeGenesis& make) {
+  const auto open = [&] {
+    return or_text(system::PrivateDirectory::create(path),
+                   "the network's folder cannot be made: " + path);
+  };
+  auto directory = KORVANE_TRY(open());
+  if (const auto file = system::PrivateFile::open(directory, GENESIS)) {
+    Bytes old =
+        KORVANE_TRY(or_text(file->read_all(1 << 20), "the network's genesis cannot be read"));
+    const auto decoded = ledger::Genesis::decode(old);
+    if (decoded && make(&decoded->rules()).encode() == old) {
+      return OpenedNetwork{std::move(directory), std::move(old)};
+    }
+    KORVANE_TRY(remove_network(path, proofs));
+    directory = KORVANE_TRY(open());
+  }
+  Bytes genesis = make(nullptr).encode();
+  KORVANE_TRY(or_text(system::write_once(directory, GENESIS, genesis),
+                      "the network's genesis cannot be written"));
+  return OpenedNetwork{std::move(directory), std::move(genesis)};
+}
+
+Id new_network_id() {
+  Id network_id;
+  KORVANE_REQUIRE(system::fill_random(network_id.bytes), "the system gives no random bytes");
+  return network_id;
+}
 
 Result<NodeProcess> open_node(const system::PrivateDirectory& network, const std::string& path,
                               const std::string& name, ByteView genesis, Proofs proofs) {
@@ -74,9 +101,10 @@ Result<> pin_node(const NodeProcess& node, const NodeProcess& peer) {
 
 Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count, Proofs proofs,
                                       bool with_stranger) {
-  const auto directory = KORVANE_TRY(or_text(system::PrivateDirectory::create(path),
-                                             "the network's folder cannot be made: " + path));
-  const Bytes genesis = KORVANE_TRY(genesis_of(directory));
+  const auto [directory, genesis] =
+      KORVANE_TRY(open_network(path, proofs, [](const ledger::Config* old) {
+        return ledger::FixtureNetwork::for_nodes(old ? old->network_id : new_network_id()).genesis;
+      }));
   std::vector<NodeProcess> nodes;
   for (std::size_t i = 0; i < count; ++i) {
     nodes.push_back(

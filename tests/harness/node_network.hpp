@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "chain/ledger/snapshots/genesis.hpp"
 #include "foundation/system/files/private_directory.hpp"
 #include "tests/harness/miner.hpp"
 #include "tests/harness/relay.hpp"
@@ -68,6 +69,17 @@ class NodeNetwork {
   bool strangers_ = false;
   std::vector<std::string> signer_keys_;  // paths, of the first nodes
 };
+
+// Makes the genesis of a network: of a new one, or once more that of an old one with these rules.
+using MakeGenesis = std::function<ledger::Genesis(const ledger::Config* old)>;
+struct OpenedNetwork {
+  system::PrivateDirectory directory;
+  Bytes genesis;
+};
+// The network in this folder. One that an earlier version has made otherwise gives way to a new
+// one.
+Result<OpenedNetwork> open_network(const std::string& path, Proofs proofs, const MakeGenesis& make);
+Id new_network_id();
 
 // A node of a network that lies in this folder, with this genesis. What a killed program has left
 // running is stopped.

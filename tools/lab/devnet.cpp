@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstdlib>
 #include <random>
 #include <thread>
 
@@ -11,6 +10,7 @@
 #include "tools/lab/directory_network.hpp"
 #include "tools/lab/lab.hpp"
 #include "tools/lab/miners.hpp"
+#include "tools/lab/networks_folder.hpp"
 #include "tools/lab/payments.hpp"
 #include "tools/lab/signers.hpp"
 #include "tools/lab/wallet/faults.hpp"
@@ -33,14 +33,7 @@ constexpr std::uint64_t LEAST_ROOM = 5'000'000'000;
 
 // Where networks stay until the next call. One that was proved by other code lies beside this one.
 std::string network_directory(const Call& call, Proofs proofs) {
-  std::string home = call.text("--directory", "");
-  if (home.empty()) {
-    const char* state = std::getenv("XDG_STATE_HOME");
-    const char* user = std::getenv("HOME");
-    if (state == nullptr && user == nullptr) give_up("name a folder with --directory");
-    home = state != nullptr ? state : std::string(user) + "/.local/state";
-    home += "/korvane-devnet";
-  }
+  const std::string home = networks_folder(call);
   std::filesystem::create_directories(home);
   const std::string profile = to_hex(proofs::protocol_profile_fingerprint()).substr(0, 8);
   return fmt::format("{}/{}-{}", home, proofs == Proofs::real ? "real" : "stand-ins", profile);
@@ -314,7 +307,8 @@ Result<> devnet(const Call& call) {
     MinersRun run{.directory = directory + "-mined" + call.text("--randomx", ""),
                   .kind = {.miners = call.number("--miners", call.has("--wallet") ? 1 : 2),
                            .randomx_mode = call.text("--randomx", ""),
-                           .proofs = proofs},
+                           .proofs = proofs,
+                           .easy = true},
                   .blocks = {},
                   .kills = call.number("--kill", 0)};
     const auto wallets = WalletNetwork::create(call);

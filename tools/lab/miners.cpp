@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 using harness::MiningNetwork;
 using harness::NodeProcess;
 
-// Blocks with real proofs fill 20 GB in an hour.
+// Blocks with real proofs fill 7 GB in an hour.
 constexpr std::uint64_t LEAST_ROOM = 10'000'000'000;
 
 std::uint64_t number(const JsonValue* value) { return value ? value->u64().value_or(0) : 0; }

@@ -11,6 +11,7 @@
 #include "tests/harness/network_room.hpp"
 #include "tools/lab/lab.hpp"
 #include "tools/lab/mesh_network.hpp"
+#include "tools/lab/networks_folder.hpp"
 #include "tools/lab/newcomer.hpp"
 
 namespace korvane::lab {
@@ -291,7 +292,8 @@ Result<> run_attack(Network& network, const std::string& attack, std::size_t slo
 }
 
 Result<> network(const Call& call) {
-  const std::string directory = call.text("--directory", "network");
+  const RunFolder folder(call);
+  const std::string& directory = folder.path();
   if (call.has("--source")) return run_source(call, directory);
   const bool cheated = call.has("--attack");
   if (call.has("--newcomer") && !cheated) return run_newcomer(call, directory);
@@ -367,7 +369,7 @@ const Subcommand NETWORK{
      {"--slots", "COUNT",
       "transactions of a block, 16 to 64; their proofs are as long as real ones"},
      {"--rate", "MBIT", "of each wire, in a second; 100"},
-     {"--directory", "DIR", "a new folder for the nodes"}}};
+     {"--directory", "DIR", "a new folder for the nodes, which stays"}}};
 
 }  // namespace
 }  // namespace korvane::lab

@@ -30,6 +30,7 @@ struct Candidate {
   std::unique_ptr<SettlementVerification> settlement = std::make_unique<SettlementVerification>();
   SearchedTemplate searched;
   TemplateStages stages;
+  Instant earliest;  // when it may be searched
   HeldRequest request;
   bool first_hash_reported = false;
 };

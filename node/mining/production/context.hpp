@@ -2,6 +2,7 @@
 
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/mining/production/operations.hpp"
+#include "node/mining/production/pace.hpp"
 #include "node/mining/production/status.hpp"
 #include "node/service_files/events/recorder.hpp"
 #include "node/service_files/run/mining_preferences.hpp"
@@ -36,6 +37,7 @@ struct Context {
     return false;
   };
   Operations* operations = nullptr;  // may be missing
+  Pace pace;                         // where work does not set it
   Cancellation stop;                 // of the node
 
   std::shared_ptr<const Clock> clock = std::make_shared<SystemClock>();

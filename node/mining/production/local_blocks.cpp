@@ -21,7 +21,7 @@ void LocalBlocks::add(const peers::BlockPosition& block, proofs::RewardMode mode
   if (counted_ && block.height <= counted_->height) counted_.reset();
 }
 
-JsonObject LocalBlocks::canonical(const chain_driver::Driver& driver) {
+const LocalBlocks::Counted& LocalBlocks::count(const chain_driver::Driver& driver) {
   const chain_store::Store& store = driver.store();
   if (!counted_ || counted_->generation != driver.template_generation()) {
     counted_ = Counted{.generation = driver.template_generation()};
@@ -36,10 +36,15 @@ JsonObject LocalBlocks::canonical(const chain_driver::Driver& driver) {
     counted_->last_unix_ms = row->header.timestamp * 1000;
   }
   counted_->height = std::max(counted_->height, tip);
-  JsonObject members{{"holder", counted_->holder}, {"voyager", counted_->voyager}};
-  if (counted_->last_height > 0) {
-    members.push_back({"last_height", counted_->last_height});
-    members.push_back({"last_unix_ms", counted_->last_unix_ms});
+  return *counted_;
+}
+
+JsonObject LocalBlocks::canonical(const chain_driver::Driver& driver) {
+  const Counted& counted = count(driver);
+  JsonObject members{{"holder", counted.holder}, {"voyager", counted.voyager}};
+  if (counted.last_height > 0) {
+    members.push_back({"last_height", counted.last_height});
+    members.push_back({"last_unix_ms", counted.last_unix_ms});
   }
   return members;
 }

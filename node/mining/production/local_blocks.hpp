@@ -14,6 +14,8 @@ class LocalBlocks {
 
   // For the status of the node: how many the chain has, and the last one.
   JsonObject canonical(const chain_driver::Driver& driver);
+  // The height of the last one, or 0.
+  std::uint64_t newest(const chain_driver::Driver& driver) { return count(driver).last_height; }
 
  private:
   struct Block {
@@ -30,6 +32,7 @@ class LocalBlocks {
     std::uint64_t last_height = 0;
     std::uint64_t last_unix_ms = 0;
   };
+  const Counted& count(const chain_driver::Driver& driver);
   std::optional<Counted> counted_;
 };
 

@@ -315,6 +315,7 @@ Outcome<std::optional<Candidate>> Round::work_on(Driver& driver, Draft& draft) {
   draft.stages.prepared = context_.clock->monotonic();
   const auto searched = SearchedTemplate::of(work->header);
   if (!searched) return failed(Kind::work_preparation_failed);
+  const Instant earliest = KORVANE_TRY(earliest_search(driver, work->header, draft.stages.ready));
   auto settlement = work->settlement ? std::make_unique<SettlementVerification>(
                                            *std::move(work->settlement), context_.verifier)
                                      : std::make_unique<SettlementVerification>();
@@ -327,7 +328,16 @@ Outcome<std::optional<Candidate>> Round::work_on(Driver& driver, Draft& draft) {
                    .settlement = std::move(settlement),
                    .searched = *searched,
                    .stages = draft.stages,
+                   .earliest = earliest,
                    .request = std::move(draft.request)};
+}
+
+Outcome<Instant> Round::earliest_search(const Driver& driver, const ledger::Header& header,
+                                        Instant ready) const {
+  if (header.target != U256::max().to_be()) return ready;
+  const auto status = KORVANE_TRY(context_.locked_status());
+  const std::uint64_t age = header.height - 1 - status->local_blocks.newest(driver);
+  return ready + context_.pace.pause(age);
 }
 
 // Nothing if the mempool or the padding have changed since it was prepared.

@@ -32,6 +32,8 @@ class Round {
   Outcome<bool> await_staged(Draft& draft);
   Outcome<std::optional<Candidate>> prepare_work(Draft& draft);
   Outcome<std::optional<Candidate>> work_on(Driver& driver, Draft& draft);
+  Outcome<Instant> earliest_search(const Driver& driver, const ledger::Header& header,
+                                   Instant ready) const;
   Outcome<std::optional<block_building::Work>> staged_work(Driver& driver, Draft& draft);
 
   // In search_template.cpp.

@@ -35,6 +35,10 @@ Outcome<> Round::search(Candidate& candidate) {
     }
     paused = false;
     KORVANE_TRY(candidate.settlement->try_start());
+    if (now < candidate.earliest) {
+      context_.sleep(50ms);
+      continue;
+    }
     if (searched_ && searched_->parent == candidate.parent.block_id) {
       stock_->maintain(candidate.generation, candidate.revision);
     }

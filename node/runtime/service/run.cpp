@@ -103,6 +103,7 @@ struct MiningSetup {
   std::shared_ptr<mining::Staging> staging;
   std::shared_ptr<const proofs::BlockVerifier> verifier;
   MakeProver make_prover;
+  mining::Pace pace;
 };
 
 mining::Context mining_context(Resident& node, const MiningSetup& setup) {
@@ -120,6 +121,7 @@ mining::Context mining_context(Resident& node, const MiningSetup& setup) {
           .peers_ready = [&node](const auto& tip) { return node.network.ready_at(tip); },
           .checkpoint_blocks =
               [&node](const Driver& driver) { return node.finality->blocks_mining(driver); },
+          .pace = setup.pace,
           .stop = node.stop,
           .sleep = [](std::chrono::milliseconds time) { std::this_thread::sleep_for(time); }};
 }
@@ -237,7 +239,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   if (configuration.mining) {
     auto preferences =
         KORVANE_TRY(service_files::load_mining_preferences(home, genesis.rules().network_id));
-    mining.emplace(std::move(preferences), nullptr, nullptr, proofs.make_prover);
+    mining.emplace(std::move(preferences), nullptr, nullptr, proofs.make_prover, proofs.pace);
   }
 
   auto port_mapping = std::make_shared<mesh::Preparation>(

@@ -1,8 +1,6 @@
 #include "tools/lab/wallet/wallet_network.hpp"
 
-#include <csignal>
 #include <fstream>
-#include <thread>
 
 #include "chain/ledger/testing/governors.hpp"
 #include "desktop/launch_config/testing/development_launch.hpp"
@@ -26,7 +24,6 @@ constexpr const char* CERTIFICATE = "service.pem";
 constexpr const char* ROOT = "root.pem";
 constexpr const char* DIRECTORY = "short-addresses";
 constexpr auto START_LIMIT = 60s;
-constexpr auto REST = 800ms;  // with it a block comes each second
 constexpr std::string_view START_POLICY =
     R"({"version":1,"work_floor":"1","max_headers":1000000,"max_payload_bytes":"549755813888",)"
     R"("max_rounds":1000000,"max_seconds":36000})";
@@ -77,9 +74,6 @@ void WalletNetwork::adapt(MiningNetwork::Kind& kind) {
   if (kind.randomx_mode.empty()) kind.randomx_mode = "light";
   kind.relays = SERVICES;
   kind.open = true;  // the application's own miner comes
-  kind.seconds = 0;  // payments wait for blocks
-  // With real proofs a block comes every ten seconds and takes 60 MB: after an hour it is enough.
-  kind.easy_blocks = kind.proofs == Proofs::real ? 300 : 1'000'000;
 }
 
 std::vector<std::string> WalletNetwork::environment(const NodeProcess& node) const {
@@ -112,7 +106,6 @@ Result<WalletNetwork::Service> WalletNetwork::start_service(const NodeProcess& n
 
 Result<> WalletNetwork::start(MiningNetwork& network) {
   if (network.size() < SERVICES) return fail("three services need three nodes");
-  network_ = &network;
   const auto identity = web_client::ServerIdentity::create();
   folder_ = std::filesystem::path(network.node(0).directory()).parent_path() / "wallet-services";
   const auto folder = KORVANE_TRY(
@@ -165,25 +158,7 @@ Result<> WalletNetwork::check() {
     const auto ended = services_[i]->process.exit_status();
     if (!ended || *ended) return fail(fmt::format("wallet service {} has ended", i + 1));
   }
-  let_miners_rest();
   return {};
-}
-
-// Any hash is enough on this network. Without rest its miners would soon fill the disk.
-void WalletNetwork::let_miners_rest() {
-  const auto status = network_->node(0).status();
-  const JsonValue* const tip = status ? status->find("tip") : nullptr;
-  const std::string newest(tip == nullptr ? "" : tip->text().value_or(""));
-  if (newest == newest_) return;
-  newest_ = newest;
-  const auto signal_miners = [this](int number) {
-    for (std::size_t i = network_->relays(); i < network_->size(); ++i) {
-      if (network_->node(i).running()) network_->node(i).signal(number);
-    }
-  };
-  signal_miners(SIGSTOP);
-  std::this_thread::sleep_for(REST);
-  signal_miners(SIGCONT);
 }
 
 }  // namespace korvane::lab

@@ -39,7 +39,6 @@ class WalletNetwork final : public Companion {
         signed_start_(signed_start) {}
 
   Result<Service> start_service(const harness::NodeProcess& node, std::size_t i) const;
-  void let_miners_rest();
   Result<> write_launch(harness::MiningNetwork& network, const std::string& root_certificate) const;
 
   const std::filesystem::path data_directory_;
@@ -47,8 +46,6 @@ class WalletNetwork final : public Companion {
   const bool signed_start_;       // the application's miner begins at a signed checkpoint
   std::filesystem::path folder_;  // of the services' files
   std::array<std::optional<Service>, SERVICES> services_;
-  harness::MiningNetwork* network_ = nullptr;  // once it has started
-  std::string newest_;                         // the last block that was seen
 };
 
 }  // namespace korvane::lab

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <filesystem>
+
+#include "tools/lab/lab.hpp"
+
+namespace korvane::lab {
+
+// Where networks lie: what `--directory` says, or the user's state folder.
+std::filesystem::path networks_folder(const Call& call);
+
+// A folder for one run, which goes with it. The one that `--directory` names stays.
+class RunFolder {
+ public:
+  explicit RunFolder(const Call& call);
+  ~RunFolder();
+  RunFolder(const RunFolder&) = delete;
+
+  const std::string& path() const { return path_; }
+
+ private:
+  std::string path_;
+  bool stays_;
+};
+
+}  // namespace korvane::lab
