@@ -37,5 +37,18 @@ TEST(Mining, ANodeMakesBlocksAndGoesOnAfterItWasKilled) {
   must(network.stop());
 }
 
+TEST(Mining, ANetworkThatWouldBeMadeOtherwiseNowGivesWay) {
+  const system::TemporaryDirectory folder;
+  const auto open = [&](bool easy) {
+    const MiningNetwork::Kind kind{.relays = 1, .miners = 1, .easy = easy};
+    return must(MiningNetwork::open(folder.path("network"), kind)).node(0).genesis_id();
+  };
+  const std::string first = open(false);
+  EXPECT_EQ(open(false), first);
+  const std::string second = open(true);
+  EXPECT_NE(second, first);
+  EXPECT_EQ(open(true), second);
+}
+
 }  // namespace
 }  // namespace korvane::harness

@@ -122,6 +122,23 @@ TEST_F(RoundTest, MakesOneBlockAfterTheOther) {
   EXPECT_EQ(JsonValue(blocks.canonical(*driver)), *members.find("canonical_local_blocks"));
 }
 
+TEST_F(RoundTest, TimeSetsThePaceWhereAnyHashIsEnough) {
+  producer.add_padding(16);
+  produce(5);
+  const auto driver = producer.node.driver.lock_always();
+  const auto made_at = [&](std::uint64_t height) {
+    return must(driver->store().compact(height)).header.timestamp;
+  };
+  const auto pause = [&](std::uint64_t age) {
+    return static_cast<std::uint64_t>(producer.context.pace.pause(age) / 1s);
+  };
+  for (std::uint64_t height = 3; height < 5; ++height) {
+    EXPECT_GE(made_at(height + 1) - made_at(height), pause(0));
+    EXPECT_LE(made_at(height + 1) - made_at(height), pause(0) + 2);
+  }
+  EXPECT_LT(pause(1), pause(0));  // who has not found the last block goes first
+}
+
 // An operator's request, and what he hears of it.
 struct Request final : Operations {
   struct Taken final : Submission {
