@@ -60,6 +60,6 @@ int main(int argc, char** argv) {
       .make_prover = [](const proofs::ProofGenesis& genesis,
                         WorkerPool&) { return std::make_unique<proofs::MarkedProver>(genesis); },
       .registration_zero_bits = 4,
-      .pace = {.least = std::chrono::milliseconds(300), .turn = std::chrono::milliseconds(700)}};
+      .pace = {.least = std::chrono::milliseconds(500), .turn = std::chrono::milliseconds(500)}};
   return runtime::run_command_line({argv + 1, argv + argc}, stand_ins);
 }

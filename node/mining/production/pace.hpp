@@ -1,21 +1,20 @@
 #pragma once
 
-#include <algorithm>
 #include <chrono>
 #include <cstdint>
 
 namespace korvane::mining {
 
-// The time between blocks on networks where any hash is enough, as in laboratories. Whoever has
-// found one lately lets the others go first, so that two seldom find one at the same time.
+// The time between blocks on networks where any hash is enough, as in laboratories. Who has found
+// the last block lets the others go first, so that two seldom find one at the same time.
 struct Pace {
   std::chrono::milliseconds least{15'000};
-  std::chrono::milliseconds turn{8'000};  // longer than a block takes to the other miners
+  std::chrono::milliseconds turn{10'000};  // longer than a block takes to the other miners
 
-  // How long a miner waits behind a block. `age`: how many have come since his own last one.
-  std::chrono::milliseconds pause(std::uint64_t age) const {
-    constexpr std::uint64_t TURNS = 3;
-    return least + turn * (TURNS - std::min(age, TURNS));
+  // How long a miner waits behind a block. `lot` is drawn for each. It decides most between two who
+  // have both found the last one: they must not go on side by side.
+  std::chrono::milliseconds pause(bool own, std::uint8_t lot) const {
+    return own ? least + turn + 3 * turn * lot / 256 : least + turn * lot / 256;
   }
 };
 

@@ -336,8 +336,8 @@ Outcome<Instant> Round::earliest_search(const Driver& driver, const ledger::Head
                                         Instant ready) const {
   if (header.target != U256::max().to_be()) return ready;
   const auto status = KORVANE_TRY(context_.locked_status());
-  const std::uint64_t age = header.height - 1 - status->local_blocks.newest(driver);
-  return ready + context_.pace.pause(age);
+  const bool own = status->local_blocks.newest(driver) == header.height - 1;
+  return ready + context_.pace.pause(own, header.body_commitment.bytes[0]);
 }
 
 // Nothing if the mempool or the padding have changed since it was prepared.

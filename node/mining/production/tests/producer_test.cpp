@@ -129,14 +129,14 @@ TEST_F(RoundTest, TimeSetsThePaceWhereAnyHashIsEnough) {
   const auto made_at = [&](std::uint64_t height) {
     return must(driver->store().compact(height)).header.timestamp;
   };
-  const auto pause = [&](std::uint64_t age) {
-    return static_cast<std::uint64_t>(producer.context.pace.pause(age) / 1s);
+  const auto pause = [&](bool own, std::uint8_t lot) {
+    return static_cast<std::uint64_t>(producer.context.pace.pause(own, lot) / 1s);
   };
   for (std::uint64_t height = 3; height < 5; ++height) {
-    EXPECT_GE(made_at(height + 1) - made_at(height), pause(0));
-    EXPECT_LE(made_at(height + 1) - made_at(height), pause(0) + 2);
+    EXPECT_GE(made_at(height + 1) - made_at(height), pause(true, 0));
+    EXPECT_LE(made_at(height + 1) - made_at(height), pause(true, 255) + 2);
   }
-  EXPECT_LT(pause(1), pause(0));  // who has not found the last block goes first
+  EXPECT_LE(pause(false, 255), pause(true, 0));  // who has not found the last block goes first
 }
 
 // An operator's request, and what he hears of it.
