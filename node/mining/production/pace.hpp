@@ -14,7 +14,7 @@ struct Pace {
   // How long a miner waits behind a block. `lot` is drawn for each. It decides most between two who
   // have both found the last one: they must not go on side by side.
   std::chrono::milliseconds pause(bool own, std::uint8_t lot) const {
-    return own ? least + turn + 3 * turn * lot / 256 : least + turn * lot / 256;
+    return own ? least + 2 * turn + 2 * turn * lot / 256 : least + turn * lot / 256;
   }
 };
 

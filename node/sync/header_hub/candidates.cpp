@@ -155,7 +155,10 @@ bool Candidates::keep(Entry& entry, Instant now, std::vector<Id>& stalled) const
     entry.cancelled.cancel();
     return false;
   }
-  return active || age < IDLE || (entry.hold_until && now < *entry.hold_until);
+  // The next block may come on top of it, and would lead nowhere without it.
+  const bool rival = entry.body_ready && !entry.local_body && entry.id() != canonical.tip.id &&
+                     entry.work() >= canonical.tip.work;
+  return active || rival || age < IDLE || (entry.hold_until && now < *entry.hold_until);
 }
 
 void Candidates::prune_incompatible() {

@@ -136,7 +136,7 @@ TEST_F(RoundTest, TimeSetsThePaceWhereAnyHashIsEnough) {
     EXPECT_GE(made_at(height + 1) - made_at(height), pause(true, 0));
     EXPECT_LE(made_at(height + 1) - made_at(height), pause(true, 255) + 2);
   }
-  EXPECT_LE(pause(false, 255), pause(true, 0));  // who has not found the last block goes first
+  EXPECT_LT(pause(false, 255) + 5, pause(true, 0));  // who has not found the last block goes first
 }
 
 // An operator's request, and what he hears of it.

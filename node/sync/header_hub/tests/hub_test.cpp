@@ -90,6 +90,25 @@ TEST_F(HubTest, StrangersCannotUseUpTheTurnsOfOthers) {
   EXPECT_EQ(offer(header(1)), "new");
 }
 
+// Two blocks of the same height: whichever gets the next one wins, perhaps much later.
+TEST_F(HubTest, KnowsTheRivalOfItsNewestBlockUntilOneOfThemHasWon) {
+  store(3);
+  ledger::MinedChain other(pool, HubNode::network());
+  for (std::size_t i = 0; i < 2; ++i) other.follow(miner.blocks[i]);
+  const Header rival = other.add_block({.variant = 1}).header;
+  EXPECT_EQ(offer(rival), "new");
+  must(node.hub->completed(rival));  // its body is here
+  node.clock->advance(10min);
+  must(node.hub->tick());
+  EXPECT_EQ(offer(other.add_block({.variant = 1}).header), "new");
+  EXPECT_EQ(node.hub->search_gate(), SearchGate::elsewhere);
+
+  store(5);
+  node.clock->advance(31s);
+  must(node.hub->tick());
+  EXPECT_FALSE(node.hub->qualified(rival.id().value()));
+}
+
 // Nobody can make the node fetch again what it has: each such download would keep a new one away.
 TEST_F(HubTest, BlocksOfOurOwnChainAreNoCandidates) {
   store(6);
