@@ -39,10 +39,12 @@ KeychainResult<std::optional<SecretArray<32>>> key_item(Keychain& keychain,
 
 KeychainResult<system::LockFile> lock_item(const system::PrivateDirectory& locks,
                                            std::string_view lock) {
-  return map_error(system::LockFile::try_lock(locks, lock), [](const system::FileError& error) {
-    const bool held = error.step == system::FileStep::lock && error.number == EWOULDBLOCK;
-    return held ? KeychainError::busy : KeychainError::unavailable;
-  });
+  return map_error(system::LockFile::try_lock(locks, lock, system::ANY_FILE),
+                   [](const system::FileError& error) {
+                     const bool held =
+                         error.step == system::FileStep::lock && error.number == EWOULDBLOCK;
+                     return held ? KeychainError::busy : KeychainError::unavailable;
+                   });
 }
 
 KeychainResult<std::optional<SecretBytes>> load_item(Keychain& keychain, const ItemName& item,

@@ -3,8 +3,8 @@
 namespace korvane::wallet {
 
 WordResult<PaymentLock> PaymentLock::acquire(const WalletFolder& folder) {
-  constexpr system::FileRules ANY{system::Access::any, false, false};
-  auto lock = system::LockFile::try_lock(folder.directory(), folder.file_name("payment-lock"), ANY);
+  auto lock = system::LockFile::try_lock(folder.directory(), folder.file_name("payment-lock"),
+                                         system::ANY_FILE);
   if (lock) return PaymentLock(*std::move(lock));
   return std::unexpected(lock.error().step == system::FileStep::lock ? "payment_pending"
                                                                      : "payment_journal");

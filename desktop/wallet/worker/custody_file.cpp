@@ -74,8 +74,8 @@ WordResult<bool> replace_recovered_wallet(const path& custody_file, ByteView pre
   const auto folder = KORVANE_TRY(or_unavailable(WalletFolder::open(custody_file)));
   const auto& directory = folder.directory();
   const std::string name = custody_file.filename().native();
-  const auto lock = KORVANE_TRY(
-      or_unavailable(system::LockFile::try_lock(directory, folder.file_name("recovery-lock"))));
+  const auto lock = KORVANE_TRY(or_unavailable(
+      system::LockFile::try_lock(directory, folder.file_name("recovery-lock"), system::ANY_FILE)));
   if (!equal(KORVANE_TRY(read_wallet_backup(custody_file)), previous)) return unavailable_file();
   KORVANE_TRY(check());
 

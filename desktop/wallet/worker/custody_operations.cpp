@@ -1,8 +1,8 @@
+#include "desktop/wallet/payments/payment_lock.hpp"
 #include "desktop/wallet/records/recovery_check.hpp"
 #include "desktop/wallet/worker/custody_file.hpp"
 #include "desktop/wallet/worker/open_wallet.hpp"
 #include "desktop/wallet/worker/questions.hpp"
-#include "foundation/system/files/lock_file.hpp"
 
 // The operations of which the application knows no secret yet.
 namespace korvane::wallet {
@@ -99,16 +99,11 @@ Step recover_wallet(const WorkerRun& run) {
   const SealedWallet next = KORVANE_TRY(seal_anew(run, material));
 
   // Its payments stand still meanwhile.
-  std::optional<system::LockFile> payments;
+  std::optional<PaymentLock> payments;
   if (run.chain != nullptr) {
     const auto folder =
         KORVANE_TRY(or_refused(WalletFolder::open(run.custody_file), "payment_journal"));
-    auto lock = system::LockFile::try_lock(folder.directory(), folder.file_name("payment-lock"));
-    if (!lock) {
-      const bool held = lock.error().number == EWOULDBLOCK;
-      return refused(held ? "payment_pending" : "payment_journal");
-    }
-    payments = *std::move(lock);
+    payments = KORVANE_TRY(or_refused(PaymentLock::acquire(folder)));
   }
   KORVANE_TRY(or_refused(replace_recovered_wallet(run.custody_file, previous, next, check)));
   return material;

@@ -50,6 +50,9 @@ struct FileRules {
 };
 
 inline constexpr FileRules PRIVATE_FILE{Access::exact, true, true};
+// What need not be protected by who may reach it. Sticks and folders in the cloud give every file
+// back with other permissions.
+inline constexpr FileRules ANY_FILE{Access::any, false, false};
 
 bool keeps_to(const FileFacts& facts, FileKind kind, const FileRules& rules);
 
