@@ -179,4 +179,14 @@ SecretBytes wallet_batch_payment_details(std::string_view recipient, const Batch
   return text;
 }
 
+SecretBytes wallet_queue_question(std::uint64_t payments, U128 amount) {
+  SecretBytes text;
+  add_line(text, {"This wallet was used on another computer, which has not finished its queued "
+                  "payments."});
+  add_line(text, {"Payments: ", to_decimal(payments)});
+  add_line(text, {"Amount: ", payment_duv(amount), " DUV"});
+  add_line(text, {"If that computer still sends them, leave them to it."});
+  return text;
+}
+
 }  // namespace korvane::user_messages

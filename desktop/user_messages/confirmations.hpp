@@ -44,4 +44,7 @@ SecretBytes wallet_batch_payment_details(std::string_view recipient, const Batch
                                          bool priority,
                                          const std::optional<ShortRecipient>& short_recipient);
 
+// Payments that another computer with the same wallet has queued: how many, and what they pay.
+SecretBytes wallet_queue_question(std::uint64_t payments, U128 amount);
+
 }  // namespace korvane::user_messages

@@ -93,6 +93,10 @@ TEST(Confirmations, SayExactlyWhatIsAgreedTo) {
             "Amount: 0.00000001 DUV (1 atoms)\nFee: 0 DUV (0 atoms)\n"
             "Total: 0.00000001 DUV (1 atoms)\nFee tier: Standard\nTransactions: 1\n"
             "Recipient address:\nx");
+  EXPECT_EQ(wallet_queue_question(2, 150'000'000).text(),
+            "This wallet was used on another computer, which has not finished its queued "
+            "payments.\nPayments: 2\nAmount: 1.5 DUV\n"
+            "If that computer still sends them, leave them to it.");
 }
 
 TEST(Confirmations, SayWhatAnOldPasswordStillOpens) {

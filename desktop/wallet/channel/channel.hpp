@@ -21,6 +21,7 @@ enum class Tag : std::uint8_t {
   allowed = 'Y',       // may the wallet still be used?        "allow"
   payment = 'T',       // text: does the user confirm it?      "confirmed"
   recipient = 'J',     // text: was his short address checked? "verified", or why not
+  queue = 'Q',         // text: send what another computer left? "send" or "leave"
   replace = 'X',       // may another wallet take the place?   "confirmed"
   backup = 'B',        // 3 places and the words, as text      the three words
   password = 'U',      // of the wallet                        the password

@@ -77,6 +77,8 @@ struct Summary {
   std::optional<std::uint64_t> next_payment_retry_at;
   std::string standard_fee_atoms;
   std::optional<std::string> max_single_atoms;
+  // Queued payments were set aside: nothing more of them goes out. It is said once.
+  bool payment_batches_set_aside = false;
   bool payments_paused = false;
   bool coordinated_payments_ready = false;
   std::vector<ManualConsolidationAttempt> consolidation_attempts;
@@ -105,6 +107,7 @@ struct Summary {
     visit("next_payment_retry_at", self.next_payment_retry_at, Field::may_miss);
     visit("standard_fee_atoms", self.standard_fee_atoms, Field::required);
     visit("max_single_atoms", self.max_single_atoms, Field::may_miss);
+    visit("payment_batches_set_aside", self.payment_batches_set_aside, Field::left_out);
     visit("payments_paused", self.payments_paused, Field::left_out);
     visit("coordinated_payments_ready", self.coordinated_payments_ready, Field::left_out);
     visit("consolidation_attempts", self.consolidation_attempts, Field::left_out);

@@ -10,8 +10,6 @@ using namespace wallet_engine;
 using Next = BatchStore::Next;
 using Reach = PaymentOperation::Reach;
 
-// Payments of all kinds that may be on their way.
-constexpr std::size_t CAPACITY = 16;
 constexpr std::uint64_t RETRY_SECONDS = 600;
 
 Result<std::optional<Next>> next_index(Result<std::optional<SecretBytes>> staged) {
@@ -30,11 +28,19 @@ class BatchRound {
         view_(view),
         batches_(*operation.batches),
         now_(now),
-        finality_{view.finality.checkpoint,
-                  [&view](const Id& id) { return view.index.checked_absent(id); }} {
+        finality_{.checkpoint = settled_block(view),
+                  .checked_absent = [&view](const Id& id) { return view.index.checked_absent(id); },
+                  .spends = view.index.spends(),
+                  .publishes =
+                      [this](const DuvBatchPart& part, const ledger::Nullifier& nullifier) {
+                        return was_sent_with(part, nullifier);
+                      }} {
     sending_.pending = std::move(pending);
-    sending_.most_in_flight = CAPACITY - std::min(CAPACITY, operation.journal->pending());
-    sending_.is_pending = [&view](const Id& id) { return view.index.block_of(id) == nullptr; };
+    sending_.most_in_flight =
+        MOST_UNRESOLVED - std::min(MOST_UNRESOLVED, operation.journal->pending());
+    sending_.is_pending = [&view, displaced = operation.displaced(view)](const Id& id) {
+      return view.index.block_of(id) == nullptr && !displaced.contains(id);
+    };
   }
 
   Result<NextStep> run();
@@ -65,6 +71,7 @@ class BatchRound {
     const std::string id = to_hex(batches_.index().attempt(part)->statement_id);
     return operation_.submit(view_, id, packet, reach);
   }
+  bool was_sent_with(const DuvBatchPart& part, const ledger::Nullifier& nullifier) const;
   // What was sent for a part, if it is still a payment that a block can take.
   Result<SecretBytes> checked_packet(const DuvBatchPart& part);
 
@@ -81,6 +88,16 @@ bool BatchRound::must_wait() const {
   return std::ranges::any_of(batches_.index().retired_attempts(), [&](const auto& entry) {
     return !sending_.finally_absent.contains(entry.second.statement_id);
   });
+}
+
+bool BatchRound::was_sent_with(const DuvBatchPart& part, const ledger::Nullifier& nullifier) const {
+  const auto packet = batches_.attempt_packet(state_, part);
+  if (!packet) return false;  // it came from another copy of the wallet
+  const auto envelope = ByteView(*packet).first(packet->size() - ledger::Sidecar::BYTES);
+  const auto sent = ledger::borrowed_envelope(envelope, state_.chain().network());
+  const auto shown = proofs::PublicTransaction::decode(sent->record.public_);
+  return std::ranges::any_of(
+      shown->nf, [&](const proofs::Digest& own) { return own.to_bytes() == nullifier; });
 }
 
 Result<SecretBytes> BatchRound::checked_packet(const DuvBatchPart& part) {
@@ -127,9 +144,7 @@ Result<std::optional<BatchRound::Todo>> BatchRound::next() const {
   const auto& index = batches_.index();
   const auto first = KORVANE_TRY(next_duv_batch_submission(state_, index, sending_));
   if (first) return Todo{*first};
-  if (!finality_.checkpoint) return std::nullopt;
-  const auto replaced = KORVANE_TRY(next_duv_batch_replacement(
-      state_, index, sending_, *finality_.checkpoint, finality_.checked_absent));
+  const auto replaced = KORVANE_TRY(next_duv_batch_replacement(state_, index, sending_, finality_));
   if (!replaced) return std::nullopt;
   return Todo{*replaced, true};
 }
@@ -160,7 +175,8 @@ Result<std::optional<Next>> BatchRound::prove(const BatchStore::Index& index, co
                                                            now_, pending, finality_));
     return BatchStore::next_of(std::move(attempt));
   }
-  auto packet = KORVANE_TRY(prove_duv_batch_part(state_, index, todo.part, pending, proofs));
+  auto packet = KORVANE_TRY(
+      prove_duv_batch_part(state_, index, todo.part, pending, proofs, finality_.spends));
   if (!operation_.wallet.still_allowed()) return std::nullopt;
   const bool inline_packets = std::ranges::any_of(
       index.attempts(), [](const auto& entry) { return !entry.second.is_detached(); });

@@ -9,6 +9,10 @@ namespace {
 using wallet_engine::MOST_PACKET_BYTES;
 
 constexpr std::string_view SET_ASIDE = "payment-batches-older-copy";
+// Empty files: the wallet has batches and all of their payments are marked; batches were set aside
+// and nobody was told yet.
+constexpr std::string_view MARKS = "payment-marks";
+constexpr std::string_view UNTOLD = "payment-set-aside";
 
 // Where a packet lies, and what it is sealed with.
 struct PacketPlace {
@@ -27,31 +31,79 @@ struct PacketPlace {
   std::string record;
 };
 
-// Without a keychain only the protection against older copies is lost.
-void remember(const BatchGuard& guard, std::uint64_t revision, ByteView index) {
-  static_cast<void>(guard.remember(revision, index));
+Result<> make(const WalletFolder& folder, std::string_view record) {
+  const bool is_there = KORVANE_TRY(folder.has(record));
+  if (is_there) return {};
+  return folder.create(record, {});
+}
+
+// Without a file the index is empty, and comes after all that this computer remembers.
+Result<BatchStore::Index> read_index(const BatchGuard& guard, const BatchStore::State& state,
+                                     const std::optional<SecretBytes>& file) {
+  using Index = BatchStore::Index;
+  if (file) return Index::open(state, *file);
+  const std::uint64_t newest = guard.newest_revision();
+  if (newest == 0) return Index::open(state, std::nullopt);
+  const SecretBytes next = KORVANE_TRY(Index::begin_after(state, newest));
+  return Index::open(state, next);
+}
+
+Result<> rename_aside(const WalletFolder& folder) {
+  KORVANE_TRY(make(folder, UNTOLD));
+  return folder.rename(BATCH_INDEX.name, SET_ASIDE);
 }
 
 }  // namespace
 
 Result<BatchStore> BatchStore::open(const SealedRecords& records, platform::Keychain& keychain,
                                     const State& state) {
-  using Age = BatchGuard::Age;
+  const WalletFolder& folder = records.folder();
   const BatchGuard guard(records, keychain);
-  const auto file = KORVANE_TRY(records.load(BATCH_INDEX));
-  Index index =
-      KORVANE_TRY(Index::open(state, file ? std::optional<ByteView>(*file) : std::nullopt));
-  if (guard.age(index.revision(), file ? ByteView(*file) : ByteView()) == Age::older_copy) {
-    if (file) {
-      records.folder().log("payment_batches_older_copy");
-      KORVANE_TRY(records.folder().rename(BATCH_INDEX.name, SET_ASIDE));
-    }
-    const SecretBytes next = KORVANE_TRY(Index::begin_after(state, guard.newest_revision()));
-    KORVANE_TRY(records.save(BATCH_INDEX, {next}));
-    index = KORVANE_TRY(Index::open(state, next));
-    remember(guard, index.revision(), next);
+  auto file = KORVANE_TRY(records.load(BATCH_INDEX));
+  Index index = KORVANE_TRY(read_index(guard, state, file));
+  const bool marked = KORVANE_TRY(folder.has(MARKS));
+  if (file && !marked && guard.age(index.revision(), *file) == BatchGuard::Age::older_copy) {
+    folder.log("payment_batches_older_copy");
+    KORVANE_TRY(rename_aside(folder));
+    file.reset();
+    index = KORVANE_TRY(read_index(guard, state, file));
   }
-  return BatchStore(records, keychain, std::move(index));
+  BatchStore store(records, keychain, std::move(index));
+  store.marked_ = marked || !file;
+  store.from_elsewhere_ = file && !guard.is_known_here();
+  return store;
+}
+
+// Without a keychain, all that is lost is to know a copy from another computer.
+void BatchStore::remember(std::uint64_t revision, ByteView index) const {
+  if (!BatchGuard(*records_, *keychain_).remember(revision, index)) {
+    records_->folder().log("payment_batches_not_remembered");
+  }
+}
+
+Result<> BatchStore::begin_marks() {
+  KORVANE_TRY(make(records_->folder(), MARKS));
+  marked_ = true;
+  return {};
+}
+
+Result<> BatchStore::take_over() {
+  const auto file = KORVANE_TRY(records_->load(BATCH_INDEX));
+  if (file) remember(index_.revision(), *file);
+  from_elsewhere_ = false;
+  return {};
+}
+
+Result<> BatchStore::set_aside(const State& state) {
+  const WalletFolder& folder = records_->folder();
+  folder.log("payment_batches_set_aside");
+  KORVANE_TRY(rename_aside(folder));
+  *this = KORVANE_TRY(open(*records_, *keychain_, state));
+  return {};
+}
+
+bool BatchStore::tells_set_aside(const WalletFolder& folder) {
+  return folder.has(UNTOLD).value_or(false) && folder.remove(UNTOLD);
 }
 
 std::vector<Id> BatchStore::batches() const {
@@ -66,23 +118,25 @@ BatchStore::Next BatchStore::next_of(wallet_engine::DuvBatchDetachedAttempt atte
 
 Result<> BatchStore::change(const State& state, const Step& step) {
   KORVANE_TRY(require_foreground_replan_clear(records_->folder()));
+  const BatchGuard guard(*records_, *keychain_);
   const auto before = KORVANE_TRY(records_->load(BATCH_INDEX));
-  const Index stored =
-      KORVANE_TRY(Index::open(state, before ? std::optional<ByteView>(*before) : std::nullopt));
+  const Index stored = KORVANE_TRY(read_index(guard, state, before));
   if (stored.revision() != index_.revision()) return fail("Payment batch revision changed.");
   auto next = KORVANE_TRY(step(stored));
   if (!next) return {};
   if (next->packet) KORVANE_TRY(write_packet(next->digest, *next->packet));
   Index opened = KORVANE_TRY(Index::open(state, next->index));
-  if (next->index.size() > BATCH_INDEX.most) {
-    return fail("Payment batch index exceeds its storage bound.");
+  if (!before) {
+    // Whoever is killed now has an index that this computer knows.
+    KORVANE_TRY(begin_marks());
+    if (!guard.is_known_here()) remember(0, {});
   }
   KORVANE_TRY(records_->save(BATCH_INDEX, {next->index}));
   const auto written = KORVANE_TRY(records_->load(BATCH_INDEX));
   if (!written || !equal(*written, next->index)) {
     return fail("Stored payment batch index differs from the attempted update.");
   }
-  remember(BatchGuard(*records_, *keychain_), opened.revision(), next->index);
+  if (!from_elsewhere_) remember(opened.revision(), next->index);
   index_ = std::move(opened);
   return {};
 }

@@ -12,13 +12,27 @@ class BatchStore {
   using Index = wallet_engine::DuvBatchIndex;
   using State = wallet_engine::LightState;
 
-  // Records and keychain outlive it. Without a file there are no batches. An index from an older
-  // copy of the wallet's folder is set aside: its parts may have been paid since.
+  // Records and keychain outlive it. Without a file there are no batches, and nothing is written
+  // before there are. An index from an older copy of the wallet's folder is set aside if its
+  // payments have no marks: its parts may have been paid since.
   static Result<BatchStore> open(const SealedRecords& records, platform::Keychain& keychain,
                                  const State& state);
 
   const Index& index() const { return index_; }
   std::vector<Id> batches() const;
+
+  // Whether all that was ever sent for these batches has a mark, by which every copy of the wallet
+  // finds it on the chain. That is so from the first batch on, but for those of older programs.
+  bool is_marked() const { return marked_; }
+  Result<> begin_marks();
+  // Whether another computer has written the index, which may go on sending.
+  bool is_from_elsewhere() const { return from_elsewhere_; }
+  Result<> take_over();
+  // Nothing of these batches is sent from here any more. The file stays, and the next summary
+  // tells it.
+  Result<> set_aside(const State& state);
+  // Whether that was done and nobody was told yet. It is only said once.
+  static bool tells_set_aside(const WalletFolder& folder);
 
   // What is to be written: the next index, and with it a packet if there is a new one.
   struct Next {
@@ -40,12 +54,16 @@ class BatchStore {
   BatchStore(const SealedRecords& records, platform::Keychain& keychain, Index index)
       : records_(&records), keychain_(&keychain), index_(std::move(index)) {}
 
+  void remember(std::uint64_t revision, ByteView index) const;
+
   Result<> write_packet(const Id& digest, ByteView packet) const;
   Result<std::optional<SecretBytes>> read_packet(const Id& digest) const;
 
   const SealedRecords* records_;
   platform::Keychain* keychain_;
   Index index_;
+  bool marked_ = true;
+  bool from_elsewhere_ = false;
 };
 
 // 64 hex digits, not all zero. "payment_batch_id" for all others.

@@ -19,6 +19,17 @@ using Word = std::string;
 template <class T = void>
 using WordResult = std::expected<T, Word>;
 
+// Payments that another computer has queued: whether they go out from here.
+struct QueueQuestion {
+  std::uint64_t payments = 0;  // that are not all in blocks
+  U128 amount = 0;             // atoms of them
+};
+enum class QueueAnswer : std::uint8_t {
+  none,  // the user has not decided
+  send,
+  leave,
+};
+
 // An open wallet on its network, for as long as an operation takes.
 struct OpenWallet {
   const ReleaseChain& chain;
@@ -28,6 +39,8 @@ struct OpenWallet {
   // Whether the user still has it open. Asks the application: before whatever cannot be undone.
   std::function<bool()> still_allowed;
   std::function<void(const Progress&)> report;
+  // Without it nothing of another computer goes out.
+  std::function<QueueAnswer(const QueueQuestion&)> ask_about_queue{};
 };
 
 // What the user has read, and whether he agrees. Only then a short recipient is looked up again.

@@ -12,8 +12,7 @@ using wallet_engine::HeldCoins;
 using wallet_engine::LightState;
 using wallet_engine::PaymentAnchor;
 
-// How deep a change of branch goes where nobody declares blocks final.
-constexpr std::uint64_t DEEPEST_CHANGE = 24;
+constexpr std::uint64_t DEEPEST_CHANGE = 24;  // blocks
 
 struct Inputs {
   bool spent = false;
@@ -43,13 +42,12 @@ std::optional<NotIncluded> ruled_out(const ChainView& view, const VerifiedHead& 
   const bool expired = age >= PaymentAnchor::LIFETIME;
   const bool abandoned = prepared.height >= 1 && prepared.height <= state.height() &&
                          !state.history().contains(prepared.height, prepared.tip);
-  if (view.finality.paused || (!expired && !abandoned)) return std::nullopt;
-  const auto& checkpoint = view.finality.checkpoint;
-  const bool is_final = checkpoint ? wallet_engine::checkpoint_rules_out_payment_anchor(
-                                         state, *checkpoint, prepared.height, prepared.tip)
-                                   : age >= PaymentAnchor::LIFETIME + DEEPEST_CHANGE ||
-                                         (abandoned && age >= DEEPEST_CHANGE);
-  if (!is_final) return std::nullopt;
+  const auto settled = settled_block(view);
+  if (!settled || (!expired && !abandoned) ||
+      !wallet_engine::checkpoint_rules_out_payment_anchor(state, *settled, prepared.height,
+                                                          prepared.tip)) {
+    return std::nullopt;
+  }
   return expired ? NotIncluded::expired : NotIncluded::dropped;
 }
 
@@ -87,6 +85,17 @@ Result<> settle_absent(const ChainView& view, U128 unknown_inputs, JournalEntry&
 }
 
 }  // namespace
+
+std::optional<wallet_engine::VerifiedCheckpoint> settled_block(const ChainView& view) {
+  if (view.finality.paused) return std::nullopt;
+  if (view.finality.checkpoint) return view.finality.checkpoint;
+  const LightState& state = view.state;
+  if (state.height() <= DEEPEST_CHANGE) return std::nullopt;
+  const std::uint64_t height = state.height() - DEEPEST_CHANGE;
+  const auto id = state.id_at(height);
+  if (!id) return std::nullopt;
+  return wallet_engine::VerifiedCheckpoint{state.history().context().genesis_id, *id, height};
+}
 
 Result<Journal> Journal::load(const SealedRecords& records) {
   Journal journal;

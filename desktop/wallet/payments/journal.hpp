@@ -6,6 +6,10 @@
 
 namespace korvane::wallet {
 
+// The highest block that no change of branch replaces: the checkpoint, or where nobody declares
+// blocks final, the one that lies as deep as such changes go. Nothing: nobody can tell.
+std::optional<wallet_engine::VerifiedCheckpoint> settled_block(const ChainView& view);
+
 // The payments in one transaction that a wallet has made, in their order. Whoever has this has the
 // payment lock.
 class Journal {

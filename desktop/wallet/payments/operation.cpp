@@ -106,17 +106,30 @@ WordResult<> PaymentOperation::prepare(const ChainView& view) {
 }
 
 Result<std::set<Id>> PaymentOperation::final_absences(const ChainView& view) const {
-  const auto& checkpoint = view.finality.checkpoint;
-  if (!checkpoint || view.finality.paused) return {};
+  const auto settled = settled_block(view);
+  if (!settled) return {};
   return wallet_engine::current_duv_batch_final_absences(
-      view.state, batches->index(), *checkpoint,
+      view.state, batches->index(), *settled,
       [&](const Id& statement) { return view.index.checked_absent(statement); });
 }
 
-Result<std::size_t> PaymentOperation::in_flight(const ChainView& view) const {
-  const auto absent = KORVANE_TRY(final_absences(view));
-  return batches->index().in_flight_attempts(
-      absent, [&](const Id& statement) { return view.index.block_of(statement) == nullptr; });
+std::set<Id> PaymentOperation::displaced(const ChainView& view) const {
+  std::set<Id> all;
+  for (const auto& [part, attempt] : batches->index().attempts()) {
+    if (!view.index.checked_absent(attempt.statement_id)) continue;
+    const auto found =
+        wallet_engine::inspect_duv_batch_original(view.state, batches->index(), part);
+    if (found && found->status != wallet_engine::DuvAttemptStatus::live) {
+      all.insert(attempt.statement_id);
+    }
+  }
+  return all;
+}
+
+std::size_t PaymentOperation::in_flight(const ChainView& view) const {
+  return batches->index().in_flight_attempts(displaced(view), [&](const Id& statement) {
+    return view.index.block_of(statement) == nullptr;
+  });
 }
 
 HeldCoins PaymentOperation::batch_coins() const {

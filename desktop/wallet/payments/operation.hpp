@@ -42,7 +42,9 @@ class PaymentOperation {
 
   // As the records say it: the transactions of batches that can never come into the chain any more.
   Result<std::set<Id>> final_absences(const ChainView& view) const;
-  Result<std::size_t> in_flight(const ChainView& view) const;
+  // Those that no block of this chain can take, as long as no branch changes.
+  std::set<Id> displaced(const ChainView& view) const;
+  std::size_t in_flight(const ChainView& view) const;  // all others that are in no block
   wallet_engine::HeldCoins batch_coins() const;
 
   // The prover takes a while, so it is made as soon as somebody may need it.

@@ -23,12 +23,6 @@ constexpr std::size_t LENGTH_AT = 72;
 constexpr std::size_t MOST_FIRST = 4'194'304;
 constexpr std::size_t MOST_SECOND = 4'194'608;
 
-Result<bool> is_present(const WalletFolder& folder, std::string_view record) {
-  const auto facts =
-      KORVANE_TRY(map_error(folder.directory().facts(folder.file_name(record)), file_error));
-  return facts.has_value();
-}
-
 // Case doesn't count.
 bool begins_with(std::string_view name, std::string_view prefix) {
   const auto lower = [](char letter) {
@@ -59,11 +53,11 @@ Result<bool> payments_allowed(const WalletFolder& folder, std::span<const Id> ba
   for (const std::string_view record :
        {"payment-coordination", "payment-fee-policy", "payment-consolidations",
         "payment-released-consolidations", "payment-replan"}) {
-    const bool present = KORVANE_TRY(is_present(folder, record));
+    const bool present = KORVANE_TRY(folder.has(record));
     if (present) return false;
   }
   for (const Id& batch : batches) {
-    const bool present = KORVANE_TRY(is_present(folder, foreground_record(batch)));
+    const bool present = KORVANE_TRY(folder.has(foreground_record(batch)));
     if (present) return false;
   }
   for (const std::string_view prefix : {FOREGROUND, CONSOLIDATION}) {
@@ -73,9 +67,7 @@ Result<bool> payments_allowed(const WalletFolder& folder, std::span<const Id> ba
   return true;
 }
 
-Result<bool> has_foreground_replan(const WalletFolder& folder) {
-  return is_present(folder, REPLAN);
-}
+Result<bool> has_foreground_replan(const WalletFolder& folder) { return folder.has(REPLAN); }
 
 Result<> require_foreground_replan_clear(const WalletFolder& folder) {
   const bool present = KORVANE_TRY(has_foreground_replan(folder));

@@ -118,7 +118,27 @@ class Refresh {
   void send_waiting();
   std::optional<std::uint64_t> next_retry() const;
 
+  // Counts what other copies of the wallet have paid for the batches.
+  void count_payments();
+  // Whether anything of the batches may go out from here.
+  bool owns_batches();
+  QueueQuestion unfinished_batches() const;
+  bool knows_all_spends() const;
   void record_final_absences();
+  // Stores the index that a step of the engine gives, if there is one.
+  template <class Step>
+  Result<> change_batches(const Step& step) {
+    return operation_.batches->change(
+        view_.state,
+        [&](const BatchStore::Index& index) -> Result<std::optional<BatchStore::Next>> {
+          auto next = KORVANE_TRY(step(index));
+          if (!next) return std::nullopt;
+          return BatchStore::Next{*std::move(next)};
+        });
+  }
+  wallet_engine::CheckedAbsent checked_absent() const {
+    return [this](const Id& statement) { return view_.index.checked_absent(statement); };
+  }
   // All of them.
   std::vector<PaymentBatchStatus> statuses() const;
   std::optional<std::string> pending_change() const;
@@ -131,6 +151,7 @@ class Refresh {
   PaymentOperation& operation_;
   const SealedRecords& records_;
   const ChainView& view_;
+  bool uncounted_ = false;  // what others have paid for the batches
 };
 
 bool Refresh::payments_allowed_now() const {
@@ -173,22 +194,87 @@ std::optional<std::uint64_t> Refresh::next_retry() const {
   return next;
 }
 
+void Refresh::count_payments() {
+  const auto now = operation_.now();
+  if (!now || has_foreground_replan(records_.folder()).value_or(true)) return;
+  const auto& index = operation_.batches->index();
+  for (std::uint64_t revision = 0; revision != index.revision();) {
+    revision = index.revision();
+    const auto counted = change_batches([&](const BatchStore::Index& stored) {
+      return wallet_engine::count_duv_payments(view_.state, stored, view_.index.spends(),
+                                               checked_absent(), *now);
+    });
+    if (!counted) {
+      // What was paid would be paid again.
+      log("payment_batches_uncounted", counted.error());
+      uncounted_ = true;
+      return;
+    }
+  }
+}
+
+QueueQuestion Refresh::unfinished_batches() const {
+  QueueQuestion found;
+  const auto& index = operation_.batches->index();
+  for (const auto& [id, batch] : index.reservations()) {
+    for (std::uint32_t number = 0; number < batch.parts.size(); ++number) {
+      const auto* const attempt = index.attempt({id, number});
+      if (attempt != nullptr && view_.index.block_of(attempt->statement_id) != nullptr) continue;
+      ++found.payments;
+      found.amount += batch.terms.amount;
+      break;
+    }
+  }
+  return found;
+}
+
+// Whether this copy of the wallet has sent all that the chain shows of it.
+bool Refresh::knows_all_spends() const {
+  const auto sent = [&](const auto& spend) { return view_.index.outgoing().contains(spend.first); };
+  return std::ranges::all_of(view_.index.spends().all(), sent);
+}
+
+bool Refresh::owns_batches() {
+  if (uncounted_) return false;
+  BatchStore& batches = *operation_.batches;
+  if (batches.is_marked() && !batches.is_from_elsewhere()) return true;
+  const QueueQuestion unfinished = unfinished_batches();
+  const auto succeeded = [&](const Result<>& done) {
+    if (!done) log("payment_batches_unsettled", done.error());
+    return done.has_value();
+  };
+  if (!batches.is_marked()) {
+    // Nobody can tell what the unknown ones have paid.
+    if (unfinished.payments != 0 && !knows_all_spends()) {
+      return succeeded(batches.set_aside(view_.state));
+    }
+    if (!succeeded(batches.begin_marks())) return false;
+  }
+  if (!batches.is_from_elsewhere()) return true;
+  if (unfinished.payments == 0) return succeeded(batches.take_over());
+  const auto& ask = operation_.wallet.ask_about_queue;
+  switch (ask ? ask(unfinished) : QueueAnswer::none) {
+    case QueueAnswer::none:
+      return false;
+    case QueueAnswer::send:
+      return succeeded(batches.take_over());
+    case QueueAnswer::leave:
+      return succeeded(batches.set_aside(view_.state));
+  }
+  return false;
+}
+
 // What can never come into the chain any more makes room for what takes its place.
 void Refresh::record_final_absences() {
-  const auto& checkpoint = view_.finality.checkpoint;
-  if (!checkpoint || view_.finality.paused || operation_.batches->index().attempts().empty())
-    return;
+  const auto settled = settled_block(view_);
+  if (!settled || operation_.batches->index().attempts().empty()) return;
   const auto replan =
       or_logged("payment_gate_unreadable", has_foreground_replan(records_.folder()));
   if (replan.value_or(true)) return;
-  const auto recorded = operation_.batches->change(
-      view_.state, [&](const BatchStore::Index& index) -> Result<std::optional<BatchStore::Next>> {
-        auto next = KORVANE_TRY(wallet_engine::stage_duv_batch_final_absences(
-            view_.state, index, *checkpoint,
-            [&](const Id& statement) { return view_.index.checked_absent(statement); }));
-        if (!next) return std::nullopt;
-        return BatchStore::Next{*std::move(next)};
-      });
+  const auto recorded = change_batches([&](const BatchStore::Index& index) {
+    return wallet_engine::stage_duv_batch_final_absences(view_.state, index, *settled,
+                                                         checked_absent(), view_.index.spends());
+  });
   if (!recorded) log("payment_batch_absences", recorded.error());
 }
 
@@ -201,11 +287,9 @@ std::vector<PaymentBatchStatus> Refresh::statuses() const {
 
 std::optional<std::string> Refresh::pending_change() const {
   if (!operation_.batches || view_.finality.paused) return std::nullopt;
-  const auto change =
-      or_logged("payment_batch_change",
-                wallet_engine::duv_batch_pending_change(
-                    view_.state, operation_.batches->index(),
-                    [&](const Id& statement) { return view_.index.checked_absent(statement); }));
+  const auto change = or_logged("payment_batch_change",
+                                wallet_engine::duv_batch_pending_change(
+                                    view_.state, operation_.batches->index(), checked_absent()));
   if (!change || *change == 0) return std::nullopt;
   return to_decimal(*change);
 }
@@ -253,6 +337,7 @@ void Refresh::save(Summary& summary, const std::vector<HistoryRow>& history,
   if (!view_.persisted) return;
   Summary local = summary;
   local.pending_payment_batches.reset();
+  local.payment_batches_set_aside = false;
   for (PaymentBatchStatus& batch : local.payment_batches) batch.display.reset();
   if (!save_local_view(records_, local)) records_.folder().log("local_view_save_failed");
 }
@@ -279,6 +364,7 @@ Result<Summary> Refresh::run(bool silent) {
     log("payment_journal_unreadable", operation_.journal.error());
   }
   if (operation_.batches) {
+    count_payments();
     record_final_absences();
   } else {
     log("payment_batches_unreadable", operation_.batches.error());
@@ -291,8 +377,10 @@ Result<Summary> Refresh::run(bool silent) {
     NextStep next_batch;
     if (silent && !view_.finality.paused) {
       send_waiting();
-      next_batch = or_logged("payment_batch_step", advance_batches(operation_, view_))
-                       .value_or(std::nullopt);
+      if (owns_batches()) {
+        next_batch = or_logged("payment_batch_step", advance_batches(operation_, view_))
+                         .value_or(std::nullopt);
+      }
     }
     held = held_coins();
     if (!view_.finality.paused) summary.next_payment_retry_at = earlier(next_retry(), next_batch);
@@ -304,6 +392,8 @@ Result<Summary> Refresh::run(bool silent) {
   }
   add_spendable(summary, available, held);
   summary.pending_change_atoms = pending_change();
+
+  summary.payment_batches_set_aside = BatchStore::tells_set_aside(records_.folder());
 
   const auto batches = statuses();
   summary.pending_payment_batches = static_cast<std::uint64_t>(std::ranges::count_if(

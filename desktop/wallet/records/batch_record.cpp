@@ -32,6 +32,11 @@ BatchGuard::Age BatchGuard::age(std::uint64_t revision, ByteView index) const {
   return equal(**marker, marker_of(revision, index)) ? Age::current : Age::older_copy;
 }
 
+bool BatchGuard::is_known_here() const {
+  const auto marker = platform::wallet_batch_marker(keychain_, account_);
+  return !marker || marker->has_value();
+}
+
 std::uint64_t BatchGuard::newest_revision() const {
   const auto marker = platform::wallet_batch_marker(keychain_, account_);
   return marker && *marker ? load_le<std::uint64_t>((*marker)->data()) : 0;

@@ -8,6 +8,7 @@
 
 #include "chain/addresses/identifiers.hpp"
 #include "chain/ledger/blocks/fee_sidecar.hpp"
+#include "desktop/wallet_engine/payments/duv_payment.hpp"
 #include "foundation/values/bytes/writer.hpp"
 
 namespace korvane::wallet {
@@ -15,6 +16,9 @@ namespace {
 
 constexpr RecordKind PAYMENT_JOURNAL{
     "payment", "pelmira isolated desktop wallet payment journal v1", 42'091'864};
+// A byte of a packet is a number of up to three digits, and a comma.
+static_assert(MOST_UNRESOLVED * wallet_engine::MOST_PACKET_BYTES * 4 < PAYMENT_JOURNAL.most,
+              "payments that may be on their way would not fit in together");
 constexpr std::size_t MOST_INPUTS = 2;
 constexpr std::string_view NO_JOURNAL =
     "data did not match any variant of untagged enum JournalFormat";

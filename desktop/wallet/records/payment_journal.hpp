@@ -13,6 +13,9 @@ struct TrackedPayment {
   bool operator==(const TrackedPayment&) const = default;
 };
 
+// Payments and transactions of batches that may be on their way together.
+inline constexpr std::size_t MOST_UNRESOLVED = 16;
+
 // A payment that the wallet has prepared and not forgotten yet.
 struct JournalEntry {
   PaymentStatus status;

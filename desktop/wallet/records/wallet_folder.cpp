@@ -13,9 +13,8 @@
 namespace korvane::wallet {
 namespace {
 
-// Authentication protects the records, not who may reach them: somebody may have copied the folder
-// back from a backup that kept no permissions.
-constexpr system::FileRules ANY{system::Access::any, false, false};
+// Authentication protects the records, not who may reach them.
+constexpr const system::FileRules& ANY = system::ANY_FILE;
 
 template <class T>
 Result<T> told(system::FileResult<T> result) {
@@ -47,6 +46,11 @@ Result<WalletFolder> WalletFolder::open(const std::filesystem::path& custody_fil
 
 std::string WalletFolder::file_name(std::string_view record) const {
   return custody_file_.stem().string() + "." + std::string(record);
+}
+
+Result<bool> WalletFolder::has(std::string_view record) const {
+  const auto facts = KORVANE_TRY(told(directory_.facts(file_name(record))));
+  return facts.has_value();
 }
 
 Result<std::optional<SecretBytes>> WalletFolder::read(std::string_view record,

@@ -23,6 +23,7 @@ class WalletFolder {
   const system::PrivateDirectory& directory() const { return directory_; }
   std::string file_name(std::string_view record) const;
 
+  Result<bool> has(std::string_view record) const;
   // Nothing: there is no such record. Longer ones are refused before they are read.
   Result<std::optional<SecretBytes>> read(std::string_view record, std::uint64_t most) const;
   Result<> replace(std::string_view record, ByteView content) const;

@@ -60,6 +60,7 @@ const TransactionIndex::Block* TransactionIndex::block_of(const Id& statement) c
 
 Result<> TransactionIndex::resume(const LightState& state,
                                   std::span<const TrackedPayment> tracked) {
+  spends_.since = std::min(spends_.since, state.height());
   std::map<Id, std::optional<Block>> next;
   for (const auto& [statement, prepared] : tracked) {
     const auto known = outgoing_.find(statement);
@@ -71,9 +72,13 @@ Result<> TransactionIndex::resume(const LightState& state,
       next.insert(*known);
       continue;
     }
+    if (const auto* const spend = spends_.find(statement)) {
+      next.emplace(statement, Block{spend->height, spend->block_id});
+      continue;
+    }
     const VerifiedHead here{state.height(), state.chain().tip.id};
     const bool missed_nothing =
-        here.height == 0 || (prepared && (prepared->height > here.height || *prepared == here));
+        here.height == 0 || (prepared && (prepared->height >= spends_.since || *prepared == here));
     if (!missed_nothing) return fail("Cached scan skipped a payment interval.");
     next.emplace(statement, std::nullopt);
   }
@@ -85,10 +90,11 @@ Result<std::vector<Id>> TransactionIndex::record(const LightState& state, ByteVi
                                                  ByteView receipt) {
   const auto received = received_at_tip(state);
   const bool waits = std::ranges::any_of(outgoing_, [](const auto& sent) { return !sent.second; });
-  if (received.empty() && !waits) return {};
+  if (received.empty() && state.wallet().spent_last().empty() && !waits) return {};
 
   const auto& context = state.history().context();
   const auto block = KORVANE_TRY(ledger::ReceiptBlock::decode(context, header, receipt));
+  KORVANE_TRY(spends_.take(state, block));
   const Block here{state.height(), state.chain().tip.id};
   std::vector<Id> found;
   for (const auto& transaction : block.transactions) {
@@ -112,7 +118,7 @@ Result<std::vector<Id>> TransactionIndex::record(const LightState& state, ByteVi
 }
 
 Result<SecretBytes> TransactionIndex::encode() const {
-  JsonObject sent, received;
+  JsonObject sent, received, spends;
   for (const auto& [statement, block] : outgoing_) {
     JsonValue value;
     if (block) {
@@ -126,8 +132,21 @@ Result<SecretBytes> TransactionIndex::encode() const {
                                         {"block_id", to_hex(receipt.block.block_id)},
                                         {"transaction_id", to_hex(receipt.transaction)}}});
   }
-  auto json =
-      to_secret_json(JsonObject{{"outgoing", std::move(sent)}, {"incoming", std::move(received)}});
+  for (const auto& [statement, spend] : spends_.all()) {
+    spends.push_back(
+        {to_hex(statement), JsonObject{{"height", spend.height},
+                                       {"block_id", to_hex(spend.block_id)},
+                                       {"anchor_height", spend.anchor_height},
+                                       {"anchor_tip", to_hex(spend.anchor_tip)},
+                                       {"first_nullifier", to_hex(spend.nullifiers[0])},
+                                       {"second_nullifier", to_hex(spend.nullifiers[1])},
+                                       {"payment", to_hex(spend.payment)},
+                                       {"left_atoms", spend.left}}});
+  }
+  auto json = to_secret_json(JsonObject{{"outgoing", std::move(sent)},
+                                        {"incoming", std::move(received)},
+                                        {"spends_since", spends_.since},
+                                        {"spends", std::move(spends)}});
   if (json.size() > MOST_BYTES) return fail(std::string(TOO_LARGE));
   return json;
 }
@@ -156,6 +175,24 @@ Result<TransactionIndex> TransactionIndex::decode(ByteView json) {
     receipt.block.block_id = KORVANE_TRY(members.hex<32>("block_id"));
     receipt.transaction = KORVANE_TRY(members.hex<32>("transaction_id"));
     index.incoming_.emplace(commitment, receipt);
+  }
+  // Older programs have not kept them.
+  const auto* const spends = fields.optional("spends");
+  if (spends == nullptr || spends->object() == nullptr) return index;
+  index.spends_.since = KORVANE_TRY(fields.u64("spends_since"));
+  for (const auto& [text, entry] : *spends->object()) {
+    const Id statement = KORVANE_TRY(key<32>(text));
+    auto members = KORVANE_TRY(JsonFields::of_object(entry));
+    wallet_engine::OwnSpend spend;
+    spend.height = KORVANE_TRY(members.u64("height"));
+    spend.block_id = KORVANE_TRY(members.hex<32>("block_id"));
+    spend.anchor_height = KORVANE_TRY(members.u64("anchor_height"));
+    spend.anchor_tip = KORVANE_TRY(members.hex<32>("anchor_tip"));
+    spend.nullifiers[0] = KORVANE_TRY(members.hex<48>("first_nullifier"));
+    spend.nullifiers[1] = KORVANE_TRY(members.hex<48>("second_nullifier"));
+    spend.payment = KORVANE_TRY(members.hex<48>("payment"));
+    spend.left = KORVANE_TRY(members.u64("left_atoms"));
+    index.spends_.add(statement, spend);
   }
   return index;
 }

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "desktop/wallet/records/payment_journal.hpp"
-#include "desktop/wallet_engine/light_client/light_state.hpp"
+#include "desktop/wallet_engine/payments/own_spends.hpp"
 
 namespace korvane::wallet {
 
@@ -30,6 +30,8 @@ class TransactionIndex {
   // What was sent, by statement id: the block, or nothing as long as none has it.
   const std::map<Id, std::optional<Block>>& outgoing() const { return outgoing_; }
   const std::map<ledger::EncodedDigest, Receipt>& incoming() const { return incoming_; }
+  // What has spent coins of the wallet, sent from here or elsewhere.
+  const wallet_engine::OwnSpends& spends() const { return spends_; }
 
   // Whether a payment was looked for in every block and is in none.
   bool checked_absent(const Id& statement) const;
@@ -52,6 +54,7 @@ class TransactionIndex {
  private:
   std::map<Id, std::optional<Block>> outgoing_;
   std::map<ledger::EncodedDigest, Receipt> incoming_;
+  wallet_engine::OwnSpends spends_;
 };
 
 }  // namespace korvane::wallet

@@ -73,6 +73,9 @@ class Broker {
       case Tag::payment:
         if (!rights_.pays || !counts()) break;
         return payment();
+      case Tag::queue:
+        if (!rights_.silent || !counts()) break;
+        return queue();
       case Tag::replace:
         if (rights_.has_material || !counts()) break;
         return replace();
@@ -149,6 +152,16 @@ class Broker {
     if (!authorized()) return std::unexpected(wallet_locked());
     served_.payment_confirmed = served_.payment_confirmed || pressed == YES;
     return answer(pressed == YES, "confirmed");
+  }
+
+  // The refresh that asks may be killed for the sake of another operation.
+  CommandResult<> queue() const {
+    const SecretBytes text = KORVANE_TRY(read_text());
+    const auto obsolete = [this] { return !authorized() || answers_.session.worker_state().ended; };
+    const auto pressed = answers_.dialogs.confirm(
+        {"Queued payments", std::string(text.text()), {"Send from here", "Leave them"}}, obsolete);
+    if (!authorized()) return std::unexpected(wallet_locked());
+    return answer(!pressed ? "" : *pressed == YES ? "send" : "leave");
   }
 
   CommandResult<> replace() const {

@@ -6,12 +6,6 @@
 #include "foundation/values/numbers/decimal.hpp"
 
 namespace korvane::wallet {
-namespace {
-
-constexpr std::uint8_t RECIPIENT = 1;
-
-}  // namespace
-
 Result<PaymentProver> marked_prover(const proofs::ProofGenesis& genesis, WorkerPool& pool) {
   return PaymentProver{std::make_unique<proofs::MarkedProver>(genesis),
                        std::make_unique<proofs::MarkedVerifier>(genesis, pool)};
@@ -50,8 +44,13 @@ void PayingWallet::serve(std::uint64_t anchor) {
 }
 
 OpenWallet PayingWallet::open() {
-  return {services.release(), custody_file,  material,
-          keychain,           still_allowed, [](const Progress&) {}};
+  return {.chain = services.release(),
+          .custody_file = custody_file,
+          .material = material,
+          .keychain = keychain,
+          .still_allowed = still_allowed,
+          .report = [](const Progress&) {},
+          .ask_about_queue = ask_about_queue};
 }
 
 std::uint64_t PayingWallet::fee() const { return ledger::base_fee(network.height()); }
@@ -60,7 +59,7 @@ std::string PayingWallet::recipient() const {
   const Id& network_id = services.release().scope.network;
   return must(addresses::full(
       network_id,
-      addresses::address_bytes(wallet_engine::Person::keys(network_id, RECIPIENT).address())));
+      addresses::address_bytes(wallet_engine::Person::keys(network_id, payee).address())));
 }
 
 Engine::Paid PayingWallet::pay(std::uint64_t amount) {
@@ -82,7 +81,7 @@ WordResult<std::optional<QueuedBatch>> PayingWallet::pay_batch(const Id& id,
 }
 
 std::multiset<std::uint64_t> PayingWallet::received() const {
-  auto person = wallet_engine::Person::light_state(network.genesis(), RECIPIENT);
+  auto person = wallet_engine::Person::light_state(network.genesis(), payee);
   for (std::uint64_t i = 1; i <= network.height(); ++i) {
     const auto& block = network.block(i);
     must(person.append_receipt(block.header, block.receipt, clock.unix_seconds()));
@@ -90,6 +89,24 @@ std::multiset<std::uint64_t> PayingWallet::received() const {
   std::multiset<std::uint64_t> values;
   for (const auto& coin : person.wallet().notes()) values.insert(coin.note.value);
   return values;
+}
+
+PayingWallet::Computer PayingWallet::another_computer(const std::string& name,
+                                                      bool with_folder) const {
+  Computer computer{CustodyScope::of(services.release().scope).custody_file(home.path(name)),
+                    platform::FileKeychain(home.path(name + " keychain"))};
+  const auto folder = computer.custody_file.parent_path();
+  std::filesystem::create_directories(folder);
+  if (with_folder) {
+    std::filesystem::copy(custody_file.parent_path(), folder,
+                          std::filesystem::copy_options::recursive);
+  }
+  return computer;
+}
+
+void PayingWallet::swap(Computer& computer) {
+  std::swap(custody_file, computer.custody_file);
+  std::swap(keychain, computer.keychain);
 }
 
 }  // namespace korvane::wallet

@@ -32,9 +32,19 @@ struct PayingWallet {
   WordResult<std::optional<QueuedBatch>> pay_batch(const Id& id, std::optional<U128> amount);
   const Engine& engine() const { return engine_; }
   std::uint64_t fee() const;
-  std::string recipient() const;  // full address
-  // What the recipient has got, each as often as it was paid.
+  std::string recipient() const;  // full address of `payee`
+  // What `payee` has got, each as often as it was paid.
   std::multiset<std::uint64_t> received() const;
+
+  // Where the wallet lies, with what this computer remembers of it.
+  struct Computer {
+    std::filesystem::path custody_file;
+    platform::FileKeychain keychain;
+  };
+  // Another one, with a copy of the wallet's folder or nothing yet.
+  Computer another_computer(const std::string& name, bool with_folder) const;
+  // From now on that one is used, and `computer` the one before.
+  void swap(Computer& computer);
 
   SealedRecords records() const {
     return must(SealedRecords::open(custody_file, services.release().scope, material));
@@ -47,10 +57,14 @@ struct PayingWallet {
   system::TemporaryDirectory home;
   platform::FileKeychain keychain{home.path("keychain")};
   const SessionMaterial material{services.release().scope.network, 0, {}};
-  const std::filesystem::path custody_file =
+  std::filesystem::path custody_file =
       CustodyScope::of(services.release().scope).custody_file(home.path());
+  std::uint8_t payee = 1;
   std::function<bool()> still_allowed = [] { return true; };
   std::function<bool()> confirms = [] { return true; };
+  std::function<QueueAnswer(const QueueQuestion&)> ask_about_queue = [](const QueueQuestion&) {
+    return QueueAnswer::send;
+  };
 
  private:
   std::mutex submitting_;

@@ -58,6 +58,9 @@ OpenWallet on_network(const WorkerRun& run, const SessionMaterial& material) {
           [&channel = run.channel] { return still_allowed(channel); },
           [&run](const Progress& progress) {
             if (run.program.reports_progress) std::ignore = run.channel.write_progress(progress);
+          },
+          [&channel = run.channel](const QueueQuestion& question) {
+            return ask_about_queue(channel, question);
           }};
 }
 

@@ -44,6 +44,16 @@ WordResult<bool> confirm_backup(const Channel& channel, const SecretBytes& words
   return true;
 }
 
+QueueAnswer ask_about_queue(const Channel& channel, const QueueQuestion& question) {
+  const SecretBytes text = user_messages::wallet_queue_question(question.payments, question.amount);
+  if (!channel.write_text(Tag::queue, {}, text.text())) return QueueAnswer::none;
+  const auto answer = channel.read_text();
+  if (!answer || !*answer) return QueueAnswer::none;
+  return (*answer)->text() == "send"    ? QueueAnswer::send
+         : (*answer)->text() == "leave" ? QueueAnswer::leave
+                                        : QueueAnswer::none;
+}
+
 bool still_allowed(const Channel& channel) {
   const auto answer = ask(channel, Tag::allowed);
   return answer && *answer && (*answer)->text() == "allow";

@@ -14,6 +14,9 @@ WordResult<bool> confirm_replacement(const Channel& channel);
 // Whether he has written down the words. "back_up" if he has not. False if he has cancelled.
 WordResult<bool> confirm_backup(const Channel& channel, const SecretBytes& words);
 
+// What becomes of payments that another computer has queued.
+QueueAnswer ask_about_queue(const Channel& channel, const QueueQuestion& question);
+
 // Whether the wallet is still open.
 bool still_allowed(const Channel& channel);
 // Whether the recipient's short address still says what the user has seen.

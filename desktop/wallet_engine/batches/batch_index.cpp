@@ -121,6 +121,47 @@ Result<DuvBatchDetachedAttempt> DuvBatchIndex::stage_detached(
   return DuvBatchDetachedAttempt{std::move(next), std::move(packet.bytes), digest};
 }
 
+std::vector<DuvBatchIndex::Place> DuvBatchIndex::places(const Id& batch) const {
+  std::vector<Place> places;
+  for (const DuvPaymentPart& part : reservations_.at(batch).parts) {
+    const DuvBatchPart key{batch, static_cast<std::uint32_t>(places.size())};
+    Place& place = places.emplace_back(Place{part});
+    if (const DuvBatchAttempt* const sent = attempt(key)) place.attempt = sent->clone();
+    const auto retired = retired_.find(key);
+    if (retired != retired_.end()) place.retired = retired->second.clone();
+  }
+  return places;
+}
+
+Result<SecretBytes> DuvBatchIndex::replace_places(const Id& batch,
+                                                  std::vector<Place> places) const {
+  DuvBatchIndex next;
+  next.scope_ = scope_;
+  next.revision_ = revision_;
+  next.reservations_ = reservations_;
+  const auto take = [&](const DuvBatchPart& part, const DuvBatchAttempt& attempt, Attempts& to) {
+    const auto absence = final_absences_.find(attempt.statement_id);
+    if (absence != final_absences_.end()) next.final_absences_.insert(*absence);
+    to.emplace(part, attempt.clone());
+  };
+  for (const auto& [part, attempt] : attempts_) {
+    if (part.batch != batch) take(part, attempt, next.attempts_);
+  }
+  for (const auto& [part, attempt] : retired_) {
+    if (part.batch != batch) take(part, attempt, next.retired_);
+  }
+  DuvBatchReservation& changed = next.reservations_.at(batch);
+  changed.parts.clear();
+  for (const Place& place : places) {
+    const DuvBatchPart part{batch, static_cast<std::uint32_t>(changed.parts.size())};
+    changed.parts.push_back(place.part);
+    if (place.attempt) take(part, *place.attempt, next.attempts_);
+    if (place.retired) take(part, *place.retired, next.retired_);
+  }
+  KORVANE_TRY(changed.validate());
+  return next.encode({});
+}
+
 Result<SecretBytes> DuvBatchIndex::stage_retry(const DuvBatchPart& part, std::uint64_t time) const {
   const DuvBatchAttempt* const last = attempt(part);
   if (last == nullptr) return fail("zer2 payment attempt is missing");

@@ -98,6 +98,16 @@ class DuvBatchIndex {
                                                          std::uint64_t time) const;
   Result<SecretBytes> stage_retry(const DuvBatchPart& part, std::uint64_t time) const;
 
+  // A part of a batch, and what was sent for it.
+  struct Place {
+    DuvPaymentPart part;
+    std::optional<DuvBatchAttempt> attempt{};
+    std::optional<DuvBatchAttempt> retired{};
+  };
+  std::vector<Place> places(const Id& batch) const;
+  // The next revision, with these in place of all parts of the batch.
+  Result<SecretBytes> replace_places(const Id& batch, std::vector<Place> places) const;
+
   // What the next revision has that this one has not.
   struct Changes {
     const DuvBatchReservation* reservation = nullptr;  // new, or in place of the one with its id

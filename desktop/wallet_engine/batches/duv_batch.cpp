@@ -17,17 +17,26 @@ Result<> require_own(const LightState& state, const DuvBatchIndex& index, std::s
 constexpr std::string_view FOREIGN_INDEX = "zer2 batch index belongs to another wallet";
 constexpr std::string_view FOREIGN_ATTEMPT = "zer2 payment attempt belongs to another wallet";
 
+TransferMark mark_of(const LightState& state, const DuvBatchReservation& batch, std::uint32_t part,
+                     const OwnSpends& spends) {
+  TransferMark mark{batch.mark(state), part};
+  while (spends.publishes(mark.payment.filler_nullifier(part, mark.turn))) ++mark.turn;
+  return mark;
+}
+
 Result<DuvBatchPacket> prove(const LightState& state, const DuvBatchIndex& index,
                              const DuvBatchPart& key, const DuvPaymentPart& part,
-                             const HeldCoins& pending, const PaymentProofs& proofs) {
+                             const HeldCoins& pending, const PaymentProofs& proofs,
+                             const OwnSpends& spends) {
   const DuvBatchReservation& batch = *index.reservation(key.batch);
   const bool priority = batch.terms.priority;
   const HeldCoins held =
       index.held_coins([&](const DuvBatchPart& other) { return other != key; }, pending);
   KORVANE_TRY(check_duv_preparation(state, PaymentAnchor::newest(state)));
   KORVANE_TRY(validate_duv_part(state, part, priority, held));
+  const TransferMark mark = mark_of(state, batch, key.number, spends);
   PreparedTransfer transfer =
-      KORVANE_TRY(stage_duv_payment(state, part, batch.terms.recipient, priority));
+      KORVANE_TRY(stage_duv_payment(state, part, batch.terms.recipient, priority, &mark));
   SecretBytes packet = KORVANE_TRY(prove_duv_payment(state, std::move(transfer), proofs));
   const auto terms =
       KORVANE_TRY(DuvPacketTerms::identity(state.chain().network(), packet, part.fee));
@@ -42,21 +51,24 @@ Result<DuvBatchPacket> prove(const LightState& state, const DuvBatchIndex& index
                         .anchor_height = terms.anchor_height};
 }
 
-// Whether the attempt can never come into the chain, as far as the checkpoint is concerned.
-bool is_ruled_out(const LightState& state, const VerifiedCheckpoint& checkpoint,
-                  const DuvBatchAttempt& attempt) {
-  return checkpoint_rules_out_payment_anchor(state, checkpoint, attempt.anchor_height,
-                                             attempt.anchor_tip);
+// Whether one of the part's coins was spent up to the checkpoint.
+bool is_spent_for_good(const LightState& state, const VerifiedCheckpoint& checkpoint,
+                       const DuvPaymentPart& part, const OwnSpends& spends) {
+  return state.preserves_checkpoint(checkpoint) &&
+         std::ranges::any_of(part.inputs(), [&](const ledger::EncodedDigest& coin) {
+           const auto height = spends.spent_at(state, coin);
+           return height && *height <= checkpoint.height;
+         });
 }
 
-// Whether this was recorded, and the record holds on this chain.
+// Whether this was recorded, and the record holds on this chain: what has led to it lies in the
+// blocks up to the recorded one.
 bool is_finally_absent(const LightState& state, const DuvBatchIndex& index,
                        const VerifiedCheckpoint& checkpoint, const DuvBatchAttempt& attempt) {
   const auto record = index.final_absences().find(attempt.statement_id);
   return record != index.final_absences().end() &&
          state.checkpoint_covers_inclusion(checkpoint, record->second.height,
-                                           record->second.block_id) &&
-         is_ruled_out(state, checkpoint, attempt);
+                                           record->second.block_id);
 }
 
 // Whether nothing more may be sent now.
@@ -71,7 +83,29 @@ bool must_wait(const DuvBatchIndex& index, const DuvSending& sending) {
 struct Replaceable {
   const DuvBatchAttempt* attempt;
   DuvPaymentPart part;  // at the fee in force
+  bool retires = true;  // the old attempt must be remembered
 };
+
+// The part with another coin, if its own one is gone and the chain would never take both
+// transactions.
+std::optional<DuvPaymentPart> with_another_coin(const LightState& state, const DuvBatchIndex& index,
+                                                const DuvBatchPart& key, const HeldCoins& pending,
+                                                const DuvFinality& finality) {
+  const DuvPaymentPart* const reserved = index.reserved_part(key);
+  if (reserved == nullptr || reserved->second_input || !finality.publishes ||
+      !finality.spends.spent_at(state, reserved->input)) {
+    return std::nullopt;
+  }
+  const DuvBatchReservation& batch = *index.reservation(key.batch);
+  const TransferMark mark = mark_of(state, batch, key.number, finality.spends);
+  if (!finality.publishes(key, mark.payment.filler_nullifier(mark.part, mark.turn)))
+    return std::nullopt;
+  const HeldCoins held =
+      index.held_coins([&](const DuvBatchPart& other) { return other != key; }, pending);
+  const auto parts = duv_payment_parts(state, reserved->amount, batch.terms.priority, held);
+  if (!parts || parts->size() != 1 || parts->front().second_input) return std::nullopt;
+  return parts->front();
+}
 
 Result<Replaceable> check_replacement(const LightState& state, const DuvBatchIndex& index,
                                       const DuvBatchPart& key, const HeldCoins& pending,
@@ -82,9 +116,14 @@ Result<Replaceable> check_replacement(const LightState& state, const DuvBatchInd
   if (attempt == nullptr || !attempt->is_detached()) {
     return fail("zer2 payment replacement requires an original detached attempt");
   }
-  if (!index.final_absences().contains(attempt->statement_id)) {
-    return fail("zer2 payment replacement has no persisted final absence");
+  const bool recorded = index.final_absences().contains(attempt->statement_id);
+  if (!recorded && finality.checked_absent(attempt->statement_id)) {
+    if (const auto part = with_another_coin(state, index, key, pending, finality)) {
+      KORVANE_TRY(check_duv_preparation(state, PaymentAnchor::newest(state)));
+      return Replaceable{attempt, *part, false};
+    }
   }
+  if (!recorded) return fail("zer2 payment replacement has no persisted final absence");
   if (!finality.checkpoint) {
     return fail("zer2 payment replacement requires active checkpoint finality");
   }
@@ -156,14 +195,14 @@ Result<std::optional<DuvBatchPart>> next_duv_batch_submission(const LightState& 
 
 Result<DuvBatchPacket> prove_duv_batch_part(const LightState& state, const DuvBatchIndex& index,
                                             const DuvBatchPart& part, const HeldCoins& pending,
-                                            const PaymentProofs& proofs) {
+                                            const PaymentProofs& proofs, const OwnSpends& spends) {
   if (index.scope() != duv_batch_scope(state) || index.attempt(part) != nullptr) {
     return fail("zer2 payment part has another scope or a prior attempt");
   }
   if (index.reservation(part.batch) == nullptr) return fail("zer2 payment reservation is missing");
   const DuvPaymentPart* const reserved = index.reserved_part(part);
   if (reserved == nullptr) return fail("zer2 payment part is missing");
-  return prove(state, index, part, *reserved, pending, proofs);
+  return prove(state, index, part, *reserved, pending, proofs, spends);
 }
 
 Result<DuvAttemptState> inspect_duv_batch_original(const LightState& state,
@@ -208,7 +247,7 @@ Result<> check_duv_batch_detached_packet(const LightState& state, const DuvBatch
 
 Result<std::optional<SecretBytes>> stage_duv_batch_final_absences(
     const LightState& state, const DuvBatchIndex& index, const VerifiedCheckpoint& checkpoint,
-    const CheckedAbsent& checked_absent) {
+    const CheckedAbsent& checked_absent, const OwnSpends& spends) {
   if (index.scope() != duv_batch_scope(state) || !state.preserves_checkpoint(checkpoint)) {
     return fail("zer2 batch finality context differs from the verified wallet view");
   }
@@ -216,8 +255,16 @@ Result<std::optional<SecretBytes>> stage_duv_batch_final_absences(
   // A record that a change of branch has voided is made again.
   for (const auto* const attempts : {&index.attempts(), &index.retired_attempts()}) {
     for (const auto& [part, attempt] : *attempts) {
-      if (!is_finally_absent(state, index, checkpoint, attempt) &&
-          checked_absent(attempt.statement_id) && is_ruled_out(state, checkpoint, attempt)) {
+      if (checkpoint.height < attempt.anchor_height || !checked_absent(attempt.statement_id) ||
+          is_finally_absent(state, index, checkpoint, attempt)) {
+        continue;
+      }
+      // A retired attempt may have had other coins than the part has now.
+      const bool is_current = attempts == &index.attempts();
+      const DuvPaymentPart* const reserved = is_current ? index.reserved_part(part) : nullptr;
+      if (checkpoint_rules_out_payment_anchor(state, checkpoint, attempt.anchor_height,
+                                              attempt.anchor_tip) ||
+          (reserved != nullptr && is_spent_for_good(state, checkpoint, *reserved, spends))) {
         absences[attempt.statement_id] = {checkpoint.block_id, checkpoint.height};
       }
     }
@@ -248,12 +295,12 @@ Result<std::set<Id>> current_duv_batch_final_absences(const LightState& state,
   return absent;
 }
 
-Result<std::optional<DuvBatchPart>> next_duv_batch_replacement(
-    const LightState& state, const DuvBatchIndex& index, const DuvSending& sending,
-    const VerifiedCheckpoint& checkpoint, const CheckedAbsent& checked_absent) {
+Result<std::optional<DuvBatchPart>> next_duv_batch_replacement(const LightState& state,
+                                                               const DuvBatchIndex& index,
+                                                               const DuvSending& sending,
+                                                               const DuvFinality& finality) {
   KORVANE_TRY(require_own(state, index, FOREIGN_INDEX));
   if (must_wait(index, sending)) return std::nullopt;
-  const DuvFinality finality{checkpoint, checked_absent};
   for (const auto& [part, attempt] : index.attempts()) {
     if (check_replacement(state, index, part, sending.pending, finality)) {
       return part;
@@ -266,7 +313,8 @@ Result<DuvBatchReplacement> prove_duv_batch_replacement(
     const LightState& state, const DuvBatchIndex& index, const DuvBatchPart& part,
     const HeldCoins& pending, const DuvFinality& finality, const PaymentProofs& proofs) {
   const Replaceable old = KORVANE_TRY(check_replacement(state, index, part, pending, finality));
-  DuvBatchPacket packet = KORVANE_TRY(prove(state, index, part, old.part, pending, proofs));
+  DuvBatchPacket packet =
+      KORVANE_TRY(prove(state, index, part, old.part, pending, proofs, finality.spends));
   return DuvBatchReplacement{std::move(packet), old.attempt->statement_id, old.part};
 }
 
@@ -286,7 +334,8 @@ Result<DuvBatchDetachedAttempt> stage_duv_batch_replacement(
   DuvBatchReservation changed = *index.reservation(packet.part.batch);
   changed.parts[packet.part.number] = replacement.part;
   KORVANE_TRY(changed.validate());
-  return index.stage_detached(std::move(packet), std::max(time, *next_second), true, &changed);
+  return index.stage_detached(std::move(packet), std::max(time, *next_second), old.retires,
+                              &changed);
 }
 
 Result<U128> duv_batch_pending_change(const LightState& state, const DuvBatchIndex& index,

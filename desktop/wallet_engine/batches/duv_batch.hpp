@@ -1,6 +1,7 @@
 #pragma once
 
 #include "desktop/wallet_engine/batches/batch_index.hpp"
+#include "desktop/wallet_engine/payments/own_spends.hpp"
 
 // What becomes of a batch between its confirmation and the chain. Nothing here changes the index:
 // where a new one results, its bytes are returned, and the caller stores them before he goes on.
@@ -18,6 +19,17 @@ Result<std::optional<SecretBytes>> confirm_duv_batch(const LightState& state,
                                                      const DuvBatchIndex& index, const Id& batch,
                                                      const DuvBatchTerms& terms,
                                                      const PendingCoins& pending);
+
+// Finds what the chain says was paid for the batches and the index doesn't know: another copy of
+// the wallet has sent it, on this computer or on another one. It takes the place of a part, and
+// what is left to pay shrinks by it. Nothing if there is nothing new.
+//
+// Comes before anything else: a part that was paid is never sent, planned again or replaced.
+Result<std::optional<SecretBytes>> count_duv_payments(const LightState& state,
+                                                      const DuvBatchIndex& index,
+                                                      const OwnSpends& spends,
+                                                      const CheckedAbsent& checked_absent,
+                                                      std::uint64_t time);
 
 // Plans again what can no longer be paid as planned: coins were spent elsewhere, or the fee has
 // changed. What was sent stays, unless it is finally absent and one of its coins is gone. Nothing
@@ -37,9 +49,11 @@ struct DuvSending {
 Result<std::optional<DuvBatchPart>> next_duv_batch_submission(const LightState& state,
                                                               const DuvBatchIndex& index,
                                                               const DuvSending& sending);
+// `spends`, here and below, are those of all blocks.
 Result<DuvBatchPacket> prove_duv_batch_part(const LightState& state, const DuvBatchIndex& index,
                                             const DuvBatchPart& part, const HeldCoins& pending,
-                                            const PaymentProofs& proofs);
+                                            const PaymentProofs& proofs,
+                                            const OwnSpends& spends = NO_SPENDS);
 
 // Whether a transaction that was sent can still come into the chain.
 enum class DuvAttemptStatus : std::uint8_t {
@@ -59,19 +73,28 @@ Result<DuvAttemptState> inspect_duv_batch_original(const LightState& state,
 Result<> check_duv_batch_detached_packet(const LightState& state, const DuvBatchIndex& index,
                                          const DuvBatchPart& part, ByteView packet);
 
-// Records what can never come into the chain any more: with the checkpoint that says so. Nothing if
-// there is nothing new.
+// Records what can never come into the chain any more, with the checkpoint that says so: its anchor
+// is ruled out, or another transaction has spent its coin. Nothing if there is nothing new.
 Result<std::optional<SecretBytes>> stage_duv_batch_final_absences(
     const LightState& state, const DuvBatchIndex& index, const VerifiedCheckpoint& checkpoint,
-    const CheckedAbsent& checked_absent);
+    const CheckedAbsent& checked_absent, const OwnSpends& spends = NO_SPENDS);
 // What is recorded and holds on this chain.
 Result<std::set<Id>> current_duv_batch_final_absences(const LightState& state,
                                                       const DuvBatchIndex& index,
                                                       const VerifiedCheckpoint& checkpoint,
                                                       const CheckedAbsent& checked_absent);
 
+struct DuvFinality {
+  std::optional<VerifiedCheckpoint> checkpoint;
+  CheckedAbsent checked_absent;
+  const OwnSpends& spends = NO_SPENDS;  // outlives this
+  // Whether what was sent for a part publishes this nullifier.
+  std::function<bool(const DuvBatchPart&, const ledger::Nullifier&)> publishes{};
+};
+
 // A part whose transaction is finally absent is paid once more, with the same coins and the fee in
-// force: of the two only one could ever be paid.
+// force: of the two only one could ever be paid. So it is where another transaction has just spent
+// the one coin of a part: the new one has another coin, and the second input of the old one.
 struct DuvBatchReplacement {
   DuvBatchPacket packet;
   Id replaced;
@@ -80,12 +103,7 @@ struct DuvBatchReplacement {
 Result<std::optional<DuvBatchPart>> next_duv_batch_replacement(const LightState& state,
                                                                const DuvBatchIndex& index,
                                                                const DuvSending& sending,
-                                                               const VerifiedCheckpoint& checkpoint,
-                                                               const CheckedAbsent& checked_absent);
-struct DuvFinality {
-  std::optional<VerifiedCheckpoint> checkpoint;
-  CheckedAbsent checked_absent;
-};
+                                                               const DuvFinality& finality);
 Result<DuvBatchReplacement> prove_duv_batch_replacement(
     const LightState& state, const DuvBatchIndex& index, const DuvBatchPart& part,
     const HeldCoins& pending, const DuvFinality& finality, const PaymentProofs& proofs);

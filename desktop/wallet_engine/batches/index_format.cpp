@@ -88,6 +88,10 @@ Result<SecretBytes> DuvBatchIndex::encode(const Changes& changes) const {
     return fail("zer2 batch index mixes inline and detached attempts");
   }
   FinalAbsences absences = changes.final_absences ? *changes.final_absences : final_absences_;
+  if (const auto* const last = changes.part ? attempt(*changes.part) : nullptr;
+      last != nullptr && !changes.retires && last->statement_id != changes.attempt->statement_id) {
+    absences.erase(last->statement_id);
+  }
   for (const auto& [part, attempt] : retired_) {
     if (changes.retires && part == changes.part) {
       absences.erase(attempt.statement_id);

@@ -44,6 +44,10 @@ Bytes DuvBatchReservation::recipient_bytes() const {
   return std::move(writer).take();
 }
 
+PaymentMark DuvBatchReservation::mark(const LightState& state) const {
+  return PaymentMark(state.wallet().keys(), id, terms.recipient, terms.amount);
+}
+
 Result<SecretBytes> DuvBatchReservation::local_record() const {
   CompactWriter writer(1400 + 120 * parts.size());
   writer.text(MAGIC).bytes(id).bytes(scope).number(anchor_height).bytes(anchor_tip);

@@ -36,6 +36,7 @@ struct DuvBatchReservation {
   Result<> validate() const;
   DuvBatchQuote quote() const { return DuvBatchQuote::of(parts); }
   Bytes recipient_bytes() const;
+  PaymentMark mark(const LightState& state) const;
 
   // "PM2DUV01"; id; scope; anchor height and tip; owner and key of the recipient as byte strings;
   // amount; fee ceiling; priority; the list of parts: amount, fee, first and optional second coin

@@ -1,7 +1,6 @@
 #include "desktop/wallet_engine/keys/wallet_keys.hpp"
 
 #include "chain/proofs/notes/hasher.hpp"
-#include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/values/bytes/endian.hpp"
 
 namespace korvane::wallet_engine {
@@ -20,13 +19,15 @@ class Source {
     store_le(account_, account);
   }
 
-  void derive(const crypto::HashContext& label, std::span<std::uint8_t> out) const {
-    label.start().update(seed_.view()).update(network_).update(account_).finish_into(out);
+  crypto::Hasher stream(const crypto::HashContext& label) const {
+    crypto::Hasher stream = label.start();
+    stream.update(seed_.view()).update(network_).update(account_);
+    return stream;
   }
   template <std::size_t N>
   SecretArray<N> derive(const crypto::HashContext& label) const {
     SecretArray<N> key;
-    derive(label, key.view());
+    stream(label).finish_into(key.view());
     return key;
   }
 
@@ -36,15 +37,16 @@ class Source {
   std::uint8_t account_[4];
 };
 
-// The first twelve numbers of the stream that are elements; the others are skipped.
-Secret<proofs::Digest> derive_spend_key(const Source& source) {
+}  // namespace
+
+Secret<proofs::Digest> secret_digest(const crypto::Hasher& stream) {
   Secret<proofs::Digest> key;
   for (std::size_t size = 256;; size *= 2) {
-    SecretBytes stream(size);
-    source.derive(SPEND_KEY, {stream.data(), stream.size()});
+    SecretBytes bytes(size);
+    stream.finish_into({bytes.data(), bytes.size()});
     std::size_t found = 0;
     for (std::size_t at = 0; at < size; at += 4) {
-      const auto element = stark::Field::from_canonical(load_le<std::uint32_t>(stream.data() + at));
+      const auto element = stark::Field::from_canonical(load_le<std::uint32_t>(bytes.data() + at));
       if (!element) continue;
       key->elements[found++] = *element;
       if (found == proofs::Digest::ELEMENTS) return key;
@@ -52,13 +54,11 @@ Secret<proofs::Digest> derive_spend_key(const Source& source) {
   }
 }
 
-}  // namespace
-
 Result<WalletKeys> WalletKeys::from_seed(const Id& network, const SecretArray<32>& seed,
                                          std::uint32_t account) {
   if (network == Id{}) return fail("wallet requires a nonzero engineering network ID");
   const Source source(network, seed, account);
-  Secret<proofs::Digest> spend = derive_spend_key(source);
+  Secret<proofs::Digest> spend = secret_digest(source.stream(SPEND_KEY));
   auto view = KORVANE_TRY(or_text(proofs::RecipientViewKey::from_seed(proofs::Hasher::owner(*spend),
                                                                       source.derive<64>(VIEW_KEY)),
                                   "wallet view-key derivation failed"));

@@ -5,8 +5,12 @@
 #include "chain/addresses/full_address.hpp"
 #include "chain/proofs/notes/encryption.hpp"
 #include "desktop/wallet_engine/keys/wallet_material.hpp"
+#include "foundation/crypto/hashing/blake3.hpp"
 
 namespace korvane::wallet_engine {
+
+// The first twelve numbers of a hash's stream that are elements; the others are skipped.
+Secret<proofs::Digest> secret_digest(const crypto::Hasher& stream);
 
 // All keys of one account. They follow from the wallet's secret, its network and the account
 // number, and are never stored.

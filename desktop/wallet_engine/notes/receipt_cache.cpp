@@ -92,6 +92,7 @@ Result<> Wallet::open_local_receipts(const ChainState& state, ByteView cache) {
   by_nullifier_ = std::move(by_nullifier);
   waiting_ = std::move(waiting);
   next_ = count;
+  spent_last_.clear();
   accept(state);
   return {};
 }

@@ -36,6 +36,12 @@ bool Wallet::has_spent(const Nullifier& nullifier) const {
   return note != nullptr && note->spent;
 }
 
+std::vector<const OwnedNote*> Wallet::spent_last() const {
+  std::vector<const OwnedNote*> spent;
+  for (const Number number : spent_last_) spent.push_back(&notes_.find(number)->second);
+  return spent;
+}
+
 Nullifier Wallet::nullifier(const proofs::Note& note) const {
   return proofs::Hasher::nullifier(*keys_.spend_key(), note.rho).to_bytes();
 }
@@ -175,6 +181,7 @@ void Wallet::commit(Update update, const ChainState& state) noexcept {
     waiting_.erase({old->second.ready_height(), number});
     notes_.erase(old);
   }
+  spent_last_ = std::move(update.spent_);
   if (!update.notes_.empty()) next_ = update.notes_.rbegin()->first + 1;
   notes_.merge(update.notes_);
   by_commitment_.merge(update.by_commitment_);

@@ -31,6 +31,8 @@ class Wallet {
   const OwnedNote* find(const ledger::EncodedDigest& commitment) const;
   // Whether this spends a note of the wallet, in a block that it knows.
   bool has_spent(const ledger::Nullifier& nullifier) const;
+  // The notes that the last update has found spent. Nobody remembers them after a restart.
+  std::vector<const OwnedNote*> spent_last() const;
 
   // All outputs of a block that the wallet can decrypt and that are worth something. What it cannot
   // decrypt belongs to others and is no error.
@@ -109,6 +111,7 @@ class Wallet {
   Index by_nullifier_;
   ByHeight waiting_;  // by the height at which they can be spent, those that have no timestamp
   Number next_ = 0;
+  std::vector<Number> spent_last_;
   std::pair<Id, std::uint64_t> accepted_;  // the state's tip when the notes were last changed
 };
 

@@ -145,13 +145,15 @@ Result<U128> validate_duv_part(const LightState& state, const DuvPaymentPart& pa
 }
 
 Result<PreparedTransfer> stage_duv_payment(const LightState& state, const DuvPaymentPart& part,
-                                           const proofs::PaymentAddress& recipient, bool priority) {
+                                           const proofs::PaymentAddress& recipient, bool priority,
+                                           const TransferMark* mark) {
   return prepare_transfer(state.chain(), state.coins(),
                           {.inputs = {part.input, part.second_input},
                            .recipient = recipient,
                            .asset = proofs::DUV_ASSET_ID,
                            .amount = part.amount,
-                           .priority = priority});
+                           .priority = priority,
+                           .mark = mark});
 }
 
 Result<SecretBytes> staged_payment_record(const LightState& state, const DuvPaymentPart& part,

@@ -68,7 +68,8 @@ Result<U128> validate_duv_part(const LightState& state, const DuvPaymentPart& pa
 
 // Makes the transaction of a part that was validated.
 Result<PreparedTransfer> stage_duv_payment(const LightState& state, const DuvPaymentPart& part,
-                                           const proofs::PaymentAddress& recipient, bool priority);
+                                           const proofs::PaymentAddress& recipient, bool priority,
+                                           const TransferMark* mark = nullptr);
 // What the caller keeps of it, as JSON. It holds the payment's opening: whoever has it reads amount
 // and recipient.
 Result<SecretBytes> staged_payment_record(const LightState& state, const DuvPaymentPart& part,

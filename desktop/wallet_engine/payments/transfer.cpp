@@ -111,7 +111,10 @@ Result<std::vector<proofs::PathStep>> Preparation::path(const EncodedDigest& com
 }
 
 Result<InputWitness> Preparation::input(const std::optional<EncodedDigest>& commitment) {
-  if (!commitment) return dummy_input();
+  if (!commitment) {
+    const TransferMark* const mark = request_.mark;
+    return mark == nullptr ? dummy_input() : mark->payment.filler(mark->part, mark->turn);
+  }
   const OwnedNote* const owned = coins_.wallet.find(*commitment);
   if (owned == nullptr) return fail("wallet input is not an authenticated owned note");
   const proofs::Note& note = owned->note;
@@ -166,9 +169,14 @@ Result<PrivateWitness> Preparation::witness() {
   left.resize(2, {DUV_ASSET_ID, 0});
 
   slot.anchor = state_.tree.root();
-  const Digest random = KORVANE_TRY(random_digest());
-  slot.outputs[0] = {request_.asset, request_.recipient.owner(), request_.amount, 0,
-                     request_.recipient_rseed.value_or(random)};
+  Digest rseed = KORVANE_TRY(random_digest());
+  if (request_.mark != nullptr) {
+    const auto nullifier = [&](std::size_t i) {
+      return proofs::Hasher::nullifier(*slot.inputs[i].nk, slot.inputs[i].rho);
+    };
+    rseed = request_.mark->payment.rseed(proofs::Hasher::output_rho(nullifier(0), nullifier(1), 0));
+  }
+  slot.outputs[0] = {request_.asset, request_.recipient.owner(), request_.amount, 0, rseed};
   slot.outputs[1] = KORVANE_TRY(change(left[0].first, left[0].second));
   slot.outputs[2] = KORVANE_TRY(change(left[1].first, left[1].second));
   slot.fee_blind = KORVANE_TRY(random_fields<proofs::FEE_BLIND_LEN>());

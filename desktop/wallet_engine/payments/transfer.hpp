@@ -7,8 +7,16 @@
 #include "chain/ledger/blocks/fee_sidecar.hpp"
 #include "chain/proofs/proving/block_verifier.hpp"
 #include "desktop/wallet_engine/notes/coins.hpp"
+#include "desktop/wallet_engine/payments/payment_mark.hpp"
 
 namespace korvane::wallet_engine {
+
+// Which confirmed payment a transaction belongs to.
+struct TransferMark {
+  PaymentMark payment;
+  std::uint32_t part = 0;
+  std::uint32_t turn = 0;  // of the input that spends nothing
+};
 
 // What a wallet wants to pay, and with which of its notes: one or two.
 struct TransferRequest {
@@ -16,9 +24,8 @@ struct TransferRequest {
   proofs::PaymentAddress recipient;
   proofs::AssetId asset;
   std::uint64_t amount = 0;
-  bool priority = false;  // pays four times the base fee
-  // Of the recipient's note; random unless given.
-  std::optional<proofs::Digest> recipient_rseed{};
+  bool priority = false;               // pays four times the base fee
+  const TransferMark* mark = nullptr;  // none: nothing shows that it belongs to a payment
   // With a time, notes are refused whose delay for privacy has not passed by then.
   std::optional<std::uint64_t> delayed_until{};
   // All notes of the chain in the order of the tree, for those who have them. Otherwise the ways to

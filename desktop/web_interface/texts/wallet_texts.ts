@@ -131,6 +131,8 @@ export const walletTexts = {
     `Payment of ${duv(atoms)} DUV saved. See Transaction history for progress.`,
   walletBatchNoConfirmation:
     "No confirmation was saved for that payment. You can review a new payment.",
+  walletQueueSetAside:
+    "Queued payments were set aside: another copy of this wallet may have sent them. Check what has arrived before you pay again.",
   walletResolveFirst: "Resolve the short address and confirm its fingerprint before sending.",
   walletShortInvalid: "The short address or fingerprint could not be verified.",
 

@@ -3,7 +3,7 @@ import { Store } from "../shell/store";
 import { codeOf, Refusal, sentenceOf } from "../texts/errors";
 import { formats } from "../texts/formats";
 import { walletTexts } from "../texts/wallet_texts";
-import { atoms, awaitsInclusion, Batch, Payment, paymentsOf } from "./records";
+import { atoms, awaitsInclusion, Batch, Chain, Payment, paymentsOf } from "./records";
 import type { Wallet } from "./wallet";
 
 const RECORD_KEY = "korvane.wallet.pending-payment.";
@@ -94,6 +94,7 @@ const tellsOfShort = (rejection: unknown) =>
 export class PaymentForm extends Store<State> {
   private scope: string | null = null;
   private wasOpen = false;
+  private followedChain: Chain | null = null;
   private wasCurrent = false;
   private verifications = 0;
 
@@ -612,6 +613,9 @@ export class PaymentForm extends Store<State> {
     const ends = this.wasCurrent && !isCurrent;
     this.wasCurrent = isCurrent;
     if (ends) this.forgetVerification();
+    if (chain === this.followedChain) return;
+    this.followedChain = chain;
+    if (chain?.payment_batches_set_aside) this.set({ notice: walletTexts.walletQueueSetAside });
   }
 
   private readRecord() {

@@ -105,6 +105,7 @@ export interface Chain {
   standard_fee_atoms: string;
   max_single_atoms?: string | null;
   payment_quote?: Quote | null;
+  payment_batches_set_aside?: boolean;
   payments_paused?: boolean;
   coordinated_payments_ready?: boolean;
   consolidation_attempts?: ConsolidationAttempt[];

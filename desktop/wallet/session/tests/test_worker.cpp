@@ -65,6 +65,14 @@ void misbehave(std::string_view conduct) {
     }
     crash();
   }
+  if (conduct == "asks about the queue") {
+    std::ignore = channel->read_material();
+    const auto answer = ask_about_queue(*channel, {2, 7});
+    say(fmt::format(R"(D{{"status":"error","code":"{}"}})",
+                    answer == QueueAnswer::send    ? "payment_fee"
+                    : answer == QueueAnswer::leave ? "payment_funds"
+                                                   : "payment_output"));
+  }
   if (conduct == "waits") pause();
 }
 

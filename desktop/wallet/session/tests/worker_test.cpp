@@ -167,6 +167,13 @@ TEST_F(WorkerTest, ServesAWalletFromItsRestorationToItsLock) {
   worker_->session().lock();
   EXPECT_EQ(run("refresh", true), "WALLET_LOCKED");
   EXPECT_EQ(run("recover"), "open");
+  worker_->session().lock();
+  // The folder was on a stick, which gives every file the same permissions.
+  const auto folder = CustodyScope::of(scope_of_tests()).custody_file(home_.path("data"));
+  for (const auto& file : std::filesystem::directory_iterator(folder.parent_path())) {
+    std::filesystem::permissions(file, std::filesystem::perms{0755});
+  }
+  EXPECT_EQ(run("recover"), "open");
   EXPECT_EQ(run("unlock"), "open");
   worker_->end();
   EXPECT_EQ(run("unlock"), "WALLET_LOCKED");
@@ -236,6 +243,29 @@ TEST_F(WorkerTest, SaysThatAConfirmedPaymentMayGoOut) {
   pressed = 0;
   on_panel = [this] { worker_->session().lock(); };
   EXPECT_EQ(pay(), "WALLET_LOCKED");
+}
+
+TEST_F(WorkerTest, AsksWhatBecomesOfAnotherComputersPayments) {
+  worker();
+  ASSERT_EQ(run("restore"), "open");
+  const auto material = worker_->session().material(*worker_->session().ticket());
+  const struct {
+    std::optional<std::size_t> pressed;
+    std::string word, answer;
+  } cases[] = {{0, "refresh_silent", "WALLET_FEE"},
+               {1, "refresh_silent", "WALLET_FUNDS"},
+               {{}, "refresh_silent", "WALLET_PAYMENT_OUTPUT"},
+               {0, "refresh", "WALLET_UNAVAILABLE"}};  // sends nothing, so it has no right to ask
+  for (const auto& [button, word, answer] : cases) {
+    worker("asks about the queue");
+    std::ignore =
+        worker_->session().open(*worker_->session().ticket(),
+                                OpenedWallet{material->clone(), {}, binding_of(scope_of_tests())});
+    pressed = button;
+    read_.clear();
+    EXPECT_EQ(run(word, true), answer);
+    EXPECT_EQ(read_.contains("Payments: 2"), word == "refresh_silent");
+  }
 }
 
 TEST_F(WorkerTest, DiesWithALockWhateverItDoes) {

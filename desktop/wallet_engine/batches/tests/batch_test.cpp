@@ -85,10 +85,9 @@ class Worker {
       if (const auto part = must(next_duv_batch_submission(state_, *index_, sending))) {
         auto packet = must(prove_duv_batch_part(state_, *index_, *part, {}, proofs));
         submit(must(index_->stage_detached_attempt(std::move(packet), ++machine_.clock)));
-      } else if (const auto old = checkpoint
-                                      ? must(next_duv_batch_replacement(
-                                            state_, *index_, sending, *checkpoint, checked_absent_))
-                                      : std::nullopt) {
+      } else if (const auto old = checkpoint ? must(next_duv_batch_replacement(state_, *index_,
+                                                                               sending, finality))
+                                             : std::nullopt) {
         auto packet =
             must(prove_duv_batch_replacement(state_, *index_, *old, {}, finality, proofs));
         submit(must(stage_duv_batch_replacement(state_, *index_, std::move(packet),

@@ -1,0 +1,64 @@
+#include "desktop/wallet_engine/payments/own_spends.hpp"
+
+namespace korvane::wallet_engine {
+
+Result<> OwnSpends::take(const LightState& state, const ledger::ReceiptBlock& block) {
+  std::map<ledger::Nullifier, std::uint64_t> spent;  // and the value
+  for (const OwnedNote* const coin : state.wallet().spent_last()) {
+    const bool is_duv = coin->note.asset_id == proofs::DUV_ASSET_ID;
+    spent.emplace(coin->nullifier, is_duv ? coin->note.value : 0);
+  }
+  if (spent.empty()) return {};
+  for (const ledger::PublicRecord& transaction : block.transactions) {
+    const auto shown = KORVANE_TRY(or_text(proofs::PublicTransaction::decode(transaction.public_),
+                                           "zer2 wallet transaction public fields rejected"));
+    OwnSpend spend{.height = state.height(),
+                   .block_id = state.chain().tip.id,
+                   .anchor_height = transaction.anchor_height,
+                   .anchor_tip = transaction.anchor_tip,
+                   .nullifiers = {shown.nf[0].to_bytes(), shown.nf[1].to_bytes()},
+                   .payment = shown.cm[0].to_bytes()};
+    bool is_own = false;
+    U128 left = 0;
+    for (const ledger::Nullifier& nullifier : spend.nullifiers) {
+      const auto coin = spent.find(nullifier);
+      if (coin == spent.end()) continue;
+      is_own = true;
+      left += coin->second;
+    }
+    if (!is_own) continue;
+    for (const std::size_t change : {1u, 2u}) {
+      const OwnedNote* const back = state.wallet().find(shown.cm[change].to_bytes());
+      if (back != nullptr && back->note.asset_id == proofs::DUV_ASSET_ID) {
+        left -= std::min<U128>(left, back->note.value);
+      }
+    }
+    spend.left =
+        static_cast<std::uint64_t>(std::min<U128>(left, std::numeric_limits<std::uint64_t>::max()));
+    add(transaction.statement_id(state.chain().network()), spend);
+  }
+  return {};
+}
+
+void OwnSpends::add(const Id& statement, const OwnSpend& spend) {
+  all_.emplace(statement, spend);
+  for (const ledger::Nullifier& nullifier : spend.nullifiers) {
+    published_.emplace(nullifier, spend.height);
+  }
+}
+
+const OwnSpend* OwnSpends::find(const Id& statement) const {
+  const auto found = all_.find(statement);
+  return found == all_.end() ? nullptr : &found->second;
+}
+
+std::optional<std::uint64_t> OwnSpends::spent_at(const LightState& state,
+                                                 const ledger::EncodedDigest& coin) const {
+  const OwnedNote* const note = state.wallet().find(coin);
+  if (note == nullptr || !note->spent) return std::nullopt;
+  const auto spender = published_.find(note->nullifier);
+  if (spender != published_.end()) return spender->second;
+  return since > state.height() ? std::nullopt : std::optional(since);
+}
+
+}  // namespace korvane::wallet_engine

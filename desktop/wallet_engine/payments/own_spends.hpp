@@ -1,0 +1,52 @@
+#pragma once
+
+#include <limits>
+#include <map>
+
+#include "desktop/wallet_engine/light_client/light_state.hpp"
+
+namespace korvane::wallet_engine {
+
+// A transaction in a block that has spent coins of the wallet, whoever sent it: another computer
+// may have the same wallet.
+struct OwnSpend {
+  std::uint64_t height = 0;  // of its block
+  Id block_id;
+  std::uint64_t anchor_height = 0;  // of the block that it was proved against
+  Id anchor_tip;
+  std::array<ledger::Nullifier, 2> nullifiers;
+  ledger::EncodedDigest payment;  // the recipient's note
+  std::uint64_t left = 0;         // atoms that did not come back: what was paid, and the fee
+
+  bool operator==(const OwnSpend&) const = default;
+};
+
+// All of them in the blocks above `since`. At first it knows none.
+class OwnSpends {
+ public:
+  std::uint64_t since = std::numeric_limits<std::uint64_t>::max();
+
+  // Those in the newest block of the state.
+  Result<> take(const LightState& state, const ledger::ReceiptBlock& block);
+  void add(const Id& statement, const OwnSpend& spend);
+
+  const std::map<Id, OwnSpend>& all() const { return all_; }  // by statement id
+  const OwnSpend* find(const Id& statement) const;
+  bool publishes(const ledger::Nullifier& nullifier) const {
+    return published_.contains(nullifier);
+  }
+  // At which height a coin of the wallet was spent, at most. None while it is not.
+  std::optional<std::uint64_t> spent_at(const LightState& state,
+                                        const ledger::EncodedDigest& coin) const;
+
+  bool operator==(const OwnSpends&) const = default;
+
+ private:
+  std::map<Id, OwnSpend> all_;
+  std::map<ledger::Nullifier, std::uint64_t> published_;  // and the height
+};
+
+// For callers who know of none.
+inline const OwnSpends NO_SPENDS;
+
+}  // namespace korvane::wallet_engine
