@@ -1,6 +1,7 @@
 #include "desktop/wallet/payments/batch_store.hpp"
 
 #include "desktop/wallet/payments/other_payments.hpp"
+#include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/crypto/hashing/hmac.hpp"
 
 namespace korvane::wallet {
@@ -30,6 +31,8 @@ struct PacketPlace {
   RecordKey key;
   std::string record;
 };
+
+Id digest_of(const std::optional<SecretBytes>& file) { return file ? crypto::blake3(*file) : Id{}; }
 
 Result<> make(const WalletFolder& folder, std::string_view record) {
   const bool is_there = KORVANE_TRY(folder.has(record));
@@ -69,6 +72,7 @@ Result<BatchStore> BatchStore::open(const SealedRecords& records, platform::Keyc
     index = KORVANE_TRY(read_index(guard, state, file));
   }
   BatchStore store(records, keychain, std::move(index));
+  store.digest_ = digest_of(file);
   store.marked_ = marked || !file;
   store.from_elsewhere_ = file && !guard.is_known_here();
   return store;
@@ -118,18 +122,16 @@ BatchStore::Next BatchStore::next_of(wallet_engine::DuvBatchDetachedAttempt atte
 
 Result<> BatchStore::change(const State& state, const Step& step) {
   KORVANE_TRY(require_foreground_replan_clear(records_->folder()));
-  const BatchGuard guard(*records_, *keychain_);
   const auto before = KORVANE_TRY(records_->load(BATCH_INDEX));
-  const Index stored = KORVANE_TRY(read_index(guard, state, before));
-  if (stored.revision() != index_.revision()) return fail("Payment batch revision changed.");
-  auto next = KORVANE_TRY(step(stored));
+  if (digest_of(before) != digest_) return fail("Payment batch revision changed.");
+  auto next = KORVANE_TRY(step(index_));
   if (!next) return {};
   if (next->packet) KORVANE_TRY(write_packet(next->digest, *next->packet));
   Index opened = KORVANE_TRY(Index::open(state, next->index));
   if (!before) {
     // Whoever is killed now has an index that this computer knows.
     KORVANE_TRY(begin_marks());
-    if (!guard.is_known_here()) remember(0, {});
+    if (!BatchGuard(*records_, *keychain_).is_known_here()) remember(0, {});
   }
   KORVANE_TRY(records_->save(BATCH_INDEX, {next->index}));
   const auto written = KORVANE_TRY(records_->load(BATCH_INDEX));
@@ -138,6 +140,7 @@ Result<> BatchStore::change(const State& state, const Step& step) {
   }
   if (!from_elsewhere_) remember(opened.revision(), next->index);
   index_ = std::move(opened);
+  digest_ = digest_of(written);
   return {};
 }
 

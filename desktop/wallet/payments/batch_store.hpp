@@ -62,6 +62,7 @@ class BatchStore {
   const SealedRecords* records_;
   platform::Keychain* keychain_;
   Index index_;
+  Id digest_;  // of its file; zeros without one
   bool marked_ = true;
   bool from_elsewhere_ = false;
 };

@@ -98,8 +98,8 @@ ServiceResult<ChainView> PaymentOperation::scan() {
 }
 
 WordResult<> PaymentOperation::prepare(const ChainView& view) {
-  const auto allowed = KORVANE_TRY(
-      or_error(payments_allowed(records.folder(), batches->batches()), Word("payment_journal")));
+  const auto allowed =
+      KORVANE_TRY(or_error(payments_allowed(records.folder()), Word("payment_journal")));
   if (!allowed) return std::unexpected("payment_pending");
   if (view.finality.paused) return std::unexpected("payment_finality");
   return or_error(journal->settle(view, 0), Word("payment_journal"));

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "desktop/wallet/records/batch_record.hpp"
-#include "foundation/crypto/hashing/hmac.hpp"
 #include "foundation/values/bytes/endian.hpp"
 
 namespace korvane::wallet {
@@ -13,7 +12,6 @@ constexpr std::string_view REPLAN = "payment-replan";
 constexpr std::string_view FOREGROUND = "payment-foreground-";
 constexpr std::string_view CONSOLIDATION = "payment-consolidation-";
 constexpr std::string_view REPLAN_LABEL = "pelmira desktop wallet foreground replan v1";
-constexpr std::string_view FOREGROUND_LABEL = "pelmira desktop wallet foreground admission v1";
 
 // A replan: magic; the batch; 32 bytes that are not read here; length of the first part, u32,
 // big-endian; two parts.
@@ -43,21 +41,13 @@ Result<bool> has_record_prefix(const WalletFolder& folder, std::string_view pref
   return found;
 }
 
-std::string foreground_record(const Id& batch) {
-  return std::string(FOREGROUND) + to_hex(crypto::hmac_sha256(batch, {bytes_of(FOREGROUND_LABEL)}));
-}
-
 }  // namespace
 
-Result<bool> payments_allowed(const WalletFolder& folder, std::span<const Id> batches) {
+Result<bool> payments_allowed(const WalletFolder& folder) {
   for (const std::string_view record :
        {"payment-coordination", "payment-fee-policy", "payment-consolidations",
         "payment-released-consolidations", "payment-replan"}) {
     const bool present = KORVANE_TRY(folder.has(record));
-    if (present) return false;
-  }
-  for (const Id& batch : batches) {
-    const bool present = KORVANE_TRY(folder.has(foreground_record(batch)));
     if (present) return false;
   }
   for (const std::string_view prefix : {FOREGROUND, CONSOLIDATION}) {

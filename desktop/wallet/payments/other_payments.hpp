@@ -6,8 +6,8 @@
 // As long as one exists, its coins are spoken for, and nobody here knows which these are.
 namespace korvane::wallet {
 
-// Whether none stands in the way of a payment. `batches` are those in this wallet's index.
-Result<bool> payments_allowed(const WalletFolder& folder, std::span<const Id> batches);
+// Whether none stands in the way of a payment.
+Result<bool> payments_allowed(const WalletFolder& folder);
 
 // Whether a plan of batches is being changed elsewhere. Then the index must stay as it is.
 Result<bool> has_foreground_replan(const WalletFolder& folder);

@@ -128,6 +128,8 @@ class Refresh {
   // Stores the index that a step of the engine gives, if there is one.
   template <class Step>
   Result<> change_batches(const Step& step) {
+    const auto planned = KORVANE_TRY(step(operation_.batches->index()));
+    if (!planned) return {};
     return operation_.batches->change(
         view_.state,
         [&](const BatchStore::Index& index) -> Result<std::optional<BatchStore::Next>> {
@@ -156,9 +158,7 @@ class Refresh {
 
 bool Refresh::payments_allowed_now() const {
   if (!operation_.require_records()) return false;
-  const auto allowed =
-      or_logged("payment_gate_unreadable",
-                payments_allowed(records_.folder(), operation_.batches->batches()));
+  const auto allowed = or_logged("payment_gate_unreadable", payments_allowed(records_.folder()));
   return allowed.value_or(false);
 }
 

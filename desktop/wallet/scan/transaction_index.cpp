@@ -118,7 +118,7 @@ Result<std::vector<Id>> TransactionIndex::record(const LightState& state, ByteVi
 }
 
 Result<SecretBytes> TransactionIndex::encode() const {
-  JsonObject sent, received, spends;
+  JsonObject sent, received;
   for (const auto& [statement, block] : outgoing_) {
     JsonValue value;
     if (block) {
@@ -132,21 +132,9 @@ Result<SecretBytes> TransactionIndex::encode() const {
                                         {"block_id", to_hex(receipt.block.block_id)},
                                         {"transaction_id", to_hex(receipt.transaction)}}});
   }
-  for (const auto& [statement, spend] : spends_.all()) {
-    spends.push_back(
-        {to_hex(statement), JsonObject{{"height", spend.height},
-                                       {"block_id", to_hex(spend.block_id)},
-                                       {"anchor_height", spend.anchor_height},
-                                       {"anchor_tip", to_hex(spend.anchor_tip)},
-                                       {"first_nullifier", to_hex(spend.nullifiers[0])},
-                                       {"second_nullifier", to_hex(spend.nullifiers[1])},
-                                       {"payment", to_hex(spend.payment)},
-                                       {"left_atoms", spend.left}}});
-  }
   auto json = to_secret_json(JsonObject{{"outgoing", std::move(sent)},
                                         {"incoming", std::move(received)},
-                                        {"spends_since", spends_.since},
-                                        {"spends", std::move(spends)}});
+                                        {"spends", to_hex(spends_.encode())}});
   if (json.size() > MOST_BYTES) return fail(std::string(TOO_LARGE));
   return json;
 }
@@ -177,22 +165,10 @@ Result<TransactionIndex> TransactionIndex::decode(ByteView json) {
     index.incoming_.emplace(commitment, receipt);
   }
   // Older programs have not kept them.
-  const auto* const spends = fields.optional("spends");
-  if (spends == nullptr || spends->object() == nullptr) return index;
-  index.spends_.since = KORVANE_TRY(fields.u64("spends_since"));
-  for (const auto& [text, entry] : *spends->object()) {
-    const Id statement = KORVANE_TRY(key<32>(text));
-    auto members = KORVANE_TRY(JsonFields::of_object(entry));
-    wallet_engine::OwnSpend spend;
-    spend.height = KORVANE_TRY(members.u64("height"));
-    spend.block_id = KORVANE_TRY(members.hex<32>("block_id"));
-    spend.anchor_height = KORVANE_TRY(members.u64("anchor_height"));
-    spend.anchor_tip = KORVANE_TRY(members.hex<32>("anchor_tip"));
-    spend.nullifiers[0] = KORVANE_TRY(members.hex<48>("first_nullifier"));
-    spend.nullifiers[1] = KORVANE_TRY(members.hex<48>("second_nullifier"));
-    spend.payment = KORVANE_TRY(members.hex<48>("payment"));
-    spend.left = KORVANE_TRY(members.u64("left_atoms"));
-    index.spends_.add(statement, spend);
+  if (const auto* const spends = fields.optional("spends")) {
+    const auto bytes = bytes_from_hex(spends->text().value_or(""));
+    if (!bytes) return fail("Canonical lowercase hexadecimal is required.");
+    index.spends_ = KORVANE_TRY(wallet_engine::OwnSpends::decode(*bytes));
   }
   return index;
 }

@@ -39,6 +39,11 @@ class OwnSpends {
   std::optional<std::uint64_t> spent_at(const LightState& state,
                                         const ledger::EncodedDigest& coin) const;
 
+  // `since`, and then each of them: statement id; height and id of the block; height and tip of the
+  // anchor; both nullifiers; the recipient's note; what was left. Numbers are little-endian.
+  Bytes encode() const;
+  static Result<OwnSpends> decode(ByteView bytes);
+
   bool operator==(const OwnSpends&) const = default;
 
  private:

@@ -25,7 +25,7 @@ struct Back {
 
 // Pays in 12 parts, goes back to a copy after `step` of them, and pays on. Gives what has arrived.
 std::multiset<std::uint64_t> pay_from_copy(const Back& back, std::size_t step, std::size_t since) {
-  PayingWallet payer(5);
+  PayingWallet payer(10);  // twice as much as it pays
   must(payer.pay_batch(BATCH, AMOUNT));
   std::size_t done = 0;
   const auto send = [&](std::size_t parts) {
