@@ -14,7 +14,7 @@ namespace korvane::wallet {
 namespace {
 
 // Authentication protects the records, not who may reach them.
-constexpr const system::FileRules& ANY = system::ANY_FILE;
+using system::ANY_FILE;
 
 template <class T>
 Result<T> told(system::FileResult<T> result) {
@@ -40,7 +40,7 @@ WalletFolder::WalletFolder(std::filesystem::path custody_file, system::PrivateDi
 Result<WalletFolder> WalletFolder::open(const std::filesystem::path& custody_file) {
   const auto parent = custody_file.parent_path();
   if (parent.empty() || !custody_file.has_filename()) return fail("Missing wallet directory.");
-  auto directory = KORVANE_TRY(told(system::PrivateDirectory::open(parent.string(), ANY)));
+  auto directory = KORVANE_TRY(told(system::PrivateDirectory::open(parent.string(), ANY_FILE)));
   return WalletFolder(custody_file, std::move(directory));
 }
 
@@ -55,7 +55,7 @@ Result<bool> WalletFolder::has(std::string_view record) const {
 
 Result<std::optional<SecretBytes>> WalletFolder::read(std::string_view record,
                                                       std::uint64_t most) const {
-  const auto file = system::PrivateFile::open(directory_, file_name(record), ANY);
+  const auto file = system::PrivateFile::open(directory_, file_name(record), ANY_FILE);
   if (!file && file.error().missing()) return std::nullopt;
   if (!file) return std::unexpected(file_error(file.error()));
   return told(file->read_secret(most));
