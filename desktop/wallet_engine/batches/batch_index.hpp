@@ -7,6 +7,7 @@
 #include <variant>
 
 #include "desktop/wallet_engine/batches/reservation.hpp"
+#include "foundation/crypto/hashing/blake3.hpp"
 
 namespace korvane::wallet_engine {
 
@@ -28,6 +29,12 @@ struct DuvBatchAttempt {
   std::uint64_t attempted_at = 0;  // seconds
 
   bool is_detached() const { return std::holds_alternative<Id>(packet); }
+  // Another copy of the wallet has sent it, and has the packet: this is the hash of the statement
+  // id instead.
+  static Id foreign_packet(const Id& statement) { return crypto::blake3(statement); }
+  bool is_foreign() const {
+    return is_detached() && std::get<Id>(packet) == foreign_packet(statement_id);
+  }
   DuvBatchAttempt clone() const;
 };
 

@@ -59,16 +59,17 @@ class Counting {
     const auto taken = place_of(payment);
     if (taken == places_.end()) return false;
     const OwnSpend& spend = *payment.spend;
-    // Another part may have planned with the coins that it has spent.
     *taken = {.part = {payment.amount, payment.fee, no_coin({payment.statement_id}), std::nullopt},
-              .attempt = DuvBatchAttempt{crypto::blake3(payment.statement_id), payment.statement_id,
-                                         spend.anchor_tip, spend.anchor_height, time}};
-    counted_.insert(payment.statement_id);
+              .attempt = DuvBatchAttempt{DuvBatchAttempt::foreign_packet(payment.statement_id),
+                                         payment.statement_id, spend.anchor_tip,
+                                         spend.anchor_height, time}};
+    counted_.emplace(payment.statement_id, &spend);
     return true;
   }
 
   // What is left to pay stays with the parts for which nothing was sent.
-  std::vector<Place> finish() && {
+  // `held` are the coins of other batches.
+  std::vector<Place> finish(HeldCoins held) && {
     U128 sent = 0, open = 0;
     for (const Place& place : places_) (place.attempt ? sent : open) += place.part.amount;
     const U128 left = batch_.terms.amount > sent ? batch_.terms.amount - sent : 0;
@@ -89,6 +90,7 @@ class Counting {
     }
     if (open < left) add_open(left - open);
     keep_to_terms();
+    name_coins(std::move(held));
     return std::move(places_);
   }
 
@@ -136,6 +138,29 @@ class Counting {
     return false;
   }
 
+  // What was spent for the counted ones. If their blocks go, others can be sent with the same
+  // coins. Where another part has planned with one of these, they stay unnamed.
+  void name_coins(HeldCoins held) {
+    for (const Place& place : places_) {
+      for (const ledger::EncodedDigest& input : place.part.inputs()) held.insert(input);
+    }
+    for (Place& place : places_) {
+      if (!is_counted(place)) continue;
+      std::vector<ledger::EncodedDigest> coins;
+      for (const auto& nullifier : counted_.at(place.attempt->statement_id)->nullifiers) {
+        const OwnedNote* const coin = state_.wallet().holder(nullifier);
+        if (coin != nullptr) coins.push_back(coin->commitment);
+      }
+      if (coins.empty() ||
+          std::ranges::any_of(coins, [&](const auto& coin) { return held.contains(coin); })) {
+        continue;
+      }
+      place.part.input = coins.front();
+      if (coins.size() == 2) place.part.second_input = coins.back();
+      held.insert(coins.begin(), coins.end());
+    }
+  }
+
   // The batch is planned again later, which finds coins for it.
   void add_open(U128 amount) {
     while (amount > 0) {
@@ -172,7 +197,7 @@ class Counting {
   const PaymentMark& mark_;
   std::vector<Place> places_;
   const CheckedAbsent& checked_absent_;
-  std::set<Id> counted_;
+  std::map<Id, const OwnSpend*> counted_;  // by statement id
 };
 
 }  // namespace
@@ -209,7 +234,10 @@ Result<std::optional<SecretBytes>> count_duv_payments(const LightState& state,
       if (payment && counting.add(*payment, time)) changed = true;
     }
     if (!changed) continue;
-    SecretBytes next = KORVANE_TRY(index.replace_places(id, std::move(counting).finish()));
+    HeldCoins held =
+        index.held_coins([&](const DuvBatchPart& part) { return part.batch != id; }, {});
+    SecretBytes next =
+        KORVANE_TRY(index.replace_places(id, std::move(counting).finish(std::move(held))));
     return next;
   }
   return std::nullopt;

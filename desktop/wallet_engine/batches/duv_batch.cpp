@@ -86,17 +86,32 @@ struct Replaceable {
   bool retires = true;  // the old attempt must be remembered
 };
 
-// The part with another coin, if its own one is gone and the chain would never take both
-// transactions.
-std::optional<DuvPaymentPart> with_another_coin(const LightState& state, const DuvBatchIndex& index,
-                                                const DuvBatchPart& key, const HeldCoins& pending,
-                                                const DuvFinality& finality) {
+// The part with the fee in force.
+DuvPaymentPart fitted(const LightState& state, const DuvPaymentPart& part, bool priority) {
+  const auto inputs = unspent_value(state, part);
+  const auto fitted = inputs ? with_fee(part, *inputs, payment_fee(state, priority)) : std::nullopt;
+  return fitted.value_or(part);
+}
+
+// How a part can be paid at once although its transaction may still come: the chain would never
+// take both.
+std::optional<DuvPaymentPart> rival_of(const LightState& state, const DuvBatchIndex& index,
+                                       const DuvBatchPart& key, const HeldCoins& pending,
+                                       const DuvFinality& finality) {
   const DuvPaymentPart* const reserved = index.reserved_part(key);
-  if (reserved == nullptr || reserved->second_input || !finality.publishes ||
+  if (reserved == nullptr) return std::nullopt;
+  const DuvBatchReservation& batch = *index.reservation(key.batch);
+  // Nobody here can send it again, but its coins are there.
+  if (index.attempt(key)->is_foreign()) {
+    const DuvPaymentPart part = fitted(state, *reserved, batch.terms.priority);
+    if (!validate_duv_part(state, part, batch.terms.priority, pending)) return std::nullopt;
+    return part;
+  }
+  // Another coin, and the same second input.
+  if (reserved->second_input || !finality.publishes ||
       !finality.spends.spent_at(state, reserved->input)) {
     return std::nullopt;
   }
-  const DuvBatchReservation& batch = *index.reservation(key.batch);
   const TransferMark mark = mark_of(state, batch, key.number, finality.spends);
   if (!finality.publishes(key, mark.payment.filler_nullifier(mark.part, mark.turn)))
     return std::nullopt;
@@ -118,7 +133,7 @@ Result<Replaceable> check_replacement(const LightState& state, const DuvBatchInd
   }
   const bool recorded = index.final_absences().contains(attempt->statement_id);
   if (!recorded && finality.checked_absent(attempt->statement_id)) {
-    if (const auto part = with_another_coin(state, index, key, pending, finality)) {
+    if (const auto part = rival_of(state, index, key, pending, finality)) {
       KORVANE_TRY(check_duv_preparation(state, PaymentAnchor::newest(state)));
       return Replaceable{attempt, *part, false};
     }
@@ -137,10 +152,7 @@ Result<Replaceable> check_replacement(const LightState& state, const DuvBatchInd
   if (reserved == nullptr) return fail("zer2 payment part is missing");
   KORVANE_TRY(check_duv_preparation(state, PaymentAnchor::newest(state)));
   const bool priority = batch->terms.priority;
-  const auto inputs = unspent_value(state, *reserved);
-  const auto fitted =
-      inputs ? with_fee(*reserved, *inputs, payment_fee(state, priority)) : std::nullopt;
-  const DuvPaymentPart part = fitted.value_or(*reserved);
+  const DuvPaymentPart part = fitted(state, *reserved, priority);
   KORVANE_TRY(validate_duv_part(state, part, priority, pending));
   return Replaceable{attempt, part};
 }

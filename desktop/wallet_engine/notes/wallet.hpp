@@ -31,6 +31,8 @@ class Wallet {
   const OwnedNote* find(const ledger::EncodedDigest& commitment) const;
   // Whether this spends a note of the wallet, in a block that it knows.
   bool has_spent(const ledger::Nullifier& nullifier) const;
+  // The note that this spends.
+  const OwnedNote* holder(const ledger::Nullifier& nullifier) const;
   // The notes that the last update has found spent. Nobody remembers them after a restart.
   std::vector<const OwnedNote*> spent_last() const;
 
@@ -102,7 +104,6 @@ class Wallet {
   explicit Wallet(WalletKeys keys) : keys_(std::move(keys)) {}
 
   ledger::Nullifier nullifier(const proofs::Note& note) const;
-  const OwnedNote* holder(const ledger::Nullifier& nullifier) const;
   void accept(const ChainState& state) noexcept { accepted_ = {state.tip.id, state.tip.height}; }
 
   WalletKeys keys_;
