@@ -1,4 +1,5 @@
 #include <numeric>
+#include <random>
 
 #include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/values/numbers/decimal.hpp"
@@ -14,6 +15,10 @@ using wallet::PayingWallet;
 constexpr Id BATCH{{7}};
 constexpr std::size_t PARTS = 12;
 constexpr U128 AMOUNT = U128{PayingWallet::COIN} * 24 - 1'000'000'000;
+
+U128 sum_of(const std::multiset<std::uint64_t>& values) {
+  return std::accumulate(values.begin(), values.end(), U128{0});
+}
 
 // What comes back of a wallet.
 struct Back {
@@ -71,7 +76,7 @@ Result<> copies(const Call& call) {
   for (const Back& back : all) {
     for (std::size_t step = 0; step <= PARTS; ++step) {
       const auto received = pay_from_copy(back, step, since);
-      const U128 sum = std::accumulate(received.begin(), received.end(), U128{0});
+      const U128 sum = sum_of(received);
       exact = exact && sum == AMOUNT;
       say("{:<20} {:>2}  {} atoms in {} parts{}", back.name, step, to_decimal(sum), received.size(),
           sum == AMOUNT ? "" : "  WRONG");
@@ -120,6 +125,88 @@ Result<> many(const Call& call) {
   return {};
 }
 
+// One payment that both of two computers have in their queue, and small ones of each. Everything
+// happens at random: who is used, blocks, and changes of branch.
+class TwoComputers {
+ public:
+  explicit TwoComputers(std::uint64_t seed) : random_(seed), payer_(6 + random_() % 6) {
+    payer_.network.add_blocks(5);
+    payer_.serve();
+  }
+
+  // Whether exactly what was confirmed has arrived.
+  bool run() {
+    const U128 amount = U128{PayingWallet::COIN} * (1 + random_() % 20) + random_() % 1'000'000;
+    must(payer_.pay_batch(BATCH, amount));
+    for (std::uint64_t i = random_() % 12; i > 0; --i) step();
+    auto other = payer_.another_computer("other", true);
+    for (std::uint64_t i = 5 + random_() % 25; i > 0; --i) {
+      step();
+      if (random_() % 2 == 0) payer_.swap(other);
+    }
+    for (int round = 0; round < 200; ++round) {
+      const bool is_done = payer_.refresh(true).pending_payment_batches == 0;
+      payer_.swap(other);
+      if (payer_.refresh(true).pending_payment_batches == 0 && is_done) break;
+      payer_.clock.advance(75s);
+      if (round % 4 == 3) payer_.add_block();
+    }
+    const U128 arrived = sum_of(payer_.received());
+    payer_.payee = 2;
+    const U128 small = sum_of(payer_.received());
+    const bool exact = arrived == amount && small == small_;
+    say("{} of {} atoms, and {} of {} in {} small payments{}", to_decimal(arrived),
+        to_decimal(amount), to_decimal(small), to_decimal(small_), payments_,
+        exact ? "" : "  WRONG");
+    return exact;
+  }
+
+ private:
+  void step() {
+    switch (random_() % 7) {
+      case 0:
+        return payer_.add_block();
+      case 1:
+        return pay_little();
+      case 2:
+        if (random_() % 3 == 0) change_branch();
+        return;
+      default:
+        payer_.refresh(true);
+        payer_.clock.advance(random_() % 2 == 0 ? 1s : 660s);
+    }
+  }
+  void pay_little() {
+    payer_.payee = 2;
+    const std::uint64_t amount = PayingWallet::COIN / 10 * (1 + random_() % 15);
+    if (payer_.pay_batch({{9, static_cast<std::uint8_t>(++payments_)}}, amount)) small_ += amount;
+    payer_.payee = 1;
+  }
+  void change_branch() {
+    payer_.network.orphan(1 + random_() % 2);
+    payer_.network.add_blocks(3);
+    payer_.serve();
+  }
+
+  std::mt19937_64 random_;
+  PayingWallet payer_;
+  std::uint64_t payments_ = 0;
+  U128 small_ = 0;
+};
+
+Result<> computers(const Call& call) {
+  const std::uint64_t seed = call.number("--seed", 1);
+  for (std::uint64_t i = 0; i < call.number("--rounds", 10); ++i) {
+    if (!TwoComputers(seed + i).run()) return fail("another amount has arrived");
+  }
+  return {};
+}
+
+const Subcommand COMPUTERS{
+    "wallet computers",
+    "Lets two computers with one wallet pay at random",
+    computers,
+    {{"--rounds", "N", "wallets (10)"}, {"--seed", "N", "of the first (1)"}}};
 const Subcommand COPIES{"wallet copies",
                         "Goes back to older copies of a wallet in the middle of a payment",
                         copies,
