@@ -1,7 +1,5 @@
 #include "desktop/approval_device/controlled_safes/controlled_safe.hpp"
 
-#include <unistd.h>
-
 #include "desktop/approval_device/controlled_safes/registration.hpp"
 #include "desktop/approval_device/protocol/opening.hpp"
 #include "desktop/approval_device/services/enrollment_service.hpp"
@@ -142,21 +140,6 @@ void withdraw(const OpeningRecord& record, const LocalPeer& device, const OwnerI
   static_cast<void>(submit_command(connect, owner, record, Revocation{}, clock));
 }
 
-// Removes the folder of a safe that nobody will open. What somebody else has put there stays.
-void discard(const safes::Path& folder) {
-  const auto directory = safes::Directory::open(folder);
-  const auto names = directory ? directory->names() : std::unexpected(SafeError::io);
-  if (!names) return;
-  for (const std::string& name : *names) {
-    constexpr std::string_view own[] = {".korvane-lock", "g-", "i-", ".pending-",
-                                        "registration-v1"};
-    if (std::ranges::any_of(own, [&](auto begin) { return name.starts_with(begin); })) {
-      directory->remove(name);
-    }
-  }
-  ::rmdir(folder.c_str());
-}
-
 }  // namespace
 
 CommandResult<Safe> create_controlled_safe(const NewControlledSafe& wanted,
@@ -167,31 +150,25 @@ CommandResult<Safe> create_controlled_safe(const NewControlledSafe& wanted,
   }
   const Draft made = KORVANE_TRY(draft(wanted));
   const safes::SafeSalt salt = fixed_bytes<16>(salt_of(made.record));
-  std::error_code unknown;
-  const auto before = std::filesystem::symlink_status(wanted.folder, unknown);
-  auto safe =
-      Safe::create_payload(wanted.folder, salt, made.key.clone(), {}, safes::SafeKind::controlled);
-  if (!safe) {
-    if (before.type() == std::filesystem::file_type::not_found) discard(wanted.folder);
-    return std::unexpected(enrollment_failed());
-  }
-
-  const auto connect = [&](const Id& folder) {
-    return wanted.device.connect(folder, cancellation);
+  CommandResult<> done = std::unexpected(enrollment_failed());
+  bool asked = false;
+  const auto complete = [&](Safe& unfinished) -> SafeResult<> {
+    auto session = wanted.device.connect(folder_key_id(made.folder->public_key()), cancellation);
+    if (!session) {
+      done = std::unexpected(session.error());
+    } else if (clock.unix_seconds() == 0) {
+      done = std::unexpected(releaser_unavailable());
+    } else {
+      asked = true;
+      done = enroll(unfinished, made, wanted, owner, *std::move(session), clock);
+    }
+    return or_error(done, SafeError::io);
   };
-  auto session = connect(folder_key_id(made.folder->public_key()));
-  CommandResult<> done;
-  if (!session) {
-    done = std::unexpected(session.error());
-  } else if (clock.unix_seconds() == 0) {
-    done = std::unexpected(releaser_unavailable());
-  } else {
-    done = enroll(*safe, made, wanted, owner, *std::move(session), clock);
-    if (!done) withdraw(made.record, wanted.device, owner, clock);
-  }
-  if (done) return *std::move(safe);
-  discard(wanted.folder);
-  return std::unexpected(done.error());
+  auto safe = Safe::create_payload(wanted.folder, salt, made.key.clone(), {},
+                                   safes::SafeKind::controlled, complete);
+  if (safe) return *std::move(safe);
+  if (asked) withdraw(made.record, wanted.device, owner, clock);
+  return std::unexpected(done ? enrollment_failed() : done.error());
 }
 
 CommandResult<> manage_controlled_safe(const safes::Path& folder, const OwnerIdentity& owner,

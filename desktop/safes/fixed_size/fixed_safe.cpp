@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "desktop/safes/fixed_size/enrollment.hpp"
+#include "desktop/safes/standard/new_folder.hpp"
 
 namespace korvane::safes {
 
@@ -11,14 +12,17 @@ SafeResult<FixedSafe> FixedSafe::create(const Path& folder, std::string_view pas
                                         std::optional<std::string_view> decoy_password,
                                         const Cancellation& cancellation) {
   NewSlot owner = KORVANE_TRY(prepare_owner(SEGMENT_UNITS, password, decoy_password));
-  auto created = KORVANE_TRY(SegmentWriter::create(folder, cancellation));
-  auto segments = std::make_unique<SegmentWriter>(std::move(created));
-  auto safe = enroll(*segments, std::move(owner), password, decoy_password);
-  if (!safe) {
-    SegmentWriter::discard(folder);
-    return std::unexpected(safe.error());
-  }
-  return FixedSafe(std::move(segments), *std::move(safe));
+  auto place = KORVANE_TRY(NewFolder::beside(folder));
+  const auto make = [&]() -> SafeResult<OwnerSafe> {
+    auto segments = KORVANE_TRY(SegmentWriter::create(place.path(), cancellation));
+    return enroll(segments, std::move(owner), password, decoy_password);
+  };
+  OwnerSafe safe = KORVANE_TRY(make());
+  KORVANE_TRY(place.publish());
+  auto opened = KORVANE_TRY(SegmentWriter::open(folder));
+  auto segments = std::make_unique<SegmentWriter>(std::move(opened));
+  safe.media = segments.get();
+  return FixedSafe(std::move(segments), std::move(safe));
 }
 
 SafeResult<FixedSafe> FixedSafe::open(const Path& folder, std::string_view password,

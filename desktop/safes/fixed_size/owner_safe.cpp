@@ -69,7 +69,7 @@ SafeResult<std::vector<std::uint32_t>> find_room(Media& media, View& target, Vie
 SafeResult<> write_content(Media& media, const FileRevision& revision, const SecretArray<32>& key,
                            const std::vector<std::uint32_t>& units,
                            const system::Descriptor& source, const Cancellation& cancellation) {
-  const std::int64_t changed = KORVANE_TRY(last_change(source.number()));
+  const std::int64_t changed = KORVANE_TRY(settled_change(source.number(), cancellation));
   const SecretArray<32> data_key = revision.key(key.view());
   SecretBytes record(UNIT_BYTES);
   const std::span<std::uint8_t> inner =

@@ -15,7 +15,6 @@ namespace {
 constexpr std::size_t ENTRY_HEAD = 48;
 constexpr std::uint8_t FILE_KIND = 1;
 constexpr std::uint8_t FOLDER_KIND = 2;
-constexpr std::uint8_t MOST_FOLDERS_ABOVE = 127;
 
 std::unexpected<SafeError> invalid_format() { return std::unexpected(SafeError::invalid_format); }
 

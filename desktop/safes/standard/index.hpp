@@ -24,6 +24,7 @@ struct Entry {
 };
 
 inline constexpr std::size_t MOST_ENTRIES = 100'000;
+inline constexpr std::uint8_t MOST_FOLDERS_ABOVE = 127;  // any entry
 inline constexpr std::size_t MOST_INDEX_BYTES = 0x8000000;
 
 // The list of a safe's entries, by ascending id. All numbers are little-endian.

@@ -7,6 +7,8 @@
 #include <atomic>
 #include <utility>
 
+#include "desktop/safes/standard/import_note.hpp"
+#include "desktop/safes/standard/new_folder.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/machine/entropy.hpp"
@@ -97,20 +99,22 @@ SafeResult<Safe> Safe::create(const Path& folder, std::string_view password) {
 }
 
 SafeResult<Safe> Safe::create_payload(const Path& folder, const SafeSalt& salt, SecretArray<32> key,
-                                      const KeyWrap& wrap, SafeKind kind) {
-  auto directory = KORVANE_TRY(Directory::create(folder));
-  Safe safe(std::move(directory), false);
-  safe.kind_ = kind;
-  safe.salt_ = salt;
-  safe.wrap_ = wrap;
-  safe.key_ = std::move(key);
-  const auto begun = safe.begin();
-  if (begun) return safe;
-  if (safe.writes_ != Writes::in_doubt) {
-    safe.directory_.remove(LOCK_NAME);
-    rmdir(folder.c_str());
+                                      const KeyWrap& wrap, SafeKind kind,
+                                      const Complete& complete) {
+  auto place = KORVANE_TRY(NewFolder::beside(folder));
+  {
+    auto directory = KORVANE_TRY(Directory::create(place.path()));
+    Safe safe(std::move(directory), false);
+    safe.kind_ = kind;
+    safe.salt_ = salt;
+    safe.wrap_ = wrap;
+    safe.key_ = key.clone();
+    KORVANE_TRY(safe.begin());
+    if (complete) KORVANE_TRY(complete(safe));
   }
-  return refuse(begun.error());
+  KORVANE_TRY(place.publish());
+  const auto find_key = [&](const CommitRecord&) { return std::move(key); };
+  return open_with_key(folder, kind, find_key, false);
 }
 
 SafeResult<> Safe::begin() {
@@ -154,7 +158,10 @@ SafeResult<Safe> Safe::open_with_key(const Path& folder, SafeKind kind, const Fi
       KORVANE_TRY(safe.directory_.bytes(index_name(record.index_id), MOST_SEALED_INDEX));
   const auto plaintext = KORVANE_TRY(unseal_index(index, safe.key_.view(), record));
   safe.entries_ = KORVANE_TRY(decode_index(plaintext));
-  if (!read_only) KORVANE_TRY(safe.check_pieces());
+  if (!read_only) {
+    KORVANE_TRY(safe.check_pieces());
+    safe.remove_left_pieces();
+  }
   return safe;
 }
 
@@ -171,6 +178,25 @@ SafeResult<> Safe::check_pieces() const {
     }
   }
   return {};
+}
+
+void Safe::remove_left_pieces() const {
+  const auto names = directory_.names();
+  if (!names) return;
+  for (const std::string& note : *names) {
+    if (!note.starts_with(ImportNote::NAME_BEGIN)) continue;
+    auto left = ImportNote::read(directory_, note, {key_.view(), salt_});
+    if (!left) continue;
+    // Another list since then may be the import's own, or replace it.
+    if (left->generation != generation_) left->contents.clear();
+    for (const Entry& entry : entries_) left->contents.erase(entry.content_id);
+    for (const std::string& name : *names) {
+      if (left->contents.empty() || !name.starts_with("p-")) continue;
+      const auto content = from_hex<16>(std::string_view(name).substr(2, 32));
+      if (content && left->contents.contains(*content)) directory_.remove(name);
+    }
+    directory_.remove(note);
+  }
 }
 
 SafeResult<> Safe::may_write() const {
@@ -240,6 +266,9 @@ SafeResult<Safe::Names> Safe::names_in(const std::optional<ItemId>& parent) cons
     const Entry* const folder = find(*parent);
     if (folder == nullptr || !folder->is_dir) return refuse(SafeError::invalid_name);
   }
+  std::size_t above = 0;
+  for (auto at = parent; at; at = find(*at)->parent) ++above;
+  if (above > MOST_FOLDERS_ABOVE) return refuse(SafeError::limit);
   Names names;
   for (const Entry& entry : entries_) {
     if (entry.parent == parent) names.emplace(entry.name, entry.id);
@@ -271,7 +300,7 @@ struct Safe::Source {
   std::uint64_t size = 0;
   std::int64_t changed = 0;
 
-  static SafeResult<Source> open(const Path& path) {
+  static SafeResult<Source> open(const Path& path, const Cancellation& cancellation) {
     const char* const name = KORVANE_TRY(system_path(path));
     struct stat raw{};
     if (lstat(name, &raw) != 0) return refuse(SafeError::io);
@@ -280,7 +309,7 @@ struct Safe::Source {
     const auto facts = system::facts_of(source.file.number());
     if (!facts) return refuse(SafeError::io);
     source.size = facts->size;
-    source.changed = KORVANE_TRY(last_change(source.file.number()));
+    source.changed = KORVANE_TRY(settled_change(source.file.number(), cancellation));
     return source;
   }
   SafeResult<> check_unchanged() const {
@@ -291,6 +320,7 @@ struct Safe::Source {
 // Files whose content is in the folder, and which no list names yet.
 struct Safe::Arrivals {
   std::vector<Entry> files;
+  std::optional<ImportNote> note;  // where the system allows one
   std::vector<std::string> pieces;
   std::vector<system::Descriptor> unflushed;  // of the pieces
   std::uint64_t bytes = 0;
@@ -362,7 +392,7 @@ SafeResult<std::vector<SafeResult<Entry>>> Safe::import(const std::vector<Path>&
 
 SafeResult<> Safe::check_same(const Entry& entry, const Path& path,
                               const Cancellation& cancellation) const {
-  const auto source = KORVANE_TRY(Source::open(path));
+  const auto source = KORVANE_TRY(Source::open(path, cancellation));
   if (entry.is_dir || entry.size != source.size) return refuse(SafeError::name_taken);
   std::uint64_t at = 0;
   SecretBytes buffer;
@@ -389,10 +419,16 @@ SafeResult<Entry> Safe::take_in(const Path& path, const std::optional<ItemId>& p
   KORVANE_TRY(validate_name(entry.name));
   if (entries_.size() + arrivals.files.size() >= MOST_ENTRIES) return refuse(SafeError::limit);
 
-  const auto source = KORVANE_TRY(Source::open(path));
+  const auto source = KORVANE_TRY(Source::open(path, cancellation));
   entry.size = source.size;
   entry.id = KORVANE_TRY(random_item_id());
   entry.content_id = KORVANE_TRY(random_item_id());
+  if (!arrivals.note) {
+    auto note = ImportNote::create(directory_, {key_.view(), salt_}, generation_);
+    if (note) arrivals.note = *std::move(note);
+  }
+  // Without its line a killed import leaves the pieces, and nothing worse.
+  if (arrivals.note) static_cast<void>(arrivals.note->add(entry.content_id));
 
   const std::size_t before = arrivals.pieces.size(), flushed = arrivals.unflushed.size();
   auto taken = seal_pieces(source.file.number(), entry, cancellation, arrivals);
@@ -436,19 +472,24 @@ SafeResult<> Safe::seal_pieces(int source, const Entry& file, const Cancellation
 
 SafeResult<> Safe::admit(Arrivals& arrivals) {
   const Arrivals now = std::exchange(arrivals, {});
-  if (now.files.empty()) return {};
-  auto admitted = flush_all(now.unflushed);
-  if (admitted) {
+  SafeResult<> admitted;
+  if (!now.files.empty()) admitted = flush_all(now.unflushed);
+  if (admitted && !now.files.empty()) {
     std::vector<Entry> entries = entries_;
     entries.insert(entries.end(), now.files.begin(), now.files.end());
     admitted = commit(std::move(entries));
   }
-  if (!admitted && writes_ != Writes::in_doubt) discard(now);
+  if (!admitted && writes_ != Writes::in_doubt) {
+    discard(now);
+  } else if (now.note) {
+    directory_.remove(now.note->name());
+  }
   return admitted;
 }
 
 void Safe::discard(const Arrivals& arrivals) const {
   for (const std::string& piece : arrivals.pieces) directory_.remove(piece);
+  if (arrivals.note) directory_.remove(arrivals.note->name());
 }
 
 SafeResult<> Safe::read_file(const ItemId& id, const TakeBytes& take) const {

@@ -24,9 +24,12 @@ class Safe {
  public:
   // A new safe for a new folder.
   static SafeResult<Safe> create(const Path& folder, std::string_view password);
-  // The same with keys of the caller's; `wrap` is the key under the password.
+  // The same with keys of the caller's; `wrap` is the key under the password. What else belongs to
+  // the safe is up to `complete`: the folder gets its name after it. If that fails nothing is left.
+  using Complete = std::function<SafeResult<>(Safe& unfinished)>;
   static SafeResult<Safe> create_payload(const Path& folder, const SafeSalt& salt,
-                                         SecretArray<32> key, const KeyWrap& wrap, SafeKind kind);
+                                         SecretArray<32> key, const KeyWrap& wrap, SafeKind kind,
+                                         const Complete& complete = {});
   // `busy` if another one holds it. A read-only opening does not look at the pieces, so that a lost
   // one does not bar the way to all the others.
   static SafeResult<Safe> open(const Path& folder, std::string_view password, bool read_only);
@@ -80,9 +83,11 @@ class Safe {
 
   SafeResult<> begin();
   SafeResult<> check_pieces() const;
+  void remove_left_pieces() const;
   SafeResult<> may_write() const;
   const Entry* find(const ItemId& id) const;  // null if there is none
-  // The entries of a folder by their names. `invalid_name` if there is no such folder.
+  // The entries of a folder by their names. `invalid_name` if there is no such folder, `limit` if
+  // it lies too deep for any.
   using Names = std::map<std::string, ItemId>;
   SafeResult<Names> names_in(const std::optional<ItemId>& parent) const;
   // `name_taken` unless the entry is the same file as this one, byte by byte.

@@ -1,0 +1,72 @@
+#include "desktop/safes/standard/import_note.hpp"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/utsname.h>
+
+#include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/bytes/writer.hpp"
+
+namespace korvane::safes {
+namespace {
+
+constexpr std::string_view MAGIC = "KRIN0001";
+constexpr std::size_t HEAD = 48;
+
+// With what the note begins, if this is the very file that was made for it.
+SafeResult<Bytes> head(int file, const ImportNote::Keys& keys, std::uint64_t generation) {
+  struct statx facts{};
+  utsname computer{};
+  if (statx(file, "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &facts) != 0 ||
+      uname(&computer) != 0) {
+    return std::unexpected(SafeError::io);
+  }
+  if ((facts.stx_mask & STATX_BTIME) == 0) return std::unexpected(SafeError::unsupported);
+  ByteWriter only;
+  only.u64(generation).u64(facts.stx_ino);
+  only.u64(static_cast<std::uint64_t>(facts.stx_btime.tv_sec)).u32(facts.stx_btime.tv_nsec);
+  // Two computers may have one network share open whose locks do not work.
+  only.text(computer.nodename);
+  const auto key = crypto::derive(keys.safe_key, keys.salt.bytes, bytes_of(MAGIC));
+  ByteWriter out;
+  out.text(MAGIC).u64(generation).bytes(crypto::mac(key.view(), only.view()));
+  return std::move(out).take();
+}
+
+}  // namespace
+
+SafeResult<ImportNote> ImportNote::create(const Directory& directory, const Keys& keys,
+                                          std::uint64_t generation) {
+  const ItemId random = KORVANE_TRY(random_item_id());
+  std::string name = std::string(NAME_BEGIN) + to_hex(random);
+  auto file = KORVANE_TRY(directory.file(name, FileUse::create));
+  const auto begin = head(file.number(), keys, generation);
+  if (begin && system::write_all(file.number(), *begin)) {
+    return ImportNote(std::move(name), std::move(file));
+  }
+  directory.remove(name);
+  return std::unexpected(begin ? SafeError::io : begin.error());
+}
+
+SafeResult<> ImportNote::add(const ItemId& content_id) const {
+  return or_error(system::write_all(file_.number(), content_id), SafeError::io);
+}
+
+SafeResult<ImportNote::Left> ImportNote::read(const Directory& directory, std::string_view name,
+                                              const Keys& keys) {
+  const auto file = KORVANE_TRY(directory.file(name));
+  const Bytes bytes = KORVANE_TRY(directory.bytes(name, HEAD + MOST_ENTRIES * ItemId::size()));
+  if (bytes.size() < HEAD) return std::unexpected(SafeError::authentication);
+  Left found{load_le<std::uint64_t>(bytes.data() + MAGIC.size()), {}};
+  const Bytes expected = KORVANE_TRY(head(file.number(), keys, found.generation));
+  if (!equal(ByteView(bytes).first(HEAD), expected)) {
+    return std::unexpected(SafeError::authentication);
+  }
+  for (ByteView left = ByteView(bytes).subspan(HEAD); left.size() >= ItemId::size();
+       left = left.subspan(ItemId::size())) {
+    found.contents.insert(fixed_bytes<16>(left.first<16>()));
+  }
+  return found;
+}
+
+}  // namespace korvane::safes
