@@ -22,6 +22,7 @@ constexpr std::uint64_t BLOCK_EXTRA = 723'080;
 
 // What has to be left for another round of requests.
 constexpr auto CYCLE_TIME = 380s;
+static_assert(CYCLE_TIME > LONGEST_SILENCE, "a peer that may still be silent would lose its round");
 constexpr std::uint64_t CYCLE_BYTES = 25'165'824;
 constexpr std::uint64_t CYCLE_RECORDS = 983'039;
 

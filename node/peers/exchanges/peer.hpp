@@ -11,6 +11,7 @@
 #include "node/peers/bodies/decoded_body.hpp"
 #include "node/peers/bodies/uploads.hpp"
 #include "node/peers/channel/session.hpp"
+#include "node/peers/limits.hpp"
 #include "node/peers/messages/requests.hpp"
 
 namespace korvane::peers {
@@ -134,9 +135,8 @@ class Peer {
   // A busy reply, which only a peer may send that has agreed on them.
   Reply<Busy> decode_busy(ByteView payload, std::uint8_t kind) const;
 
-  static constexpr std::chrono::seconds REQUEST_TIME{300};
   // `limit` is until it begins.
-  Reply<ReceivedRequest> receive_request(std::chrono::nanoseconds limit = REQUEST_TIME);
+  Reply<ReceivedRequest> receive_request(std::chrono::nanoseconds limit = LONGEST_SILENCE);
   // `receive_request` gives it next. False if one lies there already.
   bool put_back(ReceivedRequest request);
 

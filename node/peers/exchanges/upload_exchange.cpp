@@ -156,7 +156,8 @@ std::chrono::milliseconds receipt_wait(std::uint64_t bytes, std::chrono::nanosec
   const std::chrono::milliseconds expected(
       narrow<std::int64_t>(thousandfold / rate + (thousandfold % rate != 0 ? 1 : 0)));
   if (expected < 5s) return least;
-  return std::min<std::chrono::milliseconds>(expected + 5s, std::clamp(ceiling, 60s, 300s));
+  return std::min<std::chrono::milliseconds>(
+      expected + 5s, std::clamp<std::chrono::seconds>(ceiling, 60s, LONGEST_SILENCE));
 }
 
 }  // namespace korvane::peers

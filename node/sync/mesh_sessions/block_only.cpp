@@ -14,6 +14,7 @@ namespace {
 constexpr std::uint64_t NEGOTIATED = 3;  // numbers of questions that are used already
 // Whoever dials begins a round each second. One that is silent holds one of few places.
 constexpr auto NEXT_ROUND_TIME = 60s;
+static_assert(NEXT_ROUND_TIME <= peers::LONGEST_SILENCE);
 
 // Whether the connection may go on; its limits are those of the active policy.
 Result<bool> admitted(Peer& peer, ConnectionRegistry& status) {
