@@ -61,12 +61,10 @@ Result<std::optional<std::string>> OpenSafe::folder_id(const std::string& path) 
   return found->second.id;
 }
 
-Result<> OpenSafe::import(const safes::Path& source, const std::string& into) {
+Result<safes::Imported> OpenSafe::import(const std::vector<safes::Path>& sources,
+                                         const std::string& into) {
   const auto folder = KORVANE_TRY(folder_id(into));
-  const auto imported =
-      KORVANE_TRY(map_error(adapter_.import(session_, {source}, folder), message_of));
-  KORVANE_TRY(map_error(imported.front(), message_of));
-  return {};
+  return map_error(adapter_.import(session_, sources, folder), message_of);
 }
 
 Result<> OpenSafe::update_decoy(const safes::Path& source) {
@@ -151,15 +149,29 @@ Result<> create(const Call& call) {
 Result<> import(const Call& call) {
   const SecretBytes password = read_password();
   auto safe = KORVANE_TRY(OpenSafe::open(call.arguments()[1], password.text(), false));
-  for (std::size_t i = 2; i < call.arguments().size(); ++i) {
-    const std::string& file = call.arguments()[i];
-    const auto stored =
-        call.has("--decoy") ? safe.update_decoy(file) : safe.import(file, call.text("--into", ""));
-    if (!stored) {
-      return fail(fmt::format("{}: {}", printable(file), stored.error().text));
+  const std::vector<safes::Path> files(call.arguments().begin() + 2, call.arguments().end());
+  if (call.has("--decoy")) {
+    for (const safes::Path& file : files) {
+      const auto stored = safe.update_decoy(file);
+      if (!stored)
+        return fail(fmt::format("{}: {}", printable(file.native()), stored.error().text));
+      say("stored {}", printable(file.native()));
     }
-    say("stored {}", printable(file));
+    return {};
   }
+  const auto imported = KORVANE_TRY(safe.import(files, call.text("--into", "")));
+  std::size_t refused = 0;
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    const std::string name = printable(files[i].native());
+    if (imported[i]) {
+      say("stored {}", name);
+    } else {
+      say("{}: {}", name, imported[i].error().message);
+      ++refused;
+    }
+  }
+  if (refused != 0)
+    return fail(fmt::format("{} of {} files are not stored", refused, files.size()));
   return {};
 }
 

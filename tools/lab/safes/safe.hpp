@@ -22,7 +22,8 @@ class OpenSafe {
   static Result<OpenSafe> open(const safes::Path& folder, std::string_view password,
                                bool read_only);
 
-  Result<> import(const safes::Path& source, const std::string& into);
+  // All at once, as the application does: what became of each.
+  Result<safes::Imported> import(const std::vector<safes::Path>& sources, const std::string& into);
   Result<> update_decoy(const safes::Path& source);
   Result<> create_directory(const std::string& path);
   Result<> export_(const std::string& path, const safes::Path& target);
