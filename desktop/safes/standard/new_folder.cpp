@@ -1,5 +1,6 @@
 #include "desktop/safes/standard/new_folder.hpp"
 
+#include <fcntl.h>
 #include <stdio.h>
 #include <sys/stat.h>
 
@@ -24,7 +25,11 @@ NewFolder::~NewFolder() {
 SafeResult<> NewFolder::publish() {
   // A folder can replace nothing but an empty one.
   if (::rename(unfinished_.c_str(), folder_.c_str()) != 0) return std::unexpected(SafeError::io);
-  unfinished_.clear();
+  // Until the name is on the disk, where the disk can say so.
+  const Path parent = std::exchange(unfinished_, {}).parent_path();
+  const system::Descriptor above(
+      ::open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (above) static_cast<void>(system::flush(above.number()));
   return {};
 }
 
