@@ -71,17 +71,18 @@ WordResult<> write_down(PaymentOperation& operation, const ChainView& view, cons
         return BatchStore::Next{*std::move(next)};
       });
   if (written) return {};
+  const Word refused = journal_trouble(operation.records.folder(), written.error());
   // The file may have got its name all the same.
   auto stored = BatchStore::open(operation.records, operation.wallet.keychain, view.state);
   if (!stored) return std::unexpected("payment_pending");
-  if (stored->index().reservation(id) == nullptr) return std::unexpected("payment_journal");
+  if (stored->index().reservation(id) == nullptr) return std::unexpected(refused);
   operation.batches = std::move(stored);
   return {};
 }
 
 WordResult<> require_not_staged(const PaymentOperation& operation, const Id& id) {
   const bool staged = KORVANE_TRY(
-      or_error(has_staged_foreground_payment(operation.records, id), Word("payment_journal")));
+      operation.or_journal_trouble(has_staged_foreground_payment(operation.records, id)));
   if (staged) return std::unexpected("payment_admission_pending");
   return {};
 }
@@ -116,8 +117,8 @@ WordResult<std::optional<QueuedBatch>> send_batch(const OpenWallet& wallet,
   KORVANE_TRY(operation->prepare(view));
   const auto& journal = *operation->journal;
   const auto held =
-      KORVANE_TRY(or_error(journal.held_coins(operation->batch_coins()), Word("payment_journal")));
-  const auto pending = KORVANE_TRY(or_error(journal.held_coins({}), Word("payment_journal")));
+      KORVANE_TRY(operation->or_journal_trouble(journal.held_coins(operation->batch_coins())));
+  const auto pending = KORVANE_TRY(operation->or_journal_trouble(journal.held_coins({})));
   if (!held || !pending) return std::unexpected("payment_pending");
   const auto quote = KORVANE_TRY(map_error(
       wallet_engine::duv_batch_quote(view.state, wanted, request.priority, *held), word_of));
@@ -138,7 +139,10 @@ WordResult<std::optional<QueuedBatch>> lookup_batch(const OpenWallet& wallet,
     return std::unexpected("payment_journal");
   const auto operation = KORVANE_TRY(PaymentOperation::begin(wallet, means));
   KORVANE_TRY(require_not_staged(*operation, id));
-  if (!operation->batches) return std::unexpected("payment_journal");
+  if (!operation->batches) {
+    return std::unexpected(
+        journal_trouble(operation->records.folder(), operation->batches.error()));
+  }
   const auto* const batch = operation->batches->index().reservation(id);
   if (batch == nullptr) return std::nullopt;
   return queued(*batch);

@@ -52,7 +52,8 @@ PaymentOperation::PaymentOperation(const OpenWallet& opened, const PaymentMeans&
       pool_("payments", system::available_processors()) {}
 
 WordResult<> PaymentOperation::require_records() const {
-  if (!journal || !batches) return std::unexpected("payment_journal");
+  if (!journal) return std::unexpected(journal_trouble(records.folder(), journal.error()));
+  if (!batches) return std::unexpected(journal_trouble(records.folder(), batches.error()));
   return {};
 }
 
@@ -99,10 +100,10 @@ ServiceResult<ChainView> PaymentOperation::scan() {
 
 WordResult<> PaymentOperation::prepare(const ChainView& view) {
   const auto allowed =
-      KORVANE_TRY(or_error(payments_allowed(records.folder()), Word("payment_journal")));
+      KORVANE_TRY(or_journal_trouble(payments_allowed(records.folder())));
   if (!allowed) return std::unexpected("payment_pending");
   if (view.finality.paused) return std::unexpected("payment_finality");
-  return or_error(journal->settle(view, 0), Word("payment_journal"));
+  return or_journal_trouble(journal->settle(view, 0));
 }
 
 Result<std::set<Id>> PaymentOperation::final_absences(const ChainView& view) const {

@@ -2,6 +2,7 @@
 
 #include "desktop/wallet/payments/batch_store.hpp"
 #include "desktop/wallet/payments/journal.hpp"
+#include "desktop/wallet/payments/journal_trouble.hpp"
 #include "desktop/wallet/payments/payment_lock.hpp"
 #include "desktop/wallet/payments/proving.hpp"
 #include "desktop/wallet/scan/in_background.hpp"
@@ -33,6 +34,11 @@ class PaymentOperation {
   Result<Journal> journal;
   Result<BatchStore> batches;
   WordResult<> require_records() const;
+  // "payment_journal" in place of an error, which goes into the log.
+  template <class T>
+  WordResult<T> or_journal_trouble(Result<T> result) const {
+    return wallet::or_journal_trouble(records.folder(), std::move(result));
+  }
 
   // The newest view of the chain, in which all payments were looked for.
   ServiceResult<ChainView> scan();

@@ -27,7 +27,7 @@ WordResult<HeldCoins> held_coins(const PaymentOperation& operation, const ChainV
     return std::unexpected("payment_pending");
   }
   auto held = KORVANE_TRY(
-      or_error(operation.journal->held_coins(operation.batch_coins()), Word("payment_journal")));
+      operation.or_journal_trouble(operation.journal->held_coins(operation.batch_coins())));
   if (!held) return std::unexpected("payment_pending");
   return *std::move(held);
 }
@@ -83,17 +83,18 @@ JournalEntry entry_of(const PaymentOperation& operation, const ChainView& view,
 // From now on it is a payment, whatever happens.
 WordResult<> write_down(PaymentOperation& operation, const JournalEntry& payment,
                         const AddressBytes& recipient) {
-  KORVANE_TRY(
-      or_error(save_review(operation.records, payment, recipient), Word("payment_journal")));
+  KORVANE_TRY(operation.or_journal_trouble(save_review(operation.records, payment, recipient)));
   operation.journal->entries.push_back(payment);
-  if (operation.journal->save(operation.records)) return {};
+  const auto saving = operation.journal->save(operation.records);
+  if (saving) return {};
+  const Word refused = journal_trouble(operation.records.folder(), saving.error());
   // The file may have got its name all the same, and the next refresh would send what is in it.
   auto written = Journal::load(operation.records);
   if (!written) return std::unexpected("payment_pending");
   const bool saved = std::ranges::any_of(written->entries, [&](const JournalEntry& entry) {
     return entry.status.statement_id == payment.status.statement_id;
   });
-  if (!saved) return std::unexpected("payment_journal");
+  if (!saved) return std::unexpected(refused);
   operation.journal = *std::move(written);
   return {};
 }
@@ -148,7 +149,7 @@ Engine::Paid retry(const OpenWallet& wallet, const PaymentMeans& means,
   const ChainView view = KORVANE_TRY(scan(*operation));
   KORVANE_TRY(operation->prepare(view));
   KORVANE_TRY(
-      or_error(operation->journal->held_coins(operation->batch_coins()), Word("payment_journal")));
+      operation->or_journal_trouble(operation->journal->held_coins(operation->batch_coins())));
   const auto& entries = operation->journal->entries;
   const auto newest = std::find_if(entries.rbegin(), entries.rend(), [](const JournalEntry& entry) {
     return entry.status.is_pending() && !entry.status.acknowledged;
@@ -170,7 +171,7 @@ Engine::Paid retry(const OpenWallet& wallet, const PaymentMeans& means,
   if (!confirmed || !wallet.still_allowed()) return std::nullopt;
 
   const auto place = static_cast<std::size_t>(entries.rend() - newest) - 1;
-  KORVANE_TRY(or_error(send_again(*operation, view, place), Word("payment_journal")));
+  KORVANE_TRY(operation->or_journal_trouble(send_again(*operation, view, place)));
   return entries[place].status;
 }
 
