@@ -141,10 +141,9 @@ DatabaseResult<> rename_database(const std::filesystem::path& from,
     const system::FileId id = KORVANE_TRY(source.file_id());
     const int from_directory = source.directory.descriptor();
     const int to_directory = target->directory.descriptor();
-    if (renameat2(from_directory, source.name.c_str(), to_directory, target->name.c_str(),
-                  RENAME_NOREPLACE) != 0) {
-      return failed(errno);
-    }
+    KORVANE_TRY(
+        map_error(source.directory.rename_to_new(source.name, target->directory, target->name),
+                  failure_of_file));
     // A lock file that stays behind or is replaced does no harm: each opening makes a new one.
     renameat(from_directory, source.lock_name().c_str(), to_directory, target->lock_name().c_str());
     const auto entry = open.files.find(id);

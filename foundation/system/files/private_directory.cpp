@@ -146,14 +146,40 @@ FileResult<> PrivateDirectory::remove(std::string_view name) const {
   return {};
 }
 
-FileResult<> PrivateDirectory::rename_to_new(std::string_view from, std::string_view to) const {
+FileResult<> PrivateDirectory::rename_to_new(std::string_view from, const PrivateDirectory& other,
+                                             std::string_view to) const {
   const auto source = KORVANE_TRY(entry_name(from, FileStep::publish));
   const auto target = KORVANE_TRY(entry_name(to, FileStep::publish));
-  if (renameat2(descriptor(), source.c_str(), descriptor(), target.c_str(), RENAME_NOREPLACE) !=
-      0) {
+  const int there = other.descriptor();
+  if (renameat2(descriptor(), source.c_str(), there, target.c_str(), RENAME_NOREPLACE) == 0) {
+    return {};
+  }
+  // Some network shares and layered file systems cannot rename without replacing.
+  if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) {
     return file_fail(FileStep::publish);
   }
-  return {};
+  // A second name is as exclusive.
+  if (linkat(descriptor(), source.c_str(), there, target.c_str(), 0) == 0) {
+    if (unlinkat(descriptor(), source.c_str(), 0) == 0) return {};
+    const int number = errno;
+    unlinkat(there, target.c_str(), 0);
+    return file_fail(FileStep::publish, number);
+  }
+  if (errno == EEXIST || errno == ENOENT) return file_fail(FileStep::publish);
+  // Folders have no second name, nor have files everywhere. All that is replaced is then an empty
+  // entry of our own.
+  const auto facts = KORVANE_TRY(this->facts(from));
+  const bool is_directory = facts && facts->kind == FileKind::directory;
+  if (is_directory) {
+    if (mkdirat(there, target.c_str(), 0700) != 0) return file_fail(FileStep::publish);
+  } else {
+    const auto place = other.open_entry(to, O_WRONLY | O_CREAT | O_EXCL, 0600);
+    if (!place) return file_fail(FileStep::publish, place.error().number);
+  }
+  if (renameat(descriptor(), source.c_str(), there, target.c_str()) == 0) return {};
+  const int number = errno;
+  unlinkat(there, target.c_str(), is_directory ? AT_REMOVEDIR : 0);
+  return file_fail(FileStep::publish, number);
 }
 
 FileResult<> PrivateDirectory::flush() const { return flush_entries(descriptor()); }

@@ -40,7 +40,11 @@ class PrivateDirectory {
   // Does not flush. For files and links.
   FileResult<> remove(std::string_view name) const;
   // Fails with `exists()` if there is an entry `to`. Does not flush.
-  FileResult<> rename_to_new(std::string_view from, std::string_view to) const;
+  FileResult<> rename_to_new(std::string_view from, std::string_view to) const {
+    return rename_to_new(from, *this, to);
+  }
+  FileResult<> rename_to_new(std::string_view from, const PrivateDirectory& other,
+                             std::string_view to) const;
   FileResult<> flush() const;
 
   // For calls of the system with a directory of their own. Fails for what is no single name.

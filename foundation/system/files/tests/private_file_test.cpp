@@ -109,6 +109,38 @@ TEST_F(Files, ReplacesWholeFilesWhileOthersRead) {
   EXPECT_EQ(entries(), 1U);
 }
 
+// Some file systems refuse the one call that does it in one step.
+TEST_F(Files, RenamesWithoutReplacingOnEveryFileSystem) {
+  for (const std::optional<Disturbance> refused : {std::optional<Disturbance>(), {{0, EINVAL}}}) {
+    put("file", "text");
+    put("taken", "other");
+    for (const auto* name : {"folder", "taken folder"}) {
+      ASSERT_TRUE(directory.create_directory(name)->create_directory("inside"));
+    }
+    const auto rename = [&](std::string_view from, std::string_view to) {
+      const auto renamed = [&] {
+        const auto done = directory.rename_to_new(from, to);
+        return done ? 0 : done.error().number;
+      };
+      return run_disturbed(renamed, refused).exit_status;
+    };
+    EXPECT_EQ(rename("file", "new file"), 0);
+    EXPECT_EQ(rename("folder", "new folder"), 0);
+    EXPECT_EQ(rename("missing", "new"), ENOENT);
+    for (const auto* from : {"new file", "new folder"}) {
+      for (const auto* to : {"taken", "taken folder"}) EXPECT_EQ(rename(from, to), EEXIST);
+    }
+    EXPECT_EQ(content(directory, "new file"), "text");
+    EXPECT_TRUE(*directory.open_directory("new folder")->facts("inside"));
+    EXPECT_EQ(content(directory, "taken"), "other");
+    EXPECT_EQ(entries(), 4U);
+    for (const auto* name : {"new folder", "taken folder"}) {
+      std::filesystem::remove_all(temporary.path(name));
+    }
+    for (const auto* name : {"new file", "taken"}) ASSERT_TRUE(directory.remove(name));
+  }
+}
+
 TEST_F(Files, LeavesTheOldFileWhenTheNewOneCannotBeWritten) {
   put("file", "old");
   rlimit before{};
