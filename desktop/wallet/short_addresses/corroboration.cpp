@@ -8,8 +8,6 @@ namespace {
 
 using addresses::Position;
 
-constexpr std::size_t LEAST_SERVICES = 2;
-
 std::unexpected<DirectoryError> fail_with(DirectoryError error) { return std::unexpected(error); }
 
 // Whether a record of this hash can stand at this place of the service's log.

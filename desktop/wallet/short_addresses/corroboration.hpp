@@ -9,6 +9,8 @@
 // identical record, and if nobody has shown anything else.
 namespace korvane::wallet {
 
+inline constexpr std::size_t LEAST_SERVICES = 2;
+
 // A short address whose recipient is sure.
 struct VerifiedShortRecipient {
   std::string full_address;

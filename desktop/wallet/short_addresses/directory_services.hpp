@@ -58,6 +58,7 @@ class DirectoryServices {
   }
 
   const addresses::Verifier& verifier() const { return verifier_; }
+  std::size_t count() const { return list_.size(); }
 
   // Asks all of them at once. One that shows something false fails the whole.
   DirectoryOutcome<Snapshots> fetch_snapshots(const Id& fingerprint,

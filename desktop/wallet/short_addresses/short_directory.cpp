@@ -141,6 +141,24 @@ DirectoryOutcome<Publication> ShortDirectory::read_back(const std::string& short
   return Publication{expected, false};
 }
 
+// The other services may not have the record yet.
+DirectoryOutcome<Publication> ShortDirectory::registered_before(
+    const std::string& full_address, const Id& fingerprint,
+    const Cancellation& cancellation) const {
+  const auto snapshots = fetch(fingerprint, cancellation);
+  if (!snapshots && snapshots.error() == DirectoryError::unavailable) {
+    return fail_with(DirectoryError::publication_unknown);
+  }
+  if (!snapshots) return fail_with(snapshots.error());
+  for (const Snapshot& snapshot : snapshots->list) {
+    if (!snapshot.record || snapshot.record->full_address != full_address) continue;
+    const std::size_t count = KORVANE_TRY(corroborated(*snapshot.record, *snapshots));
+    return Publication{snapshot.record->record_hash, count >= LEAST_SERVICES};
+  }
+  const bool all_answer = snapshots->list.size() == (*trust_->services)->count();
+  return fail_with(all_answer ? DirectoryError::conflict : DirectoryError::publication_unknown);
+}
+
 DirectoryOutcome<Bytes> ShortDirectory::registration(const std::string& full_address,
                                                      std::uint64_t now,
                                                      const Cancellation& cancellation) const {
@@ -181,8 +199,12 @@ CommandResult<Publication> ShortDirectory::publish(const std::string& short_addr
   if (now == 0) return std::unexpected(wallet_unavailable());
   const Bytes bytes = KORVANE_TRY(bridged(registration(full_address, now, cancellation)));
   if (settings_.submitting) settings_.submitting(short_address);
-  const Bytes answer = KORVANE_TRY(bridged(services.register_address(bytes, cancellation)));
-  const auto record = trust_->verifier.verify_lookup(short_address, answer);
+  const auto answer = services.register_address(bytes, cancellation);
+  if (!answer && answer.error() == DirectoryError::conflict) {
+    return bridged(registered_before(full_address, fingerprint, cancellation));
+  }
+  if (!answer) return std::unexpected(bridge(answer.error()));
+  const auto record = trust_->verifier.verify_lookup(short_address, *answer);
   if (!record) return std::unexpected(bridge(proof(record.error())));
   if (record->registration.full_address != full_address) return mismatch();
   return Publication{record->hash, true};

@@ -65,6 +65,10 @@ class ShortDirectory {
   DirectoryOutcome<Publication> read_back(const std::string& short_address, const Id& fingerprint,
                                           const std::optional<Id>& expected,
                                           const Cancellation& cancellation) const;
+  // Of an address that the signing service has already.
+  DirectoryOutcome<Publication> registered_before(const std::string& full_address,
+                                                  const Id& fingerprint,
+                                                  const Cancellation& cancellation) const;
   DirectoryOutcome<Bytes> registration(const std::string& full_address, std::uint64_t now,
                                        const Cancellation& cancellation) const;
 

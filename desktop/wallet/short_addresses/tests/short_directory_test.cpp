@@ -281,6 +281,29 @@ TEST(ShortDirectory, RegistersAnAddressOnce) {
       authorize(person.full_address, {review.address, review.fingerprint, std::string(64, '1')}));
 }
 
+// The last service signs, and the others copy it a while later.
+TEST(ShortDirectory, AnAddressThatIsRegisteredAgainIsOnItsWay) {
+  Network network;
+  const auto signing = Network::serve(network.directory());
+  network.answers = {Network::serve(network.directory()), Network::serve(network.directory()),
+                     signing};
+  const auto person = network.person(7);
+  const auto publish = [&] {
+    return network.client()->publish(person.short_address, person.full_address, {});
+  };
+  const auto first = publish();
+  ASSERT_TRUE(first);
+  const auto again = publish();
+  ASSERT_TRUE(again) << again.error().message;
+  EXPECT_EQ(again->record_id, first->record_id);
+  EXPECT_FALSE(again->confirmed);
+  // Nobody can tell whose the record is that the service has.
+  network.answers[2] = [&](const WebServer::Request& request) {
+    return request.method == "POST" ? signing(request) : WebServer::Answer{503, {}};
+  };
+  EXPECT_EQ(publish().error().code, "DIRECTORY_PUBLICATION_UNKNOWN");
+}
+
 // A line of 10 Mbit/s to services 250 ms away, with all times a tenth.
 TEST(ShortDirectory, ReadsAWholeDirectoryOverASlowLine) {
   constexpr double BYTES_PER_SECOND = 12'500'000;
