@@ -137,4 +137,15 @@ Result<> WorkRecord::commit(const SealedRecords& records, const Id& context,
   return or_text(folder.rename(NEXT, record_), failed);
 }
 
+void WorkRecord::remember(const SealedRecords& records,
+                          const std::optional<FixedBytes<CHECKPOINT_BYTES>>& known) {
+  if (!marker_ || !known || checkpoint() == known) return;
+  SecretBytes next(ByteView{*marker_});
+  std::ranges::copy(*known, next.begin() + CHECKPOINT);
+  if (platform::store_wallet_work_marker(*keychain_, records.folder().directory(), account_,
+                                         ByteView(*marker_), next)) {
+    marker_ = std::move(next);
+  }
+}
+
 }  // namespace korvane::wallet

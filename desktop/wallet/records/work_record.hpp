@@ -35,6 +35,10 @@ class WorkRecord {
   Result<> commit(const SealedRecords& records, const Id& context,
                   const FixedBytes<SUMMARY_BYTES>& summary, ByteView prefix,
                   const std::optional<FixedBytes<CHECKPOINT_BYTES>>& checkpoint);
+  // The keychain alone learns of a newer checkpoint, while the work stays as it is. If it doesn't,
+  // the next commit tells it.
+  void remember(const SealedRecords& records,
+                const std::optional<FixedBytes<CHECKPOINT_BYTES>>& checkpoint);
 
  private:
   WorkRecord(platform::Keychain& keychain, std::string account, std::string record,

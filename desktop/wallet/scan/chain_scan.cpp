@@ -10,6 +10,7 @@ using namespace std::chrono_literals;
 using wallet_engine::LightState;
 
 constexpr auto BETWEEN_SAVES = 30s;
+constexpr auto BETWEEN_REPORTS = 100ms;  // nobody reads more, and the page draws each
 // Near the tip, points are saved to which a wallet can go back.
 constexpr std::uint64_t NEAR_TIP = 48;
 constexpr auto NO_LIMIT = 24h * 365;
@@ -55,7 +56,8 @@ ChainScan::ChainScan(const ScanTools& tools, const ServiceClient& client,
       client_(client),
       public_work_(public_work),
       receipts_(std::move(receipts)),
-      saved_(tools.records),
+      saved_(tools.records, tools.timing),
+      earlier_(EarlierChain::load(tools.records)),
       last_saved_(tools.clock.monotonic()) {}
 
 Result<LightState> ChainScan::fresh() const {
@@ -70,7 +72,13 @@ void ChainScan::report(std::uint64_t all, const std::optional<ScanProgress::Foun
   shown_.done = std::max(shown_.done, point_ ? point_->state.height() : 0);
   shown_.all = std::max({shown_.all, all, shown_.done});
   shown_.found = found;
-  if (tools_.report) tools_.report(shown_);
+  if (!tools_.report) return;
+  const Instant now = tools_.clock.monotonic();
+  const bool is_end =
+      shown_.done == shown_.all && std::exchange(end_shown_, shown_.all) != shown_.all;
+  if (!found && !is_end && last_report_ && now - *last_report_ < BETWEEN_REPORTS) return;
+  last_report_ = now;
+  tools_.report(shown_);
 }
 
 // The highest point that lies on the service's chain.
@@ -84,11 +92,13 @@ ServiceResult<> ChainScan::choose_start(const ServedChain& served) {
     shown_.done = std::max<std::uint64_t>(shown_.done, done);
     report(served.head().height);
   };
-  for (const auto& saved : saved_.saved()) {
-    const bool fits = KORVANE_TRY(served.contains(saved.head));
+  for (std::size_t place = 0; place < SavedScans::COUNT; ++place) {
+    const auto saved = saved_.head_at(place);
+    if (!saved) continue;
+    const bool fits = KORVANE_TRY(served.contains(*saved));
     if (!fits) continue;
     auto state = KORVANE_TRY(own(fresh()));
-    auto point = saved_.open(saved, std::move(state), tools_.tracked, tools_.timing, progress);
+    auto point = saved_.open_at(place, std::move(state), tools_.tracked, progress);
     if (!point) continue;
     point_ = *std::move(point);
     return {};
@@ -100,8 +110,29 @@ ServiceResult<> ChainScan::choose_start(const ServedChain& served) {
   return {};
 }
 
+bool ChainScan::holds(std::uint64_t height, const Id& block_id) const {
+  const auto& state = point_->state;
+  if (height <= state.height()) return state.history().contains(height, block_id);
+  const auto found = ahead_.find(height);
+  return found != ahead_.end() && found->second == block_id;
+}
+
+ServiceResult<> ChainScan::check_work(const U512& work, const Certificates& certificates) const {
+  if (!earlier_ || work > earlier_->work || holds(earlier_->height, earlier_->tip().tip)) return {};
+  const auto decided = [this](std::uint64_t height, const Id& block_id) {
+    return holds(height, block_id) && earlier_->lacks(height, block_id);
+  };
+  const auto block = certificates.highest(point_->state).block;
+  if (block && (decided(block->height, block->block_id) ||
+                decided(block->head_height, block->head_block_id))) {
+    return {};
+  }
+  return reject("Wallet scan has no more work than the verified chain that it replaces.");
+}
+
 // A branch that leaves the chain far below its tip costs nobody much, and to read its blocks takes
-// hours. The headers tell in seconds whether it leads to the signed block.
+// hours. The headers tell in seconds whether it leads to the signed block, and how much work it
+// claims; blocks that do not have it are refused when they come.
 ServiceResult<> ChainScan::look_ahead(ServedChain& served, const Certificates& certificates) {
   const auto refuse = [] {
     return reject("Wallet scan does not contain the signed checkpoint block.");
@@ -109,18 +140,19 @@ ServiceResult<> ChainScan::look_ahead(ServedChain& served, const Certificates& c
   const auto& state = point_->state;
   const auto goal = certificates.highest(state).block;
   ahead_.clear();
-  if (!goal) return {};
-  if (goal->height <= state.height()) {
-    if (!state.history().contains(goal->height, goal->block_id)) return refuse();
-    return {};
+  if (goal && goal->height <= state.height() && !holds(goal->height, goal->block_id)) {
+    return refuse();
   }
-  if (goal->height > served.head().height) return refuse();
-  Id last = state.chain().tip.id;
-  for (std::uint64_t height = state.height(); height < goal->height;) {
+  if (goal && goal->height > served.head().height) return refuse();
+  bool goes_on = !earlier_ || holds(earlier_->height, earlier_->tip().tip);
+  if (!goes_on) goes_on = KORVANE_TRY(served.contains(earlier_->tip()));
+  const auto end = [&] { return !goes_on ? served.head().height : goal ? goal->height : 0; };
+  ledger::HeaderTip tip = state.chain().tip;
+  while (tip.height < end()) {
     const std::size_t count =
-        std::min<std::uint64_t>(goal->height - height, ledger::HeaderPage::MOST_HEADERS);
+        std::min<std::uint64_t>(end() - tip.height, ledger::HeaderPage::MOST_HEADERS);
     const Instant asked = tools_.clock.monotonic();
-    auto page = served.headers(height + 1, count);
+    auto page = served.headers(tip.height + 1, count);
     if (!page) {
       if (tools_.clock.monotonic() - asked > MOST_ATTEMPTS_TIME) {
         return std::unexpected(std::move(page).error());
@@ -128,16 +160,17 @@ ServiceResult<> ChainScan::look_ahead(ServedChain& served, const Certificates& c
       // Services keep an old chain only for a while.
       const auto moved = KORVANE_TRY(move_on(served));
       if (moved == Moved::elsewhere) return look_ahead(served, certificates);
-      page = KORVANE_TRY(served.headers(height + 1, count));
+      page = KORVANE_TRY(served.headers(tip.height + 1, count));
     }
-    if (page->front().parent_id != last) return refuse();
+    if (page->front().parent_id != tip.id) return refuse();
     for (const auto& header : *page) {
-      last = KORVANE_TRY(own(or_text(header.id(), "Wallet header identity rejected.")));
-      ahead_.emplace_hint(ahead_.end(), ++height, last);
+      KORVANE_TRY(own(or_text(tip.advance(header), "Wallet header identity rejected.")));
+      ahead_.emplace_hint(ahead_.end(), tip.height, tip.id);
     }
   }
-  if (last != goal->block_id) return refuse();
-  return {};
+  if (goal && !holds(goal->height, goal->block_id)) return refuse();
+  if (goes_on) return {};
+  return check_work(tip.work, certificates);
 }
 
 // To the newest block of the service. A chain on which the wallet's last block is no more is begun
@@ -203,6 +236,7 @@ ServiceResult<> ChainScan::follow(const std::string& origin, const Head& head,
   report(served.head().height);
   KORVANE_TRY(look_ahead(served, certificates));
 
+  WorkAhead work_ahead(tools_.pool, tools_.clock);
   PageAhead ahead;
   const CancelAtEnd end{running};
   for (int new_heads = 0;;) {
@@ -214,14 +248,14 @@ ServiceResult<> ChainScan::follow(const std::string& origin, const Head& head,
     }
     auto page = KORVANE_TRY(take_page(served, ahead));
     if (!page) continue;
-    KORVANE_TRY(apply(served, *std::move(page)));
+    KORVANE_TRY(apply(served, *std::move(page), work_ahead));
     KORVANE_TRY(own(save_now_and_then(served.head().height)));
     report(served.head().height);
   }
   if (certificates.judge(point_->state).standing == Certificates::Standing::refuted) {
     return reject("Wallet scan does not contain the signed checkpoint block.");
   }
-  return {};
+  return check_work(point_->state.chain().tip.work, certificates);
 }
 
 Result<> ChainScan::append(const ServedBlock& block, const std::optional<Id>& work) {
@@ -245,8 +279,9 @@ Result<> ChainScan::append(const ServedBlock& block, const std::optional<Id>& wo
   return appended;
 }
 
-ServiceResult<> ChainScan::apply(const ServedChain& served, ServedPage page) {
-  // Proofs of work that nobody has checked yet are checked side by side.
+ServiceResult<> ChainScan::apply(const ServedChain& served, ServedPage page,
+                                 WorkAhead& work_ahead) {
+  // Proofs of work that nobody has checked yet, up to the page's end.
   std::vector<Id> attested;
   std::size_t attested_from = 0;
   for (std::size_t i = 0; i < page.blocks.size(); ++i) {
@@ -257,18 +292,22 @@ ServiceResult<> ChainScan::apply(const ServedChain& served, ServedPage page) {
       return reject("Wallet scan does not contain the signed checkpoint block.");
     }
     auto work = public_work_ != nullptr ? public_work_->work_of(page.headers[i]) : std::nullopt;
-    if (work) {
-      ++tools_.timing.reused_work_blocks;
-    } else {
-      if (attested.empty()) {
-        const auto& state = point_->state;
-        attested_from = i;
-        attested = KORVANE_TRY(own(tools_.timing.verify.measure(0, [&] {
-          return state.history().attest_work(state.chain().tip, std::span(page.headers).subspan(i),
-                                             tools_.clock.unix_seconds(), tools_.pool);
-        })));
-      }
-      work = attested[i - attested_from];
+    if (work) ++tools_.timing.reused_work_blocks;
+    if (!work && !attested.empty()) work = attested[i - attested_from];
+    if (!work) {
+      work = tools_.timing.verify.measure(
+          0, [&] { return work_ahead.work_of(page.headers[i].height, block.block_id); });
+    }
+    if (!work) {
+      const auto& state = point_->state;
+      const auto rest = std::span(page.headers).subspan(i);
+      attested_from = i;
+      attested = KORVANE_TRY(own(tools_.timing.verify.measure(0, [&] {
+        return state.history().attest_work(state.chain().tip, rest, tools_.clock.unix_seconds(),
+                                           tools_.pool);
+      })));
+      work = attested.front();
+      work_ahead.begin(served, state.history(), state.chain().tip, rest);
     }
     auto appended = append(block, work);
     if (!appended && block.cached) {

@@ -4,16 +4,19 @@
 #include <map>
 
 #include "desktop/wallet/scan/certificates.hpp"
+#include "desktop/wallet/scan/earlier_chain.hpp"
 #include "desktop/wallet/scan/in_background.hpp"
 #include "desktop/wallet/scan/public_work.hpp"
 #include "desktop/wallet/scan/saved_scans.hpp"
 #include "desktop/wallet/scan/served_chain.hpp"
+#include "desktop/wallet/scan/work_ahead.hpp"
 #include "desktop/wallet/services/release_chain.hpp"
 #include "foundation/concurrency/time/clock.hpp"
 
 namespace korvane::wallet {
 
-// How far a scan is, and a payment that was just found in a block. Neither number ever falls.
+// How far a scan is, and a payment that was just found in a block. Neither number ever falls. Told
+// ten times a second at most, beside payments and the end.
 struct ScanProgress {
   std::uint64_t done = 0;
   std::uint64_t all = 0;
@@ -54,7 +57,8 @@ class ChainScan {
   // A point that is believed, beside those that were saved.
   void offer(ScanPoint point);
 
-  // Up to the newest block of this service, which must hold what is final.
+  // Up to the newest block of this service, which must hold what is final. Its chain is the one
+  // that the wallet has verified last, or has more work, or signers have decided for it.
   ServiceResult<> follow(const std::string& origin, const Head& head,
                          const Certificates& certificates);
   const ScanPoint& point() const { return *point_; }
@@ -63,13 +67,17 @@ class ChainScan {
 
  private:
   ServiceResult<> choose_start(const ServedChain& served);
-  // Whether the chain leads from here to the highest signed block.
+  // Whether the chain leads from here to the highest signed block, and may be followed at all.
   ServiceResult<> look_ahead(ServedChain& served, const Certificates& certificates);
+  // The same of the work alone. `work` is that of the whole chain.
+  ServiceResult<> check_work(const U512& work, const Certificates& certificates) const;
+  // Whether the chain that is followed holds a block, as far as its headers were read.
+  bool holds(std::uint64_t height, const Id& block_id) const;
   enum class Moved : std::uint8_t { stayed, goes_on, elsewhere };
   ServiceResult<Moved> move_on(ServedChain& served);
   // Nothing: the scan goes on at another place.
   ServiceResult<std::optional<ServedPage>> take_page(ServedChain& served, PageAhead& ahead);
-  ServiceResult<> apply(const ServedChain& served, ServedPage page);
+  ServiceResult<> apply(const ServedChain& served, ServedPage page, WorkAhead& work_ahead);
   Result<> append(const ServedBlock& block, const std::optional<Id>& work);
   Result<> save_now_and_then(std::uint64_t target);
   void report(std::uint64_t all, const std::optional<ScanProgress::Found>& found = {});
@@ -79,11 +87,14 @@ class ChainScan {
   const PublicWork* public_work_;
   std::filesystem::path receipts_;
   SavedScans saved_;
+  const std::optional<EarlierChain> earlier_;
   std::optional<ScanPoint> point_;
-  std::map<std::uint64_t, Id> ahead_;  // blocks up to the signed one, by height
+  std::map<std::uint64_t, Id> ahead_;  // blocks whose headers were read beforehand, by height
   Instant last_saved_;
   int reorganizations_ = 0;
   ScanProgress shown_;
+  std::optional<Instant> last_report_;
+  std::uint64_t end_shown_ = 0;
 };
 
 // The head of a service, if it may be the goal of a scan.

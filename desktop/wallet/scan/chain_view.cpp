@@ -88,25 +88,28 @@ Id verifier_context(const ScanTools& tools, const Id& binding) {
 Result<bool> persist(const ScanTools& tools, ChainScan& scan, const Finality& finality,
                      Remembered& before) {
   const ScanPoint& point = scan.point();
-  const SecretBytes bytes = KORVANE_TRY(encode_point(point));
-  const bool saved = KORVANE_TRY(scan.saved().accept(point, bytes));
-  if (!saved) return false;
-
-  const auto binding = tools.records.checkpoint_binding();
   const VerifiedHead head = point.head();
-  const bool attested =
-      before.work && before.work->head() == head && binding && before.binding == *binding;
-  if (before.work && binding && !attested) {
-    // Without it the next scan takes longer, no more.
+  std::optional<FixedBytes<WorkRecord::CHECKPOINT_BYTES>> checkpoint;
+  if (finality.checkpoint) checkpoint = finality.checkpoint->local_record();
+  if (scan.saved().will_do(point)) {
+    if (before.work) before.work->remember(tools.records, checkpoint);
+  } else {
+    const SecretBytes bytes = KORVANE_TRY(encode_point(point));
+    const bool saved = KORVANE_TRY(scan.saved().accept(point, bytes));
+    if (!saved) return false;
+    const auto binding = tools.records.checkpoint_binding();
     const auto summary = point.state.local_work_binding();
-    std::optional<FixedBytes<WorkRecord::CHECKPOINT_BYTES>> checkpoint;
-    if (finality.checkpoint) checkpoint = finality.checkpoint->local_record();
-    if (summary) {
+    // Without it the next scan takes longer, no more.
+    if (before.work && binding && summary) {
       static_cast<void>(before.work->commit(tools.records, verifier_context(tools, *binding),
                                             *summary, bytes, checkpoint));
     }
   }
-  if (before.saved != head) KORVANE_TRY(optional_write(save_verified_head(tools.records, head)));
+  if (before.saved != head) {
+    KORVANE_TRY(optional_write(save_verified_head(tools.records, head)));
+    const auto chain = EarlierChain::of(point.state);
+    if (chain) KORVANE_TRY(optional_write(chain->save(tools.records)));
+  }
   return true;
 }
 
@@ -114,8 +117,8 @@ Result<bool> persist(const ScanTools& tools, ChainScan& scan, const Finality& fi
 void offer_attested(const ScanTools& tools, ChainScan& scan, const Remembered& before) {
   const auto attested = before.work ? before.work->head() : std::nullopt;
   if (!attested || !before.binding) return;
-  const auto saved = scan.saved().saved();
-  if (!saved.empty() && saved.front().head.height >= attested->height) return;
+  const auto saved = scan.saved().head_at(0);
+  if (saved && saved->height >= attested->height) return;
   const auto work = before.work->load(tools.records, verifier_context(tools, *before.binding));
   auto fresh = scan.fresh();
   if (!work || !fresh) return;

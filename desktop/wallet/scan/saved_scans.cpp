@@ -12,7 +12,8 @@ namespace {
 using wallet_engine::LightState;
 
 constexpr std::string_view MAGIC("KORVANE-TRANSACTIONS-1\0", 23);
-constexpr std::uint64_t APART = 24;  // blocks; deeper ones are hardly ever replaced
+constexpr std::uint64_t APART = 24;           // blocks; deeper ones are hardly ever replaced
+constexpr std::uint64_t BETWEEN_WRITES = 12;  // blocks that are quickly read again
 
 constexpr RecordKind SECOND_CURSOR{"scan-cursor-2", SCAN_CURSOR.label, MOST_SCAN_BYTES};
 constexpr std::array<RecordKind, 3> ALL_KINDS{SCAN_COMPLETE, SCAN_CURSOR, SECOND_CURSOR};
@@ -82,33 +83,54 @@ Result<ScanPoint> decode_point(ByteView bytes, LightState fresh,
   return ScanPoint{std::move(state), std::move(index)};
 }
 
-SavedScans::SavedScans(const SealedRecords& records) : records_(records) {
-  for (std::size_t i = 0; i < KINDS; ++i) {
-    const auto bytes = records_.load(ALL_KINDS[i]);
-    if (!bytes || !*bytes) continue;
-    // What cannot be read is no point to go on from.
-    if (const auto head = head_of(records_, **bytes)) heads_[i] = *head;
-  }
+SavedScans::Own SavedScans::Own::of(const ScanPoint& point) {
+  const auto coins = point.state.wallet().notes();
+  const auto spent = std::ranges::count_if(coins, &wallet_engine::OwnedNote::spent);
+  return {point.state.wallet().size(), static_cast<std::size_t>(spent), point.index.outgoing()};
 }
 
-std::vector<SavedScans::Saved> SavedScans::saved() const {
-  std::vector<Saved> all;
-  for (std::size_t i = 0; i < KINDS; ++i) {
-    if (heads_[i]) all.push_back({&ALL_KINDS[i], *heads_[i]});
-  }
-  std::ranges::stable_sort(all, std::greater(),
-                           [](const Saved& saved) { return saved.head.height; });
-  return all;
+const std::optional<VerifiedHead>& SavedScans::head_of(std::size_t kind) {
+  File& file = files_[kind];
+  if (std::exchange(file.was_read, true)) return file.head;
+  auto bytes = timing_.decrypt.measure(0, [&] { return records_.load(ALL_KINDS[kind]); });
+  if (!bytes || !*bytes) return file.head;
+  // What cannot be read is no point to go on from.
+  if (const auto head = korvane::wallet::head_of(records_, **bytes)) file.head = *head;
+  content_.emplace(kind, **std::move(bytes));
+  return file.head;
 }
 
-Result<ScanPoint> SavedScans::open(const Saved& saved, LightState fresh,
-                                   std::span<const TrackedPayment> tracked, RoundTiming& timing,
-                                   const LightState::Progress& progress) const {
-  const auto bytes =
-      KORVANE_TRY(timing.decrypt.measure(0, [&] { return records_.load(*saved.kind); }));
+std::size_t SavedScans::kind_at(std::size_t place) {
+  if (place == 0) return 0;
+  const auto height = [this](std::size_t kind) {
+    const auto& head = head_of(kind);
+    return head ? head->height : 0;
+  };
+  const std::size_t higher = height(1) >= height(2) ? 1 : 2;
+  return place == 1 ? higher : 3 - higher;
+}
+
+std::optional<VerifiedHead> SavedScans::head_at(std::size_t place) {
+  return head_of(kind_at(place));
+}
+
+Result<ScanPoint> SavedScans::open_at(std::size_t place, LightState fresh,
+                                      std::span<const TrackedPayment> tracked,
+                                      const LightState::Progress& progress) {
+  const std::size_t kind = kind_at(place);
+  std::optional<SecretBytes> bytes;
+  if (auto content = std::exchange(content_, std::nullopt); content && content->first == kind) {
+    bytes = std::move(content->second);
+  } else {
+    bytes = KORVANE_TRY(timing_.decrypt.measure(0, [&] { return records_.load(ALL_KINDS[kind]); }));
+  }
   if (!bytes) return fail("Invalid scan cursor.");
-  return timing.verify.measure(
-      saved.head.height, [&] { return decode_point(*bytes, std::move(fresh), tracked, progress); });
+  auto point =
+      KORVANE_TRY(timing_.verify.measure(head_of(kind).value_or(VerifiedHead()).height, [&] {
+        return decode_point(*bytes, std::move(fresh), tracked, progress);
+      }));
+  if (kind == 0) own_ = Own::of(point);
+  return point;
 }
 
 Result<bool> optional_write(const Result<>& written) {
@@ -119,30 +141,47 @@ Result<bool> optional_write(const Result<>& written) {
 
 Result<bool> SavedScans::save(std::size_t kind, const VerifiedHead& head, ByteView bytes) {
   const bool saved = KORVANE_TRY(optional_write(records_.save(ALL_KINDS[kind], {bytes})));
-  if (saved) heads_[kind] = head;
+  if (content_ && content_->first == kind) content_.reset();
+  if (saved) files_[kind] = {true, head};
   return saved;
 }
 
 Result<bool> SavedScans::save_newest(const ScanPoint& point) {
-  if (heads_[0] == point.head()) return true;
+  if (head_of(0) == point.head()) return true;
   const auto bytes = KORVANE_TRY(encode_point(point));
-  return save(0, point.head(), bytes);
+  const bool saved = KORVANE_TRY(save(0, point.head(), bytes));
+  if (saved) own_ = Own::of(point);
+  return saved;
 }
 
-bool SavedScans::is_due(const ScanPoint& point) const {
+bool SavedScans::is_near(const ScanPoint& point) {
+  const auto& newest = head_of(0);
+  return newest && point.state.height() < newest->height + BETWEEN_WRITES &&
+         lies_on(point, *newest);
+}
+
+bool SavedScans::will_do(const ScanPoint& point) {
+  return is_near(point) && (head_of(0) == point.head() || own_ == Own::of(point));
+}
+
+bool SavedScans::is_due(const ScanPoint& point) {
   const std::uint64_t height = point.state.height();
   // Those of other branches don't count.
   const auto too_near = [&](const VerifiedHead& head) {
     return head.height + APART > height && lies_on(point, head);
   };
-  return height != 0 && !(heads_[1] && too_near(*heads_[1])) &&
-         !(heads_[2] && too_near(*heads_[2])) && std::ranges::none_of(kept_, too_near, &Kept::head);
+  const auto saved_too_near = [&](std::size_t kind) {
+    const auto& head = head_of(kind);
+    return head && too_near(*head);
+  };
+  return height != 0 && std::ranges::none_of(kept_, too_near, &Kept::head) && !saved_too_near(1) &&
+         !saved_too_near(2);
 }
 
 Result<> SavedScans::keep(const ScanPoint& point) {
-  if (!is_due(point)) return {};
+  if (is_near(point) || !is_due(point)) return {};
   auto bytes = KORVANE_TRY(encode_point(point));
-  if (kept_.size() == KINDS - 1) kept_.erase(kept_.begin());
+  if (kept_.size() == COUNT - 1) kept_.erase(kept_.begin());
   kept_.push_back({point.head(), std::move(bytes)});
   return {};
 }
@@ -151,13 +190,16 @@ Result<bool> SavedScans::accept(const ScanPoint& point, ByteView bytes) {
   if (is_due(point)) kept_.push_back({point.head(), SecretBytes(bytes)});
   for (const auto& [head, own] : std::exchange(kept_, {})) {
     if (!lies_on(point, head)) continue;  // of a service that was refuted
-    const auto worth = [&point](const std::optional<VerifiedHead>& old) {
+    const auto worth = [&](std::size_t kind) {
+      const auto& old = head_of(kind);
       return old && lies_on(point, *old) ? old->height : 0;
     };
-    KORVANE_TRY(save(worth(heads_[1]) <= worth(heads_[2]) ? 1 : 2, head, own));
+    KORVANE_TRY(save(worth(1) <= worth(2) ? 1 : 2, head, own));
   }
-  if (heads_[0] == point.head()) return true;
-  return save(0, point.head(), bytes);
+  if (head_of(0) == point.head()) return true;
+  const bool saved = KORVANE_TRY(save(0, point.head(), bytes));
+  if (saved) own_ = Own::of(point);
+  return saved;
 }
 
 }  // namespace korvane::wallet

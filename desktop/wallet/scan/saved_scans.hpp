@@ -26,20 +26,25 @@ Result<ScanPoint> decode_point(ByteView bytes, wallet_engine::LightState fresh,
 
 // The points that scans have saved: the newest one, and two that lie at least 24 blocks apart. When
 // blocks are replaced, one of these goes on where the branches part.
+//
+// Each file holds all that a wallet knows, up to hundreds of megabytes. So none is read before
+// somebody asks for it, and the newest one is written again only after some blocks.
 class SavedScans {
  public:
-  // Looks at what there is.
-  explicit SavedScans(const SealedRecords& records);
+  SavedScans(const SealedRecords& records, RoundTiming& timing)
+      : records_(records), timing_(timing) {}
 
-  struct Saved {
-    const RecordKind* kind;
-    VerifiedHead head;
-  };
-  // The highest first.
-  std::vector<Saved> saved() const;
-  Result<ScanPoint> open(const Saved& saved, wallet_engine::LightState fresh,
-                         std::span<const TrackedPayment> tracked, RoundTiming& timing,
-                         const wallet_engine::LightState::Progress& progress = {}) const;
+  static constexpr std::size_t COUNT = 3;
+  // The newest one stands at 0, and behind it the others, the higher one first. Nothing: there is
+  // none, or it cannot be read.
+  std::optional<VerifiedHead> head_at(std::size_t place);
+  Result<ScanPoint> open_at(std::size_t place, wallet_engine::LightState fresh,
+                            std::span<const TrackedPayment> tracked,
+                            const wallet_engine::LightState::Progress& progress = {});
+
+  // Whether the newest one will do for the next operation: it is a few blocks old, and nothing of
+  // the wallet's own has changed since.
+  bool will_do(const ScanPoint& point);
 
   // False if the disk is full: then the next scan only takes longer.
   Result<bool> save_newest(const ScanPoint& point);
@@ -51,17 +56,35 @@ class SavedScans {
   Result<bool> accept(const ScanPoint& point, ByteView bytes);
 
  private:
-  static constexpr std::size_t KINDS = 3;  // the newest comes first
   struct Kept {
     VerifiedHead head;
     SecretBytes bytes;
   };
+  // What tells whether a block has changed something of the wallet's own.
+  struct Own {
+    std::size_t coins = 0;
+    std::size_t spent = 0;
+    std::map<Id, std::optional<TransactionIndex::Block>> payments;
 
-  bool is_due(const ScanPoint& point) const;
+    static Own of(const ScanPoint& point);
+    bool operator==(const Own&) const = default;
+  };
+  struct File {
+    bool was_read = false;
+    std::optional<VerifiedHead> head;
+  };
+
+  const std::optional<VerifiedHead>& head_of(std::size_t kind);
+  std::size_t kind_at(std::size_t place);
+  bool is_near(const ScanPoint& point);  // to the newest one, as far as blocks go
+  bool is_due(const ScanPoint& point);
   Result<bool> save(std::size_t kind, const VerifiedHead& head, ByteView bytes);
 
   const SealedRecords& records_;
-  std::array<std::optional<VerifiedHead>, KINDS> heads_;
+  RoundTiming& timing_;
+  std::array<File, COUNT> files_;                               // by kind; the newest comes first
+  std::optional<std::pair<std::size_t, SecretBytes>> content_;  // of the file that was read last
+  std::optional<Own> own_;  // in the newest one, if it was opened or written here
   std::vector<Kept> kept_;
 };
 

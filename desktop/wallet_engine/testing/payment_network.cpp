@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "chain/ledger/testing/block_maker.hpp"
 #include "chain/proofs/testing/witnesses.hpp"
 #include "foundation/values/bytes/endian.hpp"
 #include "foundation/values/testing/results.hpp"
@@ -93,14 +94,19 @@ void PaymentNetwork::add_block(const proofs::PaymentAddress& miner, std::uint64_
     parts.transactions.push_back(transaction.borrow());
   }
   const ledger::Body body = must(ledger::Body::encode(std::move(parts), genesis().body_policy()));
-  const ledger::Header header{.chain_id = network,
-                              .height = tip.height + 1,
-                              .parent_id = tip.id,
-                              .timestamp = tip.timestamps.newest() + 300,
-                              .target = genesis().rules().genesis_target,
-                              .execution_commitment = {},
-                              .body_commitment = body.commitment(),
-                              .nonce = 0};
+  const ledger::Config& rules = genesis().rules();
+  const ledger::WorkTarget target = ledger::asert_target_with_half_life(
+      rules.genesis_target, rules.genesis_timestamp, rules.block_spacing, tip.height,
+      tip.timestamps.newest(), rules.short_half_life);
+  const ledger::Header header = must(ledger::BlockMaker::mine(
+      rules, {.chain_id = network,
+              .height = tip.height + 1,
+              .parent_id = tip.id,
+              .timestamp = tip.timestamps.newest() + seconds_between_blocks,
+              .target = target,
+              .execution_commitment = {},
+              .body_commitment = body.commitment(),
+              .nonce = 0}));
   block.served = ServedBlock(observer_.history().context(), header, body.bytes());
   must(observer_.append_receipt(block.served.header, block.served.receipt, NOW));
   blocks_.push_back(std::move(block));

@@ -32,6 +32,8 @@ class PaymentNetwork {
   void add_blocks(std::size_t count);
   // The last blocks go, and with them what they held.
   void orphan(std::size_t blocks);
+  // Of the next blocks. Slow ones have little work.
+  std::uint64_t seconds_between_blocks = 300;
 
  private:
   struct Block {

@@ -10,6 +10,8 @@
 #include "desktop/wallet/scan/public_sync.hpp"
 #include "desktop/wallet/testing/chain_service.hpp"
 #include "desktop/wallet_engine/testing/payment_network.hpp"
+#include "foundation/concurrency/testing/settable_clock.hpp"
+#include "foundation/system/files/paths.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/values/bytes/writer.hpp"
 
@@ -56,7 +58,6 @@ struct Scan : testing::Test {
     const auto own = records();
     platform::FileKeychain keychain(wallet.home.path("keychain"));
     RoundTiming timing(std::nullopt);
-    const SystemClock clock;
     shown.clear();
     const ScanTools tools{
         services.release(), own, keychain, tracked, workers, timing, clock, report, {}};
@@ -72,7 +73,8 @@ struct Scan : testing::Test {
   WorkerPool pool{"scan", 4};
   wallet_engine::PaymentNetwork network{pool};
   WalletForTests wallet;
-  ChainServices services{network.genesis()};
+  SettableClock clock{SystemClock().unix_ms()};
+  ChainServices services{network.genesis(), &clock};
   std::vector<ScanProgress> shown;
   std::function<void(const ScanProgress&)> report = [this](const ScanProgress& progress) {
     shown.push_back(progress);
@@ -149,6 +151,38 @@ TEST_F(Scan, ABranchWithoutTheFinalBlockIsRefused) {
   EXPECT_EQ(must(scan()).finality.checkpoint->height, 10u);
 }
 
+TEST_F(Scan, AChainWithLessWorkReplacesNothing) {
+  network.seconds_between_blocks = 10;
+  network.add_blocks(120);
+  const auto honest = chain();
+  services.serve(honest);
+  ASSERT_EQ(must(scan()).head().height, 120u);
+  // It is longer, and pays.
+  network.orphan(60);
+  network.seconds_between_blocks = 600;
+  network.add_block(address(), 1'000'000);
+  network.add_blocks(70);
+  auto forged = chain();
+
+  services.serve(0, forged);
+  const auto read_before = services.receipts_served();
+  const auto view = must(scan());
+  EXPECT_EQ(view.service.index, 2u);
+  EXPECT_EQ(view.state.wallet().size(), 0u);
+  EXPECT_EQ(view.failed_services.size(), 1u);
+  EXPECT_EQ(services.receipts_served(), read_before);
+  // What is final on both branches decides nothing.
+  forged.certificate = certificate(forged, 20, 50);
+  services.serve(forged);
+  const auto refused = scan();
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().text, "No wallet service supplied a verified chain view.");
+  // Signers do, whatever the work.
+  forged.certificate = certificate(forged, 40, 70);
+  services.serve(forged);
+  EXPECT_EQ(must(scan()).state.wallet().size(), 5u);
+}
+
 TEST_F(Scan, ADamagedCheckpointDoesNotStopPaymentsForGood) {
   network.add_blocks(40);
   auto served = chain();
@@ -186,12 +220,50 @@ TEST_F(Scan, AnOrphanedBlockCostsFewBlocks) {
   EXPECT_EQ(must(scan()).head().height, 200u);
   for (int round = 0; round < 5; ++round) {
     network.orphan(1);
-    network.add_blocks(1 + static_cast<std::size_t>(round) * 7);
+    network.add_blocks(2 + static_cast<std::size_t>(round) * 7);
     services.serve(chain());
     const auto before = services.receipts_served();
     EXPECT_EQ(must(scan()).head().height, network.height());
     EXPECT_LT(services.receipts_served() - before, 100u);
   }
+}
+
+TEST_F(Scan, ABlockOfOthersIsNoReasonToWriteEverything) {
+  network.add_blocks(700);
+  services.serve(chain());
+  must(scan());
+  EXPECT_LE(shown.size(), 2u);  // no time has passed
+  const auto is_written = [&](const std::function<void()>& add) {
+    const auto files = [&] {
+      std::map<std::string, system::FileId> numbers;
+      for (const auto* name : {"scan-complete", "scan-attested"}) {
+        numbers[name] = system::facts_at(wallet.home.path(std::string("wallet.") + name))->id;
+      }
+      return numbers;
+    };
+    const auto before = files();
+    add();
+    services.serve(chain());
+    const auto view = must(scan());
+    EXPECT_TRUE(view.persisted);
+    EXPECT_EQ(must(load_verified_head(records())), view.head());
+    EXPECT_LE(shown.size(), 2u);
+    EXPECT_EQ(shown.back().done, network.height());
+    EXPECT_EQ(shown.back().all, network.height());
+    const auto after = files();
+    EXPECT_EQ(before.at("scan-complete") == after.at("scan-complete"),
+              before.at("scan-attested") == after.at("scan-attested"));
+    return before != after;
+  };
+  for (int i = 1; i < 12; ++i) EXPECT_FALSE(is_written([&] { network.add_blocks(1); })) << i;
+  EXPECT_TRUE(is_written([&] { network.add_blocks(1); }));
+  EXPECT_FALSE(is_written([&] { network.add_blocks(1); }));
+  EXPECT_TRUE(is_written([&] { network.add_block(address(), 1000); }));
+  EXPECT_FALSE(is_written([] {}));
+  EXPECT_TRUE(is_written([&] {
+    network.orphan(2);
+    network.add_blocks(3);
+  }));
 }
 
 TEST_F(Scan, GoesOnWhereItWasKilled) {
@@ -204,7 +276,6 @@ TEST_F(Scan, GoesOnWhereItWasKilled) {
   const auto live = [this] {
     WorkerPool own_pool("scan", 1);
     platform::FileKeychain keychain(wallet.home.path("keychain"));
-    const SystemClock clock;
     PublicSync sync(services.release(), wallet.home.path(), keychain, clock);
     const bool followed = sync.run({}, [] { return false; }).verified_height.has_value();
     return followed && scan({}, own_pool) ? 0 : 1;
@@ -301,7 +372,6 @@ TEST_F(Scan, OnANetworkOfTestsTheWholeHistoryComesAtOnce) {
   const auto own = records();
   platform::FileKeychain keychain(wallet.home.path("keychain"));
   RoundTiming timing(std::nullopt);
-  const SystemClock clock;
   const ScanTools tools{isolated, own, keychain, {}, pool, timing, clock, {}, {}};
   EXPECT_EQ(scan_services(tools, wallet.home.path()).error().text,
             "Wallet origin and network scope do not match.");

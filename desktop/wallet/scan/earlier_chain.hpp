@@ -1,0 +1,32 @@
+#pragma once
+
+#include "desktop/wallet/records/sealed_records.hpp"
+#include "desktop/wallet/records/verified_head.hpp"
+#include "desktop/wallet_engine/light_client/light_state.hpp"
+#include "foundation/values/numbers/wide.hpp"
+
+namespace korvane::wallet {
+
+// The chain that the wallet has verified last: how much work is in it, and its newest blocks. A
+// chain without its tip must have more work, or anybody could make one that is longer and pays.
+struct EarlierChain {
+  static constexpr std::uint64_t MOST_BLOCKS = 288;  // a day
+
+  U512 work;
+  std::uint64_t height = 0;
+  std::vector<Id> newest;  // up to that height, the tip last
+
+  // Nothing for a wallet that knows no block.
+  static std::optional<EarlierChain> of(const wallet_engine::LightState& state);
+  // What cannot be read counts as missing: then any valid chain will do, as for a new wallet.
+  static std::optional<EarlierChain> load(const SealedRecords& records);
+  Result<> save(const SealedRecords& records) const;
+
+  VerifiedHead tip() const { return {height, newest.back()}; }
+  // Whether a block of a chain without this tip is known to be no block of this one.
+  bool lacks(std::uint64_t block_height, const Id& block_id) const;
+
+  bool operator==(const EarlierChain&) const = default;
+};
+
+}  // namespace korvane::wallet

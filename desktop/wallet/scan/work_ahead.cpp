@@ -1,0 +1,60 @@
+#include "desktop/wallet/scan/work_ahead.hpp"
+
+#include <algorithm>
+
+namespace korvane::wallet {
+
+bool WorkAhead::Line::add(std::span<const ledger::Header> headers, Run* run) {
+  for (const ledger::Header& header : headers) {
+    if (!tip.advance(header)) return false;
+    history.make_room();
+    history.add(header);
+    if (run != nullptr) run->block_ids.push_back(tip.id);
+  }
+  return true;
+}
+
+void WorkAhead::begin(const ServedChain& served, const wallet_engine::HeaderHistory& history,
+                      ledger::HeaderTip tip, std::span<const ledger::Header> next) {
+  coming_.reset();
+  line_.reset();
+  if (served.head().height <= tip.height + next.size()) return;
+  line_.emplace(served, history, std::move(tip));
+  if (line_->add(next, nullptr)) go_on();
+}
+
+void WorkAhead::go_on() {
+  if (line_->served.head().height <= line_->tip.height) return;
+  coming_first_ = line_->tip.height + 1;
+  coming_.emplace("header-work", [this] { return check_next(); });
+}
+
+// Whatever fails here is found once more by whoever takes the block in, and he says why.
+std::optional<WorkAhead::Run> WorkAhead::check_next() {
+  Line& line = *line_;
+  const std::uint64_t left = line.served.head().height - line.tip.height;
+  const auto headers = line.served.headers(
+      line.tip.height + 1, std::min<std::uint64_t>(left, ledger::HeaderPage::MOST_HEADERS));
+  if (!headers) return std::nullopt;
+  auto work = line.history.attest_work(line.tip, *headers, clock_.unix_seconds(), pool_);
+  if (!work) return std::nullopt;
+  Run run{line.tip.height + 1, {}, *std::move(work)};
+  if (!line.add(*headers, &run)) return std::nullopt;
+  return run;
+}
+
+std::optional<Id> WorkAhead::work_of(std::uint64_t height, const Id& block_id) {
+  if (coming_ && height == coming_first_) {
+    auto run = coming_->take();
+    coming_.reset();
+    if (!run) return std::nullopt;
+    run_ = *std::move(run);
+    go_on();
+  }
+  if (height < run_.first || height - run_.first >= run_.block_ids.size()) return std::nullopt;
+  const std::size_t place = height - run_.first;
+  if (run_.block_ids[place] != block_id) return std::nullopt;
+  return run_.work[place];
+}
+
+}  // namespace korvane::wallet
