@@ -132,7 +132,9 @@ std::string refill_confirmation(std::uint64_t current_total, std::uint64_t new_t
 std::string wallet_replacement(const WalletCopies& copies) {
   return "Continue only if these recovery words belong to this wallet. You will set a new "
          "password. "
-         "Korvane will keep an encrypted copy of the previous wallet on this device.\n" +
+         "Korvane will keep an encrypted copy of the previous wallet on this device. "
+         "If its payment records cannot be read, payments under way are forgotten by this wallet "
+         "and may still arrive.\n" +
          what_old_passwords_open(copies);
 }
 

@@ -63,7 +63,8 @@ Reply send_short_address(Worker& worker, const Arguments& arguments,
   review.record_id = KORVANE_TRY(arguments.optional_text("recordId"));
   const auto ticket = KORVANE_TRY(worker.session().ticket(true));
   const auto turn = KORVANE_TRY(worker.begin_payment());
-  KORVANE_TRY(worker.services().review_recipient(order.recipient, review, cancellation));
+  KORVANE_TRY(worker.services().review_recipient(
+      order.recipient, review, worker.session().until_lock(ticket, cancellation)));
   order.short_recipient = std::move(review);
   const auto payment = KORVANE_TRY(wallet::send_payment(worker, order, ticket, cancellation));
   return or_null(payment);
@@ -90,8 +91,9 @@ Reply send_batch(Worker& worker, const Arguments& arguments, const Cancellation&
         CommandError{"WALLET_PAYMENT", "Check the full recipient address and amount."});
   }
   if (request.short_recipient) {
-    KORVANE_TRY(worker.services().review_recipient(request.recipient, *request.short_recipient,
-                                                   cancellation));
+    KORVANE_TRY(
+        worker.services().review_recipient(request.recipient, *request.short_recipient,
+                                           worker.session().until_lock(ticket, cancellation)));
   }
   const auto outcome = KORVANE_TRY(
       worker.run({"send_batch", to_secret_json(record_json(request))}, ticket, cancellation));

@@ -10,26 +10,10 @@ namespace {
 using addresses::AddressBytes;
 using wallet_engine::DuvBatchReservation;
 using wallet_engine::DuvBatchTerms;
-using wallet_engine::PlanError;
 
 QueuedBatch queued(const DuvBatchReservation& batch) {
   const auto quote = batch.quote();
   return {to_hex(batch.id), to_decimal(quote.amount), to_decimal(quote.fee), quote.parts};
-}
-
-Word word_of(PlanError error) {
-  switch (error) {
-    case PlanError::incomplete_tip:
-      return "payment_finality";
-    case PlanError::below_minimum:
-    case PlanError::output_below_minimum:
-      return "payment_output";
-    case PlanError::insufficient:
-      return "payment_funds";
-    case PlanError::work_limit:
-      return "payment_plan_limit";
-  }
-  return "unavailable";
 }
 
 // None: as much as can be spent.
@@ -74,7 +58,7 @@ WordResult<> write_down(PaymentOperation& operation, const ChainView& view, cons
   const Word refused = journal_trouble(operation.records.folder(), written.error());
   // The file may have got its name all the same.
   auto stored = BatchStore::open(operation.records, operation.wallet.keychain, view.state);
-  if (!stored) return std::unexpected("payment_pending");
+  if (!stored) return std::unexpected("payment_may_leave");
   if (stored->index().reservation(id) == nullptr) return std::unexpected(refused);
   operation.batches = std::move(stored);
   return {};
@@ -141,7 +125,7 @@ WordResult<std::optional<QueuedBatch>> lookup_batch(const OpenWallet& wallet,
   KORVANE_TRY(require_not_staged(*operation, id));
   if (!operation->batches) {
     return std::unexpected(
-        journal_trouble(operation->records.folder(), operation->batches.error()));
+        unreadable_journal(operation->records.folder(), operation->batches.error()));
   }
   const auto* const batch = operation->batches->index().reservation(id);
   if (batch == nullptr) return std::nullopt;

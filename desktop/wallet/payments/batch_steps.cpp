@@ -11,6 +11,8 @@ using Next = BatchStore::Next;
 using Reach = PaymentOperation::Reach;
 
 constexpr std::uint64_t RETRY_SECONDS = 600;
+// After which somebody looks whether there is room for the next part.
+constexpr std::uint64_t ROOM_SECONDS = 30;
 
 Result<std::optional<Next>> next_index(Result<std::optional<SecretBytes>> staged) {
   auto index = KORVANE_TRY(std::move(staged));
@@ -46,6 +48,10 @@ class BatchRound {
   Result<NextStep> run();
 
  private:
+  Result<NextStep> advance();
+  // Whether a part waits for others to get into a block.
+  bool needs_room() const;
+
   struct Due {
     std::uint64_t at = 0;
     DuvBatchPart part;
@@ -207,9 +213,28 @@ Result<NextStep> BatchRound::send_next() {
   return another ? saturating_add<std::uint64_t>(now_, 1) : later;
 }
 
+bool BatchRound::needs_room() const {
+  if (waiting().empty() && operation_.journal->pending() == 0) return false;
+  const auto& index = batches_.index();
+  return std::ranges::any_of(index.reservations(), [&](const auto& entry) {
+    const auto& [id, batch] = entry;
+    for (std::uint32_t number = 0; number < batch.parts.size(); ++number) {
+      if (!index.was_sent({id, number})) return true;
+    }
+    return false;
+  });
+}
+
 Result<NextStep> BatchRound::run() {
   sending_.finally_absent = KORVANE_TRY(operation_.final_absences(view_));
   if (must_wait()) return std::nullopt;
+  const NextStep next = KORVANE_TRY(advance());
+  if (!needs_room()) return next;
+  const std::uint64_t look = saturating_add(now_, ROOM_SECONDS);
+  return std::min(next.value_or(look), look);
+}
+
+Result<NextStep> BatchRound::advance() {
   NextStep next;
   for (const Due& due : waiting()) {
     if (due.at > now_) {

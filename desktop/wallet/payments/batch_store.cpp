@@ -1,5 +1,7 @@
 #include "desktop/wallet/payments/batch_store.hpp"
 
+#include <set>
+
 #include "desktop/wallet/payments/other_payments.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/crypto/hashing/hmac.hpp"
@@ -14,6 +16,7 @@ constexpr std::string_view SET_ASIDE = "payment-batches-older-copy";
 // and nobody was told yet.
 constexpr std::string_view MARKS = "payment-marks";
 constexpr std::string_view UNTOLD = "payment-set-aside";
+constexpr std::string_view PACKET = "payment-packet-";
 
 // Where a packet lies, and what it is sealed with.
 struct PacketPlace {
@@ -25,7 +28,7 @@ struct PacketPlace {
     append(info, digest);
     append(info, key.info);
     key.info = std::move(info);
-    record = "payment-packet-" + to_hex(crypto::hmac_sha256(key.key.view(), {key.info}));
+    record = std::string(PACKET) + to_hex(crypto::hmac_sha256(key.key.view(), {key.info}));
   }
 
   RecordKey key;
@@ -155,6 +158,31 @@ Result<SecretBytes> BatchStore::attempt_packet(const State& state,
   if (!packet) return fail("Missing committed payment batch packet.");
   KORVANE_TRY(wallet_engine::check_duv_batch_detached_packet(state, index_, part, *packet));
   return *std::move(packet);
+}
+
+Result<> BatchStore::remove_packets(const std::function<bool(const Id&)>& settled) const {
+  const WalletFolder& folder = records_->folder();
+  std::set<std::string> files;
+  KORVANE_TRY(map_error(folder.directory().each_name([&](const std::string& name) {
+    if (name.starts_with(folder.file_name(PACKET))) files.insert(name);
+    return system::FileResult<>();
+  }),
+                        file_error));
+  // Of thousands of transactions only a few wait: once their packets are left out, there is mostly
+  // none to look for.
+  for (const bool remove : {false, true}) {
+    for (const auto* const attempts : {&index_.attempts(), &index_.retired_attempts()}) {
+      for (const auto& [part, attempt] : *attempts) {
+        if (files.empty()) return {};
+        if (!attempt.is_detached() || settled(attempt.statement_id) != remove) continue;
+        const std::string record = PacketPlace(*records_, std::get<Id>(attempt.packet)).record;
+        if (files.erase(folder.file_name(record)) != 0 && remove) {
+          KORVANE_TRY(folder.remove(record));
+        }
+      }
+    }
+  }
+  return {};
 }
 
 Result<std::optional<SecretBytes>> BatchStore::read_packet(const Id& digest) const {

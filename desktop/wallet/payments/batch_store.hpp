@@ -49,6 +49,8 @@ class BatchStore {
   // What was sent for a part.
   Result<SecretBytes> attempt_packet(const State& state,
                                      const wallet_engine::DuvBatchPart& part) const;
+  // Lets go what was sent in these transactions, which is never asked for again.
+  Result<> remove_packets(const std::function<bool(const Id& statement)>& settled) const;
 
  private:
   BatchStore(const SealedRecords& records, platform::Keychain& keychain, Index index)

@@ -12,6 +12,13 @@ inline Word journal_trouble(const WalletFolder& folder, const Error& error) {
   return "payment_journal";
 }
 
+// The same of a record that cannot be read. Only its owner's recovery words help then, unless this
+// machine is to blame.
+inline Word unreadable_journal(const WalletFolder& folder, const Error& error) {
+  const Word word = journal_trouble(folder, error);
+  return error.cause.empty() ? "payment_journal_damaged" : word;
+}
+
 template <class T>
 WordResult<T> or_journal_trouble(const WalletFolder& folder, Result<T> result) {
   return map_error(std::move(result),

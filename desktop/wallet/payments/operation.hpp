@@ -30,7 +30,7 @@ class PaymentOperation {
   const SealedRecords records;
 
   // What is written down. Without either of them nobody knows which coins are spoken for, and
-  // nothing may be paid: "payment_journal".
+  // nothing may be paid.
   Result<Journal> journal;
   Result<BatchStore> batches;
   WordResult<> require_records() const;
@@ -82,6 +82,9 @@ class PaymentOperation {
 
 // Only with the payment lock. The records and the wallet's keychain outlive them.
 Result<BatchStore> open_batches(const OpenWallet& wallet, const SealedRecords& records);
+
+// Why no coins pay an amount.
+Word word_of(wallet_engine::PlanError error);
 
 // Whether a packet is a payment of this name that the next block can take.
 bool is_payment(const ChainView& view, const std::string& statement_id, ByteView packet,

@@ -61,7 +61,8 @@ Result<Summary> saved_view(const OpenWallet& wallet) {
   const auto batches = open_batches(wallet, records);
   if (journal) add_payments(view, *journal);
   if (batches) add_batches(view, batches->index());
-  if (!journal || !batches) {
+  view.payment_records_unreadable = !journal || !batches;
+  if (view.payment_records_unreadable) {
     view.payments_paused = true;
     hold_back(view, atoms(view.available_atoms));
   }

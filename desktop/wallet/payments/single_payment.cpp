@@ -57,8 +57,8 @@ Result<AddressBytes> recipient_of(const SendRequest& request, const WalletScope&
 
 WordResult<DuvPaymentPart> plan(const LightState& state, std::uint64_t amount,
                                 const HeldCoins& held) {
-  const auto parts = KORVANE_TRY(or_error(
-      wallet_engine::duv_payment_parts(state, amount, false, held), Word("payment_funds")));
+  const auto parts =
+      KORVANE_TRY(map_error(wallet_engine::duv_payment_parts(state, amount, false, held), word_of));
   if (parts.size() != 1) return std::unexpected("payment_single_limit");
   return parts.front();
 }
@@ -90,7 +90,7 @@ WordResult<> write_down(PaymentOperation& operation, const JournalEntry& payment
   const Word refused = journal_trouble(operation.records.folder(), saving.error());
   // The file may have got its name all the same, and the next refresh would send what is in it.
   auto written = Journal::load(operation.records);
-  if (!written) return std::unexpected("payment_pending");
+  if (!written) return std::unexpected("payment_may_leave");
   const bool saved = std::ranges::any_of(written->entries, [&](const JournalEntry& entry) {
     return entry.status.statement_id == payment.status.statement_id;
   });

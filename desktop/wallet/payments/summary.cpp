@@ -118,6 +118,7 @@ class Refresh {
   void send_waiting();
   std::optional<std::uint64_t> next_retry() const;
 
+  void settle_journal(U128 available);
   // Counts what other copies of the wallet have paid for the batches.
   void count_payments();
   // Whether anything of the batches may go out from here.
@@ -125,6 +126,7 @@ class Refresh {
   QueueQuestion unfinished_batches() const;
   bool knows_all_spends() const;
   void record_final_absences();
+  void let_packets_go();
   // Stores the index that a step of the engine gives, if there is one.
   template <class Step>
   Result<> change_batches(const Step& step) {
@@ -264,6 +266,21 @@ bool Refresh::owns_batches() {
   return false;
 }
 
+void Refresh::settle_journal(U128 available) {
+  Journal& journal = *operation_.journal;
+  const auto packets = [&] {
+    return std::ranges::count_if(journal.entries,
+                                 [](const JournalEntry& entry) { return !entry.packet.empty(); });
+  };
+  const auto before = packets();
+  if (const auto settled = journal.settle(view_, available); !settled) {
+    log("payment_journal_unsettled", settled.error());
+  } else if (packets() < before) {
+    if (const auto saved = journal.save(records_); !saved)
+      log("payment_packets_left", saved.error());
+  }
+}
+
 // What can never come into the chain any more makes room for what takes its place.
 void Refresh::record_final_absences() {
   const auto settled = settled_block(view_);
@@ -276,6 +293,18 @@ void Refresh::record_final_absences() {
                                                          checked_absent(), view_.index.spends());
   });
   if (!recorded) log("payment_batch_absences", recorded.error());
+}
+
+// Each has more than half a megabyte. What is final is never sent again.
+void Refresh::let_packets_go() {
+  const auto& checkpoint = view_.finality.checkpoint;
+  if (!checkpoint || view_.finality.paused) return;
+  const auto removed = operation_.batches->remove_packets([&](const Id& statement) {
+    const auto* const block = view_.index.block_of(statement);
+    return block != nullptr &&
+           view_.state.checkpoint_covers_inclusion(*checkpoint, block->height, block->block_id);
+  });
+  if (!removed) log("payment_packets_left", removed.error());
 }
 
 std::vector<PaymentBatchStatus> Refresh::statuses() const {
@@ -357,21 +386,21 @@ Result<Summary> Refresh::run(bool silent) {
       history.begin() + static_cast<std::ptrdiff_t>(std::min(history.size(), Summary::MOST_ROWS)));
 
   if (operation_.journal) {
-    if (const auto settled = operation_.journal->settle(view_, available); !settled) {
-      log("payment_journal_unsettled", settled.error());
-    }
+    settle_journal(available);
   } else {
     log("payment_journal_unreadable", operation_.journal.error());
   }
   if (operation_.batches) {
     count_payments();
     record_final_absences();
+    let_packets_go();
   } else {
     log("payment_batches_unreadable", operation_.batches.error());
   }
 
   const bool allowed = payments_allowed_now();
   summary.payments_paused = !allowed;
+  summary.payment_records_unreadable = !operation_.journal || !operation_.batches;
   std::optional<HeldCoins> held;
   if (allowed) {
     NextStep next_batch;

@@ -15,7 +15,7 @@ namespace korvane::wallet {
 namespace {
 
 constexpr RecordKind PAYMENT_JOURNAL{
-    "payment", "pelmira isolated desktop wallet payment journal v1", 42'091'864};
+    PAYMENT_JOURNAL_NAME, "pelmira isolated desktop wallet payment journal v1", 42'091'864};
 // A byte of a packet is a number of up to three digits, and a comma.
 static_assert(MOST_UNRESOLVED * wallet_engine::MOST_PACKET_BYTES * 4 < PAYMENT_JOURNAL.most,
               "payments that may be on their way would not fit in together");

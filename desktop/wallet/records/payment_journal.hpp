@@ -16,6 +16,8 @@ struct TrackedPayment {
 // Payments and transactions of batches that may be on their way together.
 inline constexpr std::size_t MOST_UNRESOLVED = 16;
 
+inline constexpr std::string_view PAYMENT_JOURNAL_NAME = "payment";  // the file's extension
+
 // A payment that the wallet has prepared and not forgotten yet.
 struct JournalEntry {
   PaymentStatus status;

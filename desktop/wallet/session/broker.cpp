@@ -136,8 +136,10 @@ class Broker {
     }
     const auto review = read_record<ShortRecipientReview>(parts->back());
     if (!review) return std::unexpected(wallet_unavailable());
-    const auto reviewed = answers_.review_recipient(std::string(*parts->front().text()), *review,
-                                                    answers_.cancellation);
+    // It asks services, and nobody else gets a worker meanwhile.
+    const auto reviewed = answers_.review_recipient(
+        std::string(*parts->front().text()), *review,
+        answers_.session.until_lock(rights_.ticket, answers_.cancellation));
     if (!authorized()) return std::unexpected(wallet_locked());
     return answer(reviewed ? "verified" : reviewed.error().code);
   }

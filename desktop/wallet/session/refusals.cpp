@@ -52,6 +52,11 @@ constexpr Refusal REFUSALS[] = {
     {"payment_funds", "WALLET_FUNDS",
      "There are not enough spendable funds for this payment and fee."},
     {"payment_journal", "WALLET_JOURNAL", "The private payment journal is unavailable."},
+    {"payment_journal_damaged", "WALLET_JOURNAL_DAMAGED",
+     "The payment records of this wallet cannot be read. Lock it, choose Restore wallet and enter "
+     "the recovery words to pay again."},
+    {"payment_may_leave", "WALLET_PAYMENT_MAY_LEAVE",
+     "This payment may have been sent. Refresh the wallet before paying again."},
     {"payment_network", "WALLET_NETWORK",
      "The isolated chain could not be verified. Refresh and try again."},
     {"payment_output", "WALLET_PAYMENT_OUTPUT",

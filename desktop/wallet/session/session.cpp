@@ -61,6 +61,8 @@ void Session::lock_held() {
   ++epoch_;
   active_at_.reset();
   wallet_.reset();
+  for (const Cancellation& cancellation : until_lock_) cancellation.cancel();
+  until_lock_.clear();
   if (worker_ != nullptr) worker_->kill();
 }
 
@@ -93,6 +95,18 @@ bool Session::set_idle(std::uint32_t minutes) {
   idle_ = std::chrono::minutes(minutes);
   expire_held();
   return true;
+}
+
+Cancellation Session::until_lock(Ticket ticket, const Cancellation& cancellation) {
+  const Lock held(mutex_);
+  expire_held();
+  Cancellation child = cancellation.child();
+  if (ticket == epoch_) {
+    until_lock_.push_back(child);
+  } else {
+    child.cancel();
+  }
+  return child;
 }
 
 void Session::while_open(Ticket ticket, const std::function<void()>& step) {

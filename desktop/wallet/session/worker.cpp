@@ -236,7 +236,7 @@ CommandResult<Outcome> Worker::outcome_of(Served served, const Kind& kind, bool 
   if (lost) sync_.sync_now();
   if (!authorized) return std::unexpected(wallet_locked());
   // It may stand in the journal and go out. Whoever hears of a failure pays again.
-  if (lost) return std::unexpected(refusal_of("payment_pending"));
+  if (lost) return std::unexpected(refusal_of("payment_may_leave"));
   Reply reply = KORVANE_TRY(std::move(served.reply));
   if (const auto* const refused = std::get_if<reply::Refused>(&reply)) {
     return std::unexpected(refusal_of(refused->code));

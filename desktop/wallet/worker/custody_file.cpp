@@ -22,14 +22,25 @@ WordResult<T> or_unavailable(std::expected<T, E> result) {
   return or_error(std::move(result), Word("unavailable"));
 }
 
-// Keeps the name of an earlier wallet apart from all others.
-WordResult<std::string> backup_name() {
+// What an earlier wallet and its records are called, before their extensions. Keeps them apart from
+// all others.
+WordResult<std::string> earlier_stem() {
   constexpr std::string_view LETTERS = "abcdefghijklmnopqrstuvwxyz234567";
   std::array<std::uint8_t, 6> random{};
   if (!system::fill_random(random)) return unavailable_file();
   std::string name = "wallet-before-recovery-";
   for (const std::uint8_t byte : random) name += LETTERS[byte % LETTERS.size()];
-  return name + ".pmnvlt";
+  return name;
+}
+
+// Lasts after the next flush of the folder.
+WordResult<bool> put_aside(const WalletFolder& folder, std::span<const std::string> records,
+                           const std::string& stem) {
+  for (const std::string& record : records) {
+    KORVANE_TRY(or_unavailable(
+        folder.directory().rename_to_new(folder.file_name(record), stem + "." + record)));
+  }
+  return true;
 }
 
 bool is_wallet(ByteView content) {
@@ -70,7 +81,8 @@ WordResult<bool> persist_custody(const path& custody_file, ByteView sealed) {
 
 WordResult<bool> replace_recovered_wallet(const path& custody_file, ByteView previous,
                                           const SealedWallet& next,
-                                          const std::function<WordResult<bool>()>& check) {
+                                          const std::function<WordResult<bool>()>& check,
+                                          std::span<const std::string> useless) {
   const auto folder = KORVANE_TRY(or_unavailable(WalletFolder::open(custody_file)));
   const auto& directory = folder.directory();
   const std::string name = custody_file.filename().native();
@@ -82,7 +94,9 @@ WordResult<bool> replace_recovered_wallet(const path& custody_file, ByteView pre
   auto file = KORVANE_TRY(or_unavailable(system::PendingFile::create(directory)));
   KORVANE_TRY(or_unavailable(file.write(next)));
   KORVANE_TRY(or_unavailable(file.flush()));
-  const std::string backup = KORVANE_TRY(backup_name());
+  const std::string stem = KORVANE_TRY(earlier_stem());
+  const std::string backup = stem + ".pmnvlt";
+  KORVANE_TRY(put_aside(folder, useless, stem));
   if (is_wallet(previous)) {
     KORVANE_TRY(or_unavailable(system::write_once(directory, backup, previous)));
     KORVANE_TRY(or_unavailable(file.replace(name)));
@@ -92,6 +106,23 @@ WordResult<bool> replace_recovered_wallet(const path& custody_file, ByteView pre
     KORVANE_TRY(or_unavailable(directory.flush()));
     KORVANE_TRY(or_unavailable(file.publish_new(name)));
   }
+  return true;
+}
+
+WordResult<bool> put_records_aside(const path& custody_file) {
+  const auto folder = KORVANE_TRY(or_unavailable(WalletFolder::open(custody_file)));
+  const std::string prefix = folder.file_name("");
+  std::vector<std::string> records;
+  KORVANE_TRY(or_unavailable(folder.directory().each_name([&](const std::string& name) {
+    // Locks say nothing, and somebody may have one.
+    if (name.starts_with(prefix) && !name.ends_with("-lock")) {
+      records.push_back(name.substr(prefix.size()));
+    }
+    return system::FileResult<>();
+  })));
+  const std::string stem = KORVANE_TRY(earlier_stem());
+  KORVANE_TRY(put_aside(folder, records, stem));
+  KORVANE_TRY(or_unavailable(folder.directory().flush()));
   return true;
 }
 

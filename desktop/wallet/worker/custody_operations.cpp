@@ -1,4 +1,5 @@
 #include "desktop/wallet/payments/payment_lock.hpp"
+#include "desktop/wallet/payments/unreadable_books.hpp"
 #include "desktop/wallet/records/recovery_check.hpp"
 #include "desktop/wallet/worker/custody_file.hpp"
 #include "desktop/wallet/worker/open_wallet.hpp"
@@ -49,10 +50,27 @@ std::expected<SealedWallet, Reply> seal_anew(const WorkerRun& run, const WalletM
   return sealed;
 }
 
-Step store_new(const WorkerRun& run, WalletMaterial material) {
-  const SealedWallet sealed = KORVANE_TRY(seal_anew(run, material));
+Result<SealedRecords> records_of(const WorkerRun& run, const WalletMaterial& material) {
+  return SealedRecords::open(run.custody_file, run.chain->scope,
+                             {material.network(), material.account(), material.entropy().clone()});
+}
+
+// Where no wallet is. Records of this very one go on with it, others don't stay.
+Step store(const WorkerRun& run, WalletMaterial material, ByteView sealed) {
+  if (run.chain != nullptr) {
+    const auto records = KORVANE_TRY(or_refused(records_of(run, material), "unavailable"));
+    const auto payments = KORVANE_TRY(or_refused(PaymentLock::acquire(records.folder())));
+    if (!check_recovery_records(records)) {
+      KORVANE_TRY(or_refused(put_records_aside(run.custody_file)));
+    }
+  }
   KORVANE_TRY(or_refused(persist_custody(run.custody_file, sealed)));
   return material;
+}
+
+Step store_new(const WorkerRun& run, WalletMaterial material) {
+  const SealedWallet sealed = KORVANE_TRY(seal_anew(run, material));
+  return store(run, std::move(material), sealed);
 }
 
 Step from_words(const WorkerRun& run) {
@@ -86,10 +104,8 @@ Step recover_wallet(const WorkerRun& run) {
   auto material = KORVANE_TRY(from_words(run));
   const auto check = [&]() -> WordResult<bool> {
     if (run.chain == nullptr) return true;
-    const auto records = KORVANE_TRY(or_error(
-        SealedRecords::open(run.custody_file, run.chain->scope,
-                            {material.network(), material.account(), material.entropy().clone()}),
-        Word("recovery_mismatch")));
+    const auto records =
+        KORVANE_TRY(or_error(records_of(run, material), Word("recovery_mismatch")));
     KORVANE_TRY(or_error(check_recovery_records(records), Word("recovery_mismatch")));
     return true;
   };
@@ -100,12 +116,16 @@ Step recover_wallet(const WorkerRun& run) {
 
   // Its payments stand still meanwhile.
   std::optional<PaymentLock> payments;
+  std::vector<std::string> unreadable;
   if (run.chain != nullptr) {
     const auto folder =
         KORVANE_TRY(or_refused(WalletFolder::open(run.custody_file), "payment_journal"));
     payments = KORVANE_TRY(or_refused(PaymentLock::acquire(folder)));
+    const auto records = KORVANE_TRY(or_refused(records_of(run, material), "unavailable"));
+    unreadable = unreadable_books(*run.chain, records);
   }
-  KORVANE_TRY(or_refused(replace_recovered_wallet(run.custody_file, previous, next, check)));
+  KORVANE_TRY(
+      or_refused(replace_recovered_wallet(run.custody_file, previous, next, check, unreadable)));
   return material;
 }
 
@@ -119,8 +139,7 @@ Step import_wallet(const WorkerRun& run) {
   const SecretBytes password = KORVANE_TRY(ask_for(run, Tag::password));
   auto material = KORVANE_TRY(
       or_refused(WalletMaterial::open(sealed, password.text(), run.scope.id), "invalid_password"));
-  KORVANE_TRY(or_refused(persist_custody(run.custody_file, sealed)));
-  return material;
+  return store(run, std::move(material), sealed);
 }
 
 }  // namespace

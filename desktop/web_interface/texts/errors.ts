@@ -1,5 +1,6 @@
 import { formats } from "./formats";
 import { shellTexts } from "./shell_texts";
+import { walletTexts } from "./wallet_texts";
 
 // What the user reads for each code with which the application refuses a command.
 const SENTENCES: Record<string, string> = {
@@ -72,9 +73,12 @@ const SENTENCES: Record<string, string> = {
     "A recipient or change amount would be below the network minimum. Try a different amount.",
   WALLET_FEE: "The fee changed. Refresh before sending.",
   WALLET_PENDING: "A previous payment has not been verified on-chain.",
+  WALLET_PAYMENT_MAY_LEAVE:
+    "This payment may have been sent. Refresh the wallet before paying again.",
   WALLET_ADMISSION_PENDING: "This payment is saved. Korvane is checking its reservation.",
   WALLET_PROOF: "Payment proof generation failed. No payment was submitted.",
   WALLET_JOURNAL: "The private payment journal is unavailable.",
+  WALLET_JOURNAL_DAMAGED: walletTexts.walletSendRecords,
 };
 
 // What the application says with these codes tells more than one sentence for all of them could.

@@ -80,6 +80,8 @@ export const walletTexts = {
   walletSend: "Send",
   walletWorking: "Working...",
   walletSendPaused: "Sending and resubmitting payments are paused.",
+  walletSendRecords:
+    "The payment records of this wallet cannot be read. Lock it, choose Restore wallet and enter the recovery words to pay again.",
   walletSendPending: "Send is unavailable until the previous payment is verified in a block.",
   walletSendNoChain: "Reconnect to verify the chain before sending.",
   walletSendFinalityPaused: "Reconnect before sending. Finality must be verified.",

@@ -164,7 +164,7 @@ export class PaymentForm extends Store<State> {
     if (view?.network_pending) return walletTexts.walletNotLaunched;
     if (stale || chain === null) return walletTexts.walletSendNoChain;
     if (chain.finality_paused) return walletTexts.walletSendFinalityPaused;
-    if (this.paused && chain.max_single_atoms == null) return walletTexts.walletSendPaused;
+    if (this.paused && chain.max_single_atoms == null) return this.pausedText;
     if (paymentsOf(chain).some(awaitsInclusion)) return walletTexts.walletSendPending;
     if (this.wallet.spendable > 0n) return "";
     return this.wallet.pendingPayments
@@ -176,6 +176,12 @@ export class PaymentForm extends Store<State> {
     const { chain } = this.wallet;
     const ready = this.batches && chain?.coordinated_payments_ready === true;
     return chain?.payments_paused === true && !ready;
+  }
+
+  get pausedText(): string {
+    return this.wallet.chain?.payment_records_unreadable
+      ? walletTexts.walletSendRecords
+      : walletTexts.walletSendPaused;
   }
 
   get shown(): boolean {

@@ -107,6 +107,7 @@ export interface Chain {
   payment_quote?: Quote | null;
   payment_batches_set_aside?: boolean;
   payments_paused?: boolean;
+  payment_records_unreadable?: boolean;
   coordinated_payments_ready?: boolean;
   consolidation_attempts?: ConsolidationAttempt[];
   consolidation_history_unavailable?: boolean;

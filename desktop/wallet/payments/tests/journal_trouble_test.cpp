@@ -21,8 +21,9 @@ TEST(JournalTrouble, ItsCauseStandsInTheLog) {
     std::filesystem::remove(log);
     return text.str();
   };
-  const auto expect_cause = [&](const Word& said, const std::string& cause) {
-    EXPECT_EQ(said, "payment_journal");
+  const auto expect_cause = [&](const Word& said, const std::string& cause,
+                                const Word& word = "payment_journal") {
+    EXPECT_EQ(said, word);
     const std::string lines = new_lines();
     EXPECT_NE(lines.find("payment_journal: " + cause), std::string::npos) << lines;
   };
@@ -40,15 +41,16 @@ TEST(JournalTrouble, ItsCauseStandsInTheLog) {
   };
 
   const std::string DAMAGED = "The password is incorrect or the safe is damaged.";
+  const Word UNREADABLE = "payment_journal_damaged";
   for (const std::string book : {"wallet.payment", "wallet.payment-batches"}) {
     const auto kept = wallet.home.path("kept");
     std::filesystem::rename(folder / book, kept);
     std::ofstream(folder / book) << std::string(100, 'x');
-    expect_cause(pay(), DAMAGED);
-    expect_cause(pay_batch(), DAMAGED);
-    if (book != "wallet.payment") expect_cause(look_up(), DAMAGED);
+    expect_cause(pay(), DAMAGED, UNREADABLE);
+    expect_cause(pay_batch(), DAMAGED, UNREADABLE);
+    if (book != "wallet.payment") expect_cause(look_up(), DAMAGED, UNREADABLE);
     std::filesystem::resize_file(folder / book, std::uintmax_t{1} << 30);
-    expect_cause(pay(), "Wallet record size rejected.");
+    expect_cause(pay(), "Wallet record size rejected.", UNREADABLE);
     std::filesystem::rename(kept, folder / book);
   }
   std::filesystem::remove(folder / "wallet.payment-lock");

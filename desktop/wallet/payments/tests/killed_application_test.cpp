@@ -75,7 +75,7 @@ TEST(KilledApplication, PaysOnceWhatItHasWrittenDownAndNothingElse) {
     ASSERT_TRUE(application.wait(Deadline(1min)));
     if (said == "sent") {
       sent.insert(amount);
-    } else if (!said.empty() && said != "WALLET_PENDING") {
+    } else if (!said.empty() && said != "WALLET_PAYMENT_MAY_LEAVE") {
       failed.insert(amount);
     }
     wallet.clock.advance(4min);

@@ -44,7 +44,7 @@ TEST(SinglePayment, IsRefusedWithTheReason) {
     std::uint64_t amount;
     std::string word;
   } cases[] = {{0, "payment_fee"},
-               {9'999, "payment_funds"},  // less than an output may be
+               {9'999, "payment_output"},  // less than an output may be
                {5 * COIN - fee, "payment_single_limit"},
                {5 * COIN - fee + 1, "payment_funds"}};
   for (const auto& [amount, word] : cases) {

@@ -10,6 +10,7 @@
 #include "chain/addresses/full_address.hpp"
 #include "desktop/platform/testing/scripted_dialogs.hpp"
 #include "desktop/platform/testing/scripted_panel.hpp"
+#include "desktop/wallet/records/payment_journal.hpp"
 #include "desktop/wallet/session/tests/test_worker.hpp"
 #include "desktop/wallet_engine/keys/wallet_keys.hpp"
 #include "foundation/concurrency/testing/settable_clock.hpp"
@@ -50,7 +51,8 @@ class WorkerTest : public testing::Test {
         .send_event = send,
         .environment = environment_for(conduct),
         .review_recipient = [this](const std::string&, const ShortRecipientReview& review,
-                                   const Cancellation&) -> CommandResult<> {
+                                   const Cancellation& cancellation) -> CommandResult<> {
+          if (on_review) on_review(cancellation);
           if (review.address == "good") return {};
           return std::unexpected(CommandError{review.address, ""});
         },
@@ -87,6 +89,7 @@ class WorkerTest : public testing::Test {
 
   FollowChain follow_chain_;
   std::function<void()> on_panel;
+  std::function<void(const Cancellation&)> on_review;
   std::optional<std::size_t> pressed = 0;
 
   system::TemporaryDirectory home_;
@@ -179,6 +182,59 @@ TEST_F(WorkerTest, ServesAWalletFromItsRestorationToItsLock) {
   EXPECT_EQ(run("unlock"), "WALLET_LOCKED");
 }
 
+TEST_F(WorkerTest, KeepsWhatWouldHinderAWalletUnderAnotherName) {
+  worker();
+  ASSERT_EQ(run("restore"), "open");
+  const std::filesystem::path custody = worker_->custody_file().value();
+  const auto records_of = [&](std::uint8_t first_byte) {
+    SessionMaterial material{scope_of_tests().network, 0, {}};
+    if (first_byte == 0) material = *worker_->session().material(*worker_->session().ticket());
+    if (first_byte != 0) material.secret.data()[0] = first_byte;
+    return must(SealedRecords::open(custody, scope_of_tests(), material));
+  };
+  const auto own = records_of(0);
+  const auto names = [&] {
+    std::multiset<std::string> all;
+    for (const auto& entry : std::filesystem::directory_iterator(custody.parent_path())) {
+      std::string name = entry.path().filename();
+      constexpr std::string_view EARLIER = "wallet-before-recovery-";
+      if (name.starts_with(EARLIER)) name.replace(EARLIER.size(), 6, "X");
+      if (!name.ends_with("-lock")) all.insert(name);
+    }
+    return all;
+  };
+  // Of the two records about payments one is damaged.
+  must(save_verified_head(own, {}));
+  must(save_journal(own, {}, false));
+  must(own.folder().replace("payment-batches", Bytes(100)));
+  worker_->session().lock();
+  ASSERT_EQ(run("recover"), "open");
+  EXPECT_EQ(names(),
+            (std::multiset<std::string>{"wallet-before-recovery-X.payment-batches",
+                                        "wallet-before-recovery-X.pmnvlt", "wallet.payment",
+                                        "wallet.pmnvlt", "wallet.verified-head"}));
+
+  // He has removed his wallet, and restores it.
+  worker_->session().lock();
+  std::filesystem::remove(custody);
+  ASSERT_EQ(run("restore"), "open");
+  EXPECT_TRUE(names().contains("wallet.verified-head"));
+
+  // He has lost password and words of another one, and removed it.
+  worker_->session().lock();
+  std::filesystem::remove(custody);
+  must(own.folder().remove("payment"));
+  const auto other = records_of(9);
+  must(save_verified_head(other, {}));
+  must(other.folder().replace("payment-batches", Bytes(100)));
+  ASSERT_EQ(run("restore"), "open");
+  EXPECT_EQ(names(),
+            (std::multiset<std::string>{
+                "wallet-before-recovery-X.payment-batches",
+                "wallet-before-recovery-X.payment-batches", "wallet-before-recovery-X.pmnvlt",
+                "wallet-before-recovery-X.verified-head", "wallet.pmnvlt"}));
+}
+
 TEST_F(WorkerTest, PaysWhatItsUserHasReadAndConfirmed) {
   worker();
   ASSERT_EQ(run("restore"), "open");
@@ -235,7 +291,7 @@ TEST_F(WorkerTest, SaysThatAConfirmedPaymentMayGoOut) {
   };
   std::size_t questions = 0;
   on_panel = [&] { pressed = questions++; };
-  EXPECT_EQ(pay(), "WALLET_PENDING");  // although he did not agree to what was asked next
+  EXPECT_EQ(pay(), "WALLET_PAYMENT_MAY_LEAVE");  // although he did not agree to what was asked next
   EXPECT_TRUE(is_due());
   on_panel = {};
   pressed = 1;
@@ -283,6 +339,25 @@ TEST_F(WorkerTest, DiesWithALockWhateverItDoes) {
   worker_->session().lock();
   EXPECT_EQ(answer.get(), "WALLET_LOCKED");
   EXPECT_TRUE(worker_->public_sync_allowed());
+}
+
+// Services may take two minutes to answer.
+TEST_F(WorkerTest, AWalletOpensAgainWhateverWasBeingChecked) {
+  worker();
+  ASSERT_EQ(run("restore"), "open");
+  const auto keys = wallet_engine::WalletKeys::from_seed(scope_of_tests().network, {}, 5);
+  const std::string recipient =
+      must(addresses::full(scope_of_tests().network, addresses::address_bytes(keys->address())));
+  bool ended = false;
+  on_review = [&](const Cancellation& cancellation) {
+    worker_->session().lock();
+    ended = cancellation.cancelled();
+  };
+  const auto paid = send_payment(*worker_, {recipient, "7", "3", ShortRecipientReview{"good"}},
+                                 *worker_->session().ticket(true), {});
+  EXPECT_EQ(paid.error().code, "WALLET_LOCKED");
+  EXPECT_TRUE(ended);
+  EXPECT_EQ(run("unlock"), "open");
 }
 
 TEST_F(WorkerTest, NamesTheRecipientOfRewardsOnlyWhileTheWalletIsOpen) {
