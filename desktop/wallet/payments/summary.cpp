@@ -11,6 +11,9 @@
 #include "desktop/wallet/records/activity.hpp"
 #include "desktop/wallet/records/local_view.hpp"
 #include "desktop/wallet_engine/payments/duv_payment.hpp"
+#include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/values/bytes/writer.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 
 namespace korvane::wallet {
@@ -50,15 +53,14 @@ bool matures(const wallet_engine::LightState& state, const OwnedNote& coin) {
          coin.note.unlock_height - coin.height == state.chain().rules.economics.maturity;
 }
 
-// The newest comes first.
-Result<std::vector<HistoryRow>> history_of(const ChainView& view) {
-  const std::string duv = to_hex(proofs::DUV_ASSET_ID);
+// The newest comes first, and only so many.
+Result<std::vector<HistoryRow>> history_of(
+    const ChainView& view, std::size_t most = std::numeric_limits<std::size_t>::max()) {
   const auto& headers = view.state.history().headers();
-  const JsonArray all = view.state.checkpoint_history(view.finality.checkpoint);
+  const JsonArray all =
+      view.state.checkpoint_history(view.finality.checkpoint, proofs::DUV_ASSET_ID, most);
   std::vector<HistoryRow> rows;
   for (auto entry = all.rbegin(); entry != all.rend(); ++entry) {
-    const auto* asset = entry->find("asset");
-    if (asset == nullptr || asset->text() != duv) continue;
     auto row = KORVANE_TRY(read_record<HistoryRow>(*entry));
     const auto commitment = from_hex<48>(row.id);
     const auto& incoming = view.index.incoming();
@@ -73,6 +75,20 @@ Result<std::vector<HistoryRow>> history_of(const ChainView& view) {
     rows.push_back(std::move(row));
   }
   return rows;
+}
+
+// Over all that a whole history follows from.
+Id content_of(const ChainView& view, std::span<const PaymentBatchStatus> batches) {
+  const std::uint64_t final_height = view.state.final_height(view.finality.checkpoint);
+  SecretWriter content;
+  for (const OwnedNote& coin : view.state.wallet().notes()) {
+    content.bytes(coin.commitment).bytes(coin.block_id).u8(coin.spent ? 1 : 0);
+    content.u8(coin.height <= final_height ? 1 : 0);
+  }
+  for (const PaymentBatchStatus& batch : batches) {
+    content.bytes(crypto::sha256(to_secret_json(record_json(batch))));
+  }
+  return crypto::blake3(content.view());
 }
 
 ServiceResult<ChainView> scan_patiently(PaymentOperation& operation) {
@@ -149,8 +165,8 @@ class Refresh {
 
   void add_view(Summary& summary) const;
   void add_spendable(Summary& summary, U128 available, const std::optional<HeldCoins>& held) const;
-  void save(Summary& summary, const std::vector<HistoryRow>& history,
-            const std::vector<PaymentBatchStatus>& batches) const;
+  Result<HistorySnapshot> save_activity(const std::vector<PaymentBatchStatus>& batches) const;
+  void save(Summary& summary, const std::vector<PaymentBatchStatus>& batches) const;
 
   PaymentOperation& operation_;
   const SealedRecords& records_;
@@ -335,10 +351,9 @@ void Refresh::add_view(Summary& summary) const {
   summary.persisted_scan = view_.persisted;
   summary.maturing_atoms =
       sum_of(state, [&](const OwnedNote& coin) { return matures(state, coin); });
-  summary.checkpoint_covered_atoms = sum_of(state, [&](const OwnedNote& coin) {
-    return checkpoint && coin.note.unlock_height <= checkpoint->height &&
-           state.checkpoint_covers_inclusion(*checkpoint, coin.height, coin.block_id);
-  });
+  const std::uint64_t final_height = state.final_height(checkpoint);
+  summary.checkpoint_covered_atoms =
+      sum_of(state, [&](const OwnedNote& coin) { return coin.ready_height() <= final_height; });
   summary.standard_fee_atoms = to_decimal(U128{ledger::base_fee(state.height())});
 }
 
@@ -353,11 +368,20 @@ void Refresh::add_spendable(Summary& summary, U128 available,
   }
 }
 
-void Refresh::save(Summary& summary, const std::vector<HistoryRow>& history,
-                   const std::vector<PaymentBatchStatus>& batches) const {
+Result<HistorySnapshot> Refresh::save_activity(
+    const std::vector<PaymentBatchStatus>& batches) const {
+  const Id tip = view_.head().tip;
+  const Id content = content_of(view_, batches);
+  const auto kept = KORVANE_TRY(keep_history(records_, tip, content));
+  if (kept) return *kept;
+  const auto history = KORVANE_TRY(history_of(view_));
+  return save_history(records_, tip, history, batches, content);
+}
+
+void Refresh::save(Summary& summary, const std::vector<PaymentBatchStatus>& batches) const {
   summary.activity_snapshot = "";
   if (view_.finality.paused) return;
-  const auto saved = save_history(records_, view_.head().tip, history, batches);
+  const auto saved = save_activity(batches);
   if (saved) {
     summary.activity_snapshot = to_hex(*saved);
   } else {
@@ -373,7 +397,6 @@ void Refresh::save(Summary& summary, const std::vector<HistoryRow>& history,
 
 Result<Summary> Refresh::run(bool silent) {
   const auto balance = KORVANE_TRY(view_.state.wallet().balance_details(view_.state.chain()));
-  const auto history = KORVANE_TRY(history_of(view_));
   const auto spendable = balance.spendable.find(proofs::DUV_ASSET_ID);
   const U128 available = spendable == balance.spendable.end() ? U128{0} : spendable->second;
 
@@ -381,9 +404,7 @@ Result<Summary> Refresh::run(bool silent) {
   add_view(summary);
   summary.available_atoms = to_decimal(available);
   summary.locked_atoms = amount_of(balance.locked);
-  summary.history.assign(
-      history.begin(),
-      history.begin() + static_cast<std::ptrdiff_t>(std::min(history.size(), Summary::MOST_ROWS)));
+  summary.history = KORVANE_TRY(history_of(view_, Summary::MOST_ROWS));
 
   if (operation_.journal) {
     settle_journal(available);
@@ -431,7 +452,7 @@ Result<Summary> Refresh::run(bool silent) {
   summary.payment_batches.assign(
       batches.begin(), batches.begin() + static_cast<std::ptrdiff_t>(
                                              std::min(batches.size(), Summary::MOST_BATCHES)));
-  save(summary, history, batches);
+  save(summary, batches);
   return summary;
 }
 

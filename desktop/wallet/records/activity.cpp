@@ -20,15 +20,54 @@ constexpr std::string_view LABEL = "pelmira desktop wallet activity pages v2";
 constexpr std::uint64_t HEAD = 24;
 constexpr std::size_t LONGEST_PAGE = 131072;  // sealed
 
-// A page opens only at its place in its file, for this tip and this checkpoint.
+// What a history belongs to: a tip, and the binding to a checkpoint.
+struct Moment {
+  Id tip;
+  Id binding;
+
+  static Result<Moment> now(const SealedRecords& records, const Id& tip) {
+    const Id binding = KORVANE_TRY(records.checkpoint_binding());
+    return Moment{tip, binding};
+  }
+  bool operator==(const Moment&) const = default;
+};
+
+// Pages that were made at one moment and also hold for a later one.
+struct KeptPages {
+  static constexpr RecordKind KIND{"activity-kept", "pelmira desktop wallet kept activity v1", 176};
+
+  HistorySnapshot snapshot;
+  Id content;
+  Moment made, now;
+
+  static std::optional<KeptPages> load(const SealedRecords& records) {
+    const auto bytes = records.load(KIND);
+    if (!bytes || !*bytes || (*bytes)->size() != KIND.most) return std::nullopt;
+    ByteReader reader(**bytes, "truncated");
+    KeptPages kept;
+    kept.snapshot = reader.fixed<16>().value();
+    for (Id* const id :
+         {&kept.content, &kept.made.tip, &kept.made.binding, &kept.now.tip, &kept.now.binding}) {
+      *id = reader.fixed<32>().value();
+    }
+    return kept;
+  }
+  Result<> save(const SealedRecords& records) const {
+    ByteWriter writer(KIND.most);
+    writer.bytes(snapshot).bytes(content).bytes(made.tip).bytes(made.binding);
+    writer.bytes(now.tip).bytes(now.binding);
+    return records.save(KIND, {writer.view()});
+  }
+};
+
+// A page opens only at its place in its file, for the tip and the checkpoint of its moment.
 struct PageKeys {
   RecordKey file;
 
-  static Result<PageKeys> of(const SealedRecords& records, const Id& tip,
+  static Result<PageKeys> of(const SealedRecords& records, const Moment& made,
                              const HistorySnapshot& snapshot) {
-    const Id binding = KORVANE_TRY(records.checkpoint_binding());
     ByteWriter more;
-    more.bytes(tip).bytes(binding).bytes(snapshot);
+    more.bytes(made.tip).bytes(made.binding).bytes(snapshot);
     return PageKeys{records.key(LABEL).bound_to(more.view())};
   }
   RecordKey page(std::uint64_t number, std::uint64_t count) const {
@@ -77,12 +116,14 @@ Result<system::Descriptor> open_activity(const WalletFolder& folder) {
 
 Result<HistorySnapshot> save_history(const SealedRecords& records, const Id& tip,
                                      std::span<const HistoryRow> rows,
-                                     std::span<const PaymentBatchStatus> batches) {
+                                     std::span<const PaymentBatchStatus> batches,
+                                     const Id& content) {
   HistorySnapshot snapshot;
   if (!system::fill_random(snapshot.bytes)) {
     return fail(std::string(text(crypto::SafeError::random)));
   }
-  const auto keys = KORVANE_TRY(PageKeys::of(records, tip, snapshot));
+  const Moment now = KORVANE_TRY(Moment::now(records, tip));
+  const auto keys = KORVANE_TRY(PageKeys::of(records, now, snapshot));
   const std::uint64_t row_pages = (rows.size() + HISTORY_PAGE_ROWS - 1) / HISTORY_PAGE_ROWS;
   const std::uint64_t batch_pages =
       (batches.size() + HISTORY_PAGE_BATCHES - 1) / HISTORY_PAGE_BATCHES;
@@ -116,7 +157,19 @@ Result<HistorySnapshot> save_history(const SealedRecords& records, const Id& tip
   }
   KORVANE_TRY(write(head.view()));
   KORVANE_TRY(map_error(file.replace(records.folder().file_name(NAME)), file_error));
+  // Without it they are written anew the next time.
+  if (content != Id{}) std::ignore = KeptPages{snapshot, content, now, now}.save(records);
   return snapshot;
+}
+
+Result<std::optional<HistorySnapshot>> keep_history(const SealedRecords& records, const Id& tip,
+                                                    const Id& content) {
+  auto kept = KeptPages::load(records);
+  const auto saved = saved_history_snapshot(records.folder());
+  if (!kept || kept->content != content || saved != to_hex(kept->snapshot)) return std::nullopt;
+  const Moment now = KORVANE_TRY(Moment::now(records, tip));
+  if (std::exchange(kept->now, now) != now) KORVANE_TRY(kept->save(records));
+  return kept->snapshot;
 }
 
 Result<HistoryPage> load_history_page(const SealedRecords& records, const Id& tip,
@@ -143,7 +196,10 @@ Result<HistoryPage> load_history_page(const SealedRecords& records, const Id& ti
     return fail("Invalid wallet history page length.");
   }
   auto sealed = KORVANE_TRY(read_exactly(file, place + 4, length));
-  const auto keys = KORVANE_TRY(PageKeys::of(records, tip, snapshot));
+  Moment made = KORVANE_TRY(Moment::now(records, tip));
+  const auto kept = KeptPages::load(records);
+  if (kept && kept->snapshot == snapshot && kept->now == made) made = kept->made;
+  const auto keys = KORVANE_TRY(PageKeys::of(records, made, snapshot));
   const auto body = KORVANE_TRY(open_record(keys.page(page, pages), std::move(sealed)));
 
   const auto value = KORVANE_TRY(parse_json(body, LONGEST_PAGE));

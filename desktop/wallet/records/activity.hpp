@@ -26,9 +26,15 @@ struct HistoryPage {
   }
 };
 
+// `content` is a hash over all that the pages say; without one, they cannot be kept.
 Result<HistorySnapshot> save_history(const SealedRecords& records, const Id& tip,
                                      std::span<const HistoryRow> rows,
-                                     std::span<const PaymentBatchStatus> batches);
+                                     std::span<const PaymentBatchStatus> batches,
+                                     const Id& content = {});
+// The pages that were saved last, for another tip and checkpoint at which they say the same. There
+// may be many megabytes of them. Nothing: they say something else.
+Result<std::optional<HistorySnapshot>> keep_history(const SealedRecords& records, const Id& tip,
+                                                    const Id& content);
 // Only while `snapshot` is the newest, and the wallet at `tip` with the same checkpoint.
 Result<HistoryPage> load_history_page(const SealedRecords& records, const Id& tip,
                                       const HistorySnapshot& snapshot, std::uint64_t offset);

@@ -98,7 +98,7 @@ ServiceResult<> ChainScan::choose_start(const ServedChain& served) {
     const bool fits = KORVANE_TRY(served.contains(*saved));
     if (!fits) continue;
     auto state = KORVANE_TRY(own(fresh()));
-    auto point = saved_.open_at(place, std::move(state), tools_.tracked, progress);
+    auto point = saved_.open_at(place, std::move(state), tools_.tracked, tools_.pool, progress);
     if (!point) continue;
     point_ = *std::move(point);
     return {};

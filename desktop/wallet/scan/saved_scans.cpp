@@ -75,10 +75,10 @@ Result<SecretBytes> encode_point(const ScanPoint& point) {
 
 Result<ScanPoint> decode_point(ByteView bytes, LightState fresh,
                                std::span<const TrackedPayment> tracked,
-                               const LightState::Progress& progress) {
+                               const LightState::Progress& progress, WorkerPool* pool) {
   const auto parts = KORVANE_TRY(PointParts::of(bytes));
   auto index = KORVANE_TRY(parts.read_index());
-  auto state = KORVANE_TRY(LightState::open_local(std::move(fresh), parts.cache, progress));
+  auto state = KORVANE_TRY(LightState::open_local(std::move(fresh), parts.cache, progress, pool));
   KORVANE_TRY(index.resume(state, tracked));
   return ScanPoint{std::move(state), std::move(index)};
 }
@@ -115,7 +115,7 @@ std::optional<VerifiedHead> SavedScans::head_at(std::size_t place) {
 }
 
 Result<ScanPoint> SavedScans::open_at(std::size_t place, LightState fresh,
-                                      std::span<const TrackedPayment> tracked,
+                                      std::span<const TrackedPayment> tracked, WorkerPool& pool,
                                       const LightState::Progress& progress) {
   const std::size_t kind = kind_at(place);
   std::optional<SecretBytes> bytes;
@@ -127,7 +127,7 @@ Result<ScanPoint> SavedScans::open_at(std::size_t place, LightState fresh,
   if (!bytes) return fail("Invalid scan cursor.");
   auto point =
       KORVANE_TRY(timing_.verify.measure(head_of(kind).value_or(VerifiedHead()).height, [&] {
-        return decode_point(*bytes, std::move(fresh), tracked, progress);
+        return decode_point(*bytes, std::move(fresh), tracked, progress, &pool);
       }));
   if (kind == 0) own_ = Own::of(point);
   return point;

@@ -22,7 +22,8 @@ Result<SecretBytes> encode_point(const ScanPoint& point);
 // `fresh` knows no block yet.
 Result<ScanPoint> decode_point(ByteView bytes, wallet_engine::LightState fresh,
                                std::span<const TrackedPayment> tracked,
-                               const wallet_engine::LightState::Progress& progress = {});
+                               const wallet_engine::LightState::Progress& progress = {},
+                               WorkerPool* pool = nullptr);
 
 // The points that scans have saved: the newest one, and two that lie at least 24 blocks apart. When
 // blocks are replaced, one of these goes on where the branches part.
@@ -39,8 +40,8 @@ class SavedScans {
   // none, or it cannot be read.
   std::optional<VerifiedHead> head_at(std::size_t place);
   Result<ScanPoint> open_at(std::size_t place, wallet_engine::LightState fresh,
-                            std::span<const TrackedPayment> tracked,
-                            const wallet_engine::LightState::Progress& progress = {});
+                            std::span<const TrackedPayment> tracked, WorkerPool& pool,
+                            const wallet_engine::LightState::Progress& progress);
 
   // Whether the newest one will do for the next operation: it is a few blocks old, and nothing of
   // the wallet's own has changed since.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <optional>
 #include <string>
 
@@ -62,13 +63,21 @@ class LightState {
   Result<VerifiedCheckpoint> restore_local_checkpoint(ByteView record) const;
   // Whether the checkpoint is part of this chain.
   bool preserves_checkpoint(const VerifiedCheckpoint& checkpoint) const;
+  // Up to which height the wallet's own coins are final: they all lie on this chain.
+  std::uint64_t final_height(const std::optional<VerifiedCheckpoint>& checkpoint) const {
+    return checkpoint && preserves_checkpoint(*checkpoint) ? checkpoint->height : 0;
+  }
   // Whether the block is final with it.
   bool checkpoint_covers_inclusion(const VerifiedCheckpoint& checkpoint, std::uint64_t height,
                                    const Id& block_id) const;
 
   // For the user interface, as JSON.
   Result<std::string> balance_json() const;
-  JsonArray checkpoint_history(const std::optional<VerifiedCheckpoint>& checkpoint) const;
+  // In the order in which it was received. Of an asset alone, if there is one, and no more than the
+  // newest so many.
+  JsonArray checkpoint_history(const std::optional<VerifiedCheckpoint>& checkpoint,
+                               const std::optional<proofs::AssetId>& asset = {},
+                               std::size_t most = std::numeric_limits<std::size_t>::max()) const;
 
   // Everything but the keys, so that the wallet need not begin anew. It holds the notes in the
   // clear. Whoever stores it keeps an older one too, at least 24 blocks below the tip: when blocks
@@ -80,9 +89,9 @@ class LightState {
   // The block at which a cache was made, without opening it.
   static Result<ledger::HeaderPage::Head> cached_head(const Id& network, ByteView cache);
   // `fresh` knows no block yet. Proofs of work are not checked again: whoever could write the cache
-  // could write any coins into it.
+  // could write any coins into it. With a pool a large wallet is there sooner.
   static Result<LightState> open_local(LightState fresh, ByteView cache,
-                                       const Progress& progress = {});
+                                       const Progress& progress = {}, WorkerPool* pool = nullptr);
 
   // What sums up the work behind the tip, numbers little-endian: height, u64; block id; work of the
   // chain, 64 bytes; RandomX keys of the tip and of the next block, zeros on networks without.

@@ -87,13 +87,12 @@ Result<SnapshotWindow> read_snapshots(ByteReader& reader, const HeaderHistory& h
 
 // Whether there is a path for each note that can still be spent, and for nothing else.
 bool fit(const Wallet& wallet, const OwnedPaths& paths) {
-  std::size_t coins = 0;
+  std::vector<ledger::EncodedDigest> coins;
   for (const OwnedNote& owned : wallet.notes()) {
-    if (owned.spent) continue;
-    if (!paths.owns(owned.commitment)) return false;
-    ++coins;
+    if (!owned.spent) coins.push_back(owned.commitment);
   }
-  return coins == paths.count();
+  std::ranges::sort(coins);
+  return std::ranges::equal(coins, paths.commitments());
 }
 
 }  // namespace
@@ -145,14 +144,14 @@ Result<ledger::HeaderPage::Head> LightState::cached_head(const Id& network, Byte
   KORVANE_TRY(reader.take(BEFORE));
   const ByteView headers = KORVANE_TRY(read_section(reader));
   if (headers.size() < Header::BYTES) return fail("zer2 cache header history bound rejected");
-  const Header last = KORVANE_TRY(or_text(Header::decode(headers.last(Header::BYTES), network),
-                                          "zer2 cached header rejected"));
+  const Header last = KORVANE_TRY(
+      or_text(Header::decode(headers.last(Header::BYTES), network), "zer2 cached header rejected"));
   const Id block_id = KORVANE_TRY(or_text(last.id(), "zer2 cached header rejected"));
   return ledger::HeaderPage::Head{last.height, block_id};
 }
 
 Result<LightState> LightState::open_local(LightState state, ByteView cache,
-                                          const Progress& progress) {
+                                          const Progress& progress, WorkerPool* pool) {
   KORVANE_REQUIRE(state.height() == 0, "a cache is opened into a fresh state");
   if (cache.size() < CHECKSUM || cache.size() > MOST_CACHE_BYTES) {
     return fail("zer2 cache byte limit rejected");
@@ -203,10 +202,14 @@ Result<LightState> LightState::open_local(LightState state, ByteView cache,
   chain.assets = KORVANE_TRY(ledger::AssetRegistry::decode_canonical_state(assets, state.height()));
 
   const ByteView notes = KORVANE_TRY(read_section(reader));
-  KORVANE_TRY(state.coins_.wallet.open_local_receipts(chain, notes));
+  KORVANE_TRY(state.coins_.wallet.open_local_receipts(chain, notes, pool));
+  std::pair<std::uint64_t, Id> block;  // neighbours are often from the same one
   for (const OwnedNote& owned : state.wallet().notes()) {
-    const Id block_id = KORVANE_TRY(state.id_at(owned.height));
-    if (owned.block_id != block_id) return fail("zer2 cache receipt header identity differs");
+    if (owned.height != block.first) {
+      const Id block_id = KORVANE_TRY(state.id_at(owned.height));
+      block = {owned.height, block_id};
+    }
+    if (owned.block_id != block.second) return fail("zer2 cache receipt header identity differs");
   }
   OwnedPaths& paths = state.coins_.paths;
   paths = KORVANE_TRY(OwnedPaths::from_tree_cache(chain.tree.size(), chain.tree.cache_frontier(),

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <ranges>
+
 #include "desktop/wallet_engine/light_client/light_state.hpp"
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/numbers/decimal.hpp"
@@ -62,13 +65,15 @@ Result<std::string> LightState::balance_json() const {
                  {"version", 2}});
 }
 
-JsonArray LightState::checkpoint_history(
-    const std::optional<VerifiedCheckpoint>& checkpoint) const {
+JsonArray LightState::checkpoint_history(const std::optional<VerifiedCheckpoint>& checkpoint,
+                                         const std::optional<proofs::AssetId>& asset,
+                                         std::size_t most) const {
+  const std::uint64_t final_height = this->final_height(checkpoint);
   JsonArray history;
-  for (const OwnedNote& owned : wallet().notes()) {
-    if (is_change(owned)) continue;
-    const bool is_final =
-        checkpoint && checkpoint_covers_inclusion(*checkpoint, owned.height, owned.block_id);
+  for (const OwnedNote& owned : std::views::reverse(wallet().notes())) {
+    if (history.size() == most) break;
+    if (is_change(owned) || (asset && owned.note.asset_id != *asset)) continue;
+    const bool is_final = owned.height <= final_height;
     history.push_back(JsonObject{{"amount_atoms", to_decimal(U128{owned.note.value})},
                                  {"asset", to_hex(owned.note.asset_id)},
                                  {"block_id", to_hex(owned.block_id)},
@@ -79,6 +84,7 @@ JsonArray LightState::checkpoint_history(
                                  {"spent", owned.spent},
                                  {"unlock_height", owned.note.unlock_height}});
   }
+  std::ranges::reverse(history);
   return history;
 }
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <span>
 #include <vector>
@@ -30,6 +31,7 @@ class OwnedPaths {
 
   std::size_t count() const { return leaves_.size(); }
   bool owns(const ledger::EncodedDigest& commitment) const { return leaves_.contains(commitment); }
+  auto commitments() const { return std::views::keys(leaves_); }  // rising
   // From the leaf up.
   std::optional<std::vector<proofs::PathStep>> path(const ledger::EncodedDigest& commitment) const;
 

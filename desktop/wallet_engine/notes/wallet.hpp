@@ -11,6 +11,7 @@
 #include "desktop/wallet_engine/keys/wallet_keys.hpp"
 #include "desktop/wallet_engine/light_client/chain_state.hpp"
 #include "desktop/wallet_engine/notes/owned_note.hpp"
+#include "foundation/concurrency/threads/worker_pool.hpp"
 
 namespace korvane::wallet_engine {
 
@@ -91,8 +92,8 @@ class Wallet {
   // Spent ones are kept for ever, so only the size of the whole state's cache bounds them.
   static constexpr std::size_t CACHED_BYTES = 243;
   SecretBytes local_receipt_cache() const;
-  // Takes the place of all notes. A failure changes nothing.
-  Result<> open_local_receipts(const ChainState& state, ByteView cache);
+  // Takes the place of all notes. A failure changes nothing. With a pool it is done sooner.
+  Result<> open_local_receipts(const ChainState& state, ByteView cache, WorkerPool* pool = nullptr);
 
  private:
   // Notes are known by the order in which they were found.

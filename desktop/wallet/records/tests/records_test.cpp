@@ -178,7 +178,7 @@ TEST(Activity, IsReadPageByPage) {
   batches[16].id = "last";
   const auto old = must(save_history(records, {}, {}, {}));
   EXPECT_EQ(must(load_history_page(records, {}, old, 0)), HistoryPage{});
-  const auto snapshot = must(save_history(records, {}, rows, batches));
+  auto snapshot = must(save_history(records, {}, rows, batches));
   EXPECT_EQ(must(saved_history_snapshot(records.folder())), to_hex(snapshot));
 
   const auto page = [&](std::uint64_t offset) {
@@ -198,6 +198,18 @@ TEST(Activity, IsReadPageByPage) {
   EXPECT_EQ(refusal(load_history_page(records, {}, snapshot, 512)), "Invalid wallet history page.");
   EXPECT_EQ(refusal(load_history_page(records, {}, old, 0)), "Wallet history snapshot changed.");
   EXPECT_EQ(refusal(load_history_page(records, tip, snapshot, 0)), CLOSED);
+
+  // The same pages for another tip.
+  const Id content{{3}};
+  const auto kept = must(save_history(records, {}, rows, batches, content));
+  EXPECT_EQ(must(keep_history(records, tip, {{4}})), std::nullopt);
+  EXPECT_EQ(must(keep_history(records, tip, content)), kept);
+  EXPECT_EQ(must(load_history_page(records, tip, kept, 128)).rows, std::vector{rows[128]});
+  EXPECT_EQ(refusal(load_history_page(records, {{2}}, kept, 128)), CLOSED);
+  const auto next = must(save_history(records, {}, rows, batches));
+  EXPECT_EQ(must(keep_history(records, tip, content)), std::nullopt);
+  EXPECT_EQ(refusal(load_history_page(records, tip, next, 0)), CLOSED);
+  snapshot = next;
 
   // Two pages change places, and then one lies in the head.
   auto file = must(records.folder().read("activity", 1 << 20)).value();
