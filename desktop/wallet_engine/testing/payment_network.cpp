@@ -23,8 +23,9 @@ std::array<ledger::Nullifier, 2> nullifiers_of(const ledger::PublicRecord& recor
 
 }  // namespace
 
-PaymentNetwork::PaymentNetwork(WorkerPool& pool)
-    : prover_(network_.genesis.proof_genesis()),
+PaymentNetwork::PaymentNetwork(WorkerPool& pool, ledger::FixtureNetwork network)
+    : network_(std::move(network)),
+      prover_(network_.genesis.proof_genesis()),
       verifier_(network_.genesis.proof_genesis(), pool),
       observer_(Person::light_state(network_.genesis, NOBODY)) {}
 
@@ -98,17 +99,18 @@ void PaymentNetwork::add_block(const proofs::PaymentAddress& miner, std::uint64_
   const ledger::WorkTarget target = ledger::asert_target_with_half_life(
       rules.genesis_target, rules.genesis_timestamp, rules.block_spacing, tip.height,
       tip.timestamps.newest(), rules.short_half_life);
-  const ledger::Header header = must(ledger::BlockMaker::mine(
-      rules, {.chain_id = network,
-              .height = tip.height + 1,
-              .parent_id = tip.id,
-              .timestamp = tip.timestamps.newest() + seconds_between_blocks,
-              .target = target,
-              .execution_commitment = {},
-              .body_commitment = body.commitment(),
-              .nonce = 0}));
+  ledger::Header header{.chain_id = network,
+                        .height = tip.height + 1,
+                        .parent_id = tip.id,
+                        .timestamp = tip.timestamps.newest() + seconds_between_blocks,
+                        .target = target,
+                        .execution_commitment = {},
+                        .body_commitment = body.commitment(),
+                        .nonce = 0};
+  if (!rules.randomx) header = must(ledger::BlockMaker::mine(rules, header));
   block.served = ServedBlock(observer_.history().context(), header, body.bytes());
-  must(observer_.append_receipt(block.served.header, block.served.receipt, NOW));
+  const auto attested = rules.randomx ? std::optional(Id{}) : std::nullopt;
+  must(observer_.append_receipt(block.served.header, block.served.receipt, NOW, attested));
   blocks_.push_back(std::move(block));
 }
 

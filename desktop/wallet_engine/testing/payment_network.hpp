@@ -13,7 +13,9 @@ namespace korvane::wallet_engine {
 // node and no proofs of blocks, so thousands of blocks take seconds.
 class PaymentNetwork {
  public:
-  explicit PaymentNetwork(WorkerPool& pool);
+  // With RandomX, any hash must do.
+  explicit PaymentNetwork(WorkerPool& pool,
+                          ledger::FixtureNetwork network = ledger::FixtureNetwork());
 
   const ledger::Genesis& genesis() const { return network_.genesis; }
   std::uint64_t height() const { return blocks_.size(); }

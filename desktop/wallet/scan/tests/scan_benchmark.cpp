@@ -5,32 +5,30 @@
 #include "desktop/wallet/scan/chain_view.hpp"
 #include "desktop/wallet/testing/chain_service.hpp"
 #include "desktop/wallet_engine/testing/payment_network.hpp"
+#include "foundation/system/machine/machine.hpp"
 
 namespace korvane::wallet {
 namespace {
 
-constexpr std::size_t BLOCKS = 5000;
-
 // Small blocks that belong to others.
 struct LongChain {
-  LongChain() {
-    network.add_blocks(BLOCKS);
-    for (std::uint64_t i = 1; i <= BLOCKS; ++i) chain.blocks.push_back(network.block(i));
+  LongChain(std::size_t blocks, ledger::FixtureNetwork rules) : network(pool, std::move(rules)) {
+    network.add_blocks(blocks);
+    for (std::uint64_t i = 1; i <= blocks; ++i) chain.blocks.push_back(network.block(i));
     services.serve(chain);
   }
 
-  WorkerPool pool{"scan", 8};
-  wallet_engine::PaymentNetwork network{pool};
+  WorkerPool pool{"scan", system::available_processors()};
+  wallet_engine::PaymentNetwork network;
   ChainForWallets chain;
   ChainServices services{network.genesis()};
 };
 LongChain& long_chain() {
-  static LongChain chain;
+  static LongChain chain(5000, ledger::FixtureNetwork());
   return chain;
 }
 
-void from_a_near_service(benchmark::State& state) {
-  LongChain& all = long_chain();
+void restore(benchmark::State& state, LongChain& all) {
   for (auto _ : state) {
     state.PauseTiming();
     const WalletForTests wallet;
@@ -46,7 +44,24 @@ void from_a_near_service(benchmark::State& state) {
     benchmark::DoNotOptimize(scan_services(tools, wallet.home.path()).value().head());
   }
 }
+void from_a_near_service(benchmark::State& state) { restore(state, long_chain()); }
 BENCHMARK(from_a_near_service)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
+
+// Where the work of the headers is real. The processor's time, divided by the time that passes, is
+// the number of busy cores.
+void with_proofs_of_work(benchmark::State& state) {
+  ledger::WorkTarget any_hash;
+  any_hash.bytes.fill(0xff);
+  static LongChain chain(
+      1500, ledger::FixtureNetwork::for_miners(
+                {{1}}, {.genesis_timestamp = 100'000'000, .target = any_hash, .randomx = true}));
+  restore(state, chain);
+}
+BENCHMARK(with_proofs_of_work)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Iterations(3);
 
 // The base: what the light client does with these blocks.
 void from_memory(benchmark::State& state) {
