@@ -140,13 +140,14 @@ ServiceResult<> ChainScan::look_ahead(ServedChain& served, const Certificates& c
   const auto& state = point_->state;
   const auto goal = certificates.highest(state).block;
   ahead_.clear();
+  signed_height_ = goal ? goal->height : 0;
   if (goal && goal->height <= state.height() && !holds(goal->height, goal->block_id)) {
     return refuse();
   }
   if (goal && goal->height > served.head().height) return refuse();
   bool goes_on = !earlier_ || holds(earlier_->height, earlier_->tip().tip);
   if (!goes_on) goes_on = KORVANE_TRY(served.contains(earlier_->tip()));
-  const auto end = [&] { return !goes_on ? served.head().height : goal ? goal->height : 0; };
+  const auto end = [&] { return goes_on ? signed_height_ : served.head().height; };
   ledger::HeaderTip tip = state.chain().tip;
   while (tip.height < end()) {
     const std::size_t count =
@@ -184,6 +185,7 @@ ServiceResult<ChainScan::Moved> ChainScan::move_on(ServedChain& served) {
   // One of several nodes behind a service may be a block late.
   if (newest.height < point_->state.height()) return std::unexpected(origin_unavailable());
   served.move_to(newest);
+  ahead_.erase(ahead_.upper_bound(signed_height_), ahead_.end());  // these may have been replaced
   const bool goes_on = KORVANE_TRY(served.contains(point_->head()));
   if (goes_on) return Moved::goes_on;
   if (++reorganizations_ > MOST_REORGANIZATIONS) {

@@ -90,6 +90,7 @@ class ChainScan {
   const std::optional<EarlierChain> earlier_;
   std::optional<ScanPoint> point_;
   std::map<std::uint64_t, Id> ahead_;  // blocks whose headers were read beforehand, by height
+  std::uint64_t signed_height_ = 0;    // up to which they can never be replaced
   Instant last_saved_;
   int reorganizations_ = 0;
   ScanProgress shown_;
