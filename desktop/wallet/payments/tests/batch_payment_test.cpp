@@ -345,6 +345,7 @@ TEST(BatchPayment, APartOfALostBranchIsPaidOnceThatHasSettled) {
   wallet.refresh(true);
   const std::uint64_t anchor = wallet.network.height();
   wallet.network.orphan(1);
+  wallet.network.add_blocks(1);  // the other branch wins with the one after it
   while (wallet.network.height() < anchor + 24) {
     wallet.add_block();
     wallet.clock.advance(10min);
