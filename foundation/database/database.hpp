@@ -48,6 +48,10 @@ class Database {
 [[nodiscard]] DatabaseResult<> rename_database(const std::filesystem::path& from,
                                                const std::filesystem::path& to);
 
+// For a file that `open` calls damaged: it keeps its bytes under its name with "-damaged" behind,
+// in place of an earlier one, and its own name is free.
+[[nodiscard]] DatabaseResult<> set_aside(const std::filesystem::path& path);
+
 // Only a database that is not open.
 [[nodiscard]] DatabaseResult<> remove_database(const std::filesystem::path& path);
 

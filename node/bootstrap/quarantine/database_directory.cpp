@@ -62,6 +62,10 @@ bool is_damaged(const Path& directory) {
   return !opened && opened.error() == Failure::damaged;
 }
 
+Result<> set_aside_database(const Path& directory) {
+  return or_text(database::set_aside(directory / FILE_NAME), std::string(DAMAGED));
+}
+
 Result<> remove_database_directory(const Path& directory) {
   const auto removed = database::remove_database(directory / FILE_NAME);
   if (!removed && removed.error() != Failure::missing) {

@@ -18,6 +18,8 @@ Result<std::optional<database::Database>> open_database(const Path& directory);
 Result<database::Database> create_database(const Path& directory);
 // Whether nobody can ever open it again.
 bool is_damaged(const Path& directory);
+// A damaged one: the directory counts as new afterwards, and the file stays beside.
+Result<> set_aside_database(const Path& directory);
 // With all that lies in it. Refused while it is open.
 Result<> remove_database_directory(const Path& directory);
 

@@ -1,6 +1,7 @@
 #include "node/bootstrap/quarantine/header_cache.hpp"
 
 #include "chain/ledger/proof_of_work/epoch_key.hpp"
+#include "foundation/system/log/operator_line.hpp"
 #include "foundation/values/bytes/writer.hpp"
 #include "node/bootstrap/quarantine/database_directory.hpp"
 
@@ -62,7 +63,13 @@ Result<HeaderCache> HeaderCache::open(const Path& directory,
                                       const Budget& budget) {
   auto memory = KORVANE_TRY(or_text(budget.reserve(DATABASE_CACHE_BYTES),
                                     "verified bootstrap header cache memory unavailable"));
-  auto database = KORVANE_TRY(open_database(directory / FOLDER));
+  auto found = open_database(directory / FOLDER);
+  if (!found && is_damaged(directory / FOLDER)) {
+    KORVANE_TRY(set_aside_database(directory / FOLDER));
+    system::operator_line("verified bootstrap header cache is damaged and was set aside");
+    found = open_database(directory / FOLDER);
+  }
+  auto database = KORVANE_TRY(std::move(found));
   if (!database) {
     database = KORVANE_TRY(create_database(directory / FOLDER));
     auto write = KORVANE_TRY(or_text(database->write(), "verified headers begin"));

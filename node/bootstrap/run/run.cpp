@@ -253,7 +253,7 @@ Result<JsonValue> run_bootstrap(const BootstrapCommand& command,
                         genesis.rules_digest(), budget);
   if (!headers) {
     system::operator_line("Signed bootstrap verified header cache unavailable: " +
-                          headers.error().text);
+                          explained(headers.error()));
   }
   const peers::body_ownership::Registry bodies(budget);
   Guarded<Accounting> accounting;

@@ -64,6 +64,7 @@ Result<> Driver::enable_reorganization_with_budget(BranchStore branches,
   if (reorganization_) return fail("reorganization archive already configured");
   auto state = std::make_unique<Reorganization>(std::move(branches), settings);
   const Position tip{store_.engine().height(), store_.engine().tip_id()};
+  KORVANE_TRY(state->branches.trust_own_blocks(store_));
   KORVANE_TRY(state->branches.archive_canonical_suffix(store_, tip.height));
   if (!store_.engine().genesis().checkpoint_fork_choice()) {
     const bool refused = KORVANE_TRY(state->branches.has_deep_refusal(tip));

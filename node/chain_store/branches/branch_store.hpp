@@ -71,7 +71,8 @@ class BranchStore {
                                     const ledger::HeaderRules& rules, const Capacity& capacity);
   static Result<BranchStore> open(const std::filesystem::path& path,
                                   const ledger::HeaderRules& rules, const Capacity& capacity);
-  // The file if there is one, else a new one.
+  // The file if there is one, else a new one. A damaged file is set aside, and the operator is
+  // told: all that it held comes again.
   static Result<BranchStore> open_or_create(const std::filesystem::path& path,
                                             const ledger::HeaderRules& rules,
                                             const Capacity& capacity);
@@ -120,6 +121,8 @@ class BranchStore {
   // Copies what this store lacks of our own chain: headers, and the bodies above a height, at most
   // 24 below the tip.
   Result<> archive_canonical_suffix(const Store& chain, std::uint64_t height);
+  // Blocks of our own chain are valid. A damaged row that says otherwise would hide the chain.
+  Result<> trust_own_blocks(const Store& chain);
 
   Result<std::optional<ledger::Body>> body(const Id& block_id,
                                            const ledger::BodyPolicy& policy) const;

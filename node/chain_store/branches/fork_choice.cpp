@@ -106,6 +106,27 @@ std::uint64_t ReplayPlan::largest_body() const {
   return largest;
 }
 
+Result<> BranchStore::trust_own_blocks(const Store& chain) {
+  std::vector<Id> mistaken;
+  {
+    const auto read = KORVANE_TRY(this->read());
+    const auto look = [&](const Id& id, const Entry& entry) -> Result<> {
+      const std::uint64_t height = entry.header.height;
+      if (entry.status != Status::invalid || height > chain.engine().height()) return {};
+      const Id own = KORVANE_TRY(chain.block_id(height));
+      if (own == id) mistaken.push_back(id);
+      return {};
+    };
+    KORVANE_TRY(each_entry(read, rules_.chain_id, CHOICE, look));
+  }
+  for (const Id& id : mistaken) {
+    auto entry = KORVANE_TRY(this->entry(id));
+    entry->status = Status::executed;
+    KORVANE_TRY(update_entry(id, *entry));
+  }
+  return {};
+}
+
 Result<BranchStore::Choice> BranchStore::select_candidate(
     const std::optional<Position>& finalized) const {
   const auto read = KORVANE_TRY(this->read());

@@ -15,6 +15,7 @@ namespace {
 
 constexpr NamedRows SELECTION{"zer2-generation-selection-v1"};
 constexpr std::string_view ACTIVE = "active";
+constexpr std::string_view UNSURE = "generation control commit requires authenticated reopen";
 
 Path control_file(const Path& directory) { return directory / "chain-control.kvdb"; }
 
@@ -112,7 +113,7 @@ Result<GenerationControl> GenerationControl::open(const Path& directory,
 }
 
 Result<> GenerationControl::check_consistent() const {
-  if (!consistent_) return fail("generation control commit requires authenticated reopen");
+  if (!consistent_) return fail(std::string(UNSURE));
   return {};
 }
 
@@ -143,7 +144,7 @@ Result<> GenerationControl::commit(const Record& next, const Store& owner) {
   auto write = KORVANE_TRY(or_text(database_.write(), "generation control write unavailable"));
   KORVANE_TRY(or_text(write.put(SELECTION, ACTIVE, sealed), "generation control update failed"));
   consistent_ = false;
-  if (!write.commit()) return check_consistent();
+  if (const auto written = write.commit(); !written) return or_text(written, std::string(UNSURE));
   record_ = next;
   consistent_ = true;
   return {};

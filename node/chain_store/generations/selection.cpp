@@ -13,6 +13,17 @@ namespace {
 
 constexpr std::string_view TAKEN = "new versioned database is unavailable or exists";
 
+// The same error, and what helps where the chain is lost. After any other trouble it may be whole.
+Error with_remedy(Error error) {
+  std::string& cause = error.cause;
+  const bool lost =
+      cause.empty() || cause == text(Failure::damaged) || cause == text(Failure::missing);
+  if (!lost) return error;
+  if (!cause.empty()) cause += "; ";
+  cause += "to begin anew, delete chain*.kvdb* and call init-store or bootstrap-signed";
+  return error;
+}
+
 // Whether a chain file holds nothing that anybody could miss. Sealed ones may be whole chains at
 // their genesis.
 Result<bool> without_blocks(const Path& file, bool also_if_sealed) {
@@ -59,31 +70,75 @@ Result<std::optional<Certificate>> imported_certificate(const Store& store) {
                  "verified import certificate framing rejected");
 }
 
+Result<Store> open_selected(const Path& directory, ledger::Genesis genesis, WorkerPool& pool,
+                            const ledger::StateLimits& limits) {
+  if (!genesis.checkpoint_fork_choice()) {
+    return Store::resume_existing(Generation().path(directory), std::move(genesis), pool, limits);
+  }
+  const auto identity =
+      KORVANE_TRY(or_text(identity::NativeIdentity::load(directory, genesis.peer_binding()),
+                          "existing generation owner identity unavailable"));
+  const auto owner =
+      KORVANE_TRY(or_text(identity.descriptor(), "generation control identity unavailable"));
+  GenerationControl control = KORVANE_TRY(GenerationControl::open(directory, owner));
+
+  // A start that was interrupted behind its last step but one has left the first chain, whole.
+  const Generation generation = control.selected() ? control.selected()->generation : Generation();
+  if (!control.selected() && !is_there(generation.path(directory))) {
+    return fail("generation control must contain exactly one selection");
+  }
+  auto resumed =
+      Store::resume_existing(generation.path(directory), std::move(genesis), pool, limits);
+  if (!resumed) {
+    const Error below = with_remedy(resumed.error());
+    return fail("selected store could not be authenticated", below.text + ": " + below.cause);
+  }
+  Store store = *std::move(resumed);
+  if (store.finalized_floor()) {
+    return fail("selected generation carries an unexpected independent floor");
+  }
+  if (control.selected()) {
+    KORVANE_TRY(control.verify(store));
+  } else {
+    const auto certificate = KORVANE_TRY(imported_certificate(store));
+    KORVANE_TRY(control.select_first(store, certificate));
+  }
+  control.remove_unselected();
+  store.generation() = std::move(control);
+  return store;
+}
+
 }  // namespace
 
 Result<bool> start_unfinished(const Path& directory) {
   const Path file = Generation().path(directory);
   if (GenerationControl::exists(directory)) {
-    const bool selected = KORVANE_TRY(GenerationControl::has_selection(directory));
+    const bool selected =
+        KORVANE_TRY(map_error(GenerationControl::has_selection(directory), with_remedy));
     return !selected;
   }
   if (!is_there(file)) return is_there(import_file(directory));
-  return without_blocks(file, false);
+  return map_error(without_blocks(file, false), with_remedy);
 }
 
 Result<> check_free(const Path& directory, const ledger::Genesis& genesis) {
-  const bool begun = genesis.checkpoint_fork_choice() && GenerationControl::exists(directory);
+  const Error taken{std::string(TAKEN), {}};
+  const bool follows_checkpoints = genesis.checkpoint_fork_choice();
+  const bool begun = follows_checkpoints && GenerationControl::exists(directory);
+  bool selected = false;
   if (begun) {
-    const bool selected = KORVANE_TRY(GenerationControl::has_selection(directory));
-    if (selected) return fail(std::string(TAKEN));
+    selected = KORVANE_TRY(map_error(GenerationControl::has_selection(directory), with_remedy));
   }
   const bool changed = KORVANE_TRY(has_successor(directory));
-  if (changed) return fail(std::string(TAKEN));
   const Path file = Generation().path(directory);
-  if (!is_there(file)) return {};
-  const bool empty = KORVANE_TRY(without_blocks(file, begun));
-  if (!empty) return fail(std::string(TAKEN));
-  return {};
+  const bool first = is_there(file);
+  bool empty = true;
+  if (first) empty = KORVANE_TRY(map_error(without_blocks(file, begun), with_remedy));
+
+  if (selected) return std::unexpected(first || changed ? taken : with_remedy(taken));
+  if (empty && !changed) return {};
+  // A chain that has lost its selection is of no use.
+  return std::unexpected(begun || !follows_checkpoints ? taken : with_remedy(taken));
 }
 
 Result<std::optional<GenerationControl>> begin_start(const Path& directory,
@@ -116,36 +171,11 @@ Result<Store> initialize_selected(const Path& directory, ledger::Genesis genesis
 
 Result<Store> resume_selected(const Path& directory, ledger::Genesis genesis, WorkerPool& pool,
                               const ledger::StateLimits& limits) {
-  if (!genesis.checkpoint_fork_choice()) {
-    return Store::resume_existing(Generation().path(directory), std::move(genesis), pool, limits);
-  }
-  const auto identity =
-      KORVANE_TRY(or_text(identity::NativeIdentity::load(directory, genesis.peer_binding()),
-                          "existing generation owner identity unavailable"));
-  const auto owner =
-      KORVANE_TRY(or_text(identity.descriptor(), "generation control identity unavailable"));
-  GenerationControl control = KORVANE_TRY(GenerationControl::open(directory, owner));
-
-  // A start that was interrupted behind its last step but one has left the first chain, whole.
-  const Generation generation = control.selected() ? control.selected()->generation : Generation();
-  if (!control.selected() && !is_there(generation.path(directory))) {
-    return fail("generation control must contain exactly one selection");
-  }
-  Store store = KORVANE_TRY(
-      or_text(Store::resume_existing(generation.path(directory), std::move(genesis), pool, limits),
-              "selected store could not be authenticated"));
-  if (store.finalized_floor()) {
-    return fail("selected generation carries an unexpected independent floor");
-  }
-  if (control.selected()) {
-    KORVANE_TRY(control.verify(store));
-  } else {
-    const auto certificate = KORVANE_TRY(imported_certificate(store));
-    KORVANE_TRY(control.select_first(store, certificate));
-  }
-  control.remove_unselected();
-  store.generation() = std::move(control);
-  return store;
+  const identity::PeerBinding binding = genesis.peer_binding();
+  auto store = open_selected(directory, std::move(genesis), pool, limits);
+  // Without its identity a node can use no chain at all.
+  if (store || !identity::NativeIdentity::load(directory, binding)) return store;
+  return map_error(std::move(store), with_remedy);
 }
 
 }  // namespace korvane::chain_store::generations

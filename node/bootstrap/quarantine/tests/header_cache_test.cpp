@@ -63,6 +63,16 @@ TEST(HeaderCache, GivesBackWhatThisNodeHasVerified) {
     HeaderCache cache = *must(open(1, changed));
     EXPECT_EQ(refusal(cache.load(tip, FAR)), "verified header count exceeds policy");
   }
+  // A damaged file is no reason to do without for ever.
+  const std::string file =
+      folder.path("signed-bootstrap-authorized-headers-v2/bootstrap-quarantine.kvdb");
+  for (const std::uintmax_t size : {8192u, 0u}) {
+    std::filesystem::resize_file(file, size);
+    HeaderCache cache = *must(open(1, rules));
+    EXPECT_FALSE(must(cache.has_headers()));
+    must(cache.remember(run, 0, FAR));
+    EXPECT_EQ(must(cache.load(tip, FAR)).headers(), run.headers());
+  }
 }
 
 }  // namespace

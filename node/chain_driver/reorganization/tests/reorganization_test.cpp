@@ -42,6 +42,48 @@ INSTANTIATE_TEST_SUITE_P(, Reorganizing, testing::Values(Network::one_file, Netw
                            return each.param == Network::one_file ? "InPlace" : "ByReplay";
                          });
 
+// All that the file of branches holds comes again.
+TEST_P(Reorganizing, FollowsTheBranchOfMostWorkAfterDamage) {
+  using chain_store::branches::HEADERS;
+  part(3, 1);
+  MinedChain* ahead = own.get();
+  MinedChain* behind = other.get();
+  const std::filesystem::path file = folder.path("branches.kvdb");
+  const Id common = own->blocks[1].header.id().value();
+  const auto flip = [&](std::size_t byte) {
+    return [&, byte] {
+      auto branches = database::Database::open(file).value();
+      auto write = branches.write().value();
+      const ByteView row = write.get(HEADERS, common).value().value();
+      Bytes changed(row.begin(), row.end());
+      changed[byte] ^= 1;
+      ASSERT_TRUE(write.put(HEADERS, common, changed));
+      ASSERT_TRUE(write.commit());
+    };
+  };
+  const std::pair<std::string, std::function<void()>> damages[] = {
+      {"empty", [&] { std::filesystem::resize_file(file, 0); }},
+      {"cut", [&] { std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2); }},
+      {"magic", flip(0)},
+      {"body commitment", flip(100)},
+      {"work", flip(200)},
+      {"status", flip(262)},  // executed becomes invalid
+  };
+  for (const auto& [name, damage] : damages) {
+    SCOPED_TRACE(name);
+    node.stop();
+    ASSERT_NO_FATAL_FAILURE(damage());
+    ASSERT_EQ(refusal(node.start()), "");
+    std::swap(ahead, behind);
+    while (ahead->blocks.size() <= behind->blocks.size()) ahead->add_block({.variant = 1});
+    for (const MadeBlock& block : ahead->blocks) {
+      if (block.header.height > 3) ASSERT_EQ(node.offer(block), "");
+    }
+    EXPECT_EQ(node.settle(), "");
+    ASSERT_EQ(node.tip().id, ahead->engine.tip_id());
+  }
+}
+
 TEST_P(Reorganizing, FollowsTheBranchOfMostWork) {
   part(10, 3);
   show(3);

@@ -389,6 +389,33 @@ TEST_F(BranchStoreTest, OpensOnlyItsOwnFile) {
   }
 }
 
+TEST_F(BranchStoreTest, SetsOnlyADamagedFileAside) {
+  namespace fs = std::filesystem;
+  const fs::path aside = file_.string() + "-damaged";
+  const Branch branch = made().grow(nullptr, 2, 300);
+  const auto open = [&] { return BranchStore::open_or_create(file_, made().rules, {}); };
+  {
+    BranchStore store = created();
+    keep_headers(store, branch);
+    EXPECT_EQ(refusal(open()), "existing branch file unavailable");
+  }
+  ledger::HeaderRules rules = made().rules;
+  rules.iterations = 4;
+  EXPECT_EQ(refusal(BranchStore::open_or_create(file_, rules, {})),
+            "branch immutable rules differ");
+  fs::permissions(file_, fs::perms{0644});
+  EXPECT_EQ(refusal(open()), "existing branch file unavailable");
+  fs::permissions(file_, fs::perms{0600});
+  EXPECT_TRUE(must(must(open()).entry(branch[1].id())));
+  EXPECT_FALSE(fs::exists(aside));
+
+  for (const std::uintmax_t size : {8192u, 0u}) {
+    fs::resize_file(file_, size);
+    EXPECT_FALSE(must(must(open()).entry(branch[1].id())));
+    EXPECT_EQ(fs::file_size(aside), size);
+  }
+}
+
 TEST_F(BranchStoreTest, CapturesSeeOneMoment) {
   const Branch branch = made().grow(nullptr, 2, 300);
   BranchStore store = created();

@@ -217,6 +217,44 @@ TEST_F(SelectionTest, OpensOnlyWhatThisNodeHasSelected) {
                                std::filesystem::perm_options::add);
   EXPECT_EQ(refusal(chain_.resume()), "generation control database unavailable");
 
+  // What is lost is named, with what helps; trouble of the machine with its cause alone.
+  const std::string remedy =
+      "to begin anew, delete chain*.kvdb* and call init-store or bootstrap-signed";
+  const std::string damaged = "database file is damaged or cut short; " + remedy;
+  const auto start = [&] { return chain_.resume(); };
+  const auto begin = [&] {
+    return initialize_selected(folder_.path(), chain_.genesis(), pool(), identity());
+  };
+  const auto explained_by = [&](const std::function<Result<Store>()>& call) {
+    const auto store = call();
+    return store ? "" : explained(store.error());
+  };
+  std::filesystem::permissions(control, std::filesystem::perms{0600});
+  const Path chain = folder_.path("chain.kvdb"), copy = folder_.path("copy");
+  std::filesystem::copy_file(chain, copy);
+  std::filesystem::resize_file(chain, 8192);
+  EXPECT_EQ(explained_by(start),
+            "selected store could not be authenticated (damaged versioned restart database: " +
+                damaged + ")");
+  EXPECT_EQ(explained_by(begin),
+            "existing versioned restart database unavailable (" + damaged + ")");
+  std::filesystem::remove(chain);
+  EXPECT_EQ(explained_by(start),
+            "selected store could not be authenticated (existing versioned restart database "
+            "unavailable: " +
+                remedy + ")");
+  EXPECT_EQ(explained_by(begin),
+            "new versioned database is unavailable or exists (" + remedy + ")");
+  std::filesystem::rename(copy, chain);
+  std::filesystem::permissions(chain, std::filesystem::perms{0644});
+  EXPECT_EQ(explained_by(start),
+            "selected store could not be authenticated (versioned restart database open failed: "
+            "database file is not private to this user)");
+  std::filesystem::permissions(chain, std::filesystem::perms{0600});
+  std::filesystem::resize_file(control, 8192);
+  EXPECT_EQ(explained_by(start), "generation control database unavailable (" + damaged + ")");
+  EXPECT_EQ(explained_by(begin), "generation control database unavailable (" + damaged + ")");
+
   // A chain without its selection may be any old one: nobody takes it.
   std::filesystem::remove(control);
   EXPECT_EQ(refusal(chain_.resume()), "generation file unavailable");
