@@ -21,6 +21,12 @@ namespace korvane::ledger {
 Result<Bytes> restart_image(const ChainHead& head, const VersionedLedgers& ledgers,
                             const Id& commitment, const StateLimits& limits = {});
 
+// The asset registry within an image: it may be long and seldom changes, so that a store need not
+// write it with each block.
+Result<ByteView> registry_in(ByteView image);
+// The image again, from all that stands around its registry, and that.
+Result<Bytes> with_registry(ByteView rest, ByteView registry);
+
 struct RestoredState {
   SnapshotState state;
   Id commitment;

@@ -24,6 +24,7 @@ constexpr const char* GENESIS = "genesis.bin";
 constexpr const char* MARKER = "desktop-initialized";  // everything is there
 constexpr const char* LOCK = "desktop-owner.lock";
 constexpr const char* REPLACED = ".replaced";
+constexpr std::string_view FETCHED = "signed-bootstrap-offers-";  // how such folders are called
 constexpr std::string_view NO_FURTHER_TRY = "preserve data and do not retry";
 constexpr auto ORPHAN_PATIENCE = 20s;
 constexpr auto PAUSE = 3s;              // before the next try to fetch a chain
@@ -64,6 +65,7 @@ class Preparation {
     if (complete) {
       KORVANE_TRY(pin_peers());
       KORVANE_TRY(command("restart-check"));
+      remove_fetched();
       return prepared;
     }
     if (!make_identity()) {
@@ -76,6 +78,7 @@ class Preparation {
     if (!command("restart-check")) KORVANE_TRY(make_chain(prepared.configuration));
     KORVANE_TRY(command("restart-check"));
     KORVANE_TRY(or_unavailable(system::write_once(*folder_, MARKER, bytes_of(genesis_))));
+    remove_fetched();
     return prepared;
   }
 
@@ -221,35 +224,54 @@ class Preparation {
     const auto peers = KORVANE_TRY(HandOver::write(directory_, bytes_of(text)));
     const auto policy = KORVANE_TRY(HandOver::write(directory_, *order_.launch.signed_start));
     // Others replace what they offer while it is fetched. Each call goes on with what is there.
-    std::string reached;
+    std::uint64_t arrived = 0;
     for (Deadline fruitless(FRUITLESS_TIME);;) {
       const auto fetched = order_.node.run({"bootstrap-signed", directory_, peers.path(),
                                             policy.path(), "--expected-genesis", genesis_},
                                            order_.go_on, order_.fetches_chain);
       if (fetched || !order_.go_on()) return fetched;
       if (fetched.error().cause.ends_with(NO_FURTHER_TRY)) return fetched;
-      const std::string now = fetch_progress();
-      if (now != reached) fruitless = Deadline(FRUITLESS_TIME);
+      const std::uint64_t now = fetched_bytes();
+      if (now != arrived) fruitless = Deadline(FRUITLESS_TIME);
       if (!fruitless.check()) return fetched;
-      reached = now;
+      arrived = now;
       for (const Deadline pause(PAUSE); pause.check() && order_.go_on();) {
         std::this_thread::sleep_for(20ms);
       }
     }
   }
 
-  // The same as long as the node comes no further.
-  std::string fetch_progress() const {
-    const auto file = system::PrivateFile::open(*folder_, FETCH_PROGRESS, OWNERS);
-    const auto text = file ? file->read_all(MOST_FETCH_PROGRESS) : system::FileResult<Bytes>();
-    const auto json = parse_json(text ? *text : Bytes(), MOST_FETCH_PROGRESS);
-    if (!json) return "";
-    JsonArray heights;
-    for (const char* const key : {"checkpoint_height", "height"}) {
-      const JsonValue* const value = json->find(key);
-      heights.push_back(value != nullptr ? *value : JsonValue());
+  // What signed starts have fetched: as much as all receipts of the chain.
+  std::vector<std::filesystem::path> fetched_folders() const {
+    std::vector<std::filesystem::path> folders;
+    std::ignore = folder_->each_name([&](const std::string& name) -> system::FileResult<> {
+      if (name.starts_with(FETCHED)) folders.push_back(directory_ / name);
+      return {};
+    });
+    return folders;
+  }
+
+  // The same as long as nothing arrives.
+  std::uint64_t fetched_bytes() const {
+    std::uint64_t bytes = 0;
+    for (const auto& folder : fetched_folders()) {
+      std::error_code error;
+      std::filesystem::recursive_directory_iterator entry(folder, error);
+      for (; !error && entry != decltype(entry)(); entry.increment(error)) {
+        std::error_code unknown;
+        const std::uintmax_t size = entry->file_size(unknown);
+        if (!unknown) bytes += size;
+      }
     }
-    return to_json(heights);
+    return bytes;
+  }
+
+  // The chain is whole now. What cannot be removed takes room and does no other harm.
+  void remove_fetched() const {
+    for (const auto& folder : fetched_folders()) {
+      std::error_code error;
+      std::filesystem::remove_all(folder, error);
+    }
   }
 
   const PreparationOrder& order_;

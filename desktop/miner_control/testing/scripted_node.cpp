@@ -34,6 +34,8 @@ case $1 in
   configure-miner) cp $4 $dir/recipient ;;
   bootstrap-signed)
     cp $3 $home/start-configuration
+    mkdir -p $dir/signed-bootstrap-offers-a/b
+    touch $dir/signed-bootstrap-offers-a/b/c
     echo "{\"process_id\":$$,\"phase\":\"headers\",\"height\":7,\"target_height\":10,\"percent\":70}" > $dir/bootstrap-progress.json
     chmod 600 $dir/bootstrap-progress.json
     while [ -e $home/fetching ]; do sleep 0.02; done

@@ -273,6 +273,7 @@ TEST_F(MinerTest, FetchesItsChainAndReplacesOneThatIsTooOld) {
   const auto configuration = parse_json(bytes_of(content("start-configuration")), 1 << 20);
   EXPECT_TRUE(configuration->find("listen")->is_null());
   EXPECT_EQ(configuration->find("directory_anchor"), nullptr);
+  EXPECT_FALSE(std::filesystem::exists(node.directory() / "signed-bootstrap-offers-a"));
   miner->stop_for_exit();
 
   // Two days later, in a new run of the application.

@@ -37,7 +37,10 @@ Result<Record> Maintenance::load(const Store& store) {
     stored = KORVANE_TRY(Record::begin(read, genesis, policy_, store.imported_checkpoint().height));
   }
   if (stored->policy != policy_) {
-    return fail("proof retention policy change requires explicit migration");
+    // What is gone stays gone. A service counts from now on how long each height has been final.
+    stored->policy = policy_;
+    stored->finality.clear();
+    stored->observed_through = stored->floor;
   }
   clock_ = Clock(stored->credited_seconds);
   return *std::move(stored);

@@ -19,9 +19,11 @@ struct RowHashes {
   Id index;
 };
 
-// The record has five entries: "state" is the image, "leaves", "spends" and "index" are the hashes,
-// "seal" is over all of them.
+// The entries of the record: "state" is the image, "leaves", "spends" and "index" are the hashes,
+// "seal" is over all of them. Beside these five, "assets" is the asset registry, which the image
+// then lacks; the seal is over the whole image. Records without that entry have it in the image.
 inline constexpr std::uint64_t COMMITTED_STATE_ENTRIES = 5;
+inline constexpr std::string_view ASSETS = "assets";
 
 // Who seals.
 struct RestartContext {

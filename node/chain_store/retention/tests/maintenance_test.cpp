@@ -113,15 +113,35 @@ TEST_P(MaintenanceTest, RemovesOldBodiesAndKeepsTheirReceipts) {
     EXPECT_FALSE(must(permanent_receipt_chunk(store, height, 0, 10, ReceiptId{{}, id.size})));
   }
   EXPECT_FALSE(must(permanent_receipt(store, 60)));
-  Maintenance other = must(Maintenance::create(Miner{25}));
-  EXPECT_EQ(refusal(tick(other, store, nullptr)),
-            "proof retention policy change requires explicit migration");
   if (GetParam() == Network::one_file) {
     // The state of that time had these bodies.
     must(store.restore_ancestor(40, must(store.block_id(40))));
     EXPECT_EQ(must(proof_retention_floor(store)), 0u);
     must(store.block(1));
   }
+}
+
+TEST_P(MaintenanceTest, GoesOnUnderAnotherPolicy) {
+  Store store = created(60);
+  const SignedCheckpoint checkpoint(chain_, store, 36, 60, seconds_);
+  must(admit_finalized_checkpoint(store, checkpoint));
+  const auto next_run = [&](const Policy& policy) {
+    Maintenance maintenance = must(Maintenance::create(policy));
+    must(tick(maintenance, store, &checkpoint));  // the first one of a run removes nothing
+    return must(tick(maintenance, store, &checkpoint)).pruned_through;
+  };
+  EXPECT_EQ(next_run(Miner{24}), 4u);
+  EXPECT_EQ(next_run(Miner{25}), 8u);
+  EXPECT_EQ(next_run(Service()), 8u);
+  {
+    const auto read = store.read().value();
+    const auto record =
+        must(read_record(read, chain_.genesis().genesis_id(), store.restart()->descriptor));
+    EXPECT_EQ(record->finality.begin()->first, 9u);
+    EXPECT_EQ(record->finality.size(), 28u);
+  }
+  EXPECT_EQ(next_run(Miner{24}), 12u);
+  EXPECT_EQ(next_run(Service()), 12u);
 }
 INSTANTIATE_TEST_SUITE_P(Networks, MaintenanceTest,
                          testing::Values(Network::one_file, Network::generations));

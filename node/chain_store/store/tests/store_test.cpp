@@ -311,6 +311,45 @@ TEST_F(StoreTest, RefusesRowsThatItHasNotSealed) {
   EXPECT_EQ(refusal(chain_.resume()), "");
 }
 
+TEST_F(StoreTest, WritesTheAssetRegistryOnlyWhenItChanges) {
+  {
+    const Store store = created(2);
+  }
+  Bytes image;
+  change([&](database::WriteTransaction& write) {
+    const ByteView state = write.get(COMMITTED_STATE, "state").value().value();
+    image = must(ledger::with_registry(state, write.get(COMMITTED_STATE, ASSETS).value().value()));
+    // Records without that entry have all in the image.
+    ASSERT_TRUE(write.put(COMMITTED_STATE, "state", image));
+    ASSERT_TRUE(write.erase(COMMITTED_STATE, ASSETS));
+  });
+  {
+    Store store = must(chain_.resume());
+    must(chain_.grow(store));
+  }
+  EXPECT_EQ(must(chain_.resume()).engine().height(), 3u);
+
+  // With a registry of 16 MB, a change of anything else takes no room for a second one.
+  constexpr std::size_t LENGTH = 16 << 20;
+  const ByteView assets = must(ledger::registry_in(image));
+  const auto place = assets.data() - image.data();
+  store_le(&image[40], load_le<std::uint64_t>(&image[40]) + LENGTH - assets.size());
+  store_le(image.data() + place - 8, std::uint64_t{LENGTH});
+  image.insert(image.begin() + place, LENGTH - assets.size(), 7);
+  const RestartContext restart = must(RestartContext::create(
+      identity::NativeIdentity::load(folder_.path(), chain_.genesis().peer_binding()).value(), ""));
+  const auto file_after = [&](std::uint8_t commitment) {
+    image[8] = commitment;
+    change([&](database::WriteTransaction& write) {
+      ASSERT_TRUE(restart.write(write, chain_.genesis(), image, {}));
+    });
+    return std::filesystem::file_size(chain_.file());
+  };
+  const std::uintmax_t first = file_after(1);
+  EXPECT_GT(first, LENGTH);
+  EXPECT_LT(file_after(2), first + LENGTH / 16);
+}
+
 // The seal is right, and what it covers makes no state.
 TEST_F(StoreTest, RefusesRowsThatStandTwice) {
   {
@@ -338,7 +377,8 @@ TEST_F(StoreTest, RefusesRowsThatStandTwice) {
       const RowHashes hashes{.leaves = hash(COMMITTED_LEAVES),
                              .spends = hash(COMMITTED_SPENDS),
                              .index = fixed_bytes<32>(ByteView(entry("index")).first<32>())};
-      ASSERT_TRUE(restart.write(write, chain_.genesis(), entry("state"), hashes));
+      const Bytes image = must(ledger::with_registry(entry("state"), entry(ASSETS)));
+      ASSERT_TRUE(restart.write(write, chain_.genesis(), image, hashes));
     });
     EXPECT_EQ(refusal(chain_.resume()), text);
     std::filesystem::copy_file(sound, chain_.file(),
