@@ -14,6 +14,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr auto RECOVERY_PAUSE = 10s;   // reading a large copy takes seconds
 constexpr std::size_t PAGE_END = 120;  // where a page says how many records there are behind it
 
 std::optional<Bytes> read_input(const std::string& path, std::size_t most) {
@@ -59,7 +60,12 @@ Taken<> take_in(Replica& replica, const std::string& folder) {
 Result<Thread> start_intake(Replica& replica, std::string folder, const Cancellation& stop) {
   const auto look = [&replica, folder = std::move(folder), stop] {
     std::string_view told;
+    Deadline next_recovery(RECOVERY_PAUSE);
     while (!stop.cancelled()) {
+      if (!next_recovery.check()) {
+        replica.recover();
+        next_recovery = Deadline(RECOVERY_PAUSE);
+      }
       const auto taken = take_in(replica, folder);
       const std::string_view reason = taken ? "" : taken.error().reason();
       if (!taken && reason != told) {

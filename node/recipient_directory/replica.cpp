@@ -72,13 +72,29 @@ bool Refusal::sender_at_fault() const {
 
 Result<std::unique_ptr<Replica>> Replica::open(const std::filesystem::path& path, const Id& binding,
                                                const addresses::Verifier& verifier) {
+  Copy copy = KORVANE_TRY(read_copy(path, binding, verifier));
+  return std::unique_ptr<Replica>(new Replica(path, binding, verifier, std::move(copy)));
+}
+
+Result<Replica::Copy> Replica::read_copy(const std::filesystem::path& path, const Id& binding,
+                                         const addresses::Verifier& verifier) {
   constexpr auto failed = "directory journal verification failed";
   auto journal = KORVANE_TRY(or_text(Journal::open(path, binding), failed));
   auto state = KORVANE_TRY(or_text(journal.state(), failed));
   auto index = KORVANE_TRY(or_text(rebuild(journal, verifier, state.stored), failed));
   Copy copy{std::move(journal), std::move(index), std::move(state.quarantine), state.published};
   KORVANE_TRY(or_text(recall_evidence(copy, verifier), failed));
-  return std::unique_ptr<Replica>(new Replica(std::move(copy), verifier));
+  return copy;
+}
+
+void Replica::recover() {
+  auto locked = copy_.lock(POISONED);
+  if (!locked || !(*locked)->failed) return;
+  Copy& copy = **locked;
+  // A process opens a file once, and the index may be large.
+  std::ignore = Journal(std::move(copy.journal));
+  copy.index = Index();
+  if (auto anew = read_copy(path_, binding_, verifier_)) copy = *std::move(anew);
 }
 
 Taken<Replica::Lock> Replica::lock() {

@@ -37,6 +37,10 @@ class Replica {
   static Result<std::unique_ptr<Replica>> open(const std::filesystem::path& path, const Id& binding,
                                                const addresses::Verifier& verifier);
 
+  // After a failure of the disk the copy is of no use until it has been read anew. Does that, if it
+  // is necessary and the disk lets it.
+  void recover();
+
   // The directory counts as published once the records here reach a head.
   Taken<SignedHead> accept_head(ByteView head);
   // The page holds the record behind `start`, and nothing behind `head`. Gives its end.
@@ -79,8 +83,11 @@ class Replica {
   };
   using Lock = Guarded<Copy>::Lock;
 
-  Replica(Copy copy, const addresses::Verifier& verifier)
-      : verifier_(verifier), copy_(std::move(copy)) {}
+  Replica(std::filesystem::path path, const Id& binding, const addresses::Verifier& verifier,
+          Copy copy)
+      : path_(std::move(path)), binding_(binding), verifier_(verifier), copy_(std::move(copy)) {}
+  static Result<Copy> read_copy(const std::filesystem::path& path, const Id& binding,
+                                const addresses::Verifier& verifier);
   Taken<Lock> lock();
   static Taken<> written(Copy& copy, const DatabaseResult<>& result);
   static void compare(Copy& copy, const Position& signed_position);
@@ -96,6 +103,8 @@ class Replica {
                                 const addresses::VerifiedRecord& b, Report& report);
   static void tell(const Report& report);
 
+  const std::filesystem::path path_;
+  const Id binding_;
   const addresses::Verifier verifier_;
   Guarded<Copy> copy_;
 };

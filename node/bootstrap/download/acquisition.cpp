@@ -17,6 +17,7 @@ namespace {
 constexpr std::uint32_t ATTEMPTS = 4, PATIENT_ATTEMPTS = 9;
 constexpr auto OFFER_TIME = 20s;        // to say whether it still has an offer
 constexpr auto REPLACEABLE_TIME = 60s;  // for a round, if others can take the source's place
+constexpr auto NEW_TIME = 20s;          // the same, until something has come from it
 constexpr std::string_view PASSING[] = {"timeout",
                                         "remote_busy",
                                         "transport_eof",
@@ -69,6 +70,7 @@ void Acquisition::move_to(const Source& source) {
   retire();
   source_ = &source;
   fresh_ = true;
+  delivers_ = false;
 }
 
 void Acquisition::retire() {
@@ -142,7 +144,8 @@ Acquired<> Acquisition::ready(Operation& operation, std::uint32_t attempts, bool
     auto pause = doubled(100ms, attempt);
     if (const auto connected = connect(operation); !connected) {
       failure = connected.error();
-      if (failure.stage != "authenticate") return connected;
+      const bool silent = failure.reason == "timeout" && !last;
+      if (failure.stage != "authenticate" || silent) return connected;
     } else {
       if (!offer_) return {};
       const auto matched = confirm_offer(operation, last);
@@ -189,7 +192,7 @@ Acquired<> Acquisition::round(Operation& operation, const Step& step) {
 }
 
 Acquired<> Acquisition::round_with_retry(Operation& operation, Step step, bool last) {
-  if (!last) step.time = std::min<std::chrono::nanoseconds>(step.time, REPLACEABLE_TIME);
+  const auto longest = step.time;
   std::uint32_t tail_waits = 0;
   std::optional<std::uint64_t> durable = cursor.durable_header_height;
   for (std::uint32_t attempt = 0;; ++attempt) {
@@ -197,8 +200,14 @@ Acquired<> Acquisition::round_with_retry(Operation& operation, Step step, bool l
       if (!step.prepare(operation)) return std::unexpected(operation.end_failure(step.stage));
     }
     const ObjectCursor before = cursor;
+    if (!last) {
+      // A block comes as a whole, and may be long.
+      const bool proved = delivers_ || cursor.object == "native_tail";
+      step.time = std::min<std::chrono::nanoseconds>(longest, proved ? REPLACEABLE_TIME : NEW_TIME);
+    }
     const auto opened = ready(operation, last ? 1 : ATTEMPTS, last);
     const auto done = opened ? round(operation, step) : opened;
+    delivers_ = delivers_ || done || cursor != before;
     if (done) {
       one_header = false;
       return {};

@@ -82,8 +82,9 @@ class Acquisition {
   const Source* source_;
   std::optional<Bound> offer_;
   std::optional<ColdSession> live_;
-  bool stale_ = false;  // the peer wants a new connection
-  bool fresh_ = false;  // the source has not shown yet that it has the offer
+  bool stale_ = false;     // the peer wants a new connection
+  bool fresh_ = false;     // the source has not shown yet that it has the offer
+  bool delivers_ = false;  // something has come from the source
   bool fallback_reported_ = false;
 };
 

@@ -109,6 +109,7 @@ Result<> Client::store(const Part& part, const peers::BootstrapChunk& chunk) {
     refused_ = part.target;
     return pushed;
   }
+  if (refused_ && *refused_ == part.target) refused_.reset();
   return skip_complete();
 }
 

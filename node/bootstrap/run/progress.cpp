@@ -160,8 +160,7 @@ void Reporter::write_file(const Progress& progress, Instant now) const {
   };
   const auto encoded = service_files::json_bytes(file);
   if (!encoded) return;
-  std::ignore = service_files::publish_service_bytes(directory_, "bootstrap-progress.json",
-                                                     bytes_of(*encoded));
+  std::ignore = service_files::publish_service_bytes(directory_, PROGRESS_FILE, bytes_of(*encoded));
 }
 
 }  // namespace korvane::bootstrap

@@ -11,7 +11,9 @@
 
 namespace korvane::bootstrap {
 
-// How far a start has come. Others read it from "bootstrap-progress.json".
+inline constexpr const char* PROGRESS_FILE = "bootstrap-progress.json";
+
+// How far a start has come. Others read it from that file.
 struct Progress {
   struct Bundle {
     Id key;  // of the offer

@@ -13,9 +13,11 @@
 #include "node/bootstrap/run/discovery.hpp"
 #include "node/chain_store/generations/selection.hpp"
 #include "node/chain_store/store/finality.hpp"
+#include "node/service_files/run/data_directory.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "node/service_files/run/lease.hpp"
 #include "node/service_files/run/local_file.hpp"
+#include "node/service_files/run/publication.hpp"
 
 namespace korvane::bootstrap {
 
@@ -27,14 +29,24 @@ using service_files::Destination;
 namespace {
 
 constexpr std::uint64_t LEAST_BUDGET = std::uint64_t{1} << 30;
+constexpr std::string_view TAKEN =
+    "signed bootstrap never replaces a canonical or unadmitted database";
 constexpr std::string_view UNCONFIRMED =
     "signed bootstrap canonical admission durability or reopen unconfirmed; preserve data and do "
     "not retry";
 
-// A chain that is here already must never be lost. What an interrupted start has left is none.
+// Whether the last start has not told of its end: it was killed.
+bool ended_silently(const Path& directory) {
+  const auto home = service_files::open_directory(directory);
+  if (!home) return false;
+  const auto progress = service_files::read_json(*home, PROGRESS_FILE);
+  const JsonValue* const active = progress ? progress->find("active") : nullptr;
+  return active != nullptr && active->boolean() == true;
+}
+
+// A chain that is here already must never be lost. What an interrupted start has left is none, or
+// the chain that it was to fetch.
 Result<bool> start_interrupted(const Path& directory) {
-  constexpr std::string_view TAKEN =
-      "signed bootstrap never replaces a canonical or unadmitted database";
   bool found = false;
   for (const char* const name : {"chain.kvdb", "chain-control.kvdb", "checkpoint-import.kvdb"}) {
     std::error_code error;
@@ -44,15 +56,17 @@ Result<bool> start_interrupted(const Path& directory) {
   if (!found) return false;
   const bool unfinished = KORVANE_TRY(
       or_text(chain_store::generations::start_unfinished(directory), std::string(TAKEN)));
-  if (!unfinished) return fail(std::string(TAKEN));
+  if (!unfinished && !ended_silently(directory)) return fail(std::string(TAKEN));
   return true;
 }
 
-// The chain of an import that was killed behind its last step but one.
+// The chain of an import that was killed in its last steps.
 Result<std::optional<Store>> finished_before(const Path& directory, const ledger::Genesis& genesis,
                                              WorkerPool& pool) {
   if (chain_store::generations::check_free(directory, genesis)) return std::nullopt;
-  return chain_store::generations::resume_selected(directory, genesis, pool);
+  auto store = KORVANE_TRY(chain_store::generations::resume_selected(directory, genesis, pool));
+  if (store.imported_checkpoint().height == 0) return fail(std::string(TAKEN));
+  return store;
 }
 
 std::string milliseconds(std::chrono::nanoseconds time) {
@@ -224,7 +238,11 @@ Result<JsonValue> run_bootstrap(const BootstrapCommand& command,
   WorkerPool pool("zer2-bootstrap", system::available_processors());
   if (interrupted) {
     const auto store = KORVANE_TRY(finished_before(home, genesis, pool));
-    if (store) return describe(*store);
+    if (store) {
+      Reporter(home, genesis, std::chrono::steady_clock::now(), {}, SystemClock())
+          .publish({.phase = "catching_up", .active = false, .height = store->engine().height()});
+      return describe(*store);
+    }
   }
   // A snapshot is held three times while it is read, and grows with the chain.
   const Budget budget(std::max(LEAST_BUDGET, system::memory().available.value_or(0)));

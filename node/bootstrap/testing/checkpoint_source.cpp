@@ -108,6 +108,7 @@ Result<std::optional<chain_driver::ServedChunk>> OfferedChain::leased_bootstrap_
     const chain_driver::BootstrapPart& part, const Id&) {
   if (part.offer_id != offer_.binding || way_ == SourceWay::withholds) return std::nullopt;
   Bytes object = import_.snapshot;
+  if (way_ == SourceWay::snapshot) object.push_back(0);
   if (part.object) {
     object = KORVANE_TRY(import_.receipt(part.object->number, ledger::MOST_SNAPSHOT_BYTES));
     if (way_ == SourceWay::receipt) object[object.size() / 2] ^= 1;
@@ -128,6 +129,11 @@ namespace {
 
 constexpr std::uint8_t RENEWAL = 0x68;
 
+bool wants_receipt(const peers::ReceivedRequest& request) {
+  const auto* const part = std::get_if<peers::bootstrap::ChunkRequest>(&request.content);
+  return part != nullptr && part->object;
+}
+
 bool wants_blocks(const peers::ReceivedRequest& request) {
   return std::holds_alternative<peers::bootstrap::ChunkRequest>(request.content) ||
          std::holds_alternative<peers::bootstrap::RangeRequest>(request.content);
@@ -139,7 +145,7 @@ void wait_for(const Cancellation& stop) {
 
 // One round as a running node answers it.
 peers::Reply<> answer_round(peers::Peer& peer, const chain_driver::WithOwner& with_owner,
-                            sync::TransactionExchange& payments, bool with_policy, bool stalls,
+                            sync::TransactionExchange& payments, bool with_policy, SourceWay way,
                             const Deadline& deadline) {
   for (;;) {
     const auto request = KORVANE_TRY(peer.receive_request());
@@ -147,7 +153,10 @@ peers::Reply<> answer_round(peers::Peer& peer, const chain_driver::WithOwner& wi
       KORVANE_TRY(peers::send_round_done(peer, request.id));
       break;
     }
-    if (stalls && wants_blocks(request)) wait_for(deadline.cancellation());
+    if (way == SourceWay::stalls && wants_blocks(request)) wait_for(deadline.cancellation());
+    if (way == SourceWay::nonsense && wants_receipt(request)) {
+      KORVANE_TRY(peer.send(request.id, Bytes(9, 0xff)));
+    }
     if (!sync::serve(peer, with_owner, request)) return std::unexpected(peers::Code::rejected);
   }
   KORVANE_TRY(peers::checkpoint_exchange::receive_batch(peer, peer.chain().chain_id, deadline));
@@ -176,8 +185,8 @@ void serve_source(peers::Peer& peer, Guarded<std::unique_ptr<OfferedChain>>& cha
   const bool mesh = peer.settings.mesh_version.has_value();
   for (std::uint64_t round = 0; !stop.cancelled(); ++round) {
     const Deadline deadline(60s, stop);
-    const bool with_policy = mesh && round % 16 == 0, stalls = way == SourceWay::stalls;
-    if (!answer_round(peer, with_owner, payments, with_policy, stalls, deadline)) return;
+    const bool with_policy = mesh && round % 16 == 0;
+    if (!answer_round(peer, with_owner, payments, with_policy, way, deadline)) return;
   }
 }
 

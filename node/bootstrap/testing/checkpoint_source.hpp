@@ -20,6 +20,8 @@ enum class SourceWay : std::uint8_t {
   withholds,    // the same, and sends neither state nor receipts
   stalls,       // answers until blocks are wanted, and then no more
   promises,     // says that receipts are as long as they can be
+  snapshot,     // sends another state than it has offered
+  nonsense,     // answers with noise where receipts are wanted
 };
 
 // A chain with a signed checkpoint, as nodes see it that want to start from it. Nothing is limited.

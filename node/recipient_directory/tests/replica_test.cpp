@@ -1,7 +1,9 @@
 #include "node/recipient_directory/replica.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -174,6 +176,33 @@ TEST(Replica, AnswersNothingWhileTheBeginOfALieIsUnknown) {
     EXPECT_TRUE(copy.finds(service(), 99));
     EXPECT_EQ(missing(copy.lookup(service(), 100)), Missing::withheld);
   }
+}
+
+TEST(Replica, ComesBackAfterAFullDisk) {
+  DirectoryCopy copy(service());
+  copy.feed(service(), 100, 100);
+  EXPECT_TRUE(copy.finds(service(), 99));
+  const SignedHead head = copy.replica->accept_head(service().page(300)).value();
+  const auto next = [&] {
+    return copy.replica->apply_page(head, service().position(100), service().page_of(128, 100), {});
+  };
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit before{};
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+  const rlimit full{std::filesystem::file_size(copy.folder.path("replica.kvdb")), before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &full), 0);
+  const auto refused = next();
+  copy.replica->recover();
+  const auto again = next();
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &before), 0);
+  EXPECT_EQ(refused.error().kind, Refusal::Kind::unavailable);
+  EXPECT_EQ(again.error().kind, Refusal::Kind::unavailable);
+  EXPECT_EQ(missing(copy.lookup(service(), 99)), Missing::unavailable);
+
+  copy.replica->recover();
+  EXPECT_TRUE(copy.finds(service(), 99));
+  copy.feed(service());
+  EXPECT_TRUE(copy.finds(service(), 299));
 }
 
 TEST(Replica, RefusesAForeignOrDamagedFileAndLeavesIt) {
