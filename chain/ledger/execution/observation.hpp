@@ -71,6 +71,7 @@ class Observation {
   // Keeps the last eight.
   void record(AcceptanceRecord accepted, Instant now);
 
+  bool reports() const { return observer_ != nullptr && run_.has_value(); }
   JsonValue timing_json(Instant base) const;
 
   std::uint64_t unreported() const { return unreported_; }

@@ -171,18 +171,18 @@ std::optional<Bytes> make_certificate(const crypto::Ed25519Key& key, std::uint64
   return value(SEQUENCE, whole.view());
 }
 
-bool certificate_is_sound(ByteView certificate, const crypto::Ed25519PublicKey& expected,
-                          std::uint64_t now) {
-  if (certificate.size() > MOST_CERTIFICATE_BYTES) return false;
+Soundness judge_certificate(ByteView certificate, const crypto::Ed25519PublicKey& expected,
+                            std::uint64_t now) {
+  if (certificate.size() > MOST_CERTIFICATE_BYTES) return Soundness::unsound;
   Walker outer(certificate);
   const ByteView parts = outer.take(SEQUENCE);
   Walker whole(parts);
   Walker body(whole.take(SEQUENCE));
-  if (!outer.finished() || whole.failed()) return false;
+  if (!outer.finished() || whole.failed()) return Soundness::unsound;
   const ByteView signed_part = parts.first(parts.size() - whole.remaining());
   whole.expect(ED25519);
   const ByteView signature = whole.take(BIT_STRING);
-  if (!whole.finished() || signature.size() != 65 || signature[0] != 0) return false;
+  if (!whole.finished() || signature.size() != 65 || signature[0] != 0) return Soundness::unsound;
 
   body.expect(VERSION_3);
   const ByteView serial = body.take(INTEGER);
@@ -191,16 +191,19 @@ bool certificate_is_sound(ByteView certificate, const crypto::Ed25519PublicKey& 
   Walker validity(body.take(SEQUENCE));
   body.expect(name());
   body.expect(public_key(expected));
-  if (!body.finished() || !serial_is_sound(serial)) return false;
+  if (!body.finished() || !serial_is_sound(serial)) return Soundness::unsound;
 
   const auto begin = read_time(validity);
   const auto end = read_time(validity);
-  if (!begin || !end || !validity.finished()) return false;
-  if (*end <= *begin || *end - *begin > BEFORE + AFTER) return false;
-  if (now > static_cast<std::uint64_t>(END_OF_TIME.time_since_epoch().count())) return false;
-  const sys_seconds today{seconds(now)};
-  return *begin <= today && today <= *end &&
-         crypto::ed25519_verify(expected, signed_part, fixed_bytes<64>(signature.subspan<1, 64>()));
+  if (!begin || !end || !validity.finished()) return Soundness::unsound;
+  if (*end <= *begin || *end - *begin > BEFORE + AFTER) return Soundness::unsound;
+  if (!crypto::ed25519_verify(expected, signed_part, fixed_bytes<64>(signature.subspan<1, 64>()))) {
+    return Soundness::unsound;
+  }
+  const auto latest = static_cast<std::uint64_t>(END_OF_TIME.time_since_epoch().count());
+  const sys_seconds today{seconds(std::min(now, latest))};
+  return now <= latest && *begin <= today && today <= *end ? Soundness::sound
+                                                           : Soundness::other_time;
 }
 
 }  // namespace korvane::peers

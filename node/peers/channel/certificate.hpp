@@ -15,9 +15,19 @@ inline constexpr std::size_t MOST_CERTIFICATE_BYTES = 2048;
 // the system gave no random number.
 std::optional<Bytes> make_certificate(const crypto::Ed25519Key& key, std::uint64_t now);
 
+enum class Soundness : std::uint8_t {
+  sound,
+  other_time,  // all is right but for its dates: one of the two clocks is wrong
+  unsound,
+};
+
 // Judges the very bytes that were received: every other way to write the same certificate is
 // refused too.
-bool certificate_is_sound(ByteView certificate, const crypto::Ed25519PublicKey& expected,
-                          std::uint64_t now);
+Soundness judge_certificate(ByteView certificate, const crypto::Ed25519PublicKey& expected,
+                            std::uint64_t now);
+inline bool certificate_is_sound(ByteView certificate, const crypto::Ed25519PublicKey& expected,
+                                 std::uint64_t now) {
+  return judge_certificate(certificate, expected, now) == Soundness::sound;
+}
 
 }  // namespace korvane::peers

@@ -9,6 +9,7 @@
 #include "foundation/system/sockets/stream.hpp"
 #include "foundation/values/bytes/secret.hpp"
 #include "node/identity/native_identity.hpp"
+#include "node/peers/channel/certificate.hpp"
 #include "node/peers/channel/wire_meter.hpp"
 
 struct evp_pkey_st;
@@ -75,7 +76,7 @@ class TlsConnection {
   static constexpr std::size_t OUT_SIZE = 65536;
 
   TlsConnection(system::Stream socket, const Setup& setup);
-  bool peer_certificate_is_sound() const;
+  Soundness judge_peer_certificate() const;
   IoResult<bool> receive();          // whether there was anything
   IoResult<> send();                 // as much as the socket takes
   IoResult<bool> wait(short event);  // for a moment; whether it came
@@ -97,6 +98,7 @@ class TlsConnection {
   bool ended_ = false;  // by the peer
   std::optional<IoError> failure_;
   bool no_common_protocol_ = false;
+  bool other_clock_ = false;  // the peer's certificate is sound but for its dates
   std::array<std::uint8_t, MOST_CERTIFICATE_MESSAGE> certificate_message_;
   std::size_t certificate_message_size_ = 0;  // 0: none, or one that is too long
   std::unique_ptr<ssl_st, void (*)(ssl_st*)> ssl_;

@@ -24,7 +24,6 @@ Only identity-init explicitly creates a fresh peer identity. No command regenera
 Signed bootstrap is outbound-only, requires existing independent service pins and explicit resource/work policy, and never starts mining.
 Windows run requires a durable signed import and no listener or checkpoint signing key.
 qualify-restart is a separate explicit native audit of an existing unqualified store.
-Production requires PELMIRA_PROVING_THREADS=4 and PELMIRA_COMPOSITION_HIDING_WORKERS=2.
 The zer2-runtime feature is an owner-operated build and is excluded from CI build features.
 )";
 constexpr std::string_view GENESIS_OPTION = "--expected-genesis";

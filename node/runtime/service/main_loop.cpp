@@ -1,5 +1,7 @@
 #include "node/runtime/service/main_loop.hpp"
 
+#include <malloc.h>
+
 #include <thread>
 
 #include "node/chain_driver/reorganization/reorganization.hpp"
@@ -15,6 +17,16 @@ constexpr auto PASS = 100ms;
 constexpr auto CHECKPOINTS_EVERY = 1s;
 constexpr auto STATUS_EVERY = 2s;
 constexpr auto LATEST_STATUS = 3s;  // behind that: readers take one that is older than 5 s for none
+
+constexpr std::string_view REPLAYING = "verifying_shadow_branch";
+
+// A replay holds a second state of the chain. The allocator would keep that memory.
+struct ReturnMemory {
+  ~ReturnMemory() {
+    if (due) malloc_trim(0);
+  }
+  bool due = false;
+};
 
 // Each new block tells the hub of itself; a change of branch does not.
 Result<> tell_header_hub(Resident& node, const chain_driver::Driver& driver) {
@@ -38,8 +50,10 @@ Result<> tell_header_hub(Resident& node, const chain_driver::Driver& driver) {
 }  // namespace
 
 Result<> look_after_chain(Resident& node) {
+  ReturnMemory after_replay;
   chain_driver::Driver::Discarded discarded;  // goes after the lock
   const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
+  const bool replaying = driver->reorganization_status() == REPLAYING;
   // What keeps it from another branch stands in the status.
   std::ignore = driver->reorganization_tick([&node](std::uint64_t ancestor_height) -> Result<> {
     node.headers->revoke_forwarding_context();
@@ -48,6 +62,7 @@ Result<> look_after_chain(Resident& node) {
   });
   KORVANE_TRY(tell_header_hub(node, *driver));
   discarded = driver->take_discarded();
+  after_replay.due = replaying && driver->reorganization_status() != REPLAYING;
   if (node.finality) KORVANE_TRY(node.finality->look_after(*driver));
   const auto* const checkpoint =
       node.finality ? node.finality->final_checkpoint(driver->store()) : nullptr;

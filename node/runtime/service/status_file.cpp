@@ -32,21 +32,18 @@ JsonValue operations_error(const Resident& node) {
 
 // What every status has.
 JsonObject common(const Resident& node, std::uint64_t sequence, std::uint64_t now) {
-  JsonObject status{
+  return {
       {"elapsed_monotonic_ms",
        milliseconds(elapsed(node.started, std::chrono::steady_clock::now()))},
       {"historical_proof_replay", false},
       {"operations_error", operations_error(node)},
+      {"operations_template_refresh", node.operations && node.operations->template_refresh()},
       {"process_id", node.run.process_id},
       {"run_id", node.run.run_id},
       {"schema_version", 2u},
       {"sequence", sequence},
       {"updated_unix_ms", now},
   };
-  if (node.operations && node.operations->template_refresh()) {
-    status.push_back({"operations_template_refresh", true});
-  }
-  return status;
 }
 
 JsonObject without_chain(Phase phase) {
@@ -226,8 +223,12 @@ JsonObject acceptance(const Driver& driver, Instant started) {
   const ledger::Observation& observation = driver.observation();
   JsonValue timing = observation.timing_json(started);
   return {
-      {"dropped_events", observation.unreported()}, {"error_code", observation.first_unavailable()},
-      {"overwritten", *timing.find("overwritten")}, {"recent", *timing.find("recent")},
+      {"coverage_established", false},
+      {"dropped_events", observation.unreported()},
+      {"enabled", observation.reports()},
+      {"error_code", observation.first_unavailable()},
+      {"overwritten", *timing.find("overwritten")},
+      {"recent", *timing.find("recent")},
       {"scope", "ordinary-forward-admission"},
   };
 }

@@ -1,22 +1,33 @@
 #include "node/service_files/run/data_directory.hpp"
 
+#include <cstring>
+
 #include "foundation/system/files/paths.hpp"
 
 namespace korvane::service_files {
 
+Error unreachable(std::string text, const std::string& path, const system::FileError& error) {
+  if (error.number == 0) return {std::move(text), path};
+  return {std::move(text), path + ": " + std::strerror(error.number)};
+}
+
 Result<std::string> data_directory(const std::string& path) {
-  constexpr auto unavailable = "service directory unavailable";
-  const auto facts = KORVANE_TRY(or_text(system::facts_at(path), unavailable));
+  const auto unavailable = [&path](const system::FileError& error) {
+    return unreachable("service directory unavailable", path, error);
+  };
+  const auto facts = KORVANE_TRY(map_error(system::facts_at(path), unavailable));
   if (!system::keeps_to(facts, system::FileKind::directory, SERVICE_RULES)) {
     return fail("service directory must be real and private");
   }
-  return or_text(system::real_path(path), unavailable);
+  return map_error(system::real_path(path), unavailable);
 }
 
 Result<system::PrivateDirectory> open_directory(const std::string& path) {
   const auto real = KORVANE_TRY(data_directory(path));
-  return or_text(system::PrivateDirectory::open(real, SERVICE_RULES),
-                 "service directory unavailable");
+  return map_error(system::PrivateDirectory::open(real, SERVICE_RULES),
+                   [&real](const system::FileError& error) {
+                     return unreachable("service directory unavailable", real, error);
+                   });
 }
 
 std::string unopened_text(const system::PrivateDirectory& directory, std::string_view name,

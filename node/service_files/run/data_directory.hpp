@@ -13,6 +13,9 @@ namespace korvane::service_files {
 inline constexpr system::FileRules SERVICE_RULES{system::Access::closed, false, false};
 inline constexpr std::size_t MOST_SERVICE_BYTES = 65536;  // of one of these files
 
+// The error for a file or directory that cannot be reached: which one, and why.
+Error unreachable(std::string text, const std::string& path, const system::FileError& error);
+
 // Checks the folder of a node. The path itself must be no link; links above it are resolved. Hand
 // the result on, never the path that the user has given.
 Result<std::string> data_directory(const std::string& path);

@@ -4,6 +4,7 @@
 
 #include "foundation/system/files/paths.hpp"
 #include "foundation/values/numbers/arithmetic.hpp"
+#include "node/service_files/run/data_directory.hpp"
 
 namespace korvane::service_files {
 
@@ -12,10 +13,16 @@ Result<system::Descriptor> open_local_file(const std::string& path, system::Acce
   const auto well_shaped = [&](const system::FileFacts& facts) {
     return facts.kind == system::FileKind::file && facts.size > 0 && facts.size <= most_bytes;
   };
-  const auto before = KORVANE_TRY(or_text(system::facts_at(path), "local file unavailable"));
+  const auto with_path = [&path](std::string text) {
+    return [&path, text = std::move(text)](const system::FileError& error) {
+      return unreachable(text, path, error);
+    };
+  };
+  const auto before =
+      KORVANE_TRY(map_error(system::facts_at(path), with_path("local file unavailable")));
   if (!well_shaped(before)) return fail("invalid local file shape");
-  auto file =
-      KORVANE_TRY(or_text(system::open_path(path, O_RDONLY), "local file read unavailable"));
+  auto file = KORVANE_TRY(
+      map_error(system::open_path(path, O_RDONLY), with_path("local file read unavailable")));
   const auto facts =
       KORVANE_TRY(or_text(system::facts_of(file.number()), "local file metadata unavailable"));
   const auto after =

@@ -254,6 +254,7 @@ Result<bool> ConnectionRegistry::mesh_probe_deferred(const Id& peer, Instant now
 
 Result<> ConnectionRegistry::note_exit(WorkerExit exit) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
+  if (exit.other_clock) records->other_clock = std::chrono::steady_clock::now();
   count(records->totals.worker_exits);
   count(records->totals.worker_exit_causes.at(static_cast<std::size_t>(exit.cause)));
   records->totals.last_worker_exit = std::move(exit);
@@ -310,11 +311,15 @@ Result<mesh::policy::ConfirmedRoutes> ConnectionRegistry::reachable_pinned_route
 
 // Readiness.
 
+PeerReadiness ConnectionRegistry::without_peers(const Records& records, Instant now) {
+  const bool other_clock = records.other_clock && fresh(*records.other_clock, now);
+  return other_clock ? PeerReadiness::peer_clock_differs : PeerReadiness::no_connected_peers;
+}
+
 PeerReadiness ConnectionRegistry::classify(const Records& records, const Head& local, Instant now) {
   if (records.connections.empty()) {
-    // Whoever has just lost the last peer goes on for a while.
     const auto& evidence = records.round_evidence;
-    if (!evidence || !fresh(evidence->at, now)) return PeerReadiness::no_connected_peers;
+    if (!evidence || !fresh(evidence->at, now)) return without_peers(records, now);
     return evidence->head == local ? PeerReadiness::ready : PeerReadiness::peer_round_head_mismatch;
   }
   bool completed = false, lately = false, other_head = false, no_head = false;

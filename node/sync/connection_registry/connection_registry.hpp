@@ -251,10 +251,11 @@ class ConnectionRegistry {
     std::optional<std::string> last_lane_failure;
   };
   Result<Snapshot> snapshot();
-  // `local` is the newest block of this node.
+  // `local` is the newest block of this node. Whoever has just lost the last peer counts as ready
+  // for a while.
   Result<PeerReadiness> readiness_at(const Head& local, Instant now);
   Result<bool> ready_at(const Head& local);
-  // Readiness and what it rests on, at one moment.
+  // Readiness and what it rests on, at one moment. Without a peer nobody is ready.
   Result<std::pair<PeerReadiness, NetworkObservation>> observed_readiness_at(const Head& local);
   // Nothing that peers have confirmed holds any more: the chain has changed its branch, or there is
   // news about checkpoints.
@@ -309,6 +310,7 @@ class ConnectionRegistry {
     std::uint64_t completed_rounds = 0;
     std::uint64_t failed_lanes = 0;
     std::optional<std::string> last_lane_failure;
+    std::optional<Instant> other_clock;  // a peer had another time
     NetworkTotals totals;
   };
 
@@ -322,6 +324,7 @@ class ConnectionRegistry {
   // The connection of a peer whose body lane belongs to it.
   const Connection* body_parent(const Records& records, const Id& peer) const;
   static PeerReadiness classify(const Records& records, const Head& local, Instant now);
+  static PeerReadiness without_peers(const Records& records, Instant now);
   void disconnect(const Id& peer, Disconnect how);
 
   const NetworkSettings settings_;

@@ -17,6 +17,7 @@ struct WorkerExit {
   bool outbound = false;
   std::uint8_t lane = 0;  // what it was for, as the back-off tells it
   ExitCause cause = ExitCause::unknown;
+  bool other_clock = false;  // that of the peer and this node's differ too much
   std::optional<Instant> retry_until;
 
   JsonValue json(Instant origin) const;

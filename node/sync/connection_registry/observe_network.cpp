@@ -37,7 +37,9 @@ Result<std::pair<PeerReadiness, NetworkObservation>> ConnectionRegistry::observe
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   NetworkObservation seen;
   seen.observed = std::chrono::steady_clock::now();
-  const PeerReadiness readiness = classify(*records, local, seen.observed);
+  const PeerReadiness readiness = records->connections.empty()
+                                      ? without_peers(*records, seen.observed)
+                                      : classify(*records, local, seen.observed);
   NetworkObservation::Places places;
   std::size_t seeds = 0;
   for (const auto& [peer, connection] : records->connections) {

@@ -6,7 +6,7 @@
 namespace korvane::sync {
 
 std::string_view code(PeerReadiness readiness) {
-  static constexpr std::array<std::string_view, 7> CODES{
+  static constexpr std::array<std::string_view, 8> CODES{
       "ready",
       "no_connected_peers",
       "no_completed_peer_round",
@@ -14,6 +14,7 @@ std::string_view code(PeerReadiness readiness) {
       "peer_round_head_mismatch",
       "peer_round_head_unavailable",
       "peer_catchup_in_progress",
+      "peer_clock_differs",
   };
   return CODES.at(static_cast<std::size_t>(readiness));
 }

@@ -53,7 +53,8 @@ struct Connection {
 struct ConnectionOutcome {
   ExitCode code = ExitCode::other;
   ExitCause cause = ExitCause::unknown;
-  bool useful = false;  // it lasted, or has done what it was for: the next may follow at once
+  bool useful = false;       // it lasted, or has done what it was for: the next may follow at once
+  bool other_clock = false;  // that was the reason
 };
 // On the connection's own thread, once.
 ConnectionOutcome outcome_of(const ExitResult<>& end);

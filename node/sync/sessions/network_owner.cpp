@@ -188,7 +188,10 @@ class NetworkOwner {
 
   Result<> note_exit(Worker& ended, Instant now) {
     const ConnectionOutcome outcome = ended.worker.outcome();
-    WorkerExit exit{.code = outcome.code, .phase = phase_of(outcome.code), .cause = outcome.cause};
+    WorkerExit exit{.code = outcome.code,
+                    .phase = phase_of(outcome.code),
+                    .cause = outcome.cause,
+                    .other_clock = outcome.other_clock};
     if (const auto& target = ended.worker.target()) {
       const Backoff::Pause& pause = backoff_.note_end(*target, outcome.useful, now);
       if (target->purpose == Purpose::session && rotated_.erase(target->peer) > 0) {

@@ -311,7 +311,9 @@ Result<mesh::policy::ConfirmedRoutes> confirmed_routes(const SessionContext& con
 ConnectionOutcome outcome_of(const ExitResult<>& end) {
   ConnectionOutcome outcome;
   outcome.code = end ? ExitCode::completed : end.error().code;
-  outcome.cause = exit_cause(outcome.code, peers::take_io_failure());
+  const auto failure = peers::take_io_failure();
+  outcome.cause = exit_cause(outcome.code, failure);
+  outcome.other_clock = failure && failure->text == peers::OTHER_CLOCK;
   return outcome;
 }
 

@@ -88,6 +88,37 @@ class Impostor {
 
 }  // namespace
 
+// The clock of one side is ten minutes ahead of all others.
+TEST(Authentication, BothSidesHearThatTheirClocksDiffer) {
+  const auto ending = [](system::Stream socket, bool server, std::uint8_t own, std::uint64_t time) {
+    const auto identity = test_identity(own), other = test_identity(own == 1 ? 2 : 1);
+    const TlsSettings settings(identity);
+    const Bytes certificate = make_certificate(identity.ed25519_key(), time).value();
+    const auto connection =
+        TlsConnection::open(std::move(socket), settings,
+                            {server, certificate, other.ed25519_key().public_key(), {}})
+            .value();
+    for (;;) {
+      const auto done = connection->handshake_slice();
+      if (!done) return done.error().text;
+      if (*done) break;
+    }
+    std::array<std::uint8_t, 1> byte;
+    for (;;) {
+      const auto read = connection->read_slice(byte);
+      if (!read) return read.error().text;
+    }
+  };
+  for (const bool server_ahead : {false, true}) {
+    auto sockets = socket_pair();
+    auto server = std::async(std::launch::async, ending, std::move(sockets.first), true, 1,
+                             now() + (server_ahead ? 600 : 0));
+    EXPECT_EQ(ending(std::move(sockets.second), false, 2, now() + (server_ahead ? 0 : 600)),
+              OTHER_CLOCK);
+    EXPECT_EQ(server.get(), OTHER_CLOCK);
+  }
+}
+
 TEST(Authentication, LetsInOnlyWhomBothSidesExpect) {
   const auto first = test_node(1), second = test_node(2), third = test_node(3);
   const auto expect = [](const Attempt& attempt, ChannelError client, ChannelError server) {

@@ -25,9 +25,13 @@ TEST(Certificate, IsAcceptedForItsKeyWhileItIsValid) {
     bool accepted;
   } times[] = {{NOW - 301, false}, {NOW - 300, true}, {NOW + 86'400, true}, {NOW + 86'401, false}};
   for (const auto& [at, accepted] : times) {
-    EXPECT_EQ(certificate_is_sound(certificate, key(1).public_key(), at), accepted) << at;
+    EXPECT_EQ(judge_certificate(certificate, key(1).public_key(), at),
+              accepted ? Soundness::sound : Soundness::other_time)
+        << at;
   }
-  EXPECT_FALSE(certificate_is_sound(certificate, key(2).public_key(), NOW));
+  for (const std::uint64_t at : {NOW, NOW - 301}) {
+    EXPECT_EQ(judge_certificate(certificate, key(2).public_key(), at), Soundness::unsound);
+  }
 
   // In 2050 the form of the time changes; years above 9999 have none.
   constexpr std::uint64_t year_2050 = 2'524'608'000, end = 253'402'300'799;

@@ -251,7 +251,11 @@ TEST_F(NodeProgram, TakesItsCommandsLiterally) {
        "independently checked lowercase genesis identifier required\n"},
       {with_genesis("configure-miner", {node_, "Holder", folder_.path("address")}),
        "unknown reward mode\n"},
-      {{"genesis-id", folder_.path("none")}, "local file unavailable\n"},
+      {{"genesis-id", folder_.path("none")},
+       "local file unavailable (" + folder_.path("none") +
+           "/genesis.bin: No such file or directory)\n"},
+      {init_store(folder_.path("none")),
+       "service directory unavailable (" + folder_.path("none") + ": No such file or directory)\n"},
   };
   for (const auto& [words, errors] : cases) {
     const Ended ended = run(words);

@@ -53,7 +53,10 @@ TEST_F(ConnectionRegistryTest, IsReadyOnceAPeerHasTheSameHeadAndOnlyForAWhile) {
     const auto ended = *std::move(peer);
   }
   EXPECT_EQ(readiness(), "ready");
+  EXPECT_EQ(code(must(status.observed_readiness_at(HEAD)).first), "no_connected_peers");
   EXPECT_EQ(readiness(301s), "no_connected_peers");
+  ASSERT_TRUE(status.note_exit({.code = ExitCode::authentication, .other_clock = true}));
+  EXPECT_EQ(code(must(status.observed_readiness_at(HEAD)).first), "peer_clock_differs");
   EXPECT_EQ(refusal(complete(0, HEAD)), "established session disappeared");
 }
 
