@@ -76,8 +76,8 @@ TEST_P(Reorganizing, FollowsTheBranchOfMostWorkAfterDamage) {
     ASSERT_EQ(refusal(node.start()), "");
     std::swap(ahead, behind);
     while (ahead->blocks.size() <= behind->blocks.size()) ahead->add_block({.variant = 1});
-    for (const MadeBlock& block : ahead->blocks) {
-      if (block.header.height > 3) ASSERT_EQ(node.offer(block), "");
+    for (const MadeBlock& block : std::span(ahead->blocks).subspan(3)) {
+      ASSERT_EQ(node.offer(block), "");
     }
     EXPECT_EQ(node.settle(), "");
     ASSERT_EQ(node.tip().id, ahead->engine.tip_id());
