@@ -301,9 +301,8 @@ Result<Miner::NetworkState> Miner::await_restart(const std::optional<std::string
     const NetworkState network = KORVANE_TRY(network_state(state.run));
     const auto frame = state.run->node->frame();
     if (network.restart_required || !frame || frame->run_id == previous_run) continue;
-    const bool meets = network.preferences.accept_inbound && !network.fixed_peers_selected
-                           ? frame->inbound_listener == true
-                           : frame->mesh_status.has_value();
+    const bool meets =
+        state.run->listens ? frame->inbound_listener == true : frame->mesh_status.has_value();
     if (meets && frame->is_fresh(services_.clock.unix_ms()) && frame->is_well() &&
         frame->phase != "stopped" && frame->phase != "starting") {
       return network;

@@ -11,6 +11,7 @@
 #include "desktop/wallet/short_addresses/node_lookup.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/concurrency/time/clock.hpp"
+#include "foundation/system/sockets/listener.hpp"
 
 namespace korvane::miner {
 
@@ -38,6 +39,9 @@ class Miner {
     std::function<system::PowerSource()> power = [] { return system::power().source; };
     std::function<std::optional<std::uint64_t>()> memory = [] {  // that mining may take
       return mining_memory(system::memory());
+    };
+    CanListen can_listen = [](const system::SocketAddress& address) {
+      return system::Listener::bind_tcp(address).has_value();
     };
   };
   explicit Miner(Services services);
@@ -110,6 +114,7 @@ class Miner {
     std::optional<RunMark> node;
     NetworkPreferences preferences;
     std::optional<FixedPeers> fixed_peers;
+    bool listens = false;
     std::filesystem::path lookup_socket;
     bool on_other_chain = false;  // than the wallet
   };

@@ -135,7 +135,7 @@ Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
                         begun();
                       }}));
     return NodeRun::start(services_.node, std::move(prepared), plan.launch,
-                          {reward, recipient, mode, services_.memory, go_on});
+                          {reward, recipient, mode, services_.memory, services_.can_listen, go_on});
   }();
   if (!node) {
     if (!go_on()) return {};  // that is why
@@ -148,6 +148,7 @@ Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
     run.node = node->mark();
     run.preferences = node->prepared().preferences;
     run.fixed_peers = node->prepared().fixed_peers;
+    run.listens = node->listener().has_value();
     if (const auto& folder = node->prepared().lookup_folder) {
       run.lookup_socket = folder->path() / LOOKUP_SOCKET;
     }
@@ -165,7 +166,12 @@ Result<> Miner::watch(NodeRun& node) {
     if (!ended) return unavailable();
     if (*ended) {
       const bool by_request = stopping && ((*ended)->signal == SIGTERM || killed);
-      if (!(*ended)->success() && !by_request) return unavailable();
+      if (!(*ended)->success() && !by_request) {
+        // Another node was faster at the port. The next run, which follows at once, does without.
+        const auto listener = node.listener();
+        if (listener && !services_.can_listen(*listener)) return {};
+        return unavailable();
+      }
       if (stopping) return {};
       const auto last = node.mark().frame();
       if (!last || !last->tells_orderly_end()) return unavailable();

@@ -226,9 +226,7 @@ void FixedPeers::apply(NodeConfiguration& configuration) const {
   }
   configuration["peers"] = std::move(peers);
   configuration["mesh_pinned_only"] = true;
-  configuration["listen"] = nullptr;
-  configuration["mesh_limits"] = limits(0);
-  configuration["mesh_port_mapping"] = false;
+  listen_on_none(configuration);
   configuration["mesh_peer_scoring"] = false;
 }
 

@@ -30,10 +30,14 @@ NodeConfiguration miner_configuration(const launch_config::LaunchConfig& launch,
           {"proof_retention", JsonObject{{"enabled", true}}}};
 }
 
-NodeConfiguration for_signed_start(NodeConfiguration configuration) {
+void listen_on_none(NodeConfiguration& configuration) {
   configuration["listen"] = nullptr;
   configuration["mesh_port_mapping"] = false;
   configuration["mesh_limits"] = JsonObject{{"inbound", 0U}, {"inbound_ceiling", 0U}};
+}
+
+NodeConfiguration for_signed_start(NodeConfiguration configuration) {
+  listen_on_none(configuration);
   configuration.erase("directory_anchor");
   configuration.erase("directory_lookup_socket");
   return configuration;

@@ -15,7 +15,9 @@ NodeConfiguration miner_configuration(const launch_config::LaunchConfig& launch,
                                       std::uint64_t threads);
 JsonValue configured_peer(const std::string& endpoint, const std::string& fingerprint,
                           const std::string& descriptor);
-// The same miner while it fetches its first chain: it only asks others.
+// Nobody can come to the node any more: it only asks others.
+void listen_on_none(NodeConfiguration& configuration);
+// The same miner while it fetches its first chain.
 NodeConfiguration for_signed_start(NodeConfiguration configuration);
 
 std::string to_text(const NodeConfiguration& configuration);

@@ -25,9 +25,25 @@ Result<Mode> choose_mode(std::optional<Mode> wanted, const std::optional<std::ui
   return mode;
 }
 
+namespace {
+
+std::optional<system::SocketAddress> listener_in(const NodeConfiguration& configuration) {
+  const auto address = configuration.at("listen").text();
+  return address ? system::SocketAddress::parse(*address) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<system::SocketAddress> NodeRun::listener() const {
+  return listener_in(prepared_.configuration);
+}
+
 Result<NodeRun> NodeRun::start(const NodeProgram& node, PreparedNode prepared,
                                const launch_config::LaunchConfig& launch, const Order& order) {
   const std::string& directory = prepared.directory.native();
+  // Another user's node may have the port. Without one this node mines all the same.
+  const auto listener = listener_in(prepared.configuration);
+  if (listener && !order.can_listen(*listener)) listen_on_none(prepared.configuration);
   auto configuration =
       KORVANE_TRY(HandOver::write(directory, bytes_of(to_text(prepared.configuration))));
   {

@@ -3,6 +3,7 @@
 #include "chain/addresses/full_address.hpp"
 #include "desktop/miner_control/run/preparation.hpp"
 #include "desktop/miner_control/run/status_frame.hpp"
+#include "foundation/system/sockets/address.hpp"
 
 namespace korvane::miner {
 
@@ -21,6 +22,9 @@ struct RunMark {
 // "MINING_…" if this machine lacks the memory. Nothing wanted: fast if that is possible.
 Result<Mode> choose_mode(std::optional<Mode> wanted, const std::optional<std::uint64_t>& memory);
 
+// Whether a program of this user could listen there now.
+using CanListen = std::function<bool(const system::SocketAddress&)>;
+
 // The node while it mines. It ends with the thread that has started it.
 class NodeRun {
  public:
@@ -29,6 +33,7 @@ class NodeRun {
     addresses::AddressBytes recipient;
     Mode mode = Mode::fast;
     std::function<std::optional<std::uint64_t>()> memory;  // that mining may take
+    CanListen can_listen;
     GoOn go_on;
   };
   static Result<NodeRun> start(const NodeProgram& node, PreparedNode prepared,
@@ -36,6 +41,8 @@ class NodeRun {
 
   const RunMark& mark() const { return mark_; }
   const PreparedNode& prepared() const { return prepared_; }
+  // Where it is to listen, if it is.
+  std::optional<system::SocketAddress> listener() const;
 
   // Nothing while it runs.
   IoResult<std::optional<system::ExitStatus>> exit_status() { return process_.exit_status(); }

@@ -52,7 +52,8 @@ class MinerTest : public testing::Test {
         .ask_wallet = [this] { ++looks; },
         .stopped = [this](const std::string&) { ++notices; },
         .power = [this] { return power.load(); },
-        .memory = [] { return LIGHT_MEMORY; }});
+        .memory = [] { return LIGHT_MEMORY; },
+        .can_listen = [this](const system::SocketAddress&) { return !port_taken; }});
     EXPECT_TRUE(miner->start());
     return miner;
   }
@@ -81,6 +82,7 @@ class MinerTest : public testing::Test {
   wallet::UpdateHold hold;
   LeapingClock clock;
   std::atomic<bool> locked = false;
+  std::atomic<bool> port_taken = false;
   std::atomic<std::uint64_t> wallet_height = 5;
   std::atomic<int> notices = 0;
   std::atomic<int> comparisons = 0;  // of the node's chain with the wallet's
@@ -189,6 +191,37 @@ TEST_F(MinerTest, TellsOfANodeThatWasKilledOnce) {
   ASSERT_TRUE(miner->set(RECOMMENDED, {}));  // its last status still says that it mines
   ASSERT_TRUE(await(*miner, "mining"));
   EXPECT_EQ(notices, 1);
+}
+
+// Another user of this machine mines too.
+TEST_F(MinerTest, MinesWithoutAPortIfAnotherHasIt) {
+  const auto listens = [&] {
+    const auto configuration = parse_json(bytes_of(content("configuration")), 1 << 20);
+    EXPECT_TRUE(configuration);
+    return configuration && !configuration->find("listen")->is_null();
+  };
+  const auto miner = open();
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  ASSERT_TRUE(await(*miner, "mining"));
+  EXPECT_TRUE(listens());
+
+  // The other node came in between. To the node that is an error with which it ends.
+  const pid_t first = process();
+  port_taken = true;
+  kill(first, SIGKILL);
+  const Deadline deadline(30s);
+  while (process() == first && deadline.check()) std::this_thread::sleep_for(10ms);
+  ASSERT_TRUE(await(*miner, "mining"));
+  EXPECT_FALSE(listens());
+  EXPECT_EQ(notices, 0);
+
+  node.set("members", R"("mesh_status":{},)");
+  ASSERT_TRUE(miner->network_settings({.preferences = NetworkPreferences{true, 48}}, {}));
+  const auto restarted = miner->network_settings({.restart = true}, {});
+  ASSERT_TRUE(restarted) << restarted.error().text;
+  EXPECT_FALSE(listens());
+  kill(process(), SIGKILL);
+  ASSERT_TRUE(await(*miner, "failed"));  // this was not about the port
 }
 
 // The system ends the node with the thread that has started it.
