@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "foundation/crypto/passwords/leaked_filter.hpp"
 #include "foundation/crypto/passwords/leaked_passwords.hpp"
 #include "foundation/values/bytes/secret.hpp"
 #include "foundation/values/bytes/utf8.hpp"
@@ -95,6 +96,7 @@ Result<> validate_password_basics(std::string_view password) {
 }
 
 bool meets_guess_floor(std::string_view password) {
+  if (is_leaked(password)) return false;
   SecretBytes terminated(password.size() + 1);
   std::ranges::copy(password, terminated.begin());
   // The library's own dictionary is small. What stands first counts as guessed first.
