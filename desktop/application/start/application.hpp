@@ -14,6 +14,7 @@
 #include "desktop/platform/system_events.hpp"
 #include "desktop/platform/window.hpp"
 #include "desktop/safes/session/bridge.hpp"
+#include "foundation/system/files/lock_file.hpp"
 
 namespace korvane::application {
 
@@ -62,9 +63,11 @@ class Application final : private platform::Life, private platform::PageHost {
   void command(platform::CommandCall call) override;
   void close_requested() override;
 
+  bool has_data_alone();
   CommandResult<JsonValue> load_page_anew(const Arguments& arguments);
   void on_system_event(platform::SystemEvent event);
 
+  std::optional<system::LockFile> lock_;  // of the data directory
   Desktop desktop_;
   Settings settings_;
   Assets assets_;

@@ -107,6 +107,7 @@ TEST_F(RunningApplication, StartsLocksAndEndsInOrder) {
   window.host();
   EXPECT_EQ(take(),
             (Names{"updater", "idle timer", "wallet sync", "miner monitor", "update monitor"}));
+  EXPECT_FALSE(system::LockFile::try_lock(home.open(), "application.lock"));
   events.happen(SystemEvent::will_sleep);
   EXPECT_EQ(take(), (Names{"lock wallet", "clear owner", "suspend"}));
   events.happen(SystemEvent::woke);
@@ -129,6 +130,14 @@ TEST_F(RunningApplication, DoesNotStartWithoutWhatItNeeds) {
   start();
   EXPECT_EQ(life.get().error().text, "broken");
   EXPECT_EQ(take(), (Names{"updater", "idle timer", "end wallet", "end miner"}));
+}
+
+TEST_F(RunningApplication, LeavesItsDataToTheOneOfAnotherSession) {
+  const auto other = system::LockFile::try_lock(home.open(), "application.lock");
+  ASSERT_TRUE(other);
+  start();
+  EXPECT_TRUE(life.get());
+  EXPECT_EQ(take(), (Names{"end wallet", "end miner"}));
 }
 
 TEST_F(RunningApplication, StartsOnlyItsUpdaterToShowThatItCan) {
