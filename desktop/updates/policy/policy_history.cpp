@@ -66,7 +66,11 @@ std::string PolicyRecord::text() const {
 Result<> PolicyHistory::load() {
   const auto restored = [&]() -> Result<> {
     const auto file = system::PrivateFile::open(directory_, FILE_NAME, OWN_FILE);
-    if (!file && file.error().missing()) return {};
+    if (!file && file.error().missing()) {
+      // None was accepted since one was put aside: nobody knows which deadlines that had.
+      const auto refused = directory_.facts(REFUSED_NAME);
+      return require(refused && !*refused);
+    }
     if (!file) return fail(FAILED);
     const auto text = file->read_all(MOST_RECORD_BYTES);
     if (!text) {

@@ -46,7 +46,7 @@ class PolicyHistory {
       : maker_(maker), directory_(directory), running_(running), cohort_(cohort) {}
 
   // What was saved. If it cannot be used it is put aside, and mining is held until the next policy
-  // is accepted, with which a new record begins.
+  // is accepted, with which a new record begins: also by later runs of the application.
   Result<> load();
   // "failed": it is in force but could not be saved, which holds mining too.
   Result<> accept(Policy policy);

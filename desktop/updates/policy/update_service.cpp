@@ -21,6 +21,8 @@ Result<web_client::Request> request_for(const std::string& url, std::size_t most
                              .headers = {},
                              .body = {},
                              .most_body_bytes = most,
+                             // A server under repair may have much to say.
+                             .status_alone_helps = true,
                              .connect_limit = 8s,
                              .patience = 60s};
 }
@@ -31,11 +33,8 @@ Result<Bytes> UpdateService::fetch(const std::string& url, std::size_t most,
                                    const Cancellation& cancellation) const {
   const auto request = KORVANE_TRY(request_for(url, most));
   auto response = client_.send(request, Deadline(SMALL_FILE, cancellation));
-  if (!response) {
-    const bool too_long = response.error().kind == IoError::Kind::invalid_data;
-    return fail(too_long ? MANIFEST_INVALID : FAILED);
-  }
-  if (response->status != 200 || response->encoded) return fail(FAILED);
+  if (!response || response->status != 200 || response->encoded) return fail(FAILED);
+  if (response->excess != web_client::Response::Excess::none) return fail(MANIFEST_INVALID);
   return std::move(response->body);
 }
 
@@ -63,12 +62,9 @@ Result<> UpdateService::download(const Artifact& artifact, system::PendingFile& 
     return into.write(part).has_value();
   };
   const auto response = client_.send(request, Deadline(ARCHIVE, cancellation));
-  if (!response) {
-    const bool too_long = response.error().kind == IoError::Kind::invalid_data;
-    return fail(too_long ? PACKAGE_INVALID : FAILED);
-  }
-  if (response->status != 200 || response->encoded) return fail(FAILED);
-  if (size != artifact.size || to_hex(sha256.finish()) != artifact.sha256 ||
+  if (!response || response->status != 200 || response->encoded) return fail(FAILED);
+  if (response->excess != web_client::Response::Excess::none || size != artifact.size ||
+      to_hex(sha256.finish()) != artifact.sha256 ||
       !signs_package(maker_.trust, blake2b.finish(), *signature, artifact.version)) {
     return fail(PACKAGE_INVALID);
   }

@@ -69,6 +69,7 @@ class Updates : public testing::Test {
                                       identity_.certificate_and_key,
                                       [this](const WebServer::Request& request) {
                                         const std::lock_guard held(mutex_);
+                                        if (repair_) return WebServer::Answer{503, Bytes(200'000)};
                                         const auto file = files_.find(request.target);
                                         if (file == files_.end()) return WebServer::Answer{};
                                         return WebServer::Answer{200, file->second};
@@ -85,6 +86,7 @@ class Updates : public testing::Test {
   const web_client::ServerIdentity identity_ = web_client::ServerIdentity::create();
   std::mutex mutex_;
   std::map<std::string, Bytes> files_;
+  std::atomic<bool> repair_ = false;  // then there is only a long page that says so
   std::unique_ptr<WebServer> server_;
   system::TemporaryDirectory data_;
   const StillBundle bundle_{Path(data_.path("program"))};
@@ -140,7 +142,8 @@ TEST_F(Updates, ARecordThatCannotBeUsedHoldsMiningUntilTheNextPolicy) {
 
   // The running release believes another key. Nobody can serve it the old policy any more.
   const Signer next(2);
-  Application app(*this, next);
+  EXPECT_TRUE(Application(*this, next).blocked);
+  Application app(*this, next);  // another start changes nothing
   EXPECT_EQ(app.error(), "manifest_invalid");
   EXPECT_TRUE(app.blocked);
   EXPECT_EQ(must(app.updater.check()).error, "manifest_invalid");
@@ -151,6 +154,15 @@ TEST_F(Updates, ARecordThatCannotBeUsedHoldsMiningUntilTheNextPolicy) {
   EXPECT_EQ(status.error, std::nullopt);
   EXPECT_FALSE(app.blocked);
   app.updater.end();
+}
+
+TEST_F(Updates, AServerUnderRepairForgesNothing) {
+  publish(signer_, {.revision = 5, .version = "1.1.0"});
+  Application app(*this, signer_);
+  repair_ = true;
+  EXPECT_EQ(must(app.updater.check()).error, "failed");
+  repair_ = false;
+  EXPECT_EQ(must(app.updater.check()).error, std::nullopt);
 }
 
 TEST_F(Updates, NoDamagedFileHoldsThemForEver) {
