@@ -44,11 +44,12 @@ std::expected<bool, Trouble> is_exchanged(const ControlDirectory& control,
   return std::unexpected(Trouble::displaced);
 }
 
-// Starts the new version. When this returns, nothing of it runs any more.
-bool ends_well(const platform::ApplicationBundle& bundle, const ControlDirectory& control,
-               const Transaction& transaction) {
-  const Path program = bundle.program_of(control.live(transaction), transaction.executable);
-  auto run = bundle.start(program, {HEALTH_ARGUMENT, transaction.nonce});
+// Starts the new version, which lies in this folder. When this returns, nothing of it runs any
+// more.
+bool ends_well(const platform::ApplicationBundle& bundle, const Path& folder,
+               const Transaction& transaction, std::vector<std::string> arguments) {
+  const Path program = bundle.program_of(folder, transaction.executable);
+  auto run = bundle.start(program, std::move(arguments));
   if (!run) return false;
   const auto status = run->wait(Deadline(LONGEST_HEALTH));
   return status && status->success();
@@ -56,7 +57,10 @@ bool ends_well(const platform::ApplicationBundle& bundle, const ControlDirectory
 
 bool proves_healthy(const platform::ApplicationBundle& bundle, const ControlDirectory& control,
                     const Transaction& transaction) {
-  if (ends_well(bundle, control, transaction)) return control.healthy(transaction.nonce);
+  if (ends_well(bundle, control.live(transaction), transaction,
+                {HEALTH_ARGUMENT, transaction.nonce})) {
+    return control.healthy(transaction.nonce);
+  }
   control.withdraw_health();  // whoever has to finish this later would believe it
   return false;
 }
@@ -74,8 +78,12 @@ Finished finish(const platform::ApplicationBundle& bundle, const ControlDirector
   bool exchanged = KORVANE_TRY(is_exchanged(control, transaction));
   if (supervised) {
     if (exchanged) return std::unexpected(Trouble::displaced);
-    KORVANE_TRY(written(bundle.exchange(live, control.staged())));
-    exchanged = true;
+    // If the power fails after the exchange, only the new program can change the folders back. So
+    // it must at least begin on this system. Where it lies now, it ends at once.
+    if (ends_well(bundle, control.staged(), transaction, {})) {
+      KORVANE_TRY(written(bundle.exchange(live, control.staged())));
+      exchanged = true;
+    }
   }
   const bool installed = exchanged && (supervised ? proves_healthy(bundle, control, transaction)
                                                   : control.healthy(transaction.nonce));

@@ -45,7 +45,9 @@ class SmallBundle final : public platform::ApplicationBundle {
       const auto control = ControlDirectory::open(ControlDirectory::path_for(folder_));
       if (control) std::ignore = control->mark_healthy(arguments[1]);
     }
-    const bool breaks = std::filesystem::exists(program.parent_path() / "breaks");
+    const bool breaks =
+        std::filesystem::exists(program.parent_path() / "cannot begin") ||
+        (!arguments.empty() && std::filesystem::exists(program.parent_path() / "breaks"));
     return system::ChildProcess::start({.program = breaks ? "/bin/false" : "/bin/true"});
   }
 
@@ -57,7 +59,8 @@ class SmallBundle final : public platform::ApplicationBundle {
 // An installation that is ready for its supervisor.
 class Prepared {
  public:
-  // `traits` are words in the new version: "well" if it reports, "breaks" if it fails at its end.
+  // `traits` are words in the new version: "well" if it reports, "breaks" if it fails at its end,
+  // "cannot begin" if this system cannot even load it.
   explicit Prepared(std::initializer_list<const char*> traits) {
     for (const Path& folder : {live, control.staged()}) {
       std::filesystem::create_directory(folder);
@@ -100,7 +103,8 @@ TEST(Supervision, EndsWithOneWholeVersionWhereverItIsInterrupted) {
   const struct {
     std::initializer_list<const char*> traits;
     bool stays;
-  } versions[] = {{{"well"}, true}, {{}, false}, {{"well", "breaks"}, false}};
+  } versions[] = {
+      {{"well"}, true}, {{}, false}, {{"well", "breaks"}, false}, {{"cannot begin"}, false}};
   for (const auto& [traits, stays] : versions) {
     const Prepared undisturbed(traits);
     const auto whole = system::run_disturbed([&] { return undisturbed.supervise(); });
@@ -112,6 +116,8 @@ TEST(Supervision, EndsWithOneWholeVersionWhereverItIsInterrupted) {
         const Prepared installation(traits);
         system::run_disturbed([&] { return installation.supervise(); },
                               system::Disturbance{.at = at, .error = error});
+        const bool begins = !std::filesystem::exists(installation.live / "cannot begin");
+        EXPECT_TRUE(begins) << at;
         EXPECT_TRUE(installation.opens()) << at;
         // One that has reported may stay if nobody was left to see it break.
         const bool may_stay = stays || (error == 0 && traits.size() == 2);
