@@ -260,13 +260,16 @@ function ServiceIndicator({ wallet }: { wallet: WalletService }) {
 function UpdateBanner({ updates, onReview }: { updates: Updates; onReview: () => void }) {
   const { status } = useStore(updates);
   if (!status?.miningBlocked && status?.state !== "available") return null;
+  const known = status.miningBlocked ? texts.updates.mandatory : texts.updates.available;
   return (
     <div className="banner" role="status">
       <Icon name="info" />
-      <span>{status.miningBlocked ? texts.updates.mandatory : texts.updates.available}</span>
-      <Button kind="quiet" onClick={onReview}>
-        {texts.updates.review}
-      </Button>
+      <span>{status.release ? known : updates.error || known}</span>
+      {status.release && (
+        <Button kind="quiet" onClick={onReview}>
+          {texts.updates.review}
+        </Button>
+      )}
     </div>
   );
 }

@@ -633,6 +633,15 @@ const OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "no release can be offered while mining is held",
+    async run(world) {
+      const error = "manifest_invalid";
+      world.backend.send("desktop-update-status", { state: "error", miningBlocked: true, error });
+      await see("The update manifest could not be verified.");
+      await seeGone("Review update");
+    },
+  },
+  {
     name: "the approval device stops while it is asked about",
     all: true,
     async run(world) {
