@@ -134,7 +134,13 @@ Beginning start_normally(const platform::ApplicationBundle& bundle) {
   const auto control = ControlDirectory::open(ControlDirectory::path_for(*folder));
   if (!control || !control->has_work()) return {};
   {
-    const auto lease = control->lease();
+    // What a killed supervisor has just started may hold its lease for a moment longer.
+    const Deadline patience(std::chrono::seconds(2));
+    auto lease = control->lease();
+    while (!lease && lease.error().number == EWOULDBLOCK && patience.check()) {
+      poll(nullptr, 0, 50);
+      lease = control->lease();
+    }
     // A supervisor is at work, and opens the application when it is done.
     const bool supervised = !lease && lease.error().number == EWOULDBLOCK;
     if (supervised && control->has_transaction()) return {.exit_status = 0};
