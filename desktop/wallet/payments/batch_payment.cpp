@@ -2,6 +2,7 @@
 
 #include "chain/addresses/descriptor.hpp"
 #include "desktop/wallet/payments/other_payments.hpp"
+#include "desktop/wallet/payments/summary.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 
 namespace korvane::wallet {
@@ -99,6 +100,10 @@ WordResult<std::optional<QueuedBatch>> send_batch(const OpenWallet& wallet,
     return std::unexpected("payment_batch_id");
   }
   KORVANE_TRY(operation->prepare(view));
+  if (!own_queue(*operation, view)) {
+    if (operation->batches->is_from_elsewhere()) return std::nullopt;  // nobody has decided
+    return std::unexpected("payment_journal");
+  }
   const auto& journal = *operation->journal;
   const auto held =
       KORVANE_TRY(operation->or_journal_trouble(journal.held_coins(operation->batch_coins())));

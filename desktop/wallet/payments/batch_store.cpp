@@ -1,10 +1,12 @@
 #include "desktop/wallet/payments/batch_store.hpp"
 
+#include <array>
 #include <set>
 
 #include "desktop/wallet/payments/other_payments.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/crypto/hashing/hmac.hpp"
+#include "foundation/values/bytes/endian.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -12,9 +14,11 @@ namespace {
 using wallet_engine::MOST_PACKET_BYTES;
 
 constexpr std::string_view SET_ASIDE = "payment-batches-older-copy";
-// Empty files: the wallet has batches and all of their payments are marked; batches were set aside
-// and nobody was told yet.
+// The revision of the index from which on all that is sent has a mark, u64; an empty file: from the
+// first one on. A backup of an older program that is copied over the folder leaves this file, and
+// brings an index from before.
 constexpr std::string_view MARKS = "payment-marks";
+// An empty file: batches were set aside and nobody was told yet.
 constexpr std::string_view UNTOLD = "payment-set-aside";
 constexpr std::string_view PACKET = "payment-packet-";
 
@@ -43,6 +47,15 @@ Result<> make(const WalletFolder& folder, std::string_view record) {
   return folder.create(record, {});
 }
 
+// What is damaged says nothing, and payments go on.
+Result<bool> has_marks(const WalletFolder& folder, std::uint64_t revision) {
+  constexpr std::uint64_t MOST_READ = 4096;
+  const auto since = KORVANE_TRY(folder.read(MARKS, MOST_READ));
+  if (!since) return false;
+  return since->size() == 0 ||
+         (since->size() == sizeof revision && load_le<std::uint64_t>(since->data()) <= revision);
+}
+
 // Without a file the index is empty, and comes after all that this computer remembers.
 Result<BatchStore::Index> read_index(const BatchGuard& guard, const BatchStore::State& state,
                                      const std::optional<SecretBytes>& file) {
@@ -67,7 +80,7 @@ Result<BatchStore> BatchStore::open(const SealedRecords& records, platform::Keyc
   const BatchGuard guard(records, keychain);
   auto file = KORVANE_TRY(records.load(BATCH_INDEX));
   Index index = KORVANE_TRY(read_index(guard, state, file));
-  const bool marked = KORVANE_TRY(folder.has(MARKS));
+  const bool marked = KORVANE_TRY(has_marks(folder, index.revision()));
   if (file && !marked && guard.age(index.revision(), *file) == BatchGuard::Age::older_copy) {
     folder.log("payment_batches_older_copy");
     KORVANE_TRY(rename_aside(folder));
@@ -89,7 +102,13 @@ void BatchStore::remember(std::uint64_t revision, ByteView index) const {
 }
 
 Result<> BatchStore::begin_marks() {
-  KORVANE_TRY(make(records_->folder(), MARKS));
+  const WalletFolder& folder = records_->folder();
+  const bool has = KORVANE_TRY(has_marks(folder, index_.revision()));
+  if (!has) {
+    std::array<std::uint8_t, 8> since{};
+    store_le(since.data(), index_.revision());
+    KORVANE_TRY(folder.replace(MARKS, since));
+  }
   marked_ = true;
   return {};
 }

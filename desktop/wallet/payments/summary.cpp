@@ -114,6 +114,10 @@ class Refresh {
       : operation_(operation), records_(operation.records), view_(view) {}
 
   Result<Summary> run(bool silent);
+  // Counts what other copies of the wallet have paid for the batches.
+  void count_payments();
+  // Whether anything of the batches may go out from here.
+  bool owns_batches();
 
  private:
   // What went wrong beside the money is for those who look for a fault.
@@ -135,10 +139,6 @@ class Refresh {
   std::optional<std::uint64_t> next_retry() const;
 
   void settle_journal(U128 available);
-  // Counts what other copies of the wallet have paid for the batches.
-  void count_payments();
-  // Whether anything of the batches may go out from here.
-  bool owns_batches();
   QueueQuestion unfinished_batches() const;
   bool knows_all_spends() const;
   void record_final_absences();
@@ -468,6 +468,12 @@ Result<Summary> summarize(const OpenWallet& wallet, const PaymentMeans& means, b
     return fail(view.error().text);
   }
   return Refresh(*operation, *view).run(silent);
+}
+
+bool own_queue(PaymentOperation& operation, const ChainView& view) {
+  Refresh refresh(operation, view);
+  refresh.count_payments();
+  return refresh.owns_batches();
 }
 
 }  // namespace korvane::wallet

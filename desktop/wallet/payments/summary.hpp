@@ -12,4 +12,9 @@ namespace korvane::wallet {
 // only not known then what of it can be spent.
 Result<Summary> summarize(const OpenWallet& wallet, const PaymentMeans& means, bool silent);
 
+// Whether the queue of payments belongs to this computer. What another one has left unfinished is
+// taken over or set aside, as the owner says. Before anything is added: that must not be set aside
+// with the rest.
+bool own_queue(PaymentOperation& operation, const ChainView& view);
+
 }  // namespace korvane::wallet

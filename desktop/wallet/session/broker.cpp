@@ -74,7 +74,7 @@ class Broker {
         if (!rights_.pays || !counts()) break;
         return payment();
       case Tag::queue:
-        if (!rights_.silent || !counts()) break;
+        if ((!rights_.silent && !rights_.pays) || !counts()) break;
         return queue();
       case Tag::replace:
         if (rights_.has_material || !counts()) break;

@@ -230,6 +230,57 @@ TEST(BatchPayment, AnOlderCopyWithoutMarksPaysNothingTwice) {
   }
 }
 
+// The backup is copied over the folder, where the marks of the program that came after it stay.
+TEST(BatchPayment, ABackupFromBeforeTheMarksPaysNothingTwice) {
+  PayingWallet wallet(10);  // enough to pay it twice
+  must(wallet.pay_batch(BATCH, AMOUNT));
+  const fs::path folder = wallet.custody_file.parent_path(), backup = wallet.home.path("backup");
+  fs::remove(folder / "wallet.payment-marks");
+  fs::copy(folder, backup, fs::copy_options::recursive);
+  for (int i = 0; i < 4; ++i) wallet.refresh(true);
+  wallet.add_block();
+  fs::remove(folder / "wallet.payment-marks");
+  wallet.refresh(true);
+  wallet.add_block();
+  EXPECT_EQ(wallet.received().size(), 5u);
+
+  fs::copy(backup, folder, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+  EXPECT_TRUE(wallet.refresh(true).payment_batches_set_aside);
+  finish(wallet);
+  EXPECT_EQ(wallet.received().size(), 5u);
+  must(wallet.pay_batch({{8}}, PayingWallet::COIN / 2));
+  finish(wallet);
+  wallet.add_block();
+  EXPECT_EQ(wallet.received().size(), 6u);
+}
+
+// What is confirmed here is no part of what the other computer has left behind.
+TEST(BatchPayment, ANewPaymentStaysWhateverBecomesOfTheOtherQueue) {
+  for (const bool finished : {true, false}) {
+    PayingWallet wallet(10);
+    must(wallet.pay_batch(BATCH, PayingWallet::COIN));
+    if (finished) finish(wallet);
+    auto other = wallet.another_computer("other", true);
+    wallet.swap(other);
+    int asked = 0;
+    QueueAnswer answer = QueueAnswer::none;
+    wallet.ask_about_queue = [&](const QueueQuestion& question) {
+      ++asked;
+      EXPECT_EQ(question.payments, 1u);
+      return answer;
+    };
+    if (!finished) {
+      EXPECT_EQ(must(wallet.pay_batch({{8}}, 7'000'000)), std::nullopt);
+    }
+    answer = QueueAnswer::leave;
+    EXPECT_TRUE(must(wallet.pay_batch({{8}}, 7'000'000)));
+    finish(wallet);
+    wallet.add_block();
+    EXPECT_EQ(wallet.received().count(7'000'000), 1u);
+    EXPECT_EQ(asked, finished ? 0 : 2);
+  }
+}
+
 // Each of them has its own queue, and none loses what was confirmed there.
 TEST(BatchPayment, ASecondFolderDoesNotStopTheFirstOne) {
   PayingWallet wallet(5);

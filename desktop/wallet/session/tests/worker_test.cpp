@@ -311,6 +311,7 @@ TEST_F(WorkerTest, AsksWhatBecomesOfAnotherComputersPayments) {
   } cases[] = {{0, "refresh_silent", "WALLET_FEE"},
                {1, "refresh_silent", "WALLET_FUNDS"},
                {{}, "refresh_silent", "WALLET_PAYMENT_OUTPUT"},
+               {0, "send_batch", "WALLET_FEE"},
                {0, "refresh", "WALLET_UNAVAILABLE"}};  // sends nothing, so it has no right to ask
   for (const auto& [button, word, answer] : cases) {
     worker("asks about the queue");
@@ -320,7 +321,7 @@ TEST_F(WorkerTest, AsksWhatBecomesOfAnotherComputersPayments) {
     pressed = button;
     read_.clear();
     EXPECT_EQ(run(word, true), answer);
-    EXPECT_EQ(read_.contains("Payments: 2"), word == "refresh_silent");
+    EXPECT_EQ(read_.contains("Payments: 2"), word != "refresh");
   }
 }
 
