@@ -158,6 +158,17 @@ Result<SecretBytes> DuvBatchIndex::replace_places(const Id& batch,
     if (place.attempt) take(part, *place.attempt, next.attempts_);
     if (place.retired) take(part, *place.retired, next.retired_);
   }
+  // No file has packets inside and beside it. Those inside are given up. Their parts keep what was
+  // sent: it may have no mark by which it would be found again, so only once it is finally absent
+  // another one takes its place.
+  const auto is_detached = [](const auto& entry) { return entry.second.is_detached(); };
+  if (std::ranges::any_of(next.attempts_, is_detached)) {
+    for (auto& [part, attempt] : next.attempts_) {
+      if (!attempt.is_detached()) {
+        attempt.packet = crypto::blake3(std::get<SecretBytes>(attempt.packet));
+      }
+    }
+  }
   KORVANE_TRY(changed.validate());
   return next.encode({});
 }

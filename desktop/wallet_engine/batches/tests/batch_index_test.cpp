@@ -145,6 +145,39 @@ TEST_F(BatchIndex, APacketInsideKeepsItsPart) {
   EXPECT_FALSE(must(replan_duv_batch(payer, index, BATCH, HeldCoins(), {lost})));
 }
 
+// Old files have packets inside, and what another copy has sent has none.
+TEST_F(BatchIndex, CountsWhatOthersPaidBesideAPacketInside) {
+  const DuvBatchIndex empty = must(DuvBatchIndex::open(payer, std::nullopt));
+  const DuvBatchIndex confirmed =
+      open(must(confirm_duv_batch(payer, empty, BATCH, terms, HeldCoins())).value());
+  ASSERT_EQ(confirmed.reservation(BATCH)->parts.size(), 2u);
+  DuvBatchPacket own =
+      must(prove_duv_batch_part(payer, confirmed, {BATCH, 0}, {}, network.proofs()));
+  const Id waits = own.statement_id;
+  const DuvBatchIndex index = open(must(confirmed.stage_attempt(std::move(own), 50)));
+
+  const DuvBatchPacket other =
+      must(prove_duv_batch_part(payer, confirmed, {BATCH, 1}, {}, network.proofs()));
+  must(network.submit(other.bytes));
+  network.add_blocks(1);
+  const ServedBlock& block = network.block(2);
+  must(payer.append_receipt(block.header, block.receipt, NOW));
+  OwnSpends spends;
+  must(spends.take(payer, must(ledger::ReceiptBlock::decode(payer.history().context(), block.header,
+                                                            block.receipt))));
+  const CheckedAbsent absent = [&](const Id& statement) { return statement == waits; };
+  const DuvBatchIndex counted =
+      open(must(count_duv_payments(payer, index, spends, absent, 60)).value());
+  EXPECT_EQ(counted.attempt({BATCH, 1})->statement_id, other.statement_id);
+  EXPECT_EQ(counted.attempt({BATCH, 0})->statement_id, waits);
+
+  // It may still arrive, so nothing takes its place yet.
+  const DuvSending sending{4, {}, {}, absent};
+  const DuvFinality finality{{}, absent, spends};
+  EXPECT_FALSE(must(next_duv_batch_replacement(payer, counted, sending, finality)));
+  EXPECT_EQ(counted.reservation(BATCH)->parts[0], index.reservation(BATCH)->parts[0]);
+}
+
 // However much the user would pay.
 TEST_F(BatchIndex, ADearPaymentWithoutMoneyIsRefusedAtOnce) {
   DuvBatchTerms dear = terms;
