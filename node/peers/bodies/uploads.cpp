@@ -95,11 +95,11 @@ struct Uploads::State {
   std::map<Taker::Network, std::uint64_t> networks, networks_before;  // also of the last window
   std::array<std::uint64_t, 3> served{};
 
-  // What has been given of the newest block that anybody has asked for.
+  // What has been given of the newest block that anybody has asked for, and of its rivals.
   struct Newest {
     std::uint64_t height = 0;
     std::uint64_t bytes = 0;
-    std::map<Id, std::uint64_t> peers;
+    std::map<std::pair<Id, Id>, std::uint64_t> peers;  // by peer and block
     std::map<Taker::Network, std::uint64_t> networks;
   } newest;
   // Who was sent away for want of bytes and will be back.
@@ -161,9 +161,9 @@ std::uint64_t Uploads::State::bytes_of(const Taker::Network& network) const {
   return bytes;
 }
 
-// With so many bytes more the peer would have been given the newest block twice.
+// With so many bytes more the peer would have been given this new block twice.
 bool Uploads::State::had(const Id& peer, const WantedBlock& block, std::uint64_t bytes) const {
-  const auto found = newest.peers.find(peer);
+  const auto found = newest.peers.find({peer, block.id});
   if (block.height != newest.height || found == newest.peers.end()) return false;
   return saturating_add(found->second, bytes) > once(block);
 }
@@ -284,7 +284,7 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
       !state_->tells_apart(peer)) {
     return std::unexpected(elapsed(now, state_->window_start + WINDOW));
   }
-  return charge({peer, {}}, kind, 0, bytes);
+  return charge({peer, {}}, kind, {}, bytes);
 }
 
 std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reserve_block(
@@ -316,24 +316,25 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
     return std::unexpected(*wait);
   }
   state.expected.erase(taker.peer);
-  return charge(taker, UploadClass::recent_block, block.height, bytes);
+  return charge(taker, UploadClass::recent_block, block, bytes);
 }
 
 // The caller holds the lock.
-Uploads::BodyReservation Uploads::charge(const Taker& taker, UploadClass kind, std::uint64_t height,
-                                         std::uint64_t bytes) const {
+Uploads::BodyReservation Uploads::charge(const Taker& taker, UploadClass kind,
+                                         const WantedBlock& block, std::uint64_t bytes) const {
   State& state = *state_;
   const auto index = static_cast<std::size_t>(kind);
   state.peers[taker.peer].add(index, bytes);
   state.used.add(index, bytes);
   const auto add = [bytes](std::uint64_t& sum) { sum = saturating_add(sum, bytes); };
   add(state.networks[taker.network]);
-  if (height != 0 && height == state.newest.height && state.newest.peers.size() < MOST_PEERS) {
+  if (block.height != 0 && block.height == state.newest.height &&
+      state.newest.peers.size() < MOST_PEERS) {
     add(state.newest.bytes);
-    add(state.newest.peers[taker.peer]);
+    add(state.newest.peers[{taker.peer, block.id}]);
     add(state.newest.networks[taker.network]);
   }
-  return BodyReservation(state_, state.window_start, taker, kind, height, bytes);
+  return BodyReservation(state_, state.window_start, taker, kind, block, bytes);
 }
 
 UploadSnapshot Uploads::snapshot(Instant now) const {
@@ -374,9 +375,9 @@ Uploads::BodyReservation::~BodyReservation() {
     const auto found = sums.find(key);
     if (found != sums.end()) found->second = saturating_sub(found->second, remaining_);
   };
-  if (auto& newest = state_->newest; height_ != 0 && newest.height == height_) {
+  if (auto& newest = state_->newest; block_.height != 0 && newest.height == block_.height) {
     newest.bytes = saturating_sub(newest.bytes, remaining_);
-    give_back(newest.peers, taker_.peer);
+    give_back(newest.peers, std::pair(taker_.peer, block_.id));
     give_back(newest.networks, taker_.network);
   }
   if (state_->window_start != window_) return;

@@ -48,6 +48,7 @@ struct Taker {
 struct WantedBlock {
   std::uint64_t height = 0;
   std::uint64_t length = 0;  // of the whole body
+  Id id;                     // two may have the same height
 };
 
 // What this node gives to its peers: a few uploads at a time, and a number of bytes in each window.
@@ -95,7 +96,7 @@ class Uploads {
  private:
   struct State;
   Permit take_place(const Taker& taker) const;
-  BodyReservation charge(const Taker& taker, UploadClass kind, std::uint64_t height,
+  BodyReservation charge(const Taker& taker, UploadClass kind, const WantedBlock& block,
                          std::uint64_t bytes) const;
 
   std::shared_ptr<State> state_;
@@ -134,19 +135,19 @@ class Uploads::BodyReservation {
  private:
   friend class Uploads;
   BodyReservation(std::shared_ptr<State> state, Instant window, const Taker& taker,
-                  UploadClass kind, std::uint64_t height, std::uint64_t bytes)
+                  UploadClass kind, const WantedBlock& block, std::uint64_t bytes)
       : state_(std::move(state)),
         window_(window),
         taker_(taker),
         kind_(kind),
-        height_(height),
+        block_(block),
         remaining_(bytes) {}
 
   std::shared_ptr<State> state_;
   Instant window_;
   Taker taker_;
   UploadClass kind_;
-  std::uint64_t height_;
+  WantedBlock block_;
   std::uint64_t remaining_;
 };
 

@@ -149,8 +149,8 @@ Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, By
   if (header.chain_id != peer.chain().chain_id || !block_id) {
     return std::unexpected(Code::rejected);
   }
-  auto upload = KORVANE_TRY(
-      admit_upload(peer, id, {header.height, body.size()}, Busy::BODY, body.size(), limit));
+  auto upload = KORVANE_TRY(admit_upload(peer, id, {header.height, body.size(), *block_id},
+                                         Busy::BODY, body.size(), limit));
   if (!upload) return {};
   // Only now: strangers who ask for more than they get must not make this node hash all of it.
   if (!header.verify_body(body, peer.chain().maximum_body_bytes)) {

@@ -323,7 +323,8 @@ Reply<> send_propagation_metadata_before(Peer& peer, std::uint64_t id, const led
   const auto pieces = peer.chain().bodies.index_pieces(body);
   if (!pieces || pieces->size() > MOST_FIRST_PIECES) return rejected;
   const std::uint64_t bytes = KORVANE_TRY(piece_payload_bytes(body.size(), *pieces));
-  auto upload = reserve_upload(peer, WantedBlock{header.height, body.size()}, bytes);
+  const WantedBlock block{header.height, body.size(), header.id().value_or(Id())};
+  auto upload = reserve_upload(peer, block, bytes);
   if (!upload) return body_upload_refused(peer, id, header.height, Busy::PIECES, 1, upload.error());
   const auto list = KORVANE_TRY(piece_list(peer, header, body));
   KORVANE_TRY(

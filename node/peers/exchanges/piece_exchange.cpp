@@ -91,8 +91,8 @@ Reply<> send_pieces(Peer& peer, std::uint64_t id, const propagation::Query& quer
     return std::unexpected(Code::rejected);
   }
   const std::uint64_t bytes = KORVANE_TRY(piece_payload_bytes(body.size(), query.pieces));
-  auto upload = KORVANE_TRY(
-      admit_upload(peer, id, {header.height, body.size()}, Busy::PIECES, bytes, deadline));
+  auto upload = KORVANE_TRY(admit_upload(peer, id, {header.height, body.size(), *block_id},
+                                         Busy::PIECES, bytes, deadline));
   if (!upload) return {};
   const auto list = KORVANE_TRY(piece_list(peer, header, body));
   const Deadline moving = upload->while_moving(deadline, peer);

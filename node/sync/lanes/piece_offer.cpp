@@ -137,16 +137,16 @@ Result<bool> push(Lane& lane, std::uint64_t request) {
   const auto claim = KORVANE_TRY(lane.node.hub.mesh_push_claim(lane.peer_id(), targets));
   if (!claim) return false;
   std::optional<chain_driver::StoredBody> stored;
+  BlockPosition tip;
   {
     const auto driver = KORVANE_TRY(lane.node.driver.lock("piece owner lock poisoned"));
-    const auto tip = KORVANE_TRY(driver->tip());
+    tip = KORVANE_TRY(driver->tip());
     if (claim->header.id() != tip.block_id) return false;
     stored = KORVANE_TRY(driver->body(tip.height));
   }
   if (!stored || !claim->deadline.check()) return false;
   const std::uint64_t length = stored->bytes().size();
-  auto charge =
-      peers::reserve_upload(lane.peer, peers::WantedBlock{claim->header.height, length}, length);
+  auto charge = peers::reserve_upload(lane.peer, {tip.height, length, tip.block_id}, length);
   if (!charge) return false;
   peers::Upload upload{std::move(permit), *std::move(charge)};
   bool declined = false;

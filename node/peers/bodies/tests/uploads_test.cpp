@@ -144,6 +144,20 @@ TEST(Uploads, GiveANewBlockToEverybodyAtOnce) {
   EXPECT_TRUE(uploads.reserve_block(taker(1, 1), longer, longer.length, start + 5s));
 }
 
+// Who was given the one that loses needs the other one as soon as anybody.
+TEST(Uploads, GiveBothBlocksOfARaceToEverybody) {
+  const Instant start{1h};
+  const Uploads uploads({}, start);
+  const auto take = [&](const Taker& who, std::uint8_t block, std::uint64_t height, Instant at) {
+    auto taken = uploads.reserve_block(who, {height, BODY, peer(block)}, BODY, at);
+    if (taken) taken->wrote(BODY);
+    return taken.has_value();
+  };
+  for (std::uint8_t i = 1; i < 4; ++i) EXPECT_TRUE(take(taker(i, i), 1, 8, start));
+  for (std::uint8_t i = 1; i < 4; ++i) EXPECT_TRUE(take(taker(i, i), 2, 8, start + 1s));
+  for (std::uint8_t i = 1; i < 4; ++i) EXPECT_FALSE(take(taker(i, i), 1, 8, start + 2s));
+}
+
 TEST(Uploads, GiveWhatIsLeftToWhoHasGotLeast) {
   const Instant start{1h};
   const Uploads uploads({}, start);
