@@ -79,7 +79,8 @@ SafeResult<> write_content(Media& media, const FileRevision& revision, const Sec
     if (cancellation.cancelled()) return std::unexpected(SafeError::io);
     const auto length = std::min<std::uint64_t>(revision.size - offset, PLAIN_UNIT_BYTES);
     const auto read = system::read_at(source.number(), offset, inner.first(length));
-    if (!read || *read != length) return std::unexpected(SafeError::io);
+    if (!read) return std::unexpected(SafeError::io);
+    if (*read != length) return std::unexpected(SafeError::file_changed);
     KORVANE_TRY(revision.seal(data_key.view(), units[i], i, record));
     KORVANE_TRY(media.write(units[i], 0, record));
     offset += length;

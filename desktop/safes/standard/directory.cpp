@@ -21,7 +21,7 @@ std::unexpected<SafeError> invalid_name() { return std::unexpected(SafeError::in
 
 template <class T>
 SafeResult<T> as_io(system::FileResult<T> result) {
-  return or_error(std::move(result), SafeError::io);
+  return map_error(std::move(result), error_of);
 }
 
 // What a folder of ours is called inside: no path, and nothing that leaves the folder.
@@ -48,6 +48,11 @@ SafeResult<system::Descriptor> only_regular(system::Descriptor file) {
 
 }  // namespace
 
+SafeError error_of(const system::FileError& error) {
+  if (error.number == ENOSPC || error.number == EDQUOT) return SafeError::disk_full;
+  return SafeError::io;
+}
+
 SafeResult<const char*> system_path(const Path& path) {
   if (path.native().find('\0') != std::string::npos) return io();
   return path.c_str();
@@ -73,7 +78,7 @@ SafeResult<Directory> Directory::open(const Path& path) {
 
 SafeResult<Directory> Directory::create(const Path& path) {
   const char* const name = KORVANE_TRY(system_path(path));
-  if (mkdir(name, 0777) != 0) return io();
+  if (mkdir(name, 0777) != 0) return std::unexpected(error_of({system::FileStep::create, errno}));
   auto directory = open(path);
   if (!directory) rmdir(name);
   return directory;
@@ -202,7 +207,9 @@ SafeResult<> check_unchanged(int file, std::uint64_t size, std::int64_t change) 
   const auto beyond = KORVANE_TRY(as_io(system::read_at(file, size, {&more, 1})));
   const auto facts = KORVANE_TRY(as_io(system::facts_of(file)));
   const auto changed = KORVANE_TRY(last_change(file));
-  if (beyond != 0 || facts.size != size || changed != change) return io();
+  if (beyond != 0 || facts.size != size || changed != change) {
+    return std::unexpected(SafeError::file_changed);
+  }
   return {};
 }
 

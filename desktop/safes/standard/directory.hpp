@@ -74,12 +74,15 @@ class Directory {
 // A file outside of the safe that is to be taken in. Refuses links and whatever is no regular file.
 SafeResult<system::Descriptor> source_read(const Path& path);
 
+// Who has chosen a file can do something about a full disk.
+SafeError error_of(const system::FileError& error);
+
 // When an open file was last written to, in nanoseconds since 1970. Returns when that is a second
 // ago: a change right after another one may bear the same time, and would not be noticed. `io` when
 // cancelled.
 SafeResult<std::int64_t> settled_change(int file, const Cancellation& cancellation);
-// After a file of this size was read. `io` if somebody has written to it meanwhile: what was read
-// would be neither the old file nor the new one.
+// After a file of this size was read. `file_changed` if somebody has written to it meanwhile: what
+// was read would be neither the old file nor the new one.
 SafeResult<> check_unchanged(int file, std::uint64_t size, std::int64_t change);
 
 }  // namespace korvane::safes

@@ -11,7 +11,8 @@ namespace korvane::safes {
 SafeResult<NewFolder> NewFolder::beside(const Path& folder) {
   const char* const name = KORVANE_TRY(system_path(folder));
   struct stat raw{};
-  if (lstat(name, &raw) == 0 || errno != ENOENT) return std::unexpected(SafeError::io);
+  if (lstat(name, &raw) == 0) return std::unexpected(SafeError::name_taken);
+  if (errno != ENOENT) return std::unexpected(SafeError::io);
   const ItemId random = KORVANE_TRY(random_item_id());
   const Path plain = folder.has_filename() ? folder : folder.parent_path();  // without a last slash
   return NewFolder(folder, plain.parent_path() / ("unfinished-" + to_hex(random)));

@@ -11,7 +11,7 @@ namespace korvane::safes {
 // So a killed creation does not take the name, and one that failed leaves nothing.
 class NewFolder {
  public:
-  // `io` if there is something of this name. Makes nothing yet.
+  // `name_taken` if there is something of this name. Makes nothing yet.
   static SafeResult<NewFolder> beside(const Path& folder);
   NewFolder(NewFolder&& other) noexcept
       : folder_(std::move(other.folder_)), unfinished_(std::exchange(other.unfinished_, {})) {}

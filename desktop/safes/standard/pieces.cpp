@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "desktop/safes/standard/directory.hpp"
 #include "foundation/system/files/descriptor.hpp"
 #include "foundation/system/files/file_facts.hpp"
 #include "foundation/values/bytes/writer.hpp"
@@ -90,14 +91,18 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
                         const crypto::StreamPrefix& prefix, crypto::KeyView key,
                         ByteView associated, const Cancellation& cancellation) {
   auto [plaintext, sealed] = Buffers(length);
-  if (!system::write_all(piece, prefix)) return io();
+  const auto write = [piece](ByteView bytes) {
+    return map_error(system::write_all(piece, bytes), error_of);
+  };
+  KORVANE_TRY(write(prefix));
   crypto::ChunkPlace place{prefix};
   for (std::uint64_t done = 0; done < length;) {
     if (cancellation.cancelled()) return io();
     const std::span<std::uint8_t> now(plaintext.data(),
                                       std::min<std::uint64_t>(plaintext.size(), length - done));
     const auto count = system::read_at(source, offset + done, now);
-    if (!count || *count != now.size()) return io();
+    if (!count) return io();
+    if (*count != now.size()) return std::unexpected(SafeError::file_changed);
     done += now.size();
     std::size_t written = 0;
     for (std::size_t at = 0; at < now.size(); at += crypto::CHUNK_PLAINTEXT) {
@@ -108,7 +113,7 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
       ++place.position;
       written += out.size();
     }
-    if (!system::write_all(piece, ByteView(sealed).first(written))) return io();
+    KORVANE_TRY(write(ByteView(sealed).first(written)));
     write_early(piece, done);
   }
   return {};

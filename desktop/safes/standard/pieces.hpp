@@ -27,7 +27,8 @@ SecretArray<32> piece_key(crypto::KeyView safe_key, const SafeSalt& salt, const 
 SafeResult<Bytes> piece_ad(const SafeSalt& salt, const Entry& file, std::uint32_t number);
 
 // Seals `length` bytes of the open file `source`, from `offset` on, into the new file `piece`. That
-// is not flushed, but little is left to flush. `io` when the source ends before, or when cancelled.
+// is not flushed, but little is left to flush. `file_changed` when the source ends before, `io`
+// when cancelled.
 SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, int piece,
                         const crypto::StreamPrefix& prefix, crypto::KeyView key,
                         ByteView associated, const Cancellation& cancellation = {});

@@ -63,9 +63,13 @@ SafeResult<> flush_all(const std::vector<system::Descriptor>& files) {
   constexpr std::size_t MANY = 16;
   std::atomic<std::size_t> next = 0;
   std::atomic<bool> failed = false;
+  std::atomic<SafeError> reason = SafeError::io;
   const auto flush = [&] {
     for (std::size_t i = next++; i < files.size() && !failed; i = next++) {
-      if (!system::flush(files[i].number())) failed = true;
+      const auto flushed = system::flush(files[i].number());
+      if (flushed) continue;
+      reason = error_of(flushed.error());
+      failed = true;
     }
   };
   std::vector<Thread> threads;
@@ -78,7 +82,7 @@ SafeResult<> flush_all(const std::vector<system::Descriptor>& files) {
   for (Thread& thread : threads) {
     if (!thread.join()) return refuse(SafeError::io);
   }
-  if (failed) return refuse(SafeError::io);
+  if (failed) return refuse(reason);
   return {};
 }
 
@@ -285,7 +289,7 @@ SafeResult<Entry> Safe::create_directory(std::string_view name,
   entry.is_dir = true;
   const auto names = KORVANE_TRY(names_in(parent));
   KORVANE_TRY(validate_name(entry.name));
-  if (names.contains(entry.name)) return refuse(SafeError::invalid_name);
+  if (names.contains(entry.name)) return refuse(SafeError::name_taken);
   if (entries_.size() >= MOST_ENTRIES) return refuse(SafeError::limit);
   entry.id = KORVANE_TRY(random_item_id());
   std::vector<Entry> entries = entries_;
@@ -463,8 +467,8 @@ SafeResult<> Safe::seal_pieces(int source, const Entry& file, const Cancellation
     // Small ones are flushed together, which costs hardly more than one.
     if (length <= SMALL) {
       arrivals.unflushed.push_back(std::move(piece));
-    } else if (!system::flush(piece.number())) {
-      return refuse(SafeError::io);
+    } else {
+      KORVANE_TRY(map_error(system::flush(piece.number()), error_of));
     }
   }
   return {};

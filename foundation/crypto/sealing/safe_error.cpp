@@ -37,6 +37,10 @@ std::string_view text(SafeError error) {
       return "This filesystem operation is not supported.";
     case SafeError::name_taken:
       return "Another file of this name is already there.";
+    case SafeError::disk_full:
+      return "The disk is full.";
+    case SafeError::file_changed:
+      return "The file was changed while it was read. Import it again.";
   }
   std::unreachable();
 }

@@ -125,8 +125,8 @@ TEST(FixedSafe, EitherViewTakesFilesAndKeepsTheOther) {
   EXPECT_NE(find(first).revision, find(second).revision);
   EXPECT_EQ(safe.files(false).value(), (Files{{"a.txt", shown}, {"empty", {}}}));
 
-  EXPECT_EQ(safe.put(false, "b", mine, mine.size() - 1).error(), SafeError::io);
-  EXPECT_EQ(safe.put(false, "b", mine, mine.size() + 1).error(), SafeError::io);
+  EXPECT_EQ(safe.put(false, "b", mine, mine.size() - 1).error(), SafeError::file_changed);
+  EXPECT_EQ(safe.put(false, "b", mine, mine.size() + 1).error(), SafeError::file_changed);
   EXPECT_EQ(safe.put(false, "b/c", mine).error(), SafeError::invalid_name);
   EXPECT_EQ(safe.files(false).value().size(), 2U);
   safe.owner.wrap.grant.reset();
@@ -266,7 +266,7 @@ TEST(FixedSafe, RefusesAFileThatChangesMeanwhile) {
   safe.owner.media = &media;
   const NewFile file{"a", 200'000, source(content(1, 200'000))};
   media.file = file.content.number();
-  EXPECT_EQ(safe.owner.put_files(false, {&file, 1}).error(), SafeError::io);
+  EXPECT_EQ(safe.owner.put_files(false, {&file, 1}).error(), SafeError::file_changed);
   EXPECT_TRUE(safe.owner.entries().value().empty());
 }
 

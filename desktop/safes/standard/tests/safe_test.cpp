@@ -162,6 +162,7 @@ TEST_F(SafeFolder, GivesBackWhatItTookIn) {
     EXPECT_TRUE(store(safe, temporary.path("0")));
     EXPECT_EQ(safe.import({temporary.path("0")}, all<16>(1)).error(), SafeError::invalid_name);
     EXPECT_EQ(safe.create_directory("x", all<16>(1)).error(), SafeError::invalid_name);
+    EXPECT_EQ(safe.create_directory("folder", std::nullopt).error(), SafeError::name_taken);
   }
   for (const bool read_only : {true, false}) {
     auto safe = Safe::open(folder, PASSWORD, read_only);
@@ -172,7 +173,7 @@ TEST_F(SafeFolder, GivesBackWhatItTookIn) {
     }
   }
   EXPECT_EQ(Safe::open(folder, "another password", true).error(), SafeError::authentication);
-  EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::io);
+  EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::name_taken);
 }
 
 TEST_F(SafeFolder, TakesInEveryFileButThoseThatItNames) {
@@ -220,14 +221,19 @@ TEST_F(SafeFolder, TakesInEveryFileButThoseThatItNames) {
 // People delete the originals of what is said to be in the safe.
 TEST_F(SafeFolder, SaysOfEachFileWhetherItIsThereWhateverTheDiskDoes) {
   const std::vector<Path> sources = {file("0", "a"), file("1", "b"), file("2", "c")};
-  constexpr int IN_DOUBT = 8;
+  constexpr int IN_DOUBT = 8, UNEXPLAINED = 16;
   const auto run = [&](Safe& safe) {
     int told = 0;
     const auto outcomes = *safe.import(sources, std::nullopt);
     for (int i = 0; i < 3; ++i) {
       const auto& outcome = outcomes[static_cast<std::size_t>(i)];
       if (outcome) told |= 1 << i;
-      if (!outcome && outcome.error() == SafeError::busy) told |= IN_DOUBT;
+      if (outcome) continue;
+      if (outcome.error() == SafeError::busy) {
+        told |= IN_DOUBT;
+      } else if (outcome.error() != SafeError::disk_full) {
+        told |= UNEXPLAINED;
+      }
     }
     return told;
   };
@@ -247,6 +253,7 @@ TEST_F(SafeFolder, SaysOfEachFileWhetherItIsThereWhateverTheDiskDoes) {
     int there = 0;
     for (const auto& [name, text] : contents(*safe)) there |= 1 << (name[0] - '0');
     const int told = end.exit_status.value();
+    EXPECT_EQ(told & UNEXPLAINED, 0);
     seen.insert(told);
     EXPECT_TRUE((told & IN_DOUBT) != 0 ? (told & ~IN_DOUBT & ~there) == 0 : told == there)
         << told << " " << there;
@@ -264,7 +271,7 @@ TEST_F(SafeFolder, RefusesAFileThatChangesMeanwhile) {
   meanwhile = [&] { cancellation.cancel(); };
   const auto cancelled = safe.import({small, large}, std::nullopt, cancellation);
   meanwhile = nullptr;
-  EXPECT_EQ(changed.error(), SafeError::io);
+  EXPECT_EQ(changed.error(), SafeError::file_changed);
   EXPECT_FALSE(cancelled);
   EXPECT_EQ(names(), before);
   EXPECT_TRUE(safe.entries().empty());
