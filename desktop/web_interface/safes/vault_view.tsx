@@ -252,6 +252,10 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
   const [descending, setDescending] = useState(false);
   const find = useMemo(() => searcher(sorted(entries, descending)), [entries, descending]);
   const shown = useMemo(() => find(search), [find, search]);
+  const list = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    list.current!.scrollTop = 0;
+  }, [search, vaults.folder.id]);
   const readOnly = open!.readOnly;
   const folders = entries.filter(({ is_dir }) => is_dir).length;
   return (
@@ -272,7 +276,7 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
         {busy && <span role="status">{texts.working}</span>}
       </div>
       <div className="browser">
-        <div className="list">
+        <div ref={list} className="list">
           <Entries
             vaults={vaults}
             shown={shown}

@@ -40,6 +40,11 @@ export function complaints(): string[] {
       found.push(`${describe(element)} reaches out of the window`);
     }
   }
+  for (const message of document.querySelectorAll(".message-line")) {
+    if (message.scrollHeight > message.clientHeight + 1) {
+      found.push(`${describe(message)} does not hold its text`);
+    }
+  }
   for (const fact of document.querySelectorAll("dt, dd")) {
     if (!fact.closest("dl")) found.push(`${describe(fact)} belongs to no list`);
   }

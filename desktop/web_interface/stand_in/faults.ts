@@ -526,6 +526,9 @@ const INPUTS: Trial[] = [
       if (list.querySelectorAll("tr").length > 500) throw new Error("all rows are drawn");
       list.scrollTop = list.scrollHeight;
       await see("Zoo 9999.jpg");
+      await fill("Search this folder", "zoo");
+      await see("10,000 items");
+      if (list.scrollTop !== 0) throw new Error("the first of what was found is not seen");
       await fill("Search this folder", "zoo 1234");
       await see("1 item");
       await see("Zoo 1234.jpg");
