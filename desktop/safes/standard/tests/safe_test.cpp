@@ -459,9 +459,9 @@ TEST_F(SafeFolder, HasItsNameOnceItIsWhole) {
       const auto end = system::run_disturbed(create, how);
       const bool there = std::filesystem::exists(folder);
       EXPECT_TRUE(there ? open_with_key(folder).has_value() : create_with_key().has_value());
-      // The last step only makes sure of what is on the disk already.
+      // The last two steps only make sure of what is on the disk already.
       if (how.error == 0) continue;
-      EXPECT_EQ(there, how.at + 1 == steps);
+      EXPECT_EQ(there, how.at + 2 >= steps);
       EXPECT_EQ(end.exit_status, there ? 0 : 1);
       EXPECT_EQ(names_in(temporary.path()), std::set<std::string>{"a.korvane"});
     }
@@ -472,7 +472,7 @@ TEST_F(SafeFolder, HasItsNameOnceItIsWhole) {
 
   // Not every network share can rename a file without replacing another.
   std::filesystem::remove_all(folder);
-  EXPECT_EQ(system::run_disturbed(create, {{steps - 4, EINVAL}}).exit_status, 0);
+  EXPECT_EQ(system::run_disturbed(create, {{steps - 5, EINVAL}}).exit_status, 0);
   EXPECT_TRUE(open_with_key(folder));
   EXPECT_EQ(names().size(), 3u);
 }
