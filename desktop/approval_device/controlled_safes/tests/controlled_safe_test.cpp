@@ -130,10 +130,10 @@ TEST_F(ControlledSafeTest, AFailedCreationLeavesNothingAndFreesTheDevice) {
   }
   start();
 
-  // Each write fails in turn, from the last one back to those before the enrolment. Behind it a
-  // flush makes sure of what is on the disk already.
+  // Each write fails in turn, from the last one back to those before the enrolment. Behind it two
+  // flushes make sure of what is on the disk already.
   const auto run = [&] { return create(peer()).empty() ? 0 : 1; };
-  std::uint64_t at = system::run_disturbed(run).changes - 1;
+  std::uint64_t at = system::run_disturbed(run).changes - 2;
   ASSERT_TRUE(device->enrolled());
   EXPECT_EQ(code(manage_controlled_safe(folder, owner, Revocation{}, clock, {})), "");
   for (bool enrolled = true; enrolled;) {
