@@ -16,6 +16,7 @@ namespace korvane::wallet {
 // question.
 enum class Tag : std::uint8_t {
   progress = 'C',      // 56 bytes, `Progress`
+  keychain = 'K',      // 1 byte: 1 once it is slow to answer, 0 when it has answered
   material = 'M',      // 68 bytes
   reply = 'D',         // JSON up to the end: the last one
   allowed = 'Y',       // may the wallet still be used?        "allow"

@@ -18,6 +18,12 @@ class Broker {
  public:
   Broker(const Channel& channel, const Answers& answers, const Rights& rights, Served& served)
       : channel_(channel), answers_(answers), rights_(rights), served_(served) {}
+  Broker(const Broker&) = delete;
+  Broker& operator=(const Broker&) = delete;
+  // A worker that was killed while it waited says no more.
+  ~Broker() {
+    if (awaits_keychain_) tell_of_keychain(false);
+  }
 
   CommandResult<Reply> run() {
     for (;;) {
@@ -63,6 +69,8 @@ class Broker {
     switch (tag) {
       case Tag::progress:
         return progress();
+      case Tag::keychain:
+        return keychain();
       case Tag::material:
         return material();
       case Tag::allowed:
@@ -118,6 +126,18 @@ class Broker {
     const JsonValue found = at.height == 0 ? JsonValue() : JsonArray{to_hex(at.payment), at.height};
     answers_.send_event("wallet-scan-progress", JsonArray{at.done, at.all, found, rights_.silent});
     return {};
+  }
+
+  CommandResult<> keychain() {
+    std::array<std::uint8_t, 1> waits{};
+    KORVANE_TRY(read(channel_.read(waits)));
+    tell_of_keychain(waits[0] != 0);
+    return {};
+  }
+
+  void tell_of_keychain(bool waits) {
+    awaits_keychain_ = waits;
+    answers_.send_event("wallet-awaits-keychain", waits);
   }
 
   CommandResult<> material() {
@@ -197,6 +217,7 @@ class Broker {
   const Rights& rights_;
   Served& served_;
   int questions_ = 0;
+  bool awaits_keychain_ = false;
 };
 
 }  // namespace

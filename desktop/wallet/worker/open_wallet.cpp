@@ -54,7 +54,7 @@ OpenWallet on_network(const WorkerRun& run, const SessionMaterial& material) {
   return {*run.chain,
           run.custody_file,
           material,
-          run.program.keychain,
+          run.keychain,
           [&channel = run.channel] { return still_allowed(channel); },
           [&run](const Progress& progress) {
             if (run.program.reports_progress) std::ignore = run.channel.write_progress(progress);

@@ -8,6 +8,7 @@ namespace korvane::wallet {
 struct WorkerRun {
   const WorkerProgram& program;
   const Channel& channel;
+  platform::Keychain& keychain;
   const std::filesystem::path& custody_file;
   std::uint32_t account = 0;  // of a wallet that is restored
   CustodyScope scope;

@@ -8,6 +8,7 @@
 #include <charconv>
 
 #include "desktop/wallet/worker/operations.hpp"
+#include "desktop/wallet/worker/watched_keychain.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -55,7 +56,11 @@ Reply run_operation(std::span<const std::string> arguments, const WorkerProgram&
     return reply::Refused{"payment_network"};
   }
   if (chain == nullptr && operation->needs == Needs::network) return UNAVAILABLE;
-  return operation->run({program, channel, file, account, *scope, chain});
+  WatchedKeychain keychain(program.keychain, program.keychain_patience, [&](bool waits) {
+    const std::uint8_t body[] = {waits};
+    if (program.reports_progress) std::ignore = channel.write(Tag::keychain, body);
+  });
+  return operation->run({program, channel, keychain, file, account, *scope, chain});
 }
 
 }  // namespace

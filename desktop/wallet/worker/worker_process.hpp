@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <span>
 #include <string>
 
@@ -18,6 +19,8 @@ struct WorkerProgram {
   Engine engine;
   bool reports_progress = false;
   bool hands_back = false;  // the secret, once the wallet is open
+  // How long the keychain may take before the application hears of it.
+  std::chrono::milliseconds keychain_patience = std::chrono::seconds(2);
 };
 
 // One operation on a wallet, in a process that has no other purpose and ends with it. `arguments`

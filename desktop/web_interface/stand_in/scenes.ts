@@ -490,6 +490,10 @@ const WALLET: Scene[] = [
       await press("Wallet");
       await press("Create wallet");
       await see("Working...");
+      backend.send("wallet-awaits-keychain", true);
+      await see("Waiting for the system's key store...");
+      backend.send("wallet-awaits-keychain", false);
+      await see("Working...");
       backend.send("wallet-scan-progress", [61_204, 184_220, null, false]);
       await see("The first scan can take several minutes.");
     },

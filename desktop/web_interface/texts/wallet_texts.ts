@@ -79,6 +79,7 @@ export const walletTexts = {
 
   walletSend: "Send",
   walletWorking: "Working...",
+  walletAwaitsKeychain: "Waiting for the system's key store...",
   walletSendPaused: "Sending and resubmitting payments are paused.",
   walletSendRecords:
     "The payment records of this wallet cannot be read. Lock it, choose Restore wallet and enter the recovery words to pay again.",

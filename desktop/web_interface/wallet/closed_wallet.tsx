@@ -90,7 +90,7 @@ function Ways({ wallet, focusesRestore }: { wallet: Wallet; focusesRestore: bool
           {texts.walletBackup.restore}
         </Button>
       )}
-      {busy && <span role="status">{texts.walletWorking}</span>}
+      {busy && <span role="status">{wallet.workingText}</span>}
     </div>
   );
 }
@@ -129,7 +129,7 @@ function RestoreForm({ wallet, onCancel }: { wallet: Wallet; onCancel: () => voi
         >
           {texts.cancel}
         </Button>
-        {busy && <span role="status">{texts.walletWorking}</span>}
+        {busy && <span role="status">{wallet.workingText}</span>}
       </div>
     </form>
   );

@@ -11,10 +11,10 @@ import type { Wallet } from "./wallet";
 const short = texts.walletShortAddress;
 
 // Beside the button that was pressed.
-function Working() {
+function Working({ wallet }: { wallet: Wallet }) {
   return (
     <span className="working" role="status">
-      {texts.walletWorking}
+      {wallet.workingText}
     </span>
   );
 }
@@ -27,7 +27,7 @@ export function SendControl({ wallet, form }: { wallet: Wallet; form: PaymentFor
   const recovers = !busy && form.batches && pendingId !== null && !storageFailed;
   return (
     <>
-      {busy && !wallet.submitting && <Working />}
+      {busy && !wallet.submitting && <Working wallet={wallet} />}
       <Button
         kind={shown ? "secondary" : "primary"}
         disabled={blocked !== ""}
@@ -73,7 +73,7 @@ export function LastPayment({ wallet, form }: { wallet: Wallet; form: PaymentFor
       >
         {texts.walletRetryPayment}
       </Button>
-      {busy && wallet.submitting && !form.shown && <Working />}
+      {busy && wallet.submitting && !form.shown && <Working wallet={wallet} />}
     </div>
   );
 }
@@ -100,7 +100,7 @@ export function PaymentFields({
       <AmountField wallet={wallet} form={form} />
       <div className="limits">
         <Limits wallet={wallet} form={form} />
-        {busy && wallet.submitting && <Working />}
+        {busy && wallet.submitting && <Working wallet={wallet} />}
         <span data-submits-payment>
           <Button kind="primary" type="submit" disabled={!form.canSubmit}>
             {texts.walletReviewPayment}

@@ -4,6 +4,7 @@ import { remember, remembered } from "../shell/preferences";
 import { Store } from "../shell/store";
 import type { WalletService, WalletSummary } from "../shell/wallet_service";
 import { codeOf, sentenceOf } from "../texts/errors";
+import { walletTexts } from "../texts/wallet_texts";
 import { atoms, awaitsInclusion, Batch, Chain, OpenWallet, paymentsOf } from "./records";
 
 const IDLE_KEY = "korvane.wallet.idle-minutes";
@@ -32,6 +33,7 @@ interface State {
   inclusions: Map<string, number>; // found by the scan that runs: payment and height
   submitted: Batch[]; // here and not yet in the chain's list; the newest comes first
   busy: boolean;
+  awaitsKeychain: boolean;
   error: string;
   restores: boolean; // the form for recovery words is open
   backupRestores: boolean;
@@ -85,12 +87,14 @@ export class Wallet extends Store<State> {
     super({
       ...CLOSED,
       access: backend === null ? "unavailable" : "loading",
+      awaitsKeychain: false,
       backupRestores: false,
       idleMinutes: storedMinutes(),
     });
     if (backend === null) return;
     void this.find();
     this.hear<ScanProgress>("wallet-scan-progress", (progress) => this.onScan(progress));
+    this.hear<boolean>("wallet-awaits-keychain", (awaitsKeychain) => this.set({ awaitsKeychain }));
     this.hear("wallet-silent-scan-paused", () => this.onScanPaused());
     this.hear<OpenWallet>("wallet-synced", (view) => void this.onSynced(view));
     this.loops.push(
@@ -127,6 +131,11 @@ export class Wallet extends Store<State> {
 
   get chain(): Chain | null {
     return this.state.view?.chain ?? null;
+  }
+
+  // Shown as long as the wallet is busy.
+  get workingText(): string {
+    return this.state.awaitsKeychain ? walletTexts.walletAwaitsKeychain : walletTexts.walletWorking;
   }
 
   get accessRuns() {

@@ -14,6 +14,9 @@ std::vector<std::string> environment_for(const std::string& conduct);
 WalletScope scope_of_tests();
 Summary summary_of_tests();
 
+// The keychain of a "late keychain" answers when somebody opens this pipe for writing.
+std::string keychain_pipe(const std::string& custody_file);
+
 int run_test_worker(std::span<const std::string> arguments);
 
 }  // namespace korvane::wallet

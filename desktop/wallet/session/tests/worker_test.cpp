@@ -1,6 +1,7 @@
 #include "desktop/wallet/session/sending.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <csignal>
 #include <fstream>
@@ -38,8 +39,10 @@ class WorkerTest : public testing::Test {
     const CustodyScope scope =
         conduct == "pending" ? CustodyScope::network_pending() : CustodyScope::of(scope_of_tests());
     const auto send = [this](const std::string& name, const JsonValue& value) {
+      const std::string event = name + " " + to_json(value);
+      if (on_event) on_event(event);
       const std::lock_guard held(mutex_);
-      events_.push_back(name + " " + to_json(value));
+      events_.push_back(event);
     };
     worker_ = std::make_unique<Worker>(Worker::Services{
         .data_directory = home_.path("data"),
@@ -89,6 +92,7 @@ class WorkerTest : public testing::Test {
 
   FollowChain follow_chain_;
   std::function<void()> on_panel;
+  std::function<void(const std::string& event)> on_event;
   std::function<void(const Cancellation&)> on_review;
   std::optional<std::size_t> pressed = 0;
 
@@ -152,6 +156,30 @@ TEST_F(WorkerTest, KeepsAWalletOpenThatHasNoNetwork) {
   ASSERT_EQ(run("restore"), "open");
   ASSERT_TRUE(worker_->session().open(*worker_->session().ticket(), {}));
   EXPECT_EQ(run("refresh", true), "WALLET_UNAVAILABLE");  // "locked" would close it on the page
+}
+
+TEST_F(WorkerTest, TellsOfAKeychainThatLetsItWait) {
+  worker();
+  ASSERT_EQ(run("restore"), "open");
+  EXPECT_EQ(run("refresh", true), "open");
+  EXPECT_EQ(heard("wallet-awaits-keychain"), 0);
+
+  worker("late keychain");
+  const std::string pipe = keychain_pipe(worker_->custody_file().value());
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  ASSERT_EQ(run("unlock"), "open");
+  on_event = [&](const std::string& event) {
+    if (event == "wallet-awaits-keychain true") std::ofstream{pipe};  // now it answers
+  };
+  EXPECT_EQ(run("refresh", true), "open");
+  EXPECT_EQ(heard("wallet-awaits-keychain true"), 1);
+  EXPECT_EQ(heard("wallet-awaits-keychain false"), 1);
+
+  on_event = [&](const std::string& event) {
+    if (event == "wallet-awaits-keychain true") worker_->session().lock();
+  };
+  EXPECT_EQ(run("refresh", true), "WALLET_LOCKED");
+  EXPECT_EQ(heard("wallet-awaits-keychain false"), 2);
 }
 
 TEST_F(WorkerTest, ServesAWalletFromItsRestorationToItsLock) {

@@ -1,0 +1,35 @@
+#include "desktop/wallet/worker/watched_keychain.hpp"
+
+#include <semaphore>
+
+#include "foundation/concurrency/threads/threads.hpp"
+
+namespace korvane::wallet {
+
+using platform::ItemName;
+using platform::KeychainResult;
+
+template <class Call>
+auto WatchedKeychain::watch(Call call) const {
+  std::binary_semaphore answered(0);
+  // Without this thread the call is as good, only silent.
+  const auto watcher = start_thread("keychain-watch", 0, [&] {
+    if (answered.try_acquire_for(patience_)) return;
+    tell_(true);
+    answered.acquire();
+    tell_(false);
+  });
+  auto answer = call();
+  answered.release();
+  return answer;
+}
+
+KeychainResult<std::optional<SecretBytes>> WatchedKeychain::load(const ItemName& item) {
+  return watch([&] { return keychain_.load(item); });
+}
+
+KeychainResult<> WatchedKeychain::store(const ItemName& item, ByteView value) {
+  return watch([&] { return keychain_.store(item, value); });
+}
+
+}  // namespace korvane::wallet

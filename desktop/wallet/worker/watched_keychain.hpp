@@ -1,0 +1,33 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+
+#include "desktop/platform/keychain.hpp"
+
+namespace korvane::wallet {
+
+// Tells when a call to another keychain takes longer than `patience`, and then when it has ended.
+class WatchedKeychain final : public platform::Keychain {
+ public:
+  // Called from a thread of its own, never after the call that it speaks of.
+  using Tell = std::function<void(bool waits)>;
+
+  // The keychain outlives this.
+  WatchedKeychain(platform::Keychain& keychain, std::chrono::milliseconds patience, Tell tell)
+      : keychain_(keychain), patience_(patience), tell_(std::move(tell)) {}
+
+  platform::KeychainResult<std::optional<SecretBytes>> load(
+      const platform::ItemName& item) override;
+  platform::KeychainResult<> store(const platform::ItemName& item, ByteView value) override;
+
+ private:
+  template <class Call>
+  auto watch(Call call) const;
+
+  platform::Keychain& keychain_;
+  std::chrono::milliseconds patience_;
+  Tell tell_;
+};
+
+}  // namespace korvane::wallet
