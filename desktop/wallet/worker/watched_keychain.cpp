@@ -19,9 +19,11 @@ auto WatchedKeychain::watch(Call call) const {
     answered.acquire();
     tell_(false);
   });
-  auto answer = call();
-  answered.release();
-  return answer;
+  const struct Answered {  // before the thread is joined, whatever happens
+    ~Answered() { semaphore.release(); }
+    std::binary_semaphore& semaphore;
+  } end{answered};
+  return call();
 }
 
 KeychainResult<std::optional<SecretBytes>> WatchedKeychain::load(const ItemName& item) {
