@@ -36,7 +36,9 @@ class BatchRound {
                   .publishes =
                       [this](const DuvBatchPart& part, const ledger::Nullifier& nullifier) {
                         return was_sent_with(part, nullifier);
-                      }} {
+                      },
+                  .is_lost =
+                      [this](const DuvBatchPart& part) { return batches_.is_lost(state_, part); }} {
     sending_.pending = std::move(pending);
     sending_.most_in_flight =
         MOST_UNRESOLVED - std::min(MOST_UNRESOLVED, operation.journal->pending());
@@ -174,6 +176,9 @@ Result<std::optional<Next>> BatchRound::prove(const BatchStore::Index& index, co
   const auto proofs = KORVANE_TRY(operation_.proofs());
   const HeldCoins& pending = sending_.pending;
   if (todo.replaces) {
+    if (batches_.is_lost(state_, todo.part)) {
+      operation_.records.folder().log("payment_batch_packet_lost");
+    }
     auto replacement = KORVANE_TRY(
         prove_duv_batch_replacement(state_, index, todo.part, pending, finality_, proofs));
     if (!operation_.wallet.still_allowed()) return std::nullopt;

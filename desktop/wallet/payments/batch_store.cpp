@@ -1,5 +1,6 @@
 #include "desktop/wallet/payments/batch_store.hpp"
 
+#include <algorithm>
 #include <array>
 #include <set>
 
@@ -14,8 +15,9 @@ namespace {
 using wallet_engine::MOST_PACKET_BYTES;
 
 constexpr std::string_view SET_ASIDE = "payment-batches-older-copy";
-// The revision of the index from which on all that is sent has a mark, u64; an empty file: from the
-// first one on. A backup of an older program that is copied over the folder leaves this file, and
+// The revision of the index from which on all that is sent has a mark, u64; the highest anchor of
+// what was sent before, u64, which is missing in files of older programs. An empty file: the first
+// revision. A backup of an older program that is copied over the folder leaves this file, and
 // brings an index from before.
 constexpr std::string_view MARKS = "payment-marks";
 // An empty file: batches were set aside and nobody was told yet.
@@ -47,15 +49,6 @@ Result<> make(const WalletFolder& folder, std::string_view record) {
   return folder.create(record, {});
 }
 
-// What is damaged says nothing, and payments go on.
-Result<bool> has_marks(const WalletFolder& folder, std::uint64_t revision) {
-  constexpr std::uint64_t MOST_READ = 4096;
-  const auto since = KORVANE_TRY(folder.read(MARKS, MOST_READ));
-  if (!since) return false;
-  return since->size() == 0 ||
-         (since->size() == sizeof revision && load_le<std::uint64_t>(since->data()) <= revision);
-}
-
 // Without a file the index is empty, and comes after all that this computer remembers.
 Result<BatchStore::Index> read_index(const BatchGuard& guard, const BatchStore::State& state,
                                      const std::optional<SecretBytes>& file) {
@@ -74,14 +67,31 @@ Result<> rename_aside(const WalletFolder& folder) {
 
 }  // namespace
 
+// What is damaged says nothing, and payments go on.
+Result<std::optional<BatchStore::Marks>> BatchStore::read_marks(const WalletFolder& folder,
+                                                                std::uint64_t revision) {
+  constexpr std::uint64_t MOST_READ = 4096;
+  const auto file = KORVANE_TRY(folder.read(MARKS, MOST_READ));
+  if (!file || (file->size() != 0 && file->size() != 8 && file->size() != 16)) return std::nullopt;
+  Marks marks;
+  if (file->size() != 0) marks.since = load_le<std::uint64_t>(file->data());
+  if (marks.since > revision) return std::nullopt;
+  if (file->size() == 16) {
+    marks.last_without = load_le<std::uint64_t>(file->data() + 8);
+  } else if (marks.since == 0) {
+    marks.last_without = 0;
+  }
+  return marks;
+}
+
 Result<BatchStore> BatchStore::open(const SealedRecords& records, platform::Keychain& keychain,
                                     const State& state) {
   const WalletFolder& folder = records.folder();
   const BatchGuard guard(records, keychain);
   auto file = KORVANE_TRY(records.load(BATCH_INDEX));
   Index index = KORVANE_TRY(read_index(guard, state, file));
-  const bool marked = KORVANE_TRY(has_marks(folder, index.revision()));
-  if (file && !marked && guard.age(index.revision(), *file) == BatchGuard::Age::older_copy) {
+  const auto marks = KORVANE_TRY(read_marks(folder, index.revision()));
+  if (file && !marks && guard.age(index.revision(), *file) == BatchGuard::Age::older_copy) {
     folder.log("payment_batches_older_copy");
     KORVANE_TRY(rename_aside(folder));
     file.reset();
@@ -89,7 +99,7 @@ Result<BatchStore> BatchStore::open(const SealedRecords& records, platform::Keyc
   }
   BatchStore store(records, keychain, std::move(index));
   store.digest_ = digest_of(file);
-  store.marked_ = marked || !file;
+  store.marks_ = marks;
   store.from_elsewhere_ = file && !guard.is_known_here();
   return store;
 }
@@ -102,15 +112,25 @@ void BatchStore::remember(std::uint64_t revision, ByteView index) const {
 }
 
 Result<> BatchStore::begin_marks() {
-  const WalletFolder& folder = records_->folder();
-  const bool has = KORVANE_TRY(has_marks(folder, index_.revision()));
-  if (!has) {
-    std::array<std::uint8_t, 8> since{};
-    store_le(since.data(), index_.revision());
-    KORVANE_TRY(folder.replace(MARKS, since));
+  if (marks_ && marks_->last_without) return {};
+  std::uint64_t last_without = 0;
+  for (const auto& [part, attempt] : index_.attempts()) {
+    last_without = std::max(last_without, attempt.anchor_height);
   }
-  marked_ = true;
+  const Marks marks{marks_ ? marks_->since : index_.revision(), last_without};
+  std::array<std::uint8_t, 16> file{};
+  store_le(file.data(), marks.since);
+  store_le(file.data() + 8, last_without);
+  KORVANE_TRY(records_->folder().replace(MARKS, file));
+  marks_ = marks;
   return {};
+}
+
+bool BatchStore::is_lost(const State& state, const wallet_engine::DuvBatchPart& part) const {
+  const auto* const attempt = index_.attempt(part);
+  const bool has_mark = attempt != nullptr && marks_ && marks_->last_without &&
+                        attempt->anchor_height > *marks_->last_without;
+  return has_mark && !attempt_packet(state, part);
 }
 
 Result<> BatchStore::take_over() {
@@ -150,11 +170,9 @@ Result<> BatchStore::change(const State& state, const Step& step) {
   if (!next) return {};
   if (next->packet) KORVANE_TRY(write_packet(next->digest, *next->packet));
   Index opened = KORVANE_TRY(Index::open(state, next->index));
-  if (!before) {
-    // Whoever is killed now has an index that this computer knows.
-    KORVANE_TRY(begin_marks());
-    if (!BatchGuard(*records_, *keychain_).is_known_here()) remember(0, {});
-  }
+  if (is_marked()) KORVANE_TRY(begin_marks());
+  // Whoever is killed now has an index that this computer knows.
+  if (!before && !BatchGuard(*records_, *keychain_).is_known_here()) remember(0, {});
   KORVANE_TRY(records_->save(BATCH_INDEX, {next->index}));
   const auto written = KORVANE_TRY(records_->load(BATCH_INDEX));
   if (!written || !equal(*written, next->index)) {

@@ -23,7 +23,7 @@ class BatchStore {
 
   // Whether all that was ever sent for these batches has a mark, by which every copy of the wallet
   // finds it on the chain. That is so from the first batch on, but for those of older programs.
-  bool is_marked() const { return marked_; }
+  bool is_marked() const { return marks_ || digest_ == Id{}; }
   Result<> begin_marks();
   // Whether another computer has written the index, which may go on sending.
   bool is_from_elsewhere() const { return from_elsewhere_; }
@@ -49,10 +49,22 @@ class BatchStore {
   // What was sent for a part.
   Result<SecretBytes> attempt_packet(const State& state,
                                      const wallet_engine::DuvBatchPart& part) const;
+  // Whether its packet is gone or damaged, and it has a mark.
+  bool is_lost(const State& state, const wallet_engine::DuvBatchPart& part) const;
   // Lets go what was sent in these transactions, which is never asked for again.
   Result<> remove_packets(const std::function<bool(const Id& statement)>& settled) const;
 
  private:
+  // From when on all that is sent has a mark.
+  struct Marks {
+    std::uint64_t since = 0;  // revision of the index
+    // The highest anchor of what was sent before. Nothing: nobody knows.
+    std::optional<std::uint64_t> last_without = {};
+  };
+  // Nothing: what was sent up to this revision may have no mark.
+  static Result<std::optional<Marks>> read_marks(const WalletFolder& folder,
+                                                 std::uint64_t revision);
+
   BatchStore(const SealedRecords& records, platform::Keychain& keychain, Index index)
       : records_(&records), keychain_(&keychain), index_(std::move(index)) {}
 
@@ -65,7 +77,7 @@ class BatchStore {
   platform::Keychain* keychain_;
   Index index_;
   Id digest_;  // of its file; zeros without one
-  bool marked_ = true;
+  std::optional<Marks> marks_;
   bool from_elsewhere_ = false;
 };
 

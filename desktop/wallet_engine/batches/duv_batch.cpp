@@ -71,13 +71,17 @@ bool is_finally_absent(const LightState& state, const DuvBatchIndex& index,
                                            record->second.block_id);
 }
 
-// Whether nothing more may be sent now.
-bool must_wait(const DuvBatchIndex& index, const DuvSending& sending) {
-  const bool unsure = std::ranges::any_of(index.retired_attempts(), [&](const auto& entry) {
+// Whether nothing may be sent: what was replaced may still come.
+bool is_unsure(const DuvBatchIndex& index, const DuvSending& sending) {
+  return std::ranges::any_of(index.retired_attempts(), [&](const auto& entry) {
     return !sending.finally_absent.contains(entry.second.statement_id);
   });
-  return unsure || index.in_flight_attempts(sending.finally_absent, sending.is_pending) >=
-                       std::min(sending.most_in_flight, MOST_IN_FLIGHT);
+}
+
+// Whether one more may be on its way.
+bool has_room(const DuvBatchIndex& index, const DuvSending& sending) {
+  return index.in_flight_attempts(sending.finally_absent, sending.is_pending) <
+         std::min(sending.most_in_flight, MOST_IN_FLIGHT);
 }
 
 struct Replaceable {
@@ -102,7 +106,7 @@ std::optional<DuvPaymentPart> rival_of(const LightState& state, const DuvBatchIn
   if (reserved == nullptr) return std::nullopt;
   const DuvBatchReservation& batch = *index.reservation(key.batch);
   // Nobody here can send it again, but its coins are there.
-  if (index.attempt(key)->is_foreign()) {
+  if (index.attempt(key)->is_foreign() || (finality.is_lost && finality.is_lost(key))) {
     const DuvPaymentPart part = fitted(state, *reserved, batch.terms.priority);
     if (!validate_duv_part(state, part, batch.terms.priority, pending)) return std::nullopt;
     return part;
@@ -188,7 +192,9 @@ Result<std::optional<DuvBatchPart>> next_duv_batch_submission(const LightState& 
                                                               const DuvBatchIndex& index,
                                                               const DuvSending& sending) {
   KORVANE_TRY(require_own(state, index, FOREIGN_INDEX));
-  if (must_wait(index, sending) || index.reservations().empty()) return std::nullopt;
+  if (is_unsure(index, sending) || !has_room(index, sending) || index.reservations().empty()) {
+    return std::nullopt;
+  }
   KORVANE_TRY(check_duv_preparation(state, PaymentAnchor::newest(state)));
   std::vector<const DuvBatchReservation*> oldest_first;
   for (const auto& [id, batch] : index.reservations()) oldest_first.push_back(&batch);
@@ -312,9 +318,14 @@ Result<std::optional<DuvBatchPart>> next_duv_batch_replacement(const LightState&
                                                                const DuvSending& sending,
                                                                const DuvFinality& finality) {
   KORVANE_TRY(require_own(state, index, FOREIGN_INDEX));
-  if (must_wait(index, sending)) return std::nullopt;
+  if (is_unsure(index, sending)) return std::nullopt;
+  const bool room = has_room(index, sending);
   for (const auto& [part, attempt] : index.attempts()) {
-    if (check_replacement(state, index, part, sending.pending, finality)) {
+    // What takes the place of one that is on its way needs no room.
+    const bool is_on_its_way = !sending.finally_absent.contains(attempt.statement_id) &&
+                               sending.is_pending(attempt.statement_id);
+    if ((room || is_on_its_way) &&
+        check_replacement(state, index, part, sending.pending, finality)) {
       return part;
     }
   }
