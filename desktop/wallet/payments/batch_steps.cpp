@@ -125,7 +125,9 @@ std::vector<BatchRound::Due> BatchRound::waiting() const {
     if (!view_.index.checked_absent(attempt.statement_id)) continue;
     const auto found = inspect_duv_batch_original(state_, batches_.index(), part);
     if (!found || found->status != DuvAttemptStatus::live) continue;
-    all.push_back({saturating_add(attempt.attempted_at, RETRY_SECONDS), part});
+    const bool clock_was_wrong = batches_.index().retry_time(part, now_) < attempt.attempted_at;
+    all.push_back(
+        {clock_was_wrong ? now_ : saturating_add(attempt.attempted_at, RETRY_SECONDS), part});
   }
   std::ranges::sort(all);
   return all;

@@ -173,13 +173,20 @@ Result<SecretBytes> DuvBatchIndex::replace_places(const Id& batch,
   return next.encode({});
 }
 
+std::uint64_t DuvBatchIndex::retry_time(const DuvBatchPart& part, std::uint64_t time) const {
+  constexpr std::uint64_t MOST_AHEAD = 600;  // seconds
+  const std::uint64_t last = attempts_.at(part).attempted_at;
+  const auto retired = retired_.find(part);
+  const bool was_wrong = last > saturating_add(time, MOST_AHEAD) &&
+                         (retired == retired_.end() || retired->second.attempted_at < time);
+  return was_wrong ? time : std::max(time, saturating_add<std::uint64_t>(last, 1));
+}
+
 Result<SecretBytes> DuvBatchIndex::stage_retry(const DuvBatchPart& part, std::uint64_t time) const {
   const DuvBatchAttempt* const last = attempt(part);
   if (last == nullptr) return fail("zer2 payment attempt is missing");
-  const auto next = checked_add<std::uint64_t>(last->attempted_at, 1);
-  if (!next) return fail("zer2 retry must advance the payment attempt time");
   DuvBatchAttempt again = last->clone();
-  again.attempted_at = std::max(time, *next);
+  again.attempted_at = retry_time(part, time);
   return encode({.part = part, .attempt = &again});
 }
 

@@ -97,6 +97,10 @@ class DuvBatchIndex {
 
   Result<> check_attempt_packet(const DuvBatchPacket& packet, std::uint64_t time) const;
 
+  // When a part counts as sent that is sent again now. This lies before its last attempt only if
+  // that one is so far ahead that the clock was wrong.
+  std::uint64_t retry_time(const DuvBatchPart& part, std::uint64_t time) const;
+
   // Each gives the next revision. `time` is the clock in seconds; one that is not later than that
   // of an attempt before counts as a second after it.
   Result<SecretBytes> stage(const DuvBatchReservation& reservation, const HeldCoins& pending) const;
