@@ -179,6 +179,7 @@ Result<> BatchStore::change(const State& state, const Step& step) {
     return fail("Stored payment batch index differs from the attempted update.");
   }
   if (!from_elsewhere_) remember(opened.revision(), next->index);
+  remove_unnamed_packets(opened);
   index_ = std::move(opened);
   digest_ = digest_of(written);
   return {};
@@ -195,6 +196,24 @@ Result<SecretBytes> BatchStore::attempt_packet(const State& state,
   if (!packet) return fail("Missing committed payment batch packet.");
   KORVANE_TRY(wallet_engine::check_duv_batch_detached_packet(state, index_, part, *packet));
   return *std::move(packet);
+}
+
+void BatchStore::remove_unnamed_packets(const Index& next) const {
+  const auto each_packet = [](const Index& index, const auto& take) {
+    for (const auto* const attempts : {&index.attempts(), &index.retired_attempts()}) {
+      for (const auto& [part, attempt] : *attempts) {
+        if (attempt.is_detached()) take(std::get<Id>(attempt.packet));
+      }
+    }
+  };
+  std::set<Id> named;
+  each_packet(next, [&](const Id& digest) { named.insert(digest); });
+  each_packet(index_, [&](const Id& digest) {
+    if (named.contains(digest)) return;
+    if (!records_->folder().remove(PacketPlace(*records_, digest).record)) {
+      records_->folder().log("payment_packet_left");
+    }
+  });
 }
 
 Result<> BatchStore::remove_packets(const std::function<bool(const Id&)>& settled) const {

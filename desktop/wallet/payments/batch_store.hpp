@@ -70,6 +70,8 @@ class BatchStore {
 
   void remember(std::uint64_t revision, ByteView index) const;
 
+  // Those that only the present index names.
+  void remove_unnamed_packets(const Index& next) const;
   Result<> write_packet(const Id& digest, ByteView packet) const;
   Result<std::optional<SecretBytes>> read_packet(const Id& digest) const;
 
