@@ -172,6 +172,7 @@ void Face::add_fields(const PanelContent& content) {
   if (!content.generate.empty()) {
     GtkWidget* const generate = gtk_button_new_with_label(content.generate.c_str());
     gtk_widget_set_halign(generate, GTK_ALIGN_START);
+    gtk_label_set_line_wrap(GTK_LABEL(gtk_bin_get_child(GTK_BIN(generate))), TRUE);
     const auto press = +[](GtkDialog* dialog) { gtk_dialog_response(dialog, GENERATE); };
     g_signal_connect_swapped(generate, "clicked", G_CALLBACK(press), dialog());
     frame_.add(generate, 10);
@@ -183,6 +184,7 @@ void Face::add_fields(const PanelContent& content) {
     gtk_entry_set_input_purpose(GTK_ENTRY(entry), GTK_INPUT_PURPOSE_PASSWORD);
     gtk_entry_set_activates_default(GTK_ENTRY(entry), TRUE);
     gtk_widget_set_hexpand(entry, TRUE);
+    gtk_entry_set_width_chars(GTK_ENTRY(entry), 8);  // at least
     fields_.push_back(entry);
     if (content.fields.size() == 1) {
       frame_.add(label_for(text, entry), 12);

@@ -2,6 +2,8 @@
 
 #include <gtk/gtk.h>
 
+#include <algorithm>
+
 #include "desktop/platform_linux/panel_style.hpp"
 
 namespace korvane::platform_linux {
@@ -10,9 +12,56 @@ namespace {
 constexpr int WIDTH = 360;
 constexpr int MARGIN = 16;
 
+// What a window may cover on the screen of `parent`.
+GdkRectangle room_beside(GtkWindow* parent) {
+  GdkDisplay* const display = gdk_display_get_default();
+  GdkWindow* const window = parent == nullptr ? nullptr : gtk_widget_get_window(GTK_WIDGET(parent));
+  GdkMonitor* monitor = window == nullptr ? gdk_display_get_primary_monitor(display)
+                                          : gdk_display_get_monitor_at_window(display, window);
+  if (monitor == nullptr) monitor = gdk_display_get_monitor(display, 0);
+  GdkRectangle room{0, 0, G_MAXINT, G_MAXINT};
+  if (monitor != nullptr) gdk_monitor_get_workarea(monitor, &room);
+  return room;
+}
+
+int height_of(GtkWidget* widget, int width) {
+  int height = 0;
+  gtk_widget_get_preferred_height_for_width(widget, width, nullptr, &height);
+  return height;
+}
+
+// The body scrolls only where the screen is too low for it.
+void fit_height(GtkWidget* dialog, GtkScrolledWindow* place) noexcept {
+  GtkWidget* const body = gtk_bin_get_child(GTK_BIN(gtk_bin_get_child(GTK_BIN(place))));
+  int width = 0;
+  gtk_widget_get_preferred_width(body, &width, nullptr);
+  const int others = height_of(dialog, width) - height_of(GTK_WIDGET(place), width);
+  const int left = room_beside(gtk_window_get_transient_for(GTK_WINDOW(dialog))).height - others;
+  const int needed = height_of(body, width);
+  gtk_scrolled_window_set_policy(place, GTK_POLICY_NEVER,
+                                 needed <= left ? GTK_POLICY_EXTERNAL : GTK_POLICY_ALWAYS);
+  gtk_scrolled_window_set_min_content_height(place, std::max(1, std::min(needed, left)));
+}
+
+// What has the focus first is no reason to scroll: where it stands was not known before.
+int show_top(GtkWidget*, GdkEvent*, GtkScrolledWindow* place) noexcept {
+  gtk_adjustment_set_value(gtk_scrolled_window_get_vadjustment(place), 0);
+  return FALSE;  // others want to know of it too
+}
+
+int scroll_by_key(GtkWidget*, const GdkEventKey* event, GtkWidget* place) noexcept {
+  const bool up = event->keyval == GDK_KEY_Page_Up;
+  if (!up && event->keyval != GDK_KEY_Page_Down) return FALSE;
+  int done = FALSE;
+  g_signal_emit_by_name(place, "scroll-child", up ? GTK_SCROLL_PAGE_UP : GTK_SCROLL_PAGE_DOWN,
+                        FALSE, &done);
+  return done;
+}
+
 }  // namespace
 
-PanelFrame::PanelFrame(GtkWindow* parent, const std::string& title) : dialog_(gtk_dialog_new()) {
+PanelFrame::PanelFrame(GtkWindow* parent, const std::string& title)
+    : dialog_(gtk_dialog_new()), body_(gtk_box_new(GTK_ORIENTATION_VERTICAL, 0)) {
   GtkWindow* const window = GTK_WINDOW(dialog_);
   gtk_window_set_transient_for(window, parent);
   gtk_window_set_modal(window, TRUE);
@@ -21,9 +70,20 @@ PanelFrame::PanelFrame(GtkWindow* parent, const std::string& title) : dialog_(gt
   gtk_window_set_position(window,
                           parent == nullptr ? GTK_WIN_POS_CENTER : GTK_WIN_POS_CENTER_ON_PARENT);
   style_panel(window);
-  GtkWidget* const body = gtk_dialog_get_content_area(GTK_DIALOG(dialog_));
-  gtk_container_set_border_width(GTK_CONTAINER(body), 0);
-  gtk_widget_set_size_request(body, scaled(WIDTH), -1);
+  GtkWidget* const content = gtk_dialog_get_content_area(GTK_DIALOG(dialog_));
+  gtk_container_set_border_width(GTK_CONTAINER(content), 0);
+  gtk_widget_set_size_request(body_,
+                              std::min(scaled(WIDTH), room_beside(parent).width - 2 * MARGIN), -1);
+  GtkWidget* const place = gtk_scrolled_window_new(nullptr, nullptr);
+  // Its bar says that there is more.
+  gtk_scrolled_window_set_overlay_scrolling(GTK_SCROLLED_WINDOW(place), FALSE);
+  gtk_container_add(GTK_CONTAINER(place), body_);
+  gtk_container_set_focus_vadjustment(
+      GTK_CONTAINER(body_), gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(place)));
+  gtk_container_add(GTK_CONTAINER(content), place);
+  g_signal_connect(dialog_, "check-resize", G_CALLBACK(fit_height), place);
+  g_signal_connect(dialog_, "map-event", G_CALLBACK(show_top), place);
+  g_signal_connect(dialog_, "key-press-event", G_CALLBACK(scroll_by_key), place);
   add(new_text(title.c_str(), "title"), 2);
 }
 
@@ -31,7 +91,7 @@ void PanelFrame::add(GtkWidget* widget, int space_above) const {
   gtk_widget_set_margin_top(widget, space_above);
   gtk_widget_set_margin_start(widget, MARGIN);
   gtk_widget_set_margin_end(widget, MARGIN);
-  gtk_container_add(GTK_CONTAINER(gtk_dialog_get_content_area(GTK_DIALOG(dialog_))), widget);
+  gtk_container_add(GTK_CONTAINER(body_), widget);
 }
 
 GtkWidget* PanelFrame::add_button(const std::string& text, int response) const {

@@ -8,7 +8,8 @@ struct _GtkWindow;
 namespace korvane::platform_linux {
 
 // The dialog in which the application asks: its mark and a title on top, then what is added, and
-// buttons at the lower right. The dialog is a GtkDialog and belongs to whoever shows it.
+// buttons at the lower right. What is higher than the screen scrolls above the buttons, also by
+// Page Up and Page Down. The dialog is a GtkDialog and belongs to whoever shows it.
 class PanelFrame {
  public:
   PanelFrame(_GtkWindow* parent, const std::string& title);
@@ -23,6 +24,7 @@ class PanelFrame {
 
  private:
   _GtkWidget* const dialog_;
+  _GtkWidget* const body_;  // all but the mark and the buttons
 };
 
 // `style` is a class of panel_style.hpp.

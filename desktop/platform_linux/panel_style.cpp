@@ -51,6 +51,8 @@ constexpr const char* STYLE = R"(
 .korvane-panel button:focus, .korvane-panel button.first:focus, .korvane-panel entry:focus {
   border-color: #ff9c91; box-shadow: inset 0 0 0 1px #ff9c91;
 }
+.korvane-panel scrollbar { background: none; border: none; }
+.korvane-panel scrollbar slider { background-color: #858585; }
 .korvane-panel selection { background-color: #a33028; color: #ffffff; }
 )";
 

@@ -19,11 +19,13 @@ constexpr std::u32string_view CONTROL = U"\xffe3";
 class OpenPanel {
  public:
   OpenPanel(const VirtualDisplay& display, const std::string& home, const std::string& kind,
-            std::string_view title, const std::vector<std::string>& options = {}) {
+            std::string_view title, const std::vector<std::string>& options = {},
+            const std::string& text_scale = "1") {
     system::Command command{KORVANE_LABORATORY,
                             {"panel", kind, "--events"},
                             {"DISPLAY=" + display.name(), "HOME=" + home, "XDG_RUNTIME_DIR=" + home,
                              "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1", "GSETTINGS_BACKEND=memory",
+                             "GDK_DPI_SCALE=" + text_scale,
                              // Freed memory is overwritten.
                              "MALLOC_PERTURB_=165", "G_SLICE=always-malloc"}};
     command.arguments.insert(command.arguments.end(), options.begin(), options.end());
@@ -195,6 +197,13 @@ TEST_F(Panels, CanBeLeftInEveryWay) {
       EXPECT_TRUE(panel.ends_well()) << kind;
     }
   }
+}
+
+// Where they are higher than the screen, they scroll above their buttons.
+TEST_F(Panels, KeepTheirButtonsOnTheScreenWhenTextIsLarge) {
+  constexpr std::uint32_t FIRST_BUTTON = 0xa33028;
+  const OpenPanel panel(display, home.path(), "replacement", "Restore wallet", {}, "3");
+  for (const Deadline deadline(20s); !display.shows(FIRST_BUTTON);) ASSERT_TRUE(deadline.check());
 }
 
 // Somebody presses Enter again and again because nothing seems to happen.
