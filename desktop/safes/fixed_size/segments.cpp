@@ -228,7 +228,7 @@ SafeResult<ExportFile> Segments::export_(const Path& safe_folder, const Path& de
 SafeResult<SegmentWriter> SegmentWriter::create(const Path& folder,
                                                 const Cancellation& cancellation) {
   const char* const name = KORVANE_TRY(system_path(folder));
-  if (mkdir(name, 0700) != 0) return std::unexpected(error_of({system::FileStep::create, errno}));
+  if (mkdir(name, 0700) != 0) return std::unexpected(error_outside(errno));
   const auto created = create_segment(folder, cancellation);
   auto writer = created ? open(folder) : std::unexpected(created.error());
   if (!writer) discard(folder);

@@ -37,6 +37,7 @@ class Payload {
   virtual bool fixed() const { return false; }
   virtual bool read_only() const = 0;
   virtual bool can_manage_decoy() const { return false; }
+  virtual bool controlled() const { return false; }  // opens only with the approval of a device
 
   // All entries, those inside folders too.
   virtual CommandResult<std::vector<EntryInfo>> entries() const = 0;

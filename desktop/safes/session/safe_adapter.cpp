@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "desktop/safes/fixed_size/enrollment.hpp"
 #include "desktop/safes/session/fixed_payload.hpp"
 #include "desktop/safes/session/labels.hpp"
 #include "desktop/safes/session/standard_payload.hpp"
@@ -66,12 +67,14 @@ CommandResult<> flush_folder_around(const Directory& safe) {
 }  // namespace
 
 JsonValue SafeInfo::to_json() const {
-  return JsonObject{{"id", id},
-                    {"name", name},
-                    {"sessionId", session_id},
-                    {"readOnly", read_only},
-                    {"fixed", fixed},
-                    {"canManageDecoy", can_manage_decoy}};
+  JsonObject info{{"id", id},
+                  {"name", name},
+                  {"sessionId", session_id},
+                  {"readOnly", read_only},
+                  {"fixed", fixed},
+                  {"canManageDecoy", can_manage_decoy}};
+  if (controlled) info.push_back({"controlled", true});
+  return info;
 }
 
 CommandResult<std::unique_ptr<Payload>> SafeAdapter::open_payload(
@@ -92,7 +95,7 @@ CommandResult<std::unique_ptr<Payload>> SafeAdapter::open_payload(
   if (*controlled) {
     if (standard_only_ || !open_controlled_) return unavailable();
     auto safe = KORVANE_TRY(open_controlled_(folder, password, read_only, cancellation));
-    return std::make_unique<StandardPayload>(std::move(safe));
+    return std::make_unique<StandardPayload>(std::move(safe), true);
   }
   auto safe = Safe::open(folder, password, read_only);
   if (!safe) return refuse(safe.error());
@@ -136,6 +139,9 @@ CommandResult<SafeInfo> SafeAdapter::create_fixed(const Path& folder, const std:
                                                   std::optional<std::string_view> decoy_password,
                                                   const Cancellation& cancellation) {
   if (standard_only_) return unavailable();
+  if (decoy_password && same_password(password, *decoy_password).value_or(false)) {
+    return refuse("SAFE_OPERATION_FAILED", "The decoy needs a password of its own.");
+  }
   auto safe = FixedSafe::create(folder, password, decoy_password, cancellation);
   if (!safe) return refuse(safe.error());
   const auto directory = Directory::open(folder);
@@ -150,7 +156,7 @@ CommandResult<SafeInfo> SafeAdapter::create_fixed(const Path& folder, const std:
 CommandResult<SafeInfo> SafeAdapter::activate_controlled(const Path& folder,
                                                          const std::string& name, Safe safe) {
   KORVANE_TRY(flush_folder_around(safe.directory()));
-  return activate_payload(folder, name, std::make_unique<StandardPayload>(std::move(safe)));
+  return activate_payload(folder, name, std::make_unique<StandardPayload>(std::move(safe), true));
 }
 
 CommandResult<SafeInfo> SafeAdapter::activate_payload(const Path& folder,
@@ -167,7 +173,8 @@ CommandResult<SafeInfo> SafeAdapter::activate_payload(const Path& folder,
     known = known_.emplace(*new_id, Known{folder, label.value_or(default_name)}).first;
   }
   const SafeInfo info{known->first,         known->second.name, *session_id,
-                      payload->read_only(), payload->fixed(),   payload->can_manage_decoy()};
+                      payload->read_only(), payload->fixed(),   payload->can_manage_decoy(),
+                      payload->controlled()};
   session_ = Session{info, folder, std::move(payload)};
   return info;
 }

@@ -21,6 +21,7 @@ struct SafeInfo {
   bool read_only = false;
   bool fixed = false;
   bool can_manage_decoy = false;
+  bool controlled = false;
 
   JsonValue to_json() const;
 };

@@ -8,9 +8,11 @@ namespace korvane::safes {
 // A standard safe as the session's. Its ids are 32 hex digits.
 class StandardPayload : public Payload {
  public:
-  explicit StandardPayload(Safe safe) : safe_(std::move(safe)) {}
+  explicit StandardPayload(Safe safe, bool controlled = false)
+      : safe_(std::move(safe)), controlled_(controlled) {}
 
   bool read_only() const override { return safe_.read_only(); }
+  bool controlled() const override { return controlled_; }
   CommandResult<std::vector<EntryInfo>> entries() const override;
   CommandResult<EntryInfo> create_directory(const std::string& name,
                                             const std::optional<std::string>& parent) override;
@@ -24,6 +26,7 @@ class StandardPayload : public Payload {
 
  private:
   Safe safe_;
+  bool controlled_;
 };
 
 }  // namespace korvane::safes

@@ -53,6 +53,12 @@ SafeError error_of(const system::FileError& error) {
   return SafeError::io;
 }
 
+SafeError error_outside(int number) {
+  if (number == EACCES || number == EPERM || number == EROFS) return SafeError::no_access;
+  if (number == ENXIO) return SafeError::invalid_name;  // a socket
+  return error_of({system::FileStep::open, number});
+}
+
 SafeResult<const char*> system_path(const Path& path) {
   if (path.native().find('\0') != std::string::npos) return io();
   return path.c_str();
@@ -78,7 +84,7 @@ SafeResult<Directory> Directory::open(const Path& path) {
 
 SafeResult<Directory> Directory::create(const Path& path) {
   const char* const name = KORVANE_TRY(system_path(path));
-  if (mkdir(name, 0777) != 0) return std::unexpected(error_of({system::FileStep::create, errno}));
+  if (mkdir(name, 0777) != 0) return std::unexpected(error_outside(errno));
   auto directory = open(path);
   if (!directory) rmdir(name);
   return directory;
@@ -183,7 +189,7 @@ SafeResult<system::FileId> Directory::identity() const {
 SafeResult<system::Descriptor> source_read(const Path& path) {
   const char* const name = KORVANE_TRY(system_path(path));
   system::Descriptor file(::open(name, O_RDONLY | NEVER_WAIT_OR_FOLLOW));
-  if (!file) return io();
+  if (!file) return std::unexpected(error_outside(errno));
   return only_regular(std::move(file));
 }
 

@@ -76,6 +76,8 @@ SafeResult<system::Descriptor> source_read(const Path& path);
 
 // Who has chosen a file can do something about a full disk.
 SafeError error_of(const system::FileError& error);
+// The same by `errno`, about a file or folder that he has chosen outside of any safe.
+SafeError error_outside(int number);
 
 // When an open file was last written to, in nanoseconds since 1970. Returns when that is a second
 // ago: a change right after another one may bear the same time, and would not be noticed. `io` when

@@ -99,6 +99,10 @@ export function testFormats(expect: Expect) {
     ],
     [
       { code: "SAFE_OPERATION_FAILED", message: "Permission denied (os error 13)" },
+      "You do not have permission for this file or folder.",
+    ],
+    [
+      { code: "SAFE_OPERATION_FAILED", message: "Input/output error (os error 5)" },
       "The vault operation could not be completed.",
     ],
     [{ code: "SAFE_OPERATION_FAILED" }, "The vault operation could not be completed."],

@@ -102,9 +102,13 @@ const TELLING = [
 
 // The operating system speaks to programmers. By its numbers on Linux.
 const SYSTEM_ERROR = /\(os error (\d+)\)$/;
+const FORBIDDEN = "You do not have permission for this file or folder.";
 const SYSTEM_SENTENCES: Record<string, string> = {
+  1: FORBIDDEN,
+  13: FORBIDDEN,
   17: "A file of this name is already there. Choose another name.",
   28: "The disk is full.",
+  30: FORBIDDEN,
   122: "The disk is full.",
 };
 

@@ -41,6 +41,8 @@ std::string_view text(SafeError error) {
       return "The disk is full.";
     case SafeError::file_changed:
       return "The file was changed while it was read. Import it again.";
+    case SafeError::no_access:
+      return "You do not have permission for this file or folder.";
   }
   std::unreachable();
 }

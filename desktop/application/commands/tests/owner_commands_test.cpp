@@ -109,6 +109,7 @@ TEST(OwnerCommands, GuardASafeByThisComputerAloneAndFreeItAgain) {
     EXPECT_EQ(run("releaser_authorize", allow), JsonValue(true));
     const JsonValue made = run("safe_create_controlled", create);
     EXPECT_EQ(member(made, "name"), JsonValue("Mine")) << to_json(made);
+    EXPECT_EQ(member(made, "controlled"), JsonValue(true));
     await_ledger(run, R"({"state":"active","remaining":2,"allowance":2})");
     EXPECT_TRUE(run("safe_lock", {{"sessionId", member(made, "sessionId")}}).is_null());
     EXPECT_EQ(to_json(run("releaser_status")), STOPPED) << "a lock stops it";
@@ -117,7 +118,9 @@ TEST(OwnerCommands, GuardASafeByThisComputerAloneAndFreeItAgain) {
   EXPECT_EQ(run("releaser_set_running", {{"enabled", true}}).find("identifier")->text(),
             member(device, "identifier").text());
   run.chosen = safe;
-  EXPECT_EQ(member(run("safe_open", {{"readOnly", false}}), "name"), JsonValue("Mine"));
+  const JsonValue opened = run("safe_open", {{"readOnly", false}});
+  EXPECT_EQ(member(opened, "name"), JsonValue("Mine"));
+  EXPECT_EQ(member(opened, "controlled"), JsonValue(true));
   await_ledger(run, R"({"state":"active","remaining":1,"allowance":2})");
   EXPECT_EQ(
       run("safe_manage_controlled", {{"current", 2}, {"additional", 0}, {"revokeLabel", "Mine"}}),

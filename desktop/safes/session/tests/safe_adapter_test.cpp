@@ -95,6 +95,8 @@ TEST_F(Session, RefusesOtherKindsOfSafes) {
   std::filesystem::remove(folder / "s-00000000");
   std::ofstream(folder / "registration-v1") << "";
   EXPECT_EQ(message(SafeAdapter(false).open(folder, PASSWORD, true)), expected);
+  EXPECT_EQ(message(SafeAdapter(false).create_fixed(temporary.path("y"), "y", PASSWORD, PASSWORD)),
+            "The decoy needs a password of its own.");
   // A zero byte would make it another folder.
   EXPECT_EQ(message(adapter.open(folder.native() + std::string("\0x", 2), PASSWORD, true)),
             "The file operation could not be completed.");

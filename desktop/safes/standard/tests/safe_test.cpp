@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -174,6 +175,16 @@ TEST_F(SafeFolder, GivesBackWhatItTookIn) {
   }
   EXPECT_EQ(Safe::open(folder, "another password", true).error(), SafeError::authentication);
   EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::name_taken);
+}
+
+TEST_F(SafeFolder, SaysWhatIsForbidden) {
+  const Path secret = file("secret", "x");
+  chmod(secret.c_str(), 0);
+  chmod(temporary.path().c_str(), 0755);
+  const auto user = static_cast<uid_t>(setfsuid(65534));  // root may do everything
+  EXPECT_EQ(source_read(secret).error(), SafeError::no_access);
+  EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::no_access);
+  setfsuid(user);
 }
 
 TEST_F(SafeFolder, TakesInEveryFileButThoseThatItNames) {

@@ -170,6 +170,8 @@ TEST(SafeErrors, ReachTheWebInterfaceUnderOneCode) {
       {safe_operation_failed(SafeError::disk_full), "The disk is full."},
       {safe_operation_failed(SafeError::file_changed),
        "The file was changed while it was read. Import it again."},
+      {safe_operation_failed(SafeError::no_access),
+       "You do not have permission for this file or folder."},
       {safe_operation_failed(denied), "Permission denied (os error 13)"},
       {temporary_file_not_kept(denied),
        "failed to persist temporary file: Permission denied (os error 13)"},
