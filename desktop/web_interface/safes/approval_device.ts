@@ -2,7 +2,7 @@ import type { Backend } from "../shell/backend";
 import { Loop } from "../shell/loop";
 import type { Operations } from "../shell/operations";
 import { Store } from "../shell/store";
-import { sentenceOf } from "../texts/errors";
+import { codeOf, Refusal, sentenceOf } from "../texts/errors";
 import { texts } from "../texts/catalogue";
 
 const PAUSE = 1500;
@@ -56,8 +56,15 @@ export class ApprovalDevice extends Store<{ status: DeviceStatus | null; owner: 
 
   setRunning(enabled: boolean) {
     return this.operations.run(async () => {
-      const status = await this.backend!.call<DeviceStatus>("releaser_set_running", { enabled });
-      this.set({ status });
+      try {
+        const request = { enabled };
+        const status = await this.backend!.call<DeviceStatus>("releaser_set_running", request);
+        this.set({ status });
+      } catch (rejection) {
+        // The device does not say whether the password of its storage was wrong.
+        const unclear = enabled && codeOf(rejection) === "RELEASER_UNAVAILABLE";
+        throw unclear ? new Refusal(texts.releaserNotStarted) : rejection;
+      }
     });
   }
 

@@ -115,7 +115,7 @@ function Sidebar({
         {children}
       </div>
       <p className="kind">
-        {texts.standardSafe}
+        {texts.vaultKinds[(open ?? selected)?.kind ?? "standard"].name}
         <br />
         {texts.localFiles}
       </p>
@@ -192,7 +192,9 @@ function Heading({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
   const { open, selected } = useStore(vaults);
   return (
     <header className={`heading${open ? " open" : ""}`}>
-      <p className="eyebrow">{texts.standardSafeUpper}</p>
+      <p className="eyebrow">
+        {texts.vaultKinds[(open ?? selected)?.kind ?? "standard"].heading}
+      </p>
       <div>
         <VaultName name={open?.name ?? selected?.name ?? texts.yourSafes} />
         {open && (
@@ -424,7 +426,7 @@ function Gap({ rows }: { rows: number }) {
 
 function Toolbar({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
   const { open, trail, chosen } = useStore(vaults);
-  const { readOnly, fixed, canManageDecoy } = open!;
+  const { readOnly, kind, canManageDecoy } = open!;
   return (
     <div className="toolbar">
       <nav className="trail" aria-label={texts.folderPath}>
@@ -452,7 +454,7 @@ function Toolbar({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
         )}
         <Button
           kind="quiet"
-          disabled={busy || readOnly || fixed}
+          disabled={busy || readOnly || kind === "fixed"}
           onClick={() => vaults.showDialog("folder")}
         >
           {texts.newFolder}

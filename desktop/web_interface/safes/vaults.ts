@@ -4,16 +4,28 @@ import { Store } from "../shell/store";
 import { codeOf, sentenceOf } from "../texts/errors";
 import { texts } from "../texts/catalogue";
 
+export type VaultKind = "standard" | "fixed" | "controlled";
+
 export interface KnownVault {
   id: string;
   name: string;
   readOnly: boolean;
+  kind: VaultKind;
 }
 
 export interface OpenVault extends KnownVault {
   sessionId: string;
-  fixed: boolean;
   canManageDecoy: boolean;
+}
+
+// What the application answers when it has opened one.
+interface Session extends Omit<OpenVault, "kind"> {
+  fixed: boolean;
+  controlled?: boolean;
+}
+
+function opened({ fixed, controlled, ...session }: Session): OpenVault {
+  return { ...session, kind: controlled ? "controlled" : fixed ? "fixed" : "standard" };
 }
 
 export interface Entry {
@@ -186,9 +198,9 @@ export class Vaults extends Store<State> {
       // old one by itself.
       const locks = !this.hasOwnerFeatures() && this.state.open !== null;
       if (locks) await this.lockOpen();
-      const session = await this.backend!.call<OpenVault | null>(command, args);
+      const session = await this.backend!.call<Session | null>(command, args);
       this.set({ dialog: null });
-      if (session) await this.begin(session);
+      if (session) await this.begin(opened(session));
       else if (locks) this.operations.tell(texts.safeLockedNotice);
     });
   }
@@ -208,8 +220,8 @@ export class Vaults extends Store<State> {
   }
 
   private async begin(open: OpenVault) {
-    const { id, name, readOnly } = open;
-    const vault = { id, name, readOnly };
+    const { id, name, readOnly, kind } = open;
+    const vault = { id, name, readOnly, kind };
     const others = this.state.known.filter((known) => known.id !== id);
     this.set({ ...CLOSED, open, selected: vault, known: [vault, ...others] });
     await this.list();

@@ -122,7 +122,14 @@ const REFUSALS: Refusal[] = [
   { command: "owner_identifier", reach: () => create("controlled"), all: true },
   { command: "safe_recover", reach: () => press("Recover with three words"), all: true },
   { command: "releaser_status", reach: () => press("Recovery & release"), all: true },
-  { command: "releaser_set_running", reach: startDevice, all: true },
+  {
+    command: "releaser_set_running",
+    reach: startDevice,
+    code: "RELEASER_UNAVAILABLE",
+    sentence:
+      "The local approval device is unavailable. If you entered its password, check it and try again.",
+    all: true,
+  },
   {
     command: "releaser_authorize",
     async reach() {

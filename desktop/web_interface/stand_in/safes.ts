@@ -12,6 +12,7 @@ interface Safe {
   id: string;
   name: string;
   fixed: boolean;
+  controlled?: boolean;
   entries: Entry[];
 }
 
@@ -82,7 +83,7 @@ export class Safes {
   commands(): Commands {
     return {
       safe_create: ({ name, fixed }) => this.begin(this.add(name, fixed === true), false),
-      safe_create_controlled: ({ name }) => this.begin(this.add(name, false), false),
+      safe_create_controlled: ({ name }) => this.begin(Object.assign(this.add(name, false), { controlled: true }), false),
       safe_open: ({ readOnly }) => this.chosen.safe && this.begin(this.chosen.safe, readOnly),
       safe_unlock: ({ id, readOnly }) =>
         this.begin(this.safes.find((safe) => safe.id === id) ?? refuse("SAFE_NOT_FOUND"), readOnly),
@@ -125,9 +126,9 @@ export class Safes {
 
   private begin(safe: Safe, readOnly: boolean) {
     this.session = { id: newId(), safe, readOnly };
-    const { id, name, fixed } = safe;
+    const { id, name, fixed, controlled } = safe;
     const canManageDecoy = fixed && !readOnly;
-    return { id, name, sessionId: this.session.id, readOnly, fixed, canManageDecoy };
+    return { id, name, sessionId: this.session.id, readOnly, fixed, controlled, canManageDecoy };
   }
 
   private open(sessionId: string) {

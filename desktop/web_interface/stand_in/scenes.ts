@@ -233,6 +233,22 @@ const OTHER_SAFES: Scene[] = [
     },
   },
   {
+    name: "controlled-open",
+    all: true,
+    async visit() {
+      await press("Create vault");
+      await fill("Vault type", "controlled");
+      await fill("Vault name", "Contracts");
+      await press("Continue");
+      await fill("Local address", "127.0.0.1:12345");
+      await fill("Approval device identifier", "3a".repeat(32));
+      await press("Create vault");
+      await see("CONTROLLED SAFE");
+      await press("Lock vault");
+      await see("Controlled vault");
+    },
+  },
+  {
     name: "fixed-open",
     all: true,
     async visit() {
@@ -241,6 +257,7 @@ const OTHER_SAFES: Scene[] = [
       await fill("Vault name", "Noise");
       await press("Create vault");
       await see("Add or replace decoy file");
+      await see("FIXED-SIZE SAFE");
     },
   },
   {

@@ -21,8 +21,11 @@ export const vaultTexts = {
   open: "Open",
   locked: "Locked",
   noSafes: "No vaults open this session.",
-  standardSafe: "Standard vault",
-  standardSafeUpper: "STANDARD SAFE",
+  vaultKinds: {
+    standard: { name: "Standard vault", heading: "STANDARD SAFE" },
+    fixed: { name: "Fixed-size vault", heading: "FIXED-SIZE SAFE" },
+    controlled: { name: "Controlled vault", heading: "CONTROLLED SAFE" },
+  },
   localFiles: "Local files only",
   localSafe: "Local vault",
   safeLocked: "Vault locked",
@@ -103,6 +106,8 @@ export const vaultTexts = {
   myReleasers: "My releasers",
   localReleaser: "This device",
   runReleaser: "Run as an approval device",
+  releaserNotStarted:
+    "The local approval device is unavailable. If you entered its password, check it and try again.",
   releaserAddress: "Local address",
   releaserIdentifier: "Approval device identifier",
   ownerControls: "Owner controls",
