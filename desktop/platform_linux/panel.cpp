@@ -95,6 +95,7 @@ class Face {
   void show(const PanelState& state);
   void show_rows(const std::vector<PanelRow>& rows);
   void move_focus(bool back) const;
+  void return_to_fields() const;
 
   static void on_change(Face* face) noexcept { face->refresh(); }
   static void on_response(GtkDialog* dialog, int response, Face* face) noexcept;
@@ -272,7 +273,20 @@ void Face::on_response(GtkDialog* dialog, int response, Face* face) noexcept {
   if (response != GTK_RESPONSE_ACCEPT || face->watch_ == nullptr) return;
   const PanelState state = (*face->watch_)(face->texts(), true);
   face->show(state);
-  if (!state.accepts) g_signal_stop_emission_by_name(dialog, "response");
+  if (state.accepts) return;
+  g_signal_stop_emission_by_name(dialog, "response");
+  face->return_to_fields();
+}
+
+// Whoever is to correct what he has typed can do so at once.
+void Face::return_to_fields() const {
+  GtkWidget* const now = gtk_window_get_focus(GTK_WINDOW(dialog()));
+  if (fields_.empty() || std::ranges::find(fields_, now) != fields_.end()) return;
+  if (GTK_IS_ENTRY(fields_[0])) {
+    gtk_entry_grab_focus_without_selecting(GTK_ENTRY(fields_[0]));
+  } else {
+    gtk_widget_grab_focus(fields_[0]);
+  }
 }
 
 int Face::on_key(GtkWidget*, const GdkEventKey* event, const Face* face) noexcept {

@@ -133,6 +133,21 @@ TEST_F(Panels, GiveWhatIsTypedToTheirCallerAlone) {
   }
 }
 
+TEST_F(Panels, LetAMistypedWordBeCorrectedAtOnce) {
+  constexpr char32_t CORRECTION[] = {U'\xff08', U'e', U'\xff09', U'\xff0d', 0};
+  OpenPanel panel = open("restore", "Restore wallet");
+  std::u32string words = U"votf";
+  for (int i = 1; i < 24; ++i) words.insert(0, U"zoo ");
+  display.type(panel.window(), words + U"\xff09\xff0d");
+  auto line = std::async(std::launch::async, [&] { return panel.line(); });
+  // A button takes a moment to be pressed, and all keys meanwhile.
+  for (const Deadline deadline(20s); line.wait_for(500ms) != std::future_status::ready;) {
+    if (!deadline.check()) panel.happen("lock\n");
+    display.type(panel.window(), CORRECTION);
+  }
+  EXPECT_EQ(line.get(), "the caller gets 96 bytes");
+}
+
 TEST_F(Panels, OpenOneAfterTheOther) {
   constexpr std::string_view TITLE = "Enter vault password";
   OpenPanel panel(display, home.path(), "vault", TITLE, {"--twice"});
