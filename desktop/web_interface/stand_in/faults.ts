@@ -1,6 +1,7 @@
 // What happens when the application refuses, is slow, or locks while it works.
 
 import { miningTexts } from "../texts/mining_texts";
+import { formats } from "../texts/formats";
 import { openAll, openVault } from "./scenes";
 import { fieldsOf, fill, pause, press, see, seeGone, shows, until } from "./visitor";
 import { fullAddress } from "./wallet";
@@ -689,6 +690,21 @@ const WALLET_OVERTAKEN: Trial[] = [
       await see("Loading complete wallet history…");
       if (shows("Today")) throw new Error("the history of the closed wallet is shown");
       if (shows("No verified transaction history.")) throw new Error("it says that there is none");
+    },
+  },
+  {
+    name: "a new block changes nothing in the history",
+    async run({ backend, wallets }) {
+      await openWallet();
+      await see("Today");
+      await seeGone("Loading complete wallet history…");
+      const { height } = wallets.view.chain!;
+      const read = backend.count("wallet_history_page");
+      wallets.change({ height: height + 1, tip: "7c".repeat(32) });
+      backend.send("wallet-synced", wallets.view);
+      await see(`Block ${formats.count(height + 1)}`);
+      await pause(100);
+      if (backend.count("wallet_history_page") > read) throw new Error("it is read again");
     },
   },
   {

@@ -63,14 +63,21 @@ export class HistoryLoader extends Store<{ loaded: Loaded | null; failed: string
     this.loop?.end();
   }
 
-  // Reads the history that belongs to this chain, unless that is done or under way.
+  // Reads the history that belongs to this chain, unless that is done or under way. Most blocks
+  // change nothing in it, and it keeps its snapshot then.
   private follow(chain: Chain | null) {
     const snapshot = chain?.activity_snapshot;
     const wanted = snapshot ? `${snapshot} ${chain!.tip}` : "";
     if (wanted === this.wanted) return;
     this.wanted = wanted;
     this.loop?.end();
-    if (snapshot) this.load(snapshot, chain!);
+    if (!snapshot) return;
+    const { loaded } = this.state;
+    if (loaded?.snapshot === snapshot) {
+      this.set({ loaded: { ...loaded, chain: chain! }, failed: null });
+    } else {
+      this.load(snapshot, chain!);
+    }
   }
 
   private load(snapshot: string, chain: Chain) {
