@@ -491,6 +491,7 @@ const EntryRow = memo(({ entry, position, chosen, current, busy, vaults }: Entry
       className={current ? "current" : undefined}
       aria-rowindex={position + 2}
       aria-selected={chosen}
+      aria-label={entry.name}
       onClick={() => vaults.choose(entry)}
     >
       <td>

@@ -555,7 +555,7 @@ const INPUTS: Trial[] = [
       const chosen = () => {
         const row = table.querySelector('[aria-selected="true"]');
         if (row?.id !== table.getAttribute("aria-activedescendant")) return "another row";
-        return row.querySelector("button")!.title;
+        return row.getAttribute("aria-label"); // the web view gives a row no name of its own
       };
       for (const [key, name] of [
         ["ArrowDown", "Contracts"],
