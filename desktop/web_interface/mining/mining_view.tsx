@@ -134,7 +134,7 @@ function State({
   networkHeight: number | null;
   onWish: (wish: WalletWish) => void;
 }) {
-  const { device } = useStore(panel);
+  const { device, refused } = useStore(panel);
   const { phase } = status;
   const lacksMemory = panel.stopped && panel.readiness === "ready" && panel.lacksMemory;
   const text = stateText(status, panel, networkHeight);
@@ -142,7 +142,7 @@ function State({
   const starts = panel.stopped || phase === "not_started";
   const tone = failed ? "failed" : ACTIVE.includes(phase) && !panel.statusFailed ? "live" : "";
   const failure =
-    phase === "failed"
+    phase === "failed" && !refused
       ? texts.unexpectedExit
       : phase === "recovery_required"
         ? texts.recoveryRequired

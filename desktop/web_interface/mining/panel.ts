@@ -29,6 +29,7 @@ interface State {
   preference: Preference;
   busy: boolean;
   error: string;
+  refused: boolean; // the last start: the miner has not run since
   choice: RewardMode | null;
   dialog: MiningDialogKind | null;
 }
@@ -48,6 +49,7 @@ export class MiningPanel extends Store<State> {
       preference: "auto",
       busy: false,
       error: "",
+      refused: false,
       choice: null,
       dialog: null,
     });
@@ -206,12 +208,14 @@ export class MiningPanel extends Store<State> {
     if (!this.isReady()) return;
     const { threads, device, preference } = this.state;
     const recommends = threads === null && device !== null;
-    return this.act("miner_set", {
+    this.set({ refused: false });
+    await this.act("miner_set", {
       ...(recommends ? { useRecommendedThreads: true } : { threads: Number(this.threadText) }),
       ...(reward !== null && { rewardMode: reward }),
       holderConfirmed: reward === "holder",
       ...(device?.light_supported && preference !== "auto" && { randomxMode: preference }),
     });
+    this.set({ refused: this.state.error !== "" });
   }
 
   // Whoever has no open wallet is asked to open one first.

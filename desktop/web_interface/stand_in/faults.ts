@@ -653,6 +653,17 @@ const OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "the miner cannot start",
+    async run({ backend, node }) {
+      backend.faults.set("miner_set", { refuses: "MINING_LIGHT_MEMORY_REQUIRED" });
+      await startMining();
+      node.miner = { phase: "failed" };
+      await see("Close other apps to free memory.");
+      await see("Miner unavailable");
+      if (shows("stopped unexpectedly")) throw new Error("it says that the miner has run");
+    },
+  },
+  {
     name: "the approval device stops while it is asked about",
     all: true,
     async run(world) {
