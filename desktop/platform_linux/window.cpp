@@ -3,6 +3,7 @@
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <string_view>
@@ -191,7 +192,11 @@ void Window::Impl::open(const platform::WindowSettings& settings) {
   g_signal_connect(window, "notify::is-active", G_CALLBACK(on_active), this);
 
   make_view(settings);
-  gtk_widget_set_size_request(GTK_WIDGET(view), settings.least.width, settings.least.height);
+  // The page grows with the desktop's text, and would be cut off in fewer pixels. It scrolls down.
+  constexpr double USUAL = 96;  // dots per inch
+  const double scale = std::max(1.0, gdk_screen_get_resolution(gdk_screen_get_default()) / USUAL);
+  gtk_widget_set_size_request(GTK_WIDGET(view), static_cast<int>(settings.least.width * scale),
+                              settings.least.height);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   gtk_widget_show_all(window);
   load();

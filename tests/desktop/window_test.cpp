@@ -257,6 +257,16 @@ TEST_F(Desktop, EndsWithItsWindowAndWithItsScreen) {
   }
 }
 
+TEST_F(Desktop, HoldsItsPageHoweverLargeTextIs) {
+  const std::pair<std::string, int> cases[] = {{"1", 360}, {"2", 720}};
+  for (const auto& [scale, width] : cases) {
+    const Program program = start({"questions"}, {"GDK_DPI_SCALE=" + scale});
+    const auto window = display.await("Korvane");
+    ASSERT_TRUE(window);
+    EXPECT_EQ(display.least_width(*window), width);
+  }
+}
+
 TEST_F(Desktop, StartsOnceForEachDataDirectory) {
   system::Command command{"/usr/bin/dbus-daemon",
                           {"--session", "--nofork", "--nopidfile", "--print-address"},

@@ -114,6 +114,19 @@ std::optional<VirtualDisplay::Window> VirtualDisplay::await(std::string_view tit
   return std::nullopt;
 }
 
+int VirtualDisplay::least_width(Window window) const {
+  constexpr std::uint32_t PLACE = 5;  // in WM_NORMAL_HINTS
+  const auto reply =
+      own(xcb_get_property_reply(connection_,
+                                 xcb_get_property(connection_, 0, window, XCB_ATOM_WM_NORMAL_HINTS,
+                                                  XCB_GET_PROPERTY_TYPE_ANY, PLACE, 1),
+                                 nullptr));
+  std::int32_t width = 0;
+  if (!reply || xcb_get_property_value_length(reply.get()) != sizeof(width)) return 0;
+  std::memcpy(&width, xcb_get_property_value(reply.get()), sizeof(width));
+  return width;
+}
+
 void VirtualDisplay::close(Window window) const {
   xcb_client_message_event_t event{};
   event.response_type = XCB_CLIENT_MESSAGE;

@@ -25,6 +25,8 @@ class VirtualDisplay {
   // A window that can be seen, by its title.
   std::optional<Window> find(std::string_view title) const;
   std::optional<Window> await(std::string_view title) const;  // nothing after a minute
+  // In pixels, as it asks of a window manager.
+  int least_width(Window window) const;
   // As a click on the button that closes it.
   void close(Window window) const;
   // Gives the window the keyboard and types. A character stands for its key; others are those of
