@@ -105,6 +105,7 @@ const SYSTEM_ERROR = /\(os error (\d+)\)$/;
 const FORBIDDEN = "You do not have permission for this file or folder.";
 const SYSTEM_SENTENCES: Record<string, string> = {
   1: FORBIDDEN,
+  2: "This file or folder is not there.",
   13: FORBIDDEN,
   17: "A file of this name is already there. Choose another name.",
   28: "The disk is full.",
