@@ -18,11 +18,17 @@ class SystemKeychain final : public platform::Keychain {
       const platform::ItemName& item) override;
   platform::KeychainResult<> store(const platform::ItemName& item, ByteView value) override;
 
+  // The application ends. What the keyring has not answered within a second is given up, and from
+  // then on it is unavailable.
+  void end();
+
  private:
   class Session;
+  class End;
   template <class Operation>
   auto in_session(Operation operation);
 
+  const std::unique_ptr<End> end_;
   std::mutex mutex_;
   std::unique_ptr<Session> session_;  // opened at the first call
 };

@@ -84,6 +84,7 @@ int run(const std::vector<std::string>& arguments) {
   // Last: its commands use all of the above until it is gone.
   application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
                                    {BUILD, embedded::web_interface, data, health_run});
+  korvane.steps().end_keychain = [&keychain] { keychain.end(); };
   network.join(korvane);
   wallet.join(korvane);
   mining.join(korvane);

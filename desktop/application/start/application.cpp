@@ -140,8 +140,8 @@ void Application::ending() {
 }
 
 void Application::clean_up() {
-  run_each(steps_.end_updater, steps_.end_wallet_sync, steps_.end_wallet, steps_.end_miner,
-           steps_.end_owner, steps_.end_approval_device);
+  run_each(steps_.end_keychain, steps_.end_updater, steps_.end_wallet_sync, steps_.end_wallet,
+           steps_.end_miner, steps_.end_owner, steps_.end_approval_device);
 }
 
 void Application::on_system_event(platform::SystemEvent event) {

@@ -25,6 +25,7 @@ struct Steps {
   std::function<void(bool)> suspend_wallet_sync;
 
   // At the end, on the window's thread, while commands may still run. For good.
+  std::function<void()> end_keychain;  // those that follow wait for what may wait for it
   std::function<void()> end_updater;
   std::function<void()> end_wallet_sync;
   std::function<void()> end_wallet;

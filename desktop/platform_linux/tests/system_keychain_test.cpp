@@ -1,11 +1,13 @@
 #include "desktop/platform_linux/system_keychain.hpp"
 
+#include <gio/gio.h>
 #include <gtest/gtest.h>
 
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <future>
 
 #include "foundation/system/testing/temporary_directory.hpp"
 
@@ -16,6 +18,50 @@ using platform::ItemName;
 using platform::KeychainError;
 
 const ItemName ITEM{"org.korvane.desktop.test", "an account"};
+
+// Plays a keyring that hangs, as long as it lives.
+class SilentKeyring {
+ public:
+  SilentKeyring() {
+    g_dbus_connection_add_filter(bus_, take, nullptr, nullptr);
+    GVariant* const answer = g_dbus_connection_call_sync(
+        bus_, "org.freedesktop.DBus", "/", "org.freedesktop.DBus", "RequestName",
+        g_variant_new("(su)", "org.freedesktop.secrets", 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1,
+        nullptr, nullptr);
+    g_variant_unref(answer);
+  }
+  ~SilentKeyring() {
+    g_dbus_connection_close_sync(bus_, nullptr, nullptr);
+    g_object_unref(bus_);
+  }
+
+ private:
+  static GDBusMessage* take(GDBusConnection*, GDBusMessage* message, int incoming, void*) {
+    if (!incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL) {
+      return message;
+    }
+    g_object_unref(message);
+    return nullptr;
+  }
+
+  GDBusConnection* const bus_ = g_dbus_connection_new_for_address_sync(
+      std::getenv("DBUS_SESSION_BUS_ADDRESS"),
+      static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                        G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
+      nullptr, nullptr, nullptr);
+};
+
+// Whether an application can end while it waits for a keyring that hangs.
+bool ends_in_silence() {
+  const SilentKeyring keyring;
+  SystemKeychain keychain;
+  const auto load = [&] { return keychain.load(ITEM); };
+  auto waiting = std::async(std::launch::async, load);
+  if (waiting.wait_for(std::chrono::milliseconds(200)) == std::future_status::ready) return false;
+  keychain.end();
+  if (waiting.wait_for(std::chrono::seconds(15)) != std::future_status::ready) _exit(13);
+  return !waiting.get();
+}
 
 // What the test below runs inside a desktop session of its own.
 int use_keyring() {
@@ -28,8 +74,10 @@ int use_keyring() {
   const auto refused = [](const auto& result) {
     return !result && result.error() == KeychainError::unavailable;
   };
+  if (!ends_in_silence()) return 1;
   if (!refused(keychain.load(ITEM))) return 2;  // there is no keyring yet
-  if (!shell("echo -n password | gnome-keyring-daemon --replace --unlock --components=secrets")) return 3;
+  if (!shell("echo -n password | gnome-keyring-daemon --replace --unlock --components=secrets"))
+    return 3;
   const auto missing = keychain.load(ITEM);
   if (!missing || *missing) return 4;
   const std::string value("a\0b\xff", 4);
@@ -43,7 +91,8 @@ int use_keyring() {
   }
   if (!refused(keychain.load(ITEM)) || !refused(keychain.load({ITEM.service, "other"}))) return 9;
   if (!refused(keychain.store(ITEM, bytes_of("a third")))) return 10;
-  if (!shell("echo -n password | gnome-keyring-daemon --replace --unlock --components=secrets")) return 11;
+  if (!shell("echo -n password | gnome-keyring-daemon --replace --unlock --components=secrets"))
+    return 11;
   return is("another") ? 0 : 12;
 }
 
