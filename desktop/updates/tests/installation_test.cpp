@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "desktop/platform/testing/still_bundle.hpp"
 #include "desktop/updates/failures.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/testing/results.hpp"
@@ -12,19 +13,14 @@ namespace korvane::updates {
 namespace {
 
 // Every archive holds version 1.1.0, and the supervisor does nothing.
-class PlainBundle final : public platform::ApplicationBundle {
+class PlainBundle final : public platform::StillBundle {
  public:
-  PlainBundle(Path folder, std::string version)
-      : folder_(std::move(folder)), program_(folder_ / "program"), version_(std::move(version)) {
-    std::filesystem::create_directory(folder_);
-    std::ofstream(program_) << "program";
+  PlainBundle(const Path& folder, std::string version)
+      : StillBundle(folder), version_(std::move(version)) {
+    std::filesystem::create_directory(folder);
+    std::ofstream(program()) << "program";
   }
 
-  const Path& program() const override { return program_; }
-  std::optional<Path> folder() const override { return folder_; }
-  Path program_of(const Path& folder, const std::string& name) const override {
-    return folder / name;
-  }
   Result<platform::BundleFacts> describe(const Path&) const override {
     return platform::BundleFacts{"", version_, "program"};
   }
@@ -35,15 +31,12 @@ class PlainBundle final : public platform::ApplicationBundle {
     std::filesystem::create_directory(into / "korvane");
     return {};
   }
-  Result<> exchange(const Path&, const Path&) const override { return fail("none"); }
   IoResult<system::ChildProcess> start(const Path&, std::vector<std::string>) const override {
     return system::ChildProcess::start({.program = "/bin/true"});
   }
 
  private:
-  Path folder_;
-  Path program_;
-  std::string version_;
+  const std::string version_;
 };
 
 TEST(Installation, BeginsOnlyWhatASupervisorCanFinish) {

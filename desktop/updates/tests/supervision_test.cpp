@@ -7,6 +7,7 @@
 
 #include <fstream>
 
+#include "desktop/platform/testing/still_bundle.hpp"
 #include "foundation/system/files/paths.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
@@ -18,21 +19,13 @@ namespace {
 constexpr const char* NONCE = "f47ac10b-58cc-4372-a567-0e02b2c3d479";
 
 // Programs that do nothing but say that they are well, if they are.
-class SmallBundle final : public platform::ApplicationBundle {
+class SmallBundle final : public platform::StillBundle {
  public:
-  SmallBundle(Path program, Path folder)
-      : program_(std::move(program)), folder_(std::move(folder)) {}
+  SmallBundle(Path program, Path folder) : StillBundle(std::move(folder), std::move(program)) {}
 
-  const Path& program() const override { return program_; }
-  std::optional<Path> folder() const override { return folder_; }
-  Path program_of(const Path& folder, const std::string& name) const override {
-    return folder / name;
-  }
   Result<platform::BundleFacts> describe(const Path&) const override {
     return platform::BundleFacts{"", "", "program"};
   }
-  Result<platform::BundleFacts> verify(const Path&) const override { return fail("none"); }
-  Result<> unpack(const Path&, const Path&) const override { return fail("none"); }
   Result<> exchange(const Path& one, const Path& other) const override {
     if (renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE) != 0) {
       return fail("no exchange");
@@ -42,7 +35,7 @@ class SmallBundle final : public platform::ApplicationBundle {
   IoResult<system::ChildProcess> start(const Path& program,
                                        std::vector<std::string> arguments) const override {
     if (!arguments.empty() && std::filesystem::exists(program.parent_path() / "well")) {
-      const auto control = ControlDirectory::open(ControlDirectory::path_for(folder_));
+      const auto control = ControlDirectory::open(ControlDirectory::path_for(*folder()));
       if (control) std::ignore = control->mark_healthy(arguments[1]);
     }
     const bool breaks =
@@ -50,10 +43,6 @@ class SmallBundle final : public platform::ApplicationBundle {
         (!arguments.empty() && std::filesystem::exists(program.parent_path() / "breaks"));
     return system::ChildProcess::start({.program = breaks ? "/bin/false" : "/bin/true"});
   }
-
- private:
-  Path program_;
-  Path folder_;
 };
 
 // An installation that is ready for its supervisor.

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "desktop/platform/testing/still_bundle.hpp"
 #include "desktop/updates/testing/signer.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/bytes/base64.hpp"
@@ -16,27 +17,6 @@ namespace korvane::updates {
 namespace {
 
 using web_client::WebServer;
-
-// A program that lies in a folder and can be looked at, but not exchanged.
-class StillBundle final : public platform::ApplicationBundle {
- public:
-  explicit StillBundle(Path folder) : folder_(std::move(folder)), program_(folder_ / "bin/app") {}
-
-  const Path& program() const override { return program_; }
-  std::optional<Path> folder() const override { return folder_; }
-  Path program_of(const Path&, const std::string&) const override { return program_; }
-  Result<platform::BundleFacts> describe(const Path&) const override { return fail("none"); }
-  Result<platform::BundleFacts> verify(const Path&) const override { return fail("none"); }
-  Result<> unpack(const Path&, const Path&) const override { return fail("none"); }
-  Result<> exchange(const Path&, const Path&) const override { return fail("none"); }
-  IoResult<system::ChildProcess> start(const Path&, std::vector<std::string>) const override {
-    return io_fail(IoError::Kind::other, "none");
-  }
-
- private:
-  Path folder_;
-  Path program_;
-};
 
 class Updates : public testing::Test {
  protected:
@@ -89,7 +69,7 @@ class Updates : public testing::Test {
   std::atomic<bool> repair_ = false;  // then there is only a long page that says so
   std::unique_ptr<WebServer> server_;
   system::TemporaryDirectory data_;
-  const StillBundle bundle_{Path(data_.path("program"))};
+  const platform::StillBundle bundle_{Path(data_.path("program"))};
   const Signer signer_;
 };
 

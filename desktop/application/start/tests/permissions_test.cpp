@@ -16,30 +16,10 @@
 #include "desktop/platform/testing/scripted_dialogs.hpp"
 #include "desktop/platform/testing/scripted_panel.hpp"
 #include "desktop/platform/testing/scripted_system_events.hpp"
+#include "desktop/platform/testing/still_bundle.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::application {
-namespace {
-
-// Of a program that runs where it was built.
-class NoBundle final : public platform::ApplicationBundle {
- public:
-  const Path& program() const override { return program_; }
-  std::optional<Path> folder() const override { return std::nullopt; }
-  Path program_of(const Path&, const std::string&) const override { return {}; }
-  Result<platform::BundleFacts> describe(const Path&) const override { return fail("none"); }
-  Result<platform::BundleFacts> verify(const Path&) const override { return fail("none"); }
-  Result<> unpack(const Path&, const Path&) const override { return fail("none"); }
-  Result<> exchange(const Path&, const Path&) const override { return fail("none"); }
-  IoResult<system::ChildProcess> start(const Path&, std::vector<std::string>) const override {
-    return io_fail(IoError::Kind::other, "none");
-  }
-
- private:
-  Path program_;
-};
-
-}  // namespace
 
 // With all that the program joins to it: a command that only one of the two lists has would run in
 // the laboratory and be refused in the window, or the other way round.
@@ -63,7 +43,7 @@ TEST(Permissions, AreThoseOfTheCommandsThatThereAre) {
   Wallet wallet({data, network, dialogs, screen, clock, keychain});
   const user_messages::LocalMessages messages({data, keychain, notifier, window, clock});
   Mining mining({data, network, wallet, dialogs, messages, clock, {}});
-  const NoBundle bundle;
+  const platform::StillBundle bundle;
   Updates updater({data, bundle, {}, "1.2.3", network, wallet, mining, {}, loop});
   Application korvane({loop, window, dialogs, events, &passwords, &owner}, {{}, {}, data});
   network.join(korvane);
