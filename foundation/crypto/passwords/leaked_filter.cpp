@@ -6,8 +6,10 @@
 #include "foundation/values/bytes/endian.hpp"
 #include "foundation/values/bytes/secret.hpp"
 
+// The assembler refuses a file that is shorter.
+static_assert(korvane::crypto::LEAKED_FILTER_BYTES == 3 << 19);
 asm(".pushsection .rodata\nkorvane_leaked_filter: .incbin \"" KORVANE_LEAKED_FILTER
-    "\"\n.popsection");
+    "\", 0, 3 << 19\n.popsection");
 extern "C" const std::uint8_t korvane_leaked_filter[];
 
 namespace korvane::crypto {

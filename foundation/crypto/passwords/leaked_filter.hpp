@@ -7,10 +7,10 @@
 
 namespace korvane::crypto {
 
-// A Bloom filter of the million passwords that were found most often in leaked collections. Of
-// other passwords, one in several thousand looks like one of them. Capital letters of ASCII count
-// as small ones. `korvane-leaked-passwords` has made it.
-inline constexpr std::size_t LEAKED_FILTER_BYTES = 1 << 20;
+// A Bloom filter of the passwords that were found most often in leaked collections: the million of
+// all together, and the first ones of each. Of other passwords, one in many thousand looks like one
+// of them. Capital letters of ASCII count as small ones. `korvane-leaked-passwords` has made it.
+inline constexpr std::size_t LEAKED_FILTER_BYTES = 3 << 19;
 
 bool is_leaked(std::string_view password);
 

@@ -62,10 +62,14 @@ TEST(NewPassword, IsNoLeakedOne) {
   for (std::size_t i = 0; i < leaked.size(); i += 97) {
     EXPECT_FALSE(validate_new_password(leaked[i])) << leaked[i];
   }
-  // From the 55,000th place to the last of a million. By themselves they look strong.
+  // By themselves they look strong. The first ones are frequent in single leaks, the others stand
+  // from the 55,000th place to the last of a million.
   for (const char* const rare :
-       {"zse4xdr5", "pass1821", "zxcdsaqwe", "24991091b", "youcantseeme", "Youcantseeme",
-        "timber03", "cofoajsh", "zaq23040207", "wedding08082008", "vjht1944"}) {
+       {"tequieromucho", "friends4ever",
+        "contrase\xc3\xb1"
+        "a",
+        "dramaqueen", "zse4xdr5", "pass1821", "zxcdsaqwe", "24991091b", "youcantseeme",
+        "Youcantseeme", "timber03", "cofoajsh", "zaq23040207", "wedding08082008", "vjht1944"}) {
     EXPECT_FALSE(meets_guess_floor(rare)) << rare;
   }
   int alarms = 0;
