@@ -1,5 +1,7 @@
 #include "desktop/updates/install/control_directory.hpp"
 
+#include <fcntl.h>
+
 #include <algorithm>
 
 #include "desktop/safes/session/uuid.hpp"
@@ -104,6 +106,11 @@ system::FileResult<ControlDirectory> ControlDirectory::create(Path path) {
 
 system::FileResult<system::LockFile> ControlDirectory::lease() const {
   return system::LockFile::try_lock(files_, LEASE, OWN_FILE);
+}
+
+system::FileResult<system::FileLock> ControlDirectory::claim() const {
+  auto transaction = KORVANE_TRY(files_.open_entry(TRANSACTION, O_RDONLY));
+  return system::FileLock::try_lock(std::move(transaction), false);
 }
 
 bool ControlDirectory::has_work() const {

@@ -54,6 +54,8 @@ class ControlDirectory {
 
   // Whoever installs, supervises or tidies up has it. `lock` with EWOULDBLOCK: somebody else.
   system::FileResult<system::LockFile> lease() const;
+  // The supervisor has it too, from his start on, when he still waits for the lease.
+  system::FileResult<system::FileLock> claim() const;
 
   // Whether an installation has left anything but its outcome. Both are true also if nobody can
   // tell.

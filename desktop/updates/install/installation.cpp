@@ -1,5 +1,7 @@
 #include "desktop/updates/install/installation.hpp"
 
+#include <poll.h>
+
 #include "desktop/safes/session/uuid.hpp"
 #include "desktop/updates/failures.hpp"
 #include "desktop/updates/install/supervision.hpp"
@@ -71,6 +73,14 @@ Result<> hand_over(const platform::ApplicationBundle& bundle, const Path& runnin
   KORVANE_TRY(or_text(control.transaction(), FAILED));
   auto supervisor = KORVANE_TRY(
       or_error(bundle.start(control.supervisor(), {SUPERVISOR_ARGUMENT}), Error{FAILED, {}}));
+  // Not before he has shown that he lives: whoever opens the application after the end of this
+  // process would take over from him.
+  const auto runs = [&supervisor] {
+    const auto ended = supervisor.exit_status();
+    return ended && !*ended;
+  };
+  const Deadline patience(std::chrono::seconds(10));
+  while (control.claim() && runs() && patience.check()) poll(nullptr, 0, 10);
   std::move(supervisor).let_go();
   return {};
 }

@@ -109,8 +109,12 @@ int supervise(const platform::ApplicationBundle& bundle) {
   if (!transaction) return 1;
   {
     const Deadline exit(LONGEST_EXIT);
+    auto claim = control->claim();
     auto lease = control->lease();
-    for (; !lease && exit.check(); lease = control->lease()) poll(nullptr, 0, 100);
+    for (; !lease && exit.check(); lease = control->lease()) {
+      poll(nullptr, 0, 100);
+      if (!claim) claim = control->claim();  // somebody may just have looked whether it is free
+    }
     if (!lease) return 1;
     if (!finish(bundle, *control, *transaction, true)) {
       // What is left then, the application does when it opens.
@@ -118,6 +122,14 @@ int supervise(const platform::ApplicationBundle& bundle) {
     }
   }
   return open_application(bundle, control->live(*transaction)) ? 0 : 1;
+}
+
+// For whoever opens the application: free only if no supervisor lives, who might just wait for it.
+system::FileResult<system::LockFile> lease_of_nobody(const ControlDirectory& control) {
+  auto lease = KORVANE_TRY(control.lease());
+  const auto claim = control.claim();
+  if (!claim && claim.error().number == EWOULDBLOCK) return std::unexpected(claim.error());
+  return lease;
 }
 
 // Whether the program that runs still lies where it was started.
@@ -134,12 +146,12 @@ Beginning start_normally(const platform::ApplicationBundle& bundle) {
   const auto control = ControlDirectory::open(ControlDirectory::path_for(*folder));
   if (!control || !control->has_work()) return {};
   {
-    // What a killed supervisor has just started may hold its lease for a moment longer.
+    // What a killed supervisor has just started may hold its locks for a moment longer.
     const Deadline patience(std::chrono::seconds(2));
-    auto lease = control->lease();
+    auto lease = lease_of_nobody(*control);
     while (!lease && lease.error().number == EWOULDBLOCK && patience.check()) {
       poll(nullptr, 0, 50);
-      lease = control->lease();
+      lease = lease_of_nobody(*control);
     }
     // A supervisor is at work, and opens the application when it is done.
     const bool supervised = !lease && lease.error().number == EWOULDBLOCK;

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <future>
 
 #include "desktop/platform/testing/still_bundle.hpp"
 #include "foundation/system/files/paths.hpp"
@@ -152,6 +153,20 @@ TEST(Supervision, OpensTheApplicationWhenNothingCanBeFinished) {
   const SmallBundle bundle(stuck.live / "program", stuck.live);
   EXPECT_EQ(begin(bundle, {}).exit_status, std::nullopt);
   EXPECT_TRUE(stuck.control.has_work());
+}
+
+TEST(Supervision, GoesOnWhenTheApplicationIsOpenedBeforeItHasTheLease) {
+  for (int round = 0; round < 5; ++round) {
+    const Prepared installation({"well"});
+    auto installing =
+        std::make_unique<system::LockFile>(must(or_text(installation.control.lease(), "no lease")));
+    auto supervisor = std::async(std::launch::async, [&] { return installation.supervise(); });
+    while (installation.control.claim()) std::this_thread::yield();
+    installing.reset();
+    EXPECT_TRUE(installation.opens());
+    EXPECT_EQ(supervisor.get(), 0);
+    EXPECT_TRUE(installation.is_new()) << round;
+  }
 }
 
 TEST(Supervision, LeavesAnInstallationToWhoeverHasTheLease) {
