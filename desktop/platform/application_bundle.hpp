@@ -33,6 +33,7 @@ class ApplicationBundle {
   // Fails unless the folder has exactly the files that its description lists, and its programs are
   // for this computer. All of it has reached the disk then.
   virtual Result<BundleFacts> verify(const Path& folder) const = 0;
+  // An error has a cause if the archive did not fit onto the disk.
   virtual Result<> unpack(const Path& archive, const Path& into) const = 0;
 
   // In one step: at no moment is one of the two names missing. Lasting.

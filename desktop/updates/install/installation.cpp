@@ -23,7 +23,9 @@ Result<platform::BundleFacts> stage(const platform::ApplicationBundle& bundle, c
   std::error_code failure;
   const Path unpacked = control.path() / ".tmpunpack";  // `remove_work` knows it
   KORVANE_TRY(require(std::filesystem::create_directory(unpacked, failure), PACKAGE_INVALID));
-  KORVANE_TRY(or_error(bundle.unpack(archive, unpacked), Error{PACKAGE_INVALID, {}}));
+  KORVANE_TRY(map_error(bundle.unpack(archive, unpacked), [](const Error& error) {
+    return Error{error.cause.empty() ? PACKAGE_INVALID : FAILED, {}};
+  }));
   std::vector<std::filesystem::directory_entry> entries;
   for (std::filesystem::directory_iterator entry(unpacked, failure), end; !failure && entry != end;
        entry.increment(failure)) {

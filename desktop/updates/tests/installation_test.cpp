@@ -12,7 +12,8 @@
 namespace korvane::updates {
 namespace {
 
-// Every archive holds version 1.1.0, and the supervisor does nothing.
+// Every archive holds version 1.1.0 unless it is called after a fault, and the supervisor does
+// nothing.
 class PlainBundle final : public platform::StillBundle {
  public:
   PlainBundle(const Path& folder, std::string version)
@@ -27,7 +28,9 @@ class PlainBundle final : public platform::StillBundle {
   Result<platform::BundleFacts> verify(const Path&) const override {
     return platform::BundleFacts{"", "1.1.0", "program"};
   }
-  Result<> unpack(const Path&, const Path& into) const override {
+  Result<> unpack(const Path& archive, const Path& into) const override {
+    if (archive == "damaged") return fail("no archive");
+    if (archive == "too large") return fail("no archive", "the disk is full");
     std::filesystem::create_directory(into / "korvane");
     return {};
   }
@@ -43,19 +46,21 @@ TEST(Installation, BeginsOnlyWhatASupervisorCanFinish) {
   const struct {
     const char* folder;
     const char* version;  // that lies there now
+    const char* archive;
     std::string failure;
-  } cases[] = {{"korvane", "1.0.0", ""},
-               {"korvane", "1.2.0", OFFER_CHANGED},
-               {"korvane\xff", "1.0.0", FAILED}};
-  for (const auto& [folder, version, failure] : cases) {
+  } cases[] = {{"korvane", "1.0.0", "archive", ""},
+               {"korvane", "1.2.0", "archive", OFFER_CHANGED},
+               {"korvane", "1.0.0", "damaged", PACKAGE_INVALID},
+               {"korvane", "1.0.0", "too large", FAILED},
+               {"korvane\xff", "1.0.0", "archive", FAILED}};
+  for (const auto& [folder, version, archive, failure] : cases) {
     const system::TemporaryDirectory room;
     const PlainBundle bundle(room.path(folder), version);
     bool quits = false;
-    const auto installed =
-        install(bundle, "archive", {.version = "1.1.0", .format = "linux-tar-gz"},
-                {.stop_mining = [] { return Result<>(); },
-                 .back_up = [](const std::string&) { return Result<>(); },
-                 .quit = [&] { quits = true; }});
+    const auto installed = install(bundle, archive, {.version = "1.1.0", .format = "linux-tar-gz"},
+                                   {.stop_mining = [] { return Result<>(); },
+                                    .back_up = [](const std::string&) { return Result<>(); },
+                                    .quit = [&] { quits = true; }});
     EXPECT_EQ(installed ? "" : installed.error().text, failure);
     EXPECT_EQ(quits, failure.empty());
     const auto control = ControlDirectory::open(ControlDirectory::path_for(*bundle.folder()));
