@@ -4,7 +4,7 @@
 
 namespace korvane::crypto {
 
-// The 30,000 passwords that were found most often in leaked collections, the commonest first.
+// Passwords that were found most often in leaked collections. What stands first is commoner.
 std::vector<const char*> leaked_passwords();
 
 }  // namespace korvane::crypto

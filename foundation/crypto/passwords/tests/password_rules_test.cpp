@@ -58,17 +58,15 @@ TEST(NewPassword, IsRefusedWhenItIsEasyToGuess) {
 
 TEST(NewPassword, IsNoLeakedOne) {
   const std::vector<const char*> leaked = leaked_passwords();
-  ASSERT_EQ(leaked.size(), 30'000u);
+  ASSERT_EQ(leaked.size(), 33'118u);
   for (std::size_t i = 0; i < leaked.size(); i += 97) {
     EXPECT_FALSE(validate_new_password(leaked[i])) << leaked[i];
   }
   // By themselves they look strong. The first ones are frequent in single leaks, the others stand
   // from the 55,000th place to the last of a million.
   for (const char* const rare :
-       {"tequieromucho", "friends4ever",
-        "contrase\xc3\xb1"
-        "a",
-        "dramaqueen", "zse4xdr5", "pass1821", "zxcdsaqwe", "24991091b", "youcantseeme",
+       {"tequieromucho", "friends4ever", "corazones", "dramaqueen", "tequieromucho1",
+        "hannahmontana1", "zse4xdr5", "pass1821", "zxcdsaqwe", "24991091b", "youcantseeme",
         "Youcantseeme", "timber03", "cofoajsh", "zaq23040207", "wedding08082008", "vjht1944"}) {
     EXPECT_FALSE(meets_guess_floor(rare)) << rare;
   }
