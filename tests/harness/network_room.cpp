@@ -136,6 +136,20 @@ Result<> NetworkRoom::limit_line(std::size_t host, std::uint64_t megabits_per_se
   return limit_speed("", fmt::format("i{}", host), megabits_per_second);
 }
 
+// A switch between the machine and the slow line, since a device has one end only.
+Result<> NetworkRoom::move_away(std::size_t host, std::chrono::milliseconds round_trip,
+                                std::size_t loses_one_in) {
+  const std::string near = fmt::format("n{}", host), far = fmt::format("f{}", host);
+  slow_lines_.push_back(KORVANE_TRY(SlowLine::start(near, far, round_trip / 2, loses_one_in)));
+  KORVANE_TRY(run("ip link add name s{} type bridge", host));
+  KORVANE_TRY(run("ip link set s{} up", host));
+  KORVANE_TRY(run("ip link set {} master inet", near));
+  KORVANE_TRY(run("ip link set {} up", near));
+  KORVANE_TRY(run("ip link set {} master s{}", far, host));
+  KORVANE_TRY(run("ip link set {} up", far));
+  return run("ip link set i{0} master s{0}", host);
+}
+
 Result<> NetworkRoom::change_address(std::size_t host, const system::IpAddress& old,
                                      const system::IpAddress& address) {
   const std::string name = fmt::format("w{}", host);

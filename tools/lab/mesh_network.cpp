@@ -498,6 +498,7 @@ Result<double> time_start(MeshNetwork& network, std::size_t i) {
 Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t addresses) {
   constexpr std::size_t CONNECTIONS_EACH = 60, FRIEND = 1;
   constexpr double NO_DELAY = 3, NEWCOMER_TIME = 10;
+  constexpr auto FAR = 300ms;
   if (addresses == 0 || addresses > 100) give_up("--silent takes 1 to 100");
   MeshNetwork network(std::move(room), directory, std::nullopt);
   network.add("ordinary", true);
@@ -536,10 +537,13 @@ Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t 
   };
   const double beset = KORVANE_TRY(time_return());
   expect_within(beset, alone + NO_DELAY, "the pinned neighbour");
-  for (int i = 0; i < 3; ++i) {
-    network.add("ordinary", true);
+  for (int i = 0; i < 6; ++i) {
+    const bool far = i % 2 == 1;
+    const std::size_t host = network.add("ordinary", true).host;
+    if (far) KORVANE_TRY(network.room().move_away(host, FAR, 100));
     const double taken = KORVANE_TRY(time_start(network, network.nodes().size() - 1));
-    expect_within(taken, addresses > 8 ? 120 : NEWCOMER_TIME, "a newcomer");
+    expect_within(taken, addresses > 8 ? 120 : NEWCOMER_TIME,
+                  far ? "a newcomer from far away" : "a newcomer");
     KORVANE_TRY(network.nodes().back().process.stop());
   }
 

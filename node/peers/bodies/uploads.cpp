@@ -95,7 +95,8 @@ struct Uploads::State {
   std::map<Taker::Network, std::uint64_t> networks, networks_before;  // also of the last window
   std::array<std::uint64_t, 3> served{};
 
-  // What has been given of the newest block that anybody has asked for, and of its rivals.
+  std::function<std::uint64_t()> newest_height = [] { return 0; };
+  // What has been given of this node's newest block, and of its rivals.
   struct Newest {
     std::uint64_t height = 0;
     std::uint64_t bytes = 0;
@@ -197,6 +198,11 @@ bool Uploads::State::left_to_others(const Taker& taker, std::uint64_t bytes, std
 Uploads::Uploads(const UploadLimits& limits, Instant now)
     : state_(std::make_shared<State>(limits, now)) {}
 
+void Uploads::follow(std::function<std::uint64_t()> newest_height) const {
+  const std::lock_guard held(state_->mutex);
+  state_->newest_height = std::move(newest_height);
+}
+
 Reply<> Uploads::configure(unsigned parallelism, std::chrono::nanoseconds wait_window) {
   if (parallelism < 1 || parallelism > 8 || wait_window.count() <= 0 || wait_window > WINDOW) {
     return std::unexpected(Code::rejected);
@@ -293,7 +299,10 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
   State& state = *state_;
   const std::lock_guard held(state.mutex);
   state.begin_window(now);
-  if (block.height > state.newest.height) state.newest = {block.height, 0, {}, {}};
+  // It may be a lower one than before, on another branch.
+  if (const std::uint64_t height = state.newest_height(); height != state.newest.height) {
+    state.newest = {height, 0, {}, {}};
+  }
   std::optional<std::chrono::nanoseconds> wait;
   if (!state.tells_apart(taker.peer)) {
     wait = elapsed(now, state.window_start + WINDOW);

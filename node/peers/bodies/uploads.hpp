@@ -66,6 +66,10 @@ class Uploads {
 
   explicit Uploads(const UploadLimits& limits = {}, Instant now = std::chrono::steady_clock::now());
 
+  // Tells the height of this node's newest block, at any time and without a lock. Until this is
+  // called, no block counts as new.
+  void follow(std::function<std::uint64_t()> newest_height) const;
+
   // One to eight uploads at a time; whoever waits for a place gives up after `wait_window`, at most
   // 60 seconds.
   Reply<> configure(unsigned parallelism, std::chrono::nanoseconds wait_window);

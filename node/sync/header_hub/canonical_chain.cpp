@@ -110,6 +110,7 @@ Result<> Hub::committed(const Driver& driver) {
   const Instant now = clock_->monotonic();
   const bool changed = window.front().tip.id != candidates->canonical.tip.id;
   candidates->canonical = window.front();
+  tip_height_ = height;
   if (finalized) candidates->finalized = {finalized->height, finalized->block_id};
   candidates->contexts.clear();
   for (Context& context : window) {

@@ -71,6 +71,7 @@ class Hub final : public chain_driver::HeaderHub, public std::enable_shared_from
   // The chain.
 
   std::optional<BlockPosition> tip() const override;
+  std::uint64_t tip_height() const { return tip_height_; }  // takes no lock
   std::uint64_t canonical_revision() const override { return canonical_revision_; }
   void after_commit(const ledger::Header& accepted, const chain_driver::Driver& driver) override;
   // The same for a change of branch.
@@ -234,6 +235,7 @@ class Hub final : public chain_driver::HeaderHub, public std::enable_shared_from
   std::atomic<SearchGate> search_gate_ = SearchGate::open;
   std::atomic<std::uint64_t> gate_epoch_ = 0;
   std::atomic<std::uint64_t> canonical_revision_ = 0;
+  std::atomic<std::uint64_t> tip_height_ = 0;
   std::atomic<std::uint64_t> skipped_local_offers_ = 0;
   std::atomic<std::uint64_t> active_downloads_ = 0;
 };

@@ -15,6 +15,9 @@ namespace {
 
 // Nobody counts as silent while his next message may be on its way.
 constexpr auto MOMENT = 1s;
+constexpr auto HANDSHAKE = 3s;  // five messages from the other end of the world
+// That somebody had to make way is remembered so long, and longer each time.
+constexpr auto REMEMBERED = 20s, LONGEST_REMEMBERED = 60s;
 constexpr std::size_t MOST_SILENCES = 2;
 constexpr auto SHUT_OUT = 60s;  // after these
 
@@ -93,49 +96,75 @@ void Newcomers::note_silence(const Waiting& stranger, Instant now) {
 }
 
 std::vector<Newcomers::Entered> Newcomers::enter(Instant now) {
-  std::vector<Entered> entered;
-  std::vector<Waiting> still;
-  for (Waiting& stranger : waiting_) {
+  std::erase_if(waiting_, [&](const Waiting& stranger) {
     const Stream::Input input = stranger.socket.input();
     const bool late = elapsed(stranger.arrived, now) >= peers::AdmissionContext::ATTEMPT;
-    if (input == Stream::Input::end || late) {
-      if (input != Stream::Input::some) note_silence(stranger, now);
-      continue;
-    }
-    auto place = input == Stream::Input::some ? find_place(stranger.owner, now) : nullptr;
-    if (place) {
-      entered.push_back({std::move(stranger.socket), stranger.arrived, std::move(place)});
-    } else {
-      still.push_back(std::move(stranger));
+    if (input != Stream::Input::end && !late) return false;
+    if (input != Stream::Input::some) note_silence(stranger, now);
+    return true;
+  });
+  std::vector<Entered> entered;
+  for (const bool again : {false, true}) {
+    for (auto stranger = waiting_.begin(); stranger != waiting_.end();) {
+      const bool turn = often_made_way(stranger->owner, now) == again &&
+                        stranger->socket.input() == Stream::Input::some;
+      auto place = turn ? find_place(stranger->owner, now) : nullptr;
+      if (!place) {
+        ++stranger;
+        continue;
+      }
+      entered.push_back({std::move(stranger->socket), stranger->arrived, std::move(place)});
+      stranger = waiting_.erase(stranger);
     }
   }
-  waiting_ = std::move(still);
   return entered;
 }
 
 std::shared_ptr<Newcomers::Place> Newcomers::find_place(const IpAddress& owner, Instant now) {
   const auto peers = expected_.find(owner);
+  const std::size_t own = peers == expected_.end() ? 0 : PLACES_EACH_PEER * peers->second;
   auto place = std::make_shared<Place>(*this, node_.child());
   const auto places = places_.lock_always();
-  for (const bool expected : {true, false}) {
-    if (expected && peers == expected_.end()) continue;
-    const std::size_t most = expected ? PLACES_EACH_PEER * peers->second : most_places_;
-    std::size_t taken = 0;
-    auto silent = places->end();
-    for (auto holder = places->begin(); holder != places->end(); ++holder) {
-      if (holder->expected != expected || (expected && holder->owner != owner)) continue;
-      ++taken;
-      if (silent == places->end() || holder->heard < silent->heard) silent = holder;
+  for (const bool full : {false, true}) {
+    for (const bool expected : {true, false}) {
+      const auto alike = [&](const Holder& holder) {
+        return holder.expected == expected && (!expected || holder.owner == owner);
+      };
+      const std::size_t most = expected ? own : most_places_;
+      const auto taken = static_cast<std::size_t>(std::ranges::count_if(*places, alike));
+      if (full ? !push_out(*places, alike, now) : taken >= most) continue;
+      places->push_back({place.get(), owner, expected, now, place->end()});
+      return place;
     }
-    if (taken >= most) {
-      if (elapsed(silent->heard, now) < MOMENT) continue;
-      silent->end.cancel();
-      places->erase(silent);
-    }
-    places->push_back({place.get(), owner, expected, now, place->end()});
-    return place;
   }
   return nullptr;
+}
+
+// Whoever of those who are alike has been silent longest, if that is too long.
+bool Newcomers::push_out(Places& places, const std::function<bool(const Holder&)>& alike,
+                         Instant now) {
+  auto silent = places.end();
+  for (auto holder = places.begin(); holder != places.end(); ++holder) {
+    const auto patience = often_made_way(holder->owner, now) ? MOMENT : HANDSHAKE;
+    if (!alike(*holder) || elapsed(holder->heard, now) < patience) continue;
+    if (silent == places.end() || holder->heard < silent->heard) silent = holder;
+  }
+  if (silent == places.end()) return false;
+  if (!silent->expected) note_made_way(silent->owner, now);
+  silent->end.cancel();
+  places.erase(silent);
+  return true;
+}
+
+bool Newcomers::often_made_way(const IpAddress& owner, Instant now) const {
+  const auto found = made_way_.find(owner);
+  return found != made_way_.end() && found->second > now + REMEMBERED;
+}
+
+void Newcomers::note_made_way(const IpAddress& owner, Instant now) {
+  std::erase_if(made_way_, [now](const auto& stranger) { return stranger.second <= now; });
+  Instant& until = made_way_.try_emplace(owner, now).first->second;
+  until = std::min(until + REMEMBERED, now + LONGEST_REMEMBERED);
 }
 
 void Newcomers::Place::heard(Instant now) {

@@ -16,7 +16,8 @@ namespace korvane::sync {
 // Connections of which nobody knows yet who has opened them, or what for. They wait for their first
 // byte without a thread. Whoever has spoken gets one of few places until it is known what he wants.
 // Both times the one who has been silent longest makes way for the next, so strangers keep nobody
-// out.
+// out. Proving who one is takes several messages, and seconds from far away: whoever has not had to
+// make way again and again has that time, and goes first.
 //
 // Places may be given back on any thread; all else belongs to one.
 class Newcomers {
@@ -76,18 +77,23 @@ class Newcomers {
     Instant last;
   };
   using Alike = std::function<bool(const system::IpAddress& owner)>;
+  using Places = std::vector<Holder>;
 
   bool admits(const system::IpAddress& owner, Instant now);
   bool make_room(std::size_t most, const Alike& alike, Instant now);
   void note_silence(const Waiting& stranger, Instant now);
   std::shared_ptr<Place> find_place(const system::IpAddress& owner, Instant now);
+  bool often_made_way(const system::IpAddress& owner, Instant now) const;
+  void note_made_way(const system::IpAddress& owner, Instant now);
+  bool push_out(Places& places, const std::function<bool(const Holder&)>& alike, Instant now);
 
   const std::size_t most_places_;
   const Cancellation node_;
   std::map<system::IpAddress, std::size_t> expected_;  // peers there
   std::vector<Waiting> waiting_;                       // the first has come first
   std::map<system::IpAddress, Silence> silences_;
-  Guarded<std::vector<Holder>> places_;  // the first has come first
+  std::map<system::IpAddress, Instant> made_way_;  // until when that is remembered
+  Guarded<Places> places_;                         // the first has come first
 };
 
 }  // namespace korvane::sync

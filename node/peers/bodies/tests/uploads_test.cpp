@@ -115,6 +115,8 @@ Taker taker(std::uint8_t number, std::uint8_t network) {
 TEST(Uploads, GiveANewBlockToEverybodyAtOnce) {
   const Instant start{1h};
   const Uploads uploads({}, start);
+  std::uint64_t newest = 7;
+  uploads.follow([&] { return newest; });
   const auto take = [&](const Taker& who, std::uint64_t height, Instant at,
                         std::uint64_t bytes = BODY) {
     auto taken = uploads.reserve_block(who, {height, BODY}, bytes, at);
@@ -126,6 +128,7 @@ TEST(Uploads, GiveANewBlockToEverybodyAtOnce) {
   for (std::uint8_t i = 0; i < 6; ++i) EXPECT_FALSE(take(taker(i, i), 7, start + 1s));
   EXPECT_GT(uploads.snapshot(start + 1s).used, 64 * MIB);
 
+  newest = 8;
   for (std::uint8_t i = 10; i < 13; ++i) {
     EXPECT_TRUE(take(taker(i, i), 8, start + 2s, BODY / 50));  // its description
     EXPECT_TRUE(take(taker(i, i), 8, start + 2s, BODY - BODY / 50));
@@ -138,16 +141,38 @@ TEST(Uploads, GiveANewBlockToEverybodyAtOnce) {
   EXPECT_TRUE(take(taker(23, 23), 8, start + 4s));
 
   // A longer one than any of these limits, whose description comes first.
+  newest = 9;
   const WantedBlock longer{9, 3 * BODY};
   const auto description = uploads.reserve_block(taker(1, 1), longer, BODY / 10, start + 5s);
   EXPECT_TRUE(description);
   EXPECT_TRUE(uploads.reserve_block(taker(1, 1), longer, longer.length, start + 5s));
+
+  // Signers have chosen a shorter branch. Blocks of the old one can still be had, in their turn.
+  newest = 6;
+  for (std::uint8_t i = 30; i < 33; ++i) {
+    EXPECT_FALSE(take(taker(i, i), 9, start + 6s));
+    EXPECT_TRUE(take(taker(i, i), 6, start + 6s));
+  }
+}
+
+TEST(Uploads, GiveOldBlocksWithinTheWindowHoweverManyAreWanted) {
+  const Instant start{1h};
+  const Uploads uploads({}, start);
+  uploads.follow([] { return 100; });
+  std::uint64_t given = 0;
+  for (std::uint64_t height = 1; height < 10; ++height) {
+    auto taken = uploads.reserve_block(taker(1, 1), {height, BODY}, BODY, start);
+    if (taken) taken->wrote(BODY);
+    given += taken ? BODY : 0;
+  }
+  EXPECT_LE(given, 64 * MIB);
 }
 
 // Who was given the one that loses needs the other one as soon as anybody.
 TEST(Uploads, GiveBothBlocksOfARaceToEverybody) {
   const Instant start{1h};
   const Uploads uploads({}, start);
+  uploads.follow([] { return 8; });
   const auto take = [&](const Taker& who, std::uint8_t block, std::uint64_t height, Instant at) {
     auto taken = uploads.reserve_block(who, {height, BODY, peer(block)}, BODY, at);
     if (taken) taken->wrote(BODY);
@@ -161,6 +186,7 @@ TEST(Uploads, GiveBothBlocksOfARaceToEverybody) {
 TEST(Uploads, GiveWhatIsLeftToWhoHasGotLeast) {
   const Instant start{1h};
   const Uploads uploads({}, start);
+  uploads.follow([] { return 100; });
   const auto wait = [&](std::uint8_t who, std::uint64_t height, Instant at) {
     auto taken = uploads.reserve_block(taker(who, who), {height, BODY}, BODY, at);
     if (!taken) return taken.error();

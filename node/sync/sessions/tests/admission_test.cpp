@@ -65,7 +65,7 @@ TEST_F(NewcomersTest, WhoeverHasBeenSilentLongestMakesWay) {
   for (std::uint8_t i = 1; i <= 9; ++i) visitors.push_back(come(stranger(i), true));
   auto places = enter();
   ASSERT_EQ(places.size(), 8u);
-  EXPECT_TRUE(enter(900ms).empty());
+  EXPECT_TRUE(enter(2900ms).empty());
   places[0].place->heard(now);
   EXPECT_EQ(enter(100ms).size(), 1u);
   // Not the one who has just spoken. His place is the other one's now.
@@ -88,8 +88,38 @@ TEST_F(NewcomersTest, PeersHavePlacesOfTheirOwn) {
   EXPECT_EQ(own.size(), 6u);
   visitors.push_back(come(stranger(50), true));
   EXPECT_TRUE(enter().empty());
-  EXPECT_EQ(enter(1s).size(), 1u);
+  EXPECT_EQ(enter(3s).size(), 1u);
   EXPECT_TRUE(own[0].place->end().cancelled());
+}
+
+TEST_F(NewcomersTest, ConnectionsOfOnePeerTakeFreePlacesFirst) {
+  newcomers.expect(std::vector{stranger(50)});
+  std::vector<Visitor> visitors;
+  std::vector<std::vector<Newcomers::Entered>> places;
+  for (int i = 0; i < 3; ++i) {
+    visitors.push_back(come(stranger(50), true));
+    places.push_back(enter(3s));
+    ASSERT_EQ(places.back().size(), 1u);
+  }
+  for (const auto& entered : places) EXPECT_FALSE(entered[0].place->end().cancelled());
+}
+
+TEST_F(NewcomersTest, WhoeverIsFarAwayHasTimeToSayWhoHeIs) {
+  // All others say one word, and come again when they are sent away.
+  std::vector<std::optional<Visitor>> crowd(40);
+  std::vector<Newcomers::Entered> places;
+  const auto pass = [&] {
+    for (std::uint8_t i = 0; i < crowd.size(); ++i) {
+      if (!crowd[i] || crowd[i]->dismissed()) crowd[i].emplace(come(stranger(i + 1), true));
+    }
+    std::ranges::move(enter(100ms), std::back_inserter(places));
+    std::erase_if(places, [](const auto& newcomer) { return newcomer.place->end().cancelled(); });
+  };
+  for (int i = 0; i < 600; ++i) pass();
+  const Instant arrival = now += 1ms;
+  const Visitor far = come(stranger(100), true);
+  for (int i = 0; i < 30; ++i) pass();
+  EXPECT_EQ(std::ranges::count(places, arrival, &Newcomers::Entered::arrived), 1);
 }
 
 TEST_F(NewcomersTest, WhoeverIsSilentTwiceHasToWait) {
@@ -119,7 +149,7 @@ TEST_F(NewcomersTest, WhoeverIsSilentTwiceHasToWait) {
       visitors.push_back(come(stranger(other), true));
       EXPECT_FALSE(visitors.back().dismissed());
     }
-    places.push_back(enter(1s));
+    places.push_back(enter(3s));
     EXPECT_EQ(places.back().size(), 8u);
     if (i > 0) places.erase(places.begin());
   }
