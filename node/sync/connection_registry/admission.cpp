@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::string_view POISONED = "connection registry lock poisoned";
 constexpr std::size_t MOST_WITH_STRANGERS = 8;  // without a mesh
+constexpr std::chrono::seconds TURN{60};        // that each of them has at least
 constexpr std::size_t ROOM_FOR_SEEDS = 2;       // beside pinned peers
 constexpr std::size_t ROOM_FOR_MORE_SEEDS = 6;  // of a node that has them as neighbours
 
@@ -42,22 +43,29 @@ Result<bool> ConnectionRegistry::has_room(const Records& records, const Newcomer
   return taken(Class::inbound) + block_only < capacity.inbound;
 }
 
-// Ends the session of a stranger for one who comes later. One at a time: it takes a moment.
-void ConnectionRegistry::make_room(Records& records, const Newcomer& newcomer) const {
-  if (newcomer.initiator || !newcomer.mesh_version || pinned(newcomer.peer)) return;
+// Ends the session of a stranger for one who comes later. One at a time: it takes a moment, in
+// which there is one too many.
+bool ConnectionRegistry::make_room(Records& records, const Newcomer& newcomer) const {
+  if (newcomer.initiator || pinned(newcomer.peer)) return false;
   std::vector<InboundSession> sessions;
   for (const auto& [peer, connection] : records.connections) {
     if (!connection.inbound || !connection.address || vouched_for(peer, connection)) continue;
-    if (connection.end.cancelled()) return;
+    if (connection.end.cancelled()) return false;
     sessions.push_back({connection.ordinal, *connection.network_group(),
                         connection.inbound->last_delivery, connection.inbound->round_time});
   }
   FixedBytes<32> key;
-  if (!system::fill_random(key.bytes)) return;
+  if (!system::fill_random(key.bytes)) return false;
   const auto victim = inbound_victim(sessions, key);
   for (const auto& [peer, connection] : records.connections) {
-    if (connection.ordinal == victim) connection.end.cancel();
+    if (connection.ordinal != victim) continue;
+    // Outside of a mesh he may know nobody else, and would be back at once.
+    const auto stayed = elapsed(connection.inbound->arrived, newcomer.arrived);
+    if (!settings_.mesh_limits && stayed < TURN) return false;
+    connection.end.cancel();
+    return true;
   }
+  return false;
 }
 
 Result<ConnectionRegistry::Connected> ConnectionRegistry::admit(const Newcomer& newcomer) {
@@ -71,10 +79,7 @@ Result<ConnectionRegistry::Connected> ConnectionRegistry::admit(const Newcomer& 
   }
   if (records->block_only.contains(newcomer.peer)) return fail(std::string(REFUSED));
   const bool room = KORVANE_TRY(has_room(*records, newcomer));
-  if (!room) {
-    make_room(*records, newcomer);
-    return fail(std::string(REFUSED));
-  }
+  if (!room && !make_room(*records, newcomer)) return fail(std::string(REFUSED));
 
   Connection& connection = records->connections[newcomer.peer];
   const auto ordinal = checked_add(records->last_ordinal, 1);
@@ -87,8 +92,8 @@ Result<ConnectionRegistry::Connected> ConnectionRegistry::admit(const Newcomer& 
   connection.renewal_level = newcomer.mesh_version.value_or(0) >= 2 ? 1 : 0;
   connection.end = newcomer.end;
   connection.address = newcomer.address;
-  if (newcomer.mesh_version && !newcomer.initiator && !pinned(newcomer.peer)) {
-    connection.inbound.emplace();
+  if (!newcomer.initiator && !pinned(newcomer.peer)) {
+    connection.inbound = Inbound{newcomer.arrived, {}, {}};
   }
   return Connected(*this, newcomer.peer);
 }

@@ -67,6 +67,7 @@ class ConnectionRegistry {
     bool seed = false;
     std::optional<system::IpAddress> address;
     Cancellation end;  // ends its connection
+    Instant arrived = std::chrono::steady_clock::now();
   };
 
   // The place of a running session. When it goes, the session's lanes end, and the status keeps how
@@ -101,7 +102,7 @@ class ConnectionRegistry {
   };
   // Refused if there is a session with the peer already, or no room for another one. The refused
   // one may still have made room for its next attempt: it ends a session of the same peer that
-  // may be dead, or that of another stranger.
+  // may be dead. A stranger who comes to a full node takes the place of another one.
   Result<Connected> admit(const Newcomer& newcomer);
   Result<bool> has_session(const Id& peer);
   Result<std::set<Id>> connected();
@@ -266,7 +267,8 @@ class ConnectionRegistry {
   }
 
  private:
-  struct Inbound {  // of a mesh peer that came by itself
+  struct Inbound {  // of a stranger who came by himself
+    Instant arrived;
     std::optional<Instant> last_delivery;
     std::optional<std::chrono::nanoseconds> round_time;
   };
@@ -320,7 +322,7 @@ class ConnectionRegistry {
   }
   Result<bool> has_room(const Records& records, const Newcomer& newcomer);
   bool lane_fits(const Records& records, const Id& peer, peers::LaneKind kind) const;
-  void make_room(Records& records, const Newcomer& newcomer) const;
+  bool make_room(Records& records, const Newcomer& newcomer) const;
   // The connection of a peer whose body lane belongs to it.
   const Connection* body_parent(const Records& records, const Id& peer) const;
   static PeerReadiness classify(const Records& records, const Head& local, Instant now);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <list>
+
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/service_files/configuration/configuration.hpp"
@@ -111,13 +113,65 @@ TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
     const std::uint8_t network = i < 10 ? i + 1 : 100;
     sessions.push_back(must(status.admit(stranger(i + 1, network, ends[i]))));
   }
-  EXPECT_EQ(refusal(status.admit(stranger(99, 99, {}))), REFUSED);
+  sessions.push_back(must(status.admit(stranger(99, 99, {}))));
   const auto victims = std::ranges::count_if(ends, &Cancellation::cancelled);
   EXPECT_EQ(victims, 1);
   EXPECT_EQ(std::ranges::count_if(ends.begin() + 10, ends.end(), &Cancellation::cancelled), 1);
   // One after the other.
   EXPECT_EQ(refusal(status.admit(stranger(98, 98, {}))), REFUSED);
   EXPECT_EQ(std::ranges::count_if(ends, &Cancellation::cancelled), 1);
+}
+
+// A machine that takes all places, and comes again as somebody else at once when it loses one.
+TEST(StrangersTest, NobodyKeepsANewcomerOutForLong) {
+  constexpr std::size_t PLACES = 8;
+  for (const bool mesh : {false, true}) {
+    NetworkSettings settings;
+    if (mesh) settings.mesh_limits = service_files::MeshLimits{.inbound = PLACES};
+    ConnectionRegistry status(settings);
+    struct Session {
+      Cancellation end;
+      ConnectionRegistry::Connected place;
+    };
+    std::list<Session> crowd;
+    unsigned next = 0;
+    Instant now = std::chrono::steady_clock::now();
+    const auto come = [&](unsigned number, std::uint8_t network, const Cancellation& end) {
+      return status.admit({.peer = id(static_cast<std::uint8_t>(number)),
+                           .mesh_version = mesh ? std::optional<std::uint16_t>(2) : std::nullopt,
+                           .address = system::IpAddress::v4(network, 0, 0, 1),
+                           .end = end,
+                           .arrived = now});
+    };
+    const auto crowd_comes = [&] {
+      std::erase_if(crowd, [](const Session& session) { return session.end.cancelled(); });
+      while (crowd.size() < PLACES) {
+        const Cancellation end;
+        auto place = come(++next % 200, 100, end);
+        if (!place) return;
+        crowd.push_back({end, *std::move(place)});
+      }
+    };
+    crowd_comes();
+    // He tries as peers do, and has a session from then on.
+    const Cancellation end;
+    std::optional<ConnectionRegistry::Connected> newcomer;
+    for (const auto pause : {1s, 2s, 4s, 8s, 16s, 32s, 48s}) {
+      for (auto i = 0s; i < pause; ++i) {
+        now += 1s;
+        crowd_comes();
+      }
+      auto place = come(250, 7, end);
+      if (place) newcomer.emplace(*std::move(place));
+      if (newcomer) break;
+    }
+    EXPECT_TRUE(newcomer) << mesh;
+    for (int i = 0; i < 600; ++i) {
+      now += 1s;
+      crowd_comes();
+    }
+    EXPECT_FALSE(end.cancelled()) << mesh;
+  }
 }
 
 TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
