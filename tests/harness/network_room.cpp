@@ -110,7 +110,9 @@ std::string NetworkRoom::there(std::size_t host) const {
 // One switch to which every machine has a wire. Whoever is asked for an address answers himself.
 Result<> NetworkRoom::join_internet(std::size_t host, const system::IpAddress& address) {
   if (!std::exchange(internet_, true)) {
-    KORVANE_TRY(run("ip link add name inet type bridge"));
+    // Otherwise it takes another one whenever a machine joins whose number is lower, and machine 0
+    // cannot be reached until the others ask again.
+    KORVANE_TRY(run("ip link add name inet address 02:00:00:00:00:01 type bridge"));
     KORVANE_TRY(run("ip link set inet up"));
   }
   std::string name = "inet";

@@ -497,7 +497,7 @@ Result<double> time_start(MeshNetwork& network, std::size_t i) {
 
 Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t addresses) {
   constexpr std::size_t CONNECTIONS_EACH = 60, FRIEND = 1;
-  constexpr double NO_DELAY = 3, NEWCOMER_TIME = 10;
+  constexpr double NO_DELAY = 3, NEWCOMER_TIME = 10, FAR_NEWCOMER_TIME = 30;
   constexpr auto FAR = 300ms;
   if (addresses == 0 || addresses > 100) give_up("--silent takes 1 to 100");
   MeshNetwork network(std::move(room), directory, std::nullopt);
@@ -542,7 +542,8 @@ Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t 
     const std::size_t host = network.add("ordinary", true).host;
     if (far) KORVANE_TRY(network.room().move_away(host, FAR, 100));
     const double taken = KORVANE_TRY(time_start(network, network.nodes().size() - 1));
-    expect_within(taken, addresses > 8 ? 120 : NEWCOMER_TIME,
+    const double most = far ? FAR_NEWCOMER_TIME : NEWCOMER_TIME;
+    expect_within(taken, addresses > 8 ? 120 : most,
                   far ? "a newcomer from far away" : "a newcomer");
     KORVANE_TRY(network.nodes().back().process.stop());
   }
