@@ -62,8 +62,15 @@ bool Newcomers::admits(const IpAddress& owner, Instant now) {
       elapsed(silence->second.last, now) < SHUT_OUT) {
     return false;
   }
-  return make_room(MOST_EACH_ADDRESS, same, now) && make_room(MOST_EACH_SITE, near, now) &&
-         make_room(MOST, anybody, now);
+  if (!make_room(MOST_EACH_ADDRESS, same, now) || !make_room(MOST_EACH_SITE, near, now)) {
+    return false;
+  }
+  if (make_room(MOST, anybody, now)) return true;
+  const auto often = [&](const Waiting& other) { return often_made_way(other.owner, now); };
+  const auto last = std::ranges::find_if(waiting_, often);
+  if (last == waiting_.end() || often_made_way(owner, now)) return false;
+  waiting_.erase(last);
+  return true;
 }
 
 // For one more of those who are alike.

@@ -104,22 +104,36 @@ TEST_F(NewcomersTest, ConnectionsOfOnePeerTakeFreePlacesFirst) {
   for (const auto& entered : places) EXPECT_FALSE(entered[0].place->end().cancelled());
 }
 
-TEST_F(NewcomersTest, WhoeverIsFarAwayHasTimeToSayWhoHeIs) {
-  // All others say one word, and come again when they are sent away.
-  std::vector<std::optional<Visitor>> crowd(40);
-  std::vector<Newcomers::Entered> places;
-  const auto pass = [&] {
-    for (std::uint8_t i = 0; i < crowd.size(); ++i) {
-      if (!crowd[i] || crowd[i]->dismissed()) crowd[i].emplace(come(stranger(i + 1), true));
-    }
-    std::ranges::move(enter(100ms), std::back_inserter(places));
-    std::erase_if(places, [](const auto& newcomer) { return newcomer.place->end().cancelled(); });
-  };
-  for (int i = 0; i < 600; ++i) pass();
-  const Instant arrival = now += 1ms;
-  const Visitor far = come(stranger(100), true);
-  for (int i = 0; i < 30; ++i) pass();
-  EXPECT_EQ(std::ranges::count(places, arrival, &Newcomers::Entered::arrived), 1);
+TEST(FarNewcomersTest, HaveTimeToSayWhoTheyAre) {
+  const struct {
+    std::size_t addresses, places;
+  } crowds[] = {{40, 8}, {150, 32}};
+  for (const auto& [addresses, places] : crowds) {
+    const Cancellation node;
+    Newcomers newcomers(places, node);
+    Instant now = std::chrono::steady_clock::now();
+    const auto come = [&](std::size_t number) {
+      const auto first = static_cast<std::uint8_t>(number + 1);
+      return Visitor::come(newcomers, IpAddress::v4(first, 1, 1, 1), now, true);
+    };
+    // They say one word, and come again when they are sent away.
+    std::vector<std::optional<Visitor>> crowd(2 * addresses);
+    std::vector<Newcomers::Entered> entered;
+    const auto pass = [&] {
+      for (std::size_t i = 0; i < crowd.size(); ++i) {
+        if (!crowd[i] || crowd[i]->dismissed()) crowd[i].emplace(come(i % addresses));
+      }
+      now += 250ms;
+      std::ranges::move(newcomers.enter(now), std::back_inserter(entered));
+      std::erase_if(entered,
+                    [](const auto& newcomer) { return newcomer.place->end().cancelled(); });
+    };
+    for (int i = 0; i < 240; ++i) pass();
+    const Instant arrival = now += 1ms;
+    const Visitor far = come(addresses);
+    for (int i = 0; i < 12; ++i) pass();
+    EXPECT_EQ(std::ranges::count(entered, arrival, &Newcomers::Entered::arrived), 1) << addresses;
+  }
 }
 
 TEST_F(NewcomersTest, WhoeverIsSilentTwiceHasToWait) {
