@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 
@@ -12,9 +13,12 @@ struct Pace {
   std::chrono::milliseconds turn{10'000};  // longer than a block takes to the other miners
 
   // How long a miner waits behind a block. `lot` is drawn for each. It decides most between two who
-  // have both found the last one: they must not go on side by side.
-  std::chrono::milliseconds pause(bool own, std::uint8_t lot) const {
-    return own ? least + 2 * turn + 2 * turn * lot / 256 : least + turn * lot / 256;
+  // have both found the last one: they must not go on side by side, also where a machine is so busy
+  // that making a block, which has taken `made_in`, takes longer than the pause.
+  std::chrono::milliseconds pause(bool own, std::uint8_t lot,
+                                  std::chrono::milliseconds made_in) const {
+    return own ? least + 2 * turn + 2 * std::max(turn, made_in) * lot / 256
+               : least + turn * lot / 256;
   }
 };
 

@@ -337,7 +337,9 @@ Outcome<Instant> Round::earliest_search(const Driver& driver, const ledger::Head
   if (header.target != U256::max().to_be()) return ready;
   const auto status = KORVANE_TRY(context_.locked_status());
   const bool own = status->local_blocks.newest(driver) == header.height - 1;
-  return ready + context_.pace.pause(own, header.body_commitment.bytes[0]);
+  const auto made_in = std::chrono::duration_cast<std::chrono::milliseconds>(
+      elapsed(ready, context_.clock->monotonic()));
+  return ready + context_.pace.pause(own, header.body_commitment.bytes[0], made_in);
 }
 
 // Nothing if the mempool or the padding have changed since it was prepared.

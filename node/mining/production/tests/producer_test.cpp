@@ -130,13 +130,29 @@ TEST_F(RoundTest, TimeSetsThePaceWhereAnyHashIsEnough) {
     return must(driver->store().compact(height)).header.timestamp;
   };
   const auto pause = [&](bool own, std::uint8_t lot) {
-    return static_cast<std::uint64_t>(producer.context.pace.pause(own, lot) / 1s);
+    return static_cast<std::uint64_t>(producer.context.pace.pause(own, lot, 0s) / 1s);
   };
   for (std::uint64_t height = 3; height < 5; ++height) {
     EXPECT_GE(made_at(height + 1) - made_at(height), pause(true, 0));
     EXPECT_LE(made_at(height + 1) - made_at(height), pause(true, 255) + 2);
   }
   EXPECT_LT(pause(false, 255) + 5, pause(true, 0));  // who has not found the last block goes first
+}
+
+TEST(Pace, PartsTwoWhoHaveBothFoundTheLastBlock) {
+  for (const auto made_in : {5s, 50s}) {
+    const auto next = [&](int lot) {
+      return std::max<std::chrono::milliseconds>(
+          made_in, Pace().pause(true, static_cast<std::uint8_t>(lot), made_in));
+    };
+    int side_by_side = 0;
+    for (int one = 0; one < 256; ++one) {
+      for (int other = 0; other < 256; ++other) {
+        side_by_side += std::chrono::abs(next(one) - next(other)) < made_in / 2;
+      }
+    }
+    EXPECT_LT(side_by_side, 256 * 256 / 2) << made_in / 1s;
+  }
 }
 
 // An operator's request, and what he hears of it.
