@@ -112,6 +112,52 @@ Result<system::Descriptor> open_activity(const WalletFolder& folder) {
   return map_error(folder.directory().open_entry(folder.file_name(NAME), O_RDONLY), file_error);
 }
 
+// `made` is when the pages were written.
+Result<HistoryPage> read_page(const SealedRecords& records, const Moment& made,
+                              const HistorySnapshot& snapshot, std::uint64_t offset) {
+  const std::uint64_t page = offset / HISTORY_PAGE_ROWS;
+
+  const auto file = KORVANE_TRY(open_activity(records.folder()));
+  const auto head = KORVANE_TRY(read_exactly(file, 0, HEAD));
+  ByteReader reader(head, "truncated");
+  const HistorySnapshot stored = KORVANE_TRY(reader.fixed<16>());
+  if (stored != snapshot) return fail("Wallet history snapshot changed.");
+  const auto pages = KORVANE_TRY(reader.u64());
+  if (pages > (std::numeric_limits<std::uint64_t>::max() - HEAD) / 8) {
+    return fail("Invalid wallet history index.");
+  }
+  if (page >= pages) return fail("Invalid wallet history page.");
+  const auto entry = KORVANE_TRY(read_exactly(file, HEAD + 8 * page, 8));
+  const auto place = load_le<std::uint64_t>(entry.data());
+  if (place < HEAD + 8 * pages) return fail("Invalid wallet history position.");
+  const auto prefix = KORVANE_TRY(read_exactly(file, place, 4));
+  const auto length = load_le<std::uint32_t>(prefix.data());
+  if (length < SEALED_OVERHEAD || length > LONGEST_PAGE) {
+    return fail("Invalid wallet history page length.");
+  }
+  auto sealed = KORVANE_TRY(read_exactly(file, place + 4, length));
+  const auto keys = KORVANE_TRY(PageKeys::of(records, made, snapshot));
+  const auto body = KORVANE_TRY(open_record(keys.page(page, pages), std::move(sealed)));
+
+  const auto value = KORVANE_TRY(parse_json(body, LONGEST_PAGE));
+  const auto* list = value.array();
+  constexpr std::string_view NEITHER =
+      "data did not match any variant of untagged enum HistoryEntries";
+  if (list == nullptr) return fail(std::string(NEITHER));
+  HistoryPage result{offset, {}, {}, page + 1 < pages};
+  if (auto rows = read_list<HistoryRow>(*list)) {
+    result.rows = *std::move(rows);
+  } else if (auto batches = read_list<PaymentBatchStatus>(*list)) {
+    result.batches = *std::move(batches);
+  } else {
+    return fail(std::string(NEITHER));
+  }
+  if (result.rows.size() > HISTORY_PAGE_ROWS || result.batches.size() > HISTORY_PAGE_BATCHES) {
+    return fail("Invalid wallet history page size.");
+  }
+  return result;
+}
+
 }  // namespace
 
 Result<HistorySnapshot> save_history(const SealedRecords& records, const Id& tip,
@@ -175,50 +221,13 @@ Result<std::optional<HistorySnapshot>> keep_history(const SealedRecords& records
 Result<HistoryPage> load_history_page(const SealedRecords& records, const Id& tip,
                                       const HistorySnapshot& snapshot, std::uint64_t offset) {
   if (offset % HISTORY_PAGE_ROWS != 0) return fail("Invalid wallet history offset.");
-  const std::uint64_t page = offset / HISTORY_PAGE_ROWS;
-
-  const auto file = KORVANE_TRY(open_activity(records.folder()));
-  const auto head = KORVANE_TRY(read_exactly(file, 0, HEAD));
-  ByteReader reader(head, "truncated");
-  const HistorySnapshot stored = KORVANE_TRY(reader.fixed<16>());
-  if (stored != snapshot) return fail("Wallet history snapshot changed.");
-  const auto pages = KORVANE_TRY(reader.u64());
-  if (pages > (std::numeric_limits<std::uint64_t>::max() - HEAD) / 8) {
-    return fail("Invalid wallet history index.");
-  }
-  if (page >= pages) return fail("Invalid wallet history page.");
-  const auto entry = KORVANE_TRY(read_exactly(file, HEAD + 8 * page, 8));
-  const auto place = load_le<std::uint64_t>(entry.data());
-  if (place < HEAD + 8 * pages) return fail("Invalid wallet history position.");
-  const auto prefix = KORVANE_TRY(read_exactly(file, place, 4));
-  const auto length = load_le<std::uint32_t>(prefix.data());
-  if (length < SEALED_OVERHEAD || length > LONGEST_PAGE) {
-    return fail("Invalid wallet history page length.");
-  }
-  auto sealed = KORVANE_TRY(read_exactly(file, place + 4, length));
-  Moment made = KORVANE_TRY(Moment::now(records, tip));
+  const Moment now = KORVANE_TRY(Moment::now(records, tip));
   const auto kept = KeptPages::load(records);
-  if (kept && kept->snapshot == snapshot && kept->now == made) made = kept->made;
-  const auto keys = KORVANE_TRY(PageKeys::of(records, made, snapshot));
-  const auto body = KORVANE_TRY(open_record(keys.page(page, pages), std::move(sealed)));
-
-  const auto value = KORVANE_TRY(parse_json(body, LONGEST_PAGE));
-  const auto* list = value.array();
-  constexpr std::string_view NEITHER =
-      "data did not match any variant of untagged enum HistoryEntries";
-  if (list == nullptr) return fail(std::string(NEITHER));
-  HistoryPage result{offset, {}, {}, page + 1 < pages};
-  if (auto rows = read_list<HistoryRow>(*list)) {
-    result.rows = *std::move(rows);
-  } else if (auto batches = read_list<PaymentBatchStatus>(*list)) {
-    result.batches = *std::move(batches);
-  } else {
-    return fail(std::string(NEITHER));
-  }
-  if (result.rows.size() > HISTORY_PAGE_ROWS || result.batches.size() > HISTORY_PAGE_BATCHES) {
-    return fail("Invalid wallet history page size.");
-  }
-  return result;
+  const bool is_kept = kept && kept->snapshot == snapshot && kept->now == now;
+  auto page = read_page(records, is_kept ? kept->made : now, snapshot, offset);
+  // Damaged ones would stay until something new happens. The next refresh writes them anew.
+  if (!page && is_kept) std::ignore = records.folder().remove(KeptPages::KIND.name);
+  return page;
 }
 
 Result<std::string> saved_history_snapshot(const WalletFolder& folder) {

@@ -20,8 +20,9 @@ Result<Finality> settle_finality(const SealedRecords& records,
   auto stored = records.load(CHECKPOINT_RECORD);
   if (!stored) {
     // What cannot be read may have said more than the services show. But the keychain is told the
-    // same right afterwards, and no block above the wallet's last head was final.
-    const bool surpassed = shown && seen && shown->height >= seen->height;
+    // same right afterwards, and no block above the wallet's last head was final. A wallet without
+    // one has to believe what a new wallet believes, or it would wait for ever.
+    const bool surpassed = shown && (!seen || shown->height >= seen->height);
     if (!attested && !surpassed) return PAUSED;
     stored = std::nullopt;
   }

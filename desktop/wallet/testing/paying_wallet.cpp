@@ -1,11 +1,23 @@
 #include "desktop/wallet/testing/paying_wallet.hpp"
 
+#include <fstream>
+
 #include "chain/ledger/economics/subsidy.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
 #include "desktop/wallet/short_addresses/recipient.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 
 namespace korvane::wallet {
+namespace {
+
+// Its keys are known here, but what a wallet remembers belongs to a file that exists.
+void make_wallet(const std::filesystem::path& custody_file) {
+  std::filesystem::create_directories(custody_file.parent_path());
+  const std::ofstream file(custody_file);
+}
+
+}  // namespace
+
 Result<PaymentProver> marked_prover(const proofs::ProofGenesis& genesis, WorkerPool& pool) {
   return PaymentProver{std::make_unique<proofs::MarkedProver>(genesis),
                        std::make_unique<proofs::MarkedVerifier>(genesis, pool)};
@@ -13,7 +25,7 @@ Result<PaymentProver> marked_prover(const proofs::ProofGenesis& genesis, WorkerP
 
 PayingWallet::PayingWallet(std::size_t blocks, MakeProver make_prover)
     : engine_(payment_engine({clock, make_prover ? std::move(make_prover) : marked_prover})) {
-  std::filesystem::create_directories(custody_file.parent_path());
+  make_wallet(custody_file);
   services.hand_payments_to([this](ByteView packet) -> Result<Id> {
     const std::lock_guard held(submitting_);
     KORVANE_TRY(network.submit(packet));
@@ -95,11 +107,11 @@ PayingWallet::Computer PayingWallet::another_computer(const std::string& name,
                                                       bool with_folder) const {
   Computer computer{CustodyScope::of(services.release().scope).custody_file(home.path(name)),
                     platform::FileKeychain(home.path(name + " keychain"))};
-  const auto folder = computer.custody_file.parent_path();
-  std::filesystem::create_directories(folder);
+  make_wallet(computer.custody_file);
   if (with_folder) {
-    std::filesystem::copy(custody_file.parent_path(), folder,
-                          std::filesystem::copy_options::recursive);
+    using Options = std::filesystem::copy_options;
+    std::filesystem::copy(custody_file.parent_path(), computer.custody_file.parent_path(),
+                          Options::recursive | Options::overwrite_existing);
   }
   return computer;
 }

@@ -209,7 +209,17 @@ TEST(Activity, IsReadPageByPage) {
   const auto next = must(save_history(records, {}, rows, batches));
   EXPECT_EQ(must(keep_history(records, tip, content)), std::nullopt);
   EXPECT_EQ(refusal(load_history_page(records, tip, next, 0)), CLOSED);
-  snapshot = next;
+
+  // Damaged pages are to be written anew. Who asks for another tip says nothing about them.
+  const auto spoiled = must(save_history(records, tip, rows, batches, content));
+  auto pages = must(records.folder().read("activity", 1 << 20)).value();
+  pages.data()[pages.size() - 1] ^= 1;
+  must(records.folder().replace("activity", pages));
+  EXPECT_EQ(refusal(load_history_page(records, {}, spoiled, 384)), CLOSED);
+  EXPECT_EQ(must(keep_history(records, tip, content)), spoiled);
+  EXPECT_EQ(refusal(load_history_page(records, tip, spoiled, 384)), CLOSED);
+  EXPECT_EQ(must(keep_history(records, tip, content)), std::nullopt);
+  snapshot = must(save_history(records, {}, rows, batches));
 
   // Two pages change places, and then one lies in the head.
   auto file = must(records.folder().read("activity", 1 << 20)).value();

@@ -206,6 +206,11 @@ TEST_F(Scan, ADamagedCheckpointDoesNotStopPaymentsForGood) {
   EXPECT_EQ(must(scan()).finality.checkpoint->height, 45u);
   std::filesystem::remove(wallet.home.path("keychain"));
   EXPECT_EQ(must(scan()).finality.checkpoint->height, 45u);  // it is whole again
+  // With the last head gone too, the wallet knows as little as a new one.
+  must(records().folder().replace("checkpoint", Bytes(112, 7)));
+  must(records().folder().replace("verified-head", Bytes(80, 7)));
+  std::filesystem::remove(wallet.home.path("keychain"));
+  EXPECT_EQ(must(scan()).finality.checkpoint->height, 45u);
 }
 
 TEST_F(Scan, AnOrphanedBlockCostsFewBlocks) {
