@@ -61,11 +61,13 @@ CommandResult<std::optional<wallet::OpenedWallet>> check_opened(
 }
 
 // Returns when the user has read it, or the wallet was locked.
-void tell_of_copies(Worker& worker, wallet::Session::Ticket ticket) {
-  const auto file = worker.custody_file();
-  if (!file) return;
+void tell_of_copies(Worker& worker, wallet::Session::Ticket ticket, const platform::Path& file,
+                    const Worker::KeptWallets& earlier) {
   worker.services().dialogs.confirm(
-      {"Restore wallet", user_messages::wallet_replaced(worker.copies_of(*file)), {"OK"}, true},
+      {"Restore wallet",
+       user_messages::wallet_replaced(worker.copies_of(file, earlier)),
+       {"OK"},
+       true},
       [&] { return !worker.session().is_current(ticket); });
 }
 
@@ -74,11 +76,13 @@ Reply access(Worker& worker, const Arguments& arguments, const Cancellation& can
   const wallet::CustodyScope scope = KORVANE_TRY(worker.services().scope);
   const auto ticket = KORVANE_TRY(worker.session().ticket());
   if (asked.operation.account && !asked.takes_account) return unavailable();
+  const platform::Path file = KORVANE_TRY(worker.custody_file());
+  const auto kept = Worker::kept_beside(file);
   auto outcome = KORVANE_TRY(worker.run(asked.operation, ticket, cancellation));
   const auto* const open = std::get_if<wallet::reply::Open>(&outcome.reply);
   if (open == nullptr) return JsonValue();
   auto opened = KORVANE_TRY(check_opened(scope, open->wallet, std::move(outcome.material)));
-  if (asked.operation.word == "recover") tell_of_copies(worker, ticket);
+  if (asked.operation.word == "recover") tell_of_copies(worker, ticket, file, kept);
   KORVANE_TRY(worker.session().open(ticket, std::move(opened)));
   if (const auto& chain = open->wallet.chain) {
     if (open->wallet.local_view) {

@@ -33,6 +33,7 @@ struct Worker::Kind {
 
 namespace {
 
+constexpr std::string_view KEPT_WALLET = "wallet-before-recovery-";
 constexpr std::size_t MOST_REPLY = std::size_t{64} << 20;
 constexpr std::size_t MOST_REPLY_WITHOUT_NETWORK = 8192;
 
@@ -92,9 +93,26 @@ CommandResult<platform::Path> Worker::custody_file() const {
   return scope.custody_file(*services_.data_directory);
 }
 
-user_messages::WalletCopies Worker::copies_of(const platform::Path& custody_file) const {
-  user_messages::WalletCopies copies{custody_file.parent_path() / "wallet-before-recovery-….pmnvlt",
-                                     {}};
+Worker::KeptWallets Worker::kept_beside(const platform::Path& custody_file) {
+  KeptWallets kept;
+  std::error_code failure;
+  for (std::filesystem::directory_iterator file(custody_file.parent_path(), failure), end;
+       !failure && file != end; file.increment(failure)) {
+    const std::string name = file->path().filename().native();
+    if (name.starts_with(KEPT_WALLET) && name.ends_with(".pmnvlt")) kept.insert(file->path());
+  }
+  return kept;
+}
+
+user_messages::WalletCopies Worker::copies_of(const platform::Path& custody_file,
+                                              const std::optional<KeptWallets>& earlier) const {
+  user_messages::WalletCopies copies{
+      custody_file.parent_path() / (std::string(KEPT_WALLET) + "….pmnvlt"), {}};
+  if (earlier) {
+    for (const auto& kept : kept_beside(custody_file)) {
+      if (!earlier->contains(kept)) copies.before_recovery = kept;
+    }
+  }
   const platform::Path updates = *services_.data_directory / "desktop-update-backups";
   std::error_code failure;
   if (std::filesystem::exists(updates, failure)) copies.before_updates = updates;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -81,8 +82,13 @@ class Worker {
 
   // DATA/public-wallets/…/wallet.pmnvlt
   CommandResult<platform::Path> custody_file() const;
-  // Where the copies lie that a recovery of this wallet leaves under its old password.
-  user_messages::WalletCopies copies_of(const platform::Path& custody_file) const;
+  // Wallets that recoveries have left beside this one, each with the password that it had.
+  using KeptWallets = std::set<platform::Path>;
+  static KeptWallets kept_beside(const platform::Path& custody_file);
+  // Where the copies lie that a recovery of this wallet leaves under its old password. Its own has
+  // a name once it has ended; `earlier` were there before.
+  user_messages::WalletCopies copies_of(const platform::Path& custody_file,
+                                        const std::optional<KeptWallets>& earlier = {}) const;
 
   // Locks the wallet and lets no worker start while `copy` runs. "busy" if one runs now,
   // "backup_failed" if the copy fails.

@@ -237,6 +237,15 @@ TEST_F(WorkerTest, KeepsWhatWouldHinderAWalletUnderAnotherName) {
   must(own.folder().replace("payment-batches", Bytes(100)));
   worker_->session().lock();
   ASSERT_EQ(run("recover"), "open");
+  // Each recovery names its own copy.
+  const auto earlier = Worker::kept_beside(custody);
+  ASSERT_EQ(earlier.size(), 1u);
+  EXPECT_EQ(worker_->copies_of(custody, Worker::KeptWallets()).before_recovery, *earlier.begin());
+  worker_->session().lock();
+  ASSERT_EQ(run("recover"), "open");
+  const std::filesystem::path second = worker_->copies_of(custody, earlier).before_recovery;
+  EXPECT_FALSE(earlier.contains(second));
+  ASSERT_TRUE(std::filesystem::remove(second));
   EXPECT_EQ(names(),
             (std::multiset<std::string>{"wallet-before-recovery-X.payment-batches",
                                         "wallet-before-recovery-X.pmnvlt", "wallet.payment",
