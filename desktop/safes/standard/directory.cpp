@@ -170,8 +170,14 @@ SafeResult<> Directory::publish_staged(const std::string& staged, std::string_vi
   if (renameat2(descriptor(), staged.c_str(), descriptor(), to.c_str(), RENAME_NOREPLACE) != 0) {
     // Some network shares cannot rename without replacing. A second name is as exclusive.
     if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return io();
-    if (linkat(descriptor(), staged.c_str(), descriptor(), to.c_str(), 0) != 0) return io();
-    remove(staged);
+    if (linkat(descriptor(), staged.c_str(), descriptor(), to.c_str(), 0) == 0) {
+      remove(staged);
+    } else {
+      // Nor have files everywhere a second name. Only one program at a time writes into a safe.
+      if (faccessat(descriptor(), to.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0) return io();
+      if (errno != ENOENT) return io();
+      if (renameat(descriptor(), staged.c_str(), descriptor(), to.c_str()) != 0) return io();
+    }
   }
   return sync();
 }
