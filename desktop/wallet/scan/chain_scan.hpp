@@ -61,6 +61,8 @@ class ChainScan {
   // that the wallet has verified last, or has more work, or signers have decided for it.
   ServiceResult<> follow(const std::string& origin, const Head& head,
                          const Certificates& certificates);
+  // From now on a chain without the newest block of `chain` must have more work than it.
+  void set_earlier(std::optional<EarlierChain> chain) { earlier_ = std::move(chain); }
   const ScanPoint& point() const { return *point_; }
   ScanPoint take() { return *std::exchange(point_, std::nullopt); }
   SavedScans& saved() { return saved_; }
@@ -87,7 +89,7 @@ class ChainScan {
   const PublicWork* public_work_;
   std::filesystem::path receipts_;
   SavedScans saved_;
-  const std::optional<EarlierChain> earlier_;
+  std::optional<EarlierChain> earlier_;
   std::optional<ScanPoint> point_;
   std::map<std::uint64_t, Id> ahead_;  // blocks whose headers were read beforehand, by height
   std::uint64_t signed_height_ = 0;    // up to which they can never be replaced

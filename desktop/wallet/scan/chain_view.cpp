@@ -128,6 +128,27 @@ void offer_attested(const ScanTools& tools, ChainScan& scan, const Remembered& b
   if (summary && equal(*summary, work->summary())) scan.offer(*std::move(point));
 }
 
+// A longer chain may have cost little: the one of these services with the most work counts. Gives
+// the service that has it.
+std::size_t follow_most_work(const ScanTools& tools, ChainScan& scan,
+                             const Certificates& certificates, std::size_t chosen,
+                             std::span<const Answer> others) {
+  for (const Answer& other : others) {
+    if (!other.head) continue;
+    if (scan.point().state.history().contains(other.head->height, other.head->tip)) continue;
+    scan.set_earlier(EarlierChain::of(scan.point().state));
+    ScanPoint best = scan.take();
+    const auto followed =
+        scan.follow(tools.chain.origins.list()[other.service], *other.head, certificates);
+    if (followed && certificates.judge(scan.point().state).standing == Standing::fits) {
+      chosen = other.service;
+    } else {
+      scan.offer(std::move(best));
+    }
+  }
+  return chosen;
+}
+
 }  // namespace
 
 ServiceResult<ChainView> scan_services(const ScanTools& tools,
@@ -169,7 +190,8 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   // all views: then they are none.
   std::optional<std::pair<ScanPoint, std::size_t>> doubtful;
   std::optional<std::size_t> chosen;
-  for (const auto& answer : answers) {
+  for (std::size_t i = 0; i < answers.size(); ++i) {
+    const Answer& answer = answers[i];
     const std::string& origin = origins.list()[answer.service];
     const auto followed = answer.head ? scan.follow(origin, *answer.head, certificates)
                                       : ServiceResult<>(std::unexpected(answer.head.error()));
@@ -183,7 +205,8 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
       continue;
     }
     if (certificates.judge(scan.point().state).standing == Standing::fits) {
-      chosen = answer.service;
+      chosen = follow_most_work(tools, scan, certificates, answer.service,
+                                std::span(answers).subspan(i + 1));
       break;
     }
     // The next service goes on from here, if it has the same chain.

@@ -45,8 +45,8 @@ struct Scan : testing::Test {
 
   // All that it has read.
   void forget() {
-    for (const auto* record :
-         {"scan-complete", "scan-cursor", "scan-cursor-2", "scan-attested", "verified-head"}) {
+    for (const auto* record : {"scan-complete", "scan-cursor", "scan-cursor-2", "scan-attested",
+                               "verified-head", "verified-work"}) {
       must(records().folder().remove(record));
     }
   }
@@ -181,6 +181,36 @@ TEST_F(Scan, AChainWithLessWorkReplacesNothing) {
   forged.certificate = certificate(forged, 40, 70);
   services.serve(forged);
   EXPECT_EQ(must(scan()).state.wallet().size(), 5u);
+}
+
+TEST_F(Scan, FollowsTheMostWorkAlsoWhereItKnowsNoneOfTheBranches) {
+  network.seconds_between_blocks = 10;
+  network.add_blocks(60);
+  const auto before = chain();
+  network.add_blocks(60);
+  const auto honest = chain();
+  // It is longer, and pays.
+  network.orphan(60);
+  network.seconds_between_blocks = 600;
+  network.add_block(address(), 1'000'000);
+  network.add_blocks(70);
+  for (const bool is_new : {false, true}) {
+    forget();
+    services.serve(before);
+    if (!is_new) must(scan());
+    services.serve(honest);
+    services.serve(0, chain());
+    for (int i = 0; i < 2; ++i) {
+      const auto view = must(scan());
+      EXPECT_EQ(view.head().height, 120u);
+      EXPECT_EQ(view.service.index, 2u);
+      EXPECT_EQ(view.state.wallet().size(), 0u);
+    }
+    // Who has nothing better doesn't matter, whatever he does.
+    services.serve(2, chain());
+    services.disturb(2, Fault::damaged);
+    EXPECT_EQ(must(scan()).head().height, 120u);
+  }
 }
 
 TEST_F(Scan, ADamagedCheckpointDoesNotStopPaymentsForGood) {
