@@ -57,7 +57,6 @@ ChainScan::ChainScan(const ScanTools& tools, const ServiceClient& client,
       public_work_(public_work),
       receipts_(std::move(receipts)),
       saved_(tools.records, tools.timing),
-      earlier_(EarlierChain::load(tools.records)),
       last_saved_(tools.clock.monotonic()) {}
 
 Result<LightState> ChainScan::fresh() const {

@@ -61,7 +61,8 @@ class ChainScan {
   // that the wallet has verified last, or has more work, or signers have decided for it.
   ServiceResult<> follow(const std::string& origin, const Head& head,
                          const Certificates& certificates);
-  // From now on a chain without the newest block of `chain` must have more work than it.
+  // From now on a chain without the newest block of `chain` must have more work than it, or signers
+  // have decided for it.
   void set_earlier(std::optional<EarlierChain> chain) { earlier_ = std::move(chain); }
   const ScanPoint& point() const { return *point_; }
   ScanPoint take() { return *std::exchange(point_, std::nullopt); }

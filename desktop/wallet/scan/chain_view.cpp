@@ -17,48 +17,11 @@ using Standing = Certificates::Standing;
 constexpr auto HEAD_LIMIT = 4s;
 constexpr auto CERTIFICATE_LIMIT = 15s;
 
-// What a service says at first.
-struct Answer {
-  std::size_t service = 0;
-  ServiceResult<Head> head = std::unexpected(origin_unavailable());
-  ServiceResult<std::optional<Bytes>> certificate = std::unexpected(origin_unavailable());
-};
-
-Answer ask(const ServiceClient& client, const ScanTools& tools, std::size_t service,
-           const std::optional<VerifiedHead>& previous) {
-  Answer answer{.service = service};
-  const std::string& origin = tools.chain.origins.list()[service];
-  answer.head = client.read_head(origin, Deadline(HEAD_LIMIT, tools.cancellation));
-  if (!answer.head) return answer;
-  answer.certificate = client.find_scan_bytes(
-      origin,
-      fmt::format("checkpoint?height={}&tip={}", answer.head->height, to_hex(answer.head->tip)),
-      ledger::Certificate::BYTES, Deadline(CERTIFICATE_LIMIT, tools.cancellation));
-  if (const auto fits = check_previous(previous, *answer.head); !fits) {
-    answer.head = std::unexpected(ServiceError{false, fits.error().text});
-  }
-  return answer;
-}
-
-// Services side by side, so that a dead one costs no time. The highest head comes first.
-std::vector<Answer> ask_all(const ServiceClient& client, const ScanTools& tools,
-                            const std::optional<VerifiedHead>& previous) {
-  std::vector<InBackground<Answer>> asked;
-  for (std::size_t i = 0; i < tools.chain.origins.list().size(); ++i) {
-    asked.emplace_back("service", [&, i] { return ask(client, tools, i, previous); });
-  }
-  std::vector<Answer> answers;
-  for (auto& answer : asked) answers.push_back(answer.take());
-  std::ranges::stable_sort(answers, std::greater(), [](const Answer& answer) {
-    return answer.head ? answer.head->height : 0;
-  });
-  return answers;
-}
-
 // The wallet's own records of what it has verified.
 struct Remembered {
   std::optional<WorkRecord> work;
   std::optional<VerifiedHead> saved;
+  std::optional<EarlierChain> earlier;
   std::optional<Id> binding;  // to the checkpoint that is saved
 
   static Remembered of(const ScanTools& tools) {
@@ -66,6 +29,7 @@ struct Remembered {
     if (auto work = WorkRecord::create(tools.records, tools.keychain)) all.work = *std::move(work);
     // A damaged one counts as missing: the chain says what it said.
     all.saved = load_verified_head(tools.records).value_or(std::nullopt);
+    all.earlier = EarlierChain::load(tools.records);
     if (const auto binding = tools.records.checkpoint_binding()) all.binding = *binding;
     return all;
   }
@@ -76,7 +40,52 @@ struct Remembered {
     if (!attested || (saved && saved->height > attested->height)) return saved;
     return attested;
   }
+  // Who is behind shows nothing new. A lower branch may be the right one: signers can have decided
+  // for it.
+  Result<> check(const Head& now) const {
+    const VerifiedHead shown{now.height, now.tip};
+    if (earlier && (earlier->tip() == shown || earlier->lacks(now.height, now.tip))) return {};
+    return check_previous(head(), now);
+  }
 };
+
+// What a service says at first.
+struct Answer {
+  std::size_t service = 0;
+  ServiceResult<Head> head = std::unexpected(origin_unavailable());
+  ServiceResult<std::optional<Bytes>> certificate = std::unexpected(origin_unavailable());
+};
+
+Answer ask(const ServiceClient& client, const ScanTools& tools, std::size_t service,
+           const Remembered& before) {
+  Answer answer{.service = service};
+  const std::string& origin = tools.chain.origins.list()[service];
+  answer.head = client.read_head(origin, Deadline(HEAD_LIMIT, tools.cancellation));
+  if (!answer.head) return answer;
+  answer.certificate = client.find_scan_bytes(
+      origin,
+      fmt::format("checkpoint?height={}&tip={}", answer.head->height, to_hex(answer.head->tip)),
+      ledger::Certificate::BYTES, Deadline(CERTIFICATE_LIMIT, tools.cancellation));
+  if (const auto fits = before.check(*answer.head); !fits) {
+    answer.head = std::unexpected(ServiceError{false, fits.error().text});
+  }
+  return answer;
+}
+
+// Services side by side, so that a dead one costs no time. The highest head comes first.
+std::vector<Answer> ask_all(const ServiceClient& client, const ScanTools& tools,
+                            const Remembered& before) {
+  std::vector<InBackground<Answer>> asked;
+  for (std::size_t i = 0; i < tools.chain.origins.list().size(); ++i) {
+    asked.emplace_back("service", [&, i] { return ask(client, tools, i, before); });
+  }
+  std::vector<Answer> answers;
+  for (auto& answer : asked) answers.push_back(answer.take());
+  std::ranges::stable_sort(answers, std::greater(), [](const Answer& answer) {
+    return answer.head ? answer.head->height : 0;
+  });
+  return answers;
+}
 
 // By which rules the work was verified: those of the wallet's light client, for this checkpoint.
 Id verifier_context(const ScanTools& tools, const Id& binding) {
@@ -168,7 +177,7 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   KORVANE_TRY(map_error(tools.records.folder().remove_unfinished(), own));
   Remembered before = Remembered::of(tools);
 
-  const auto answers = ask_all(client, tools, before.head());
+  const auto answers = ask_all(client, tools, before);
   Certificates certificates(tools.chain.scope.network);
   bool unavailable = false, certificates_known = false;
   for (const auto& answer : answers) {
@@ -183,6 +192,7 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
     public_work = file->load().value_or(std::nullopt);
   }
   ChainScan scan(tools, client, public_work ? &*public_work : nullptr, files);
+  scan.set_earlier(before.earlier);
   offer_attested(tools, scan, before);
 
   std::vector<std::string> failed;

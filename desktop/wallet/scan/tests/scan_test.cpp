@@ -177,10 +177,27 @@ TEST_F(Scan, AChainWithLessWorkReplacesNothing) {
   const auto refused = scan();
   ASSERT_FALSE(refused);
   EXPECT_EQ(refused.error().text, "No wallet service supplied a verified chain view.");
-  // Signers do, whatever the work.
+  // Signers do, whatever the work,
   forged.certificate = certificate(forged, 40, 70);
   services.serve(forged);
   EXPECT_EQ(must(scan()).state.wallet().size(), 5u);
+  // and also for a branch that is lower. A service that is behind shows nothing new.
+  network.orphan(51);
+  network.add_blocks(20);
+  auto lower = chain();
+  services.serve(lower);
+  EXPECT_FALSE(scan());
+  lower.certificate = certificate(lower, 72, 99);
+  services.serve(lower);
+  for (int i = 0; i < 2; ++i) {
+    const auto followed = must(scan());
+    EXPECT_EQ(followed.head().height, 100u);
+    EXPECT_EQ(followed.finality.checkpoint->height, 72u);
+  }
+  auto behind = lower;
+  behind.blocks.pop_back();
+  services.serve(behind);
+  EXPECT_FALSE(scan());
 }
 
 TEST_F(Scan, FollowsTheMostWorkAlsoWhereItKnowsNoneOfTheBranches) {
