@@ -13,7 +13,6 @@ constexpr auto BETWEEN_SAVES = 30s;
 constexpr auto BETWEEN_REPORTS = 100ms;  // nobody reads more, and the page draws each
 // Near the tip, points are saved to which a wallet can go back.
 constexpr std::uint64_t NEAR_TIP = 48;
-constexpr auto NO_LIMIT = 24h * 365;
 constexpr int MOST_ATTEMPTS = 5;         // at a page,
 constexpr auto MOST_ATTEMPTS_TIME = 5s;  // if they fail at once
 constexpr int MOST_REORGANIZATIONS = 3;
@@ -225,17 +224,19 @@ ServiceResult<std::optional<ServedPage>> ChainScan::take_page(ServedChain& serve
 }
 
 ServiceResult<> ChainScan::follow(const std::string& origin, const Head& head,
-                                  const Certificates& certificates) {
+                                  const Certificates& certificates,
+                                  std::chrono::nanoseconds patience) {
   const Cancellation running = tools_.cancellation.child();
   const auto context = KORVANE_TRY(own(ledger::HistoryContext::from_genesis(
       tools_.chain.origins.genesis(), tools_.chain.scope.genesis)));
   KORVANE_TRY(check_goal(tools_, head, context));
-  ServedChain served(client_, origin, context, head, receipts_, Deadline(NO_LIMIT, running));
+  ServedChain served(client_, origin, context, head, receipts_, Deadline(patience, running));
   reorganizations_ = 0;
   KORVANE_TRY(choose_start(served));
   tools_.timing.begins_at(point_->state.height());
   report(served.head().height);
   KORVANE_TRY(look_ahead(served, certificates));
+  served.set_deadline(Deadline(NO_LIMIT, running));
 
   WorkAhead work_ahead(tools_.pool, tools_.clock);
   PageAhead ahead;

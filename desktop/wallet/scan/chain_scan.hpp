@@ -58,9 +58,12 @@ class ChainScan {
   void offer(ScanPoint point);
 
   // Up to the newest block of this service, which must hold what is final. Its chain is the one
-  // that the wallet has verified last, or has more work, or signers have decided for it.
+  // that the wallet has verified last, or has more work, or signers have decided for it. To show
+  // that, the service has as long as `patience`.
+  static constexpr std::chrono::hours NO_LIMIT{24 * 365};
   ServiceResult<> follow(const std::string& origin, const Head& head,
-                         const Certificates& certificates);
+                         const Certificates& certificates,
+                         std::chrono::nanoseconds patience = NO_LIMIT);
   // From now on a chain without the newest block of `chain` must have more work than it, or signers
   // have decided for it.
   void set_earlier(std::optional<EarlierChain> chain) { earlier_ = std::move(chain); }

@@ -138,17 +138,20 @@ void offer_attested(const ScanTools& tools, ChainScan& scan, const Remembered& b
 }
 
 // A longer chain may have cost little: the one of these services with the most work counts. Gives
-// the service that has it.
+// the service that has it. Who says nothing more holds nobody up for much longer than the scan has
+// taken so far.
 std::size_t follow_most_work(const ScanTools& tools, ChainScan& scan,
                              const Certificates& certificates, std::size_t chosen,
-                             std::span<const Answer> others) {
+                             std::span<const Answer> others, Instant started) {
   for (const Answer& other : others) {
     if (!other.head) continue;
     if (scan.point().state.history().contains(other.head->height, other.head->tip)) continue;
     scan.set_earlier(EarlierChain::of(scan.point().state));
     ScanPoint best = scan.take();
+    const auto patience =
+        std::max<std::chrono::nanoseconds>(HEAD_LIMIT, std::chrono::steady_clock::now() - started);
     const auto followed =
-        scan.follow(tools.chain.origins.list()[other.service], *other.head, certificates);
+        scan.follow(tools.chain.origins.list()[other.service], *other.head, certificates, patience);
     if (followed && certificates.judge(scan.point().state).standing == Standing::fits) {
       chosen = other.service;
     } else {
@@ -162,6 +165,7 @@ std::size_t follow_most_work(const ScanTools& tools, ChainScan& scan,
 
 ServiceResult<ChainView> scan_services(const ScanTools& tools,
                                        const std::filesystem::path& data_directory) {
+  const Instant started = std::chrono::steady_clock::now();
   const auto own = [](Error error) { return ServiceError{false, std::move(error.text)}; };
   const auto& origins = tools.chain.origins;
   const ServiceClient client(origins);
@@ -216,7 +220,7 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
     }
     if (certificates.judge(scan.point().state).standing == Standing::fits) {
       chosen = follow_most_work(tools, scan, certificates, answer.service,
-                                std::span(answers).subspan(i + 1));
+                                std::span(answers).subspan(i + 1), started);
       break;
     }
     // The next service goes on from here, if it has the same chain.

@@ -37,6 +37,7 @@ class ServedChain {
 
   ServiceResult<Head> newest_head() const;
   void move_to(const Head& head) { head_ = {head.height, head.tip}; }
+  void set_deadline(Deadline deadline) { deadline_ = std::move(deadline); }
 
   // At most 128.
   ServiceResult<std::vector<ledger::Header>> headers(std::uint64_t from, std::size_t count) const;
