@@ -66,9 +66,9 @@ Result<> WalletFolder::replace(std::string_view record, ByteView content) const 
 }
 
 Result<> WalletFolder::create(std::string_view record, ByteView content) const {
-  auto file = KORVANE_TRY(told(system::PendingFile::create(directory_)));
-  KORVANE_TRY(told(file.write(content)));
-  return told(file.publish_new(file_name(record)));
+  const bool is_there = KORVANE_TRY(has(record));
+  if (is_there) return std::unexpected(file_error({system::FileStep::publish, EEXIST}));
+  return replace(record, content);
 }
 
 Result<> WalletFolder::rename(std::string_view from, std::string_view to) const {

@@ -27,7 +27,8 @@ class WalletFolder {
   // Nothing: there is no such record. Longer ones are refused before they are read.
   Result<std::optional<SecretBytes>> read(std::string_view record, std::uint64_t most) const;
   Result<> replace(std::string_view record, ByteView content) const;
-  // Fails if there is one.
+  // Fails if there is one. Only with the payment lock: not every file system can see to it that
+  // nobody else makes one meanwhile, and leave nothing half done behind a kill.
   Result<> create(std::string_view record, ByteView content) const;
   Result<> rename(std::string_view from, std::string_view to) const;
   Result<> remove(std::string_view record) const;  // if there is one

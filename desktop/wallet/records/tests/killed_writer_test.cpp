@@ -17,6 +17,7 @@
 #include "desktop/wallet/records/tests/wallet.hpp"
 #include "desktop/wallet/records/work_record.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/plain_file_system.hpp"
 #include "foundation/values/bytes/endian.hpp"
 
 namespace korvane::wallet {
@@ -167,6 +168,21 @@ TEST(SealedRecords, SurviveAPowerCutAtEachChangeOfTheDisk) {
       EXPECT_TRUE(*found == 1 || *found == 2) << kind.name;
       EXPECT_TRUE(*found == 2 || !end.exit_status) << kind.name;
     }
+  }
+}
+
+// An empty journal in its place would stop all payments.
+TEST(SealedRecords, BeginWholeOnEveryFileSystem) {
+  const system::PlainFileSystem plain;
+  for (std::uint64_t at = 0, changes = 1; at < changes; ++at) {
+    const WalletForTests wallet;
+    const auto records = wallet.records();
+    const auto end = system::run_disturbed([&] { return save_journal(records, {}, false) ? 0 : 1; },
+                                           system::Disturbance{.at = at});
+    changes = std::max(changes, end.changes + (end.exit_status ? 0 : 1));
+    EXPECT_EQ(refusal(load_journal(records)), "") << at;
+    const bool is_there = must(records.folder().has(PAYMENT_JOURNAL_NAME));
+    EXPECT_EQ(save_journal(records, {}, false).has_value(), !is_there) << at;
   }
 }
 
