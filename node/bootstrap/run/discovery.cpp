@@ -11,21 +11,13 @@ Result<std::vector<identity::SignedEndpoint>> discover(mesh::Discovery& discover
                                                        const std::set<Id>& configured,
                                                        const mesh::Connector& connector,
                                                        Operation& operation) {
-  bool waited = false;
   for (int i = 0; i < MOST_QUERIES; ++i) {
     const auto known = KORVANE_TRY(discovery.candidates(configured, MOST_SOURCES));
     if (known.size() == MOST_SOURCES) break;
     auto query = KORVANE_TRY(discovery.next_query(configured));
-    if (!query) {
-      // One address is no choice; another one may be about to be confirmed.
-      if (known.size() != 1 || waited) break;
-      const auto wait = KORVANE_TRY(discovery.pending_bootstrap_probe_wait());
-      if (!wait || *wait >= operation.remaining()) break;
-      KORVANE_TRY(operation.wait(*wait));
-      waited = true;
-      query = KORVANE_TRY(discovery.next_query(configured));
-      if (!query) break;
-    }
+    // One address is no choice.
+    if (!query && known.size() == 1) query = KORVANE_TRY(discovery.probe_now());
+    if (!query) break;
     KORVANE_TRY(operation.connect());
     std::ignore = discovery.query(*query, connector, operation.deadline().cancellation());
   }

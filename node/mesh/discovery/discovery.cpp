@@ -147,11 +147,10 @@ Result<std::optional<DiscoveryQuery>> Discovery::schedule_probe(State& state) {
   return ProbeAddress{*std::move(endpoint)};
 }
 
-Result<std::optional<std::chrono::nanoseconds>> Discovery::pending_bootstrap_probe_wait() {
+Result<std::optional<DiscoveryQuery>> Discovery::probe_now() {
   const auto state = KORVANE_TRY(state_->lock());
-  const Instant now = clock_.monotonic();
-  if (state->addresses.pending().size() == 0 || state->next_probe <= now) return std::nullopt;
-  return state->next_probe - now;
+  state->next_probe = clock_.monotonic();
+  return schedule_probe(*state);
 }
 
 // --- whom to dial --------------------------------------------------------------------------------

@@ -114,8 +114,8 @@ class Discovery {
   Result<> set_mapping_failure(std::string_view failure);  // leaves the mapping as it is
   bool mapping_active();
 
-  // How long the next probe has to wait, if there is anything to probe.
-  Result<std::optional<std::chrono::nanoseconds>> pending_bootstrap_probe_wait();
+  // A probe that does not wait for its minute, for a new node that has no other choice yet.
+  Result<std::optional<DiscoveryQuery>> probe_now();
   Result<DiscoveryStatus> status();
 
  private:
