@@ -41,7 +41,7 @@ sync::RoundResult<> exchange_payments(peers::Peer& peer, Guarded<chain_driver::N
 
 peers::Reply<> ColdSession::agree_on_features() {
   constexpr std::uint64_t QUESTIONS_ASKED = 2;
-  constexpr std::chrono::seconds PATIENCE{20};  // any node answers this at once
+  constexpr std::chrono::seconds PATIENCE{5};  // any node answers this at once
   const auto last = ids_.next(QUESTIONS_ASKED);
   if (!last) return std::unexpected(peers::Code::capacity);
   asked_before_ += QUESTIONS_ASKED;

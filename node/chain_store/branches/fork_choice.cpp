@@ -136,7 +136,7 @@ Result<BranchStore::Choice> BranchStore::select_candidate(
   const std::vector<Row> rows = KORVANE_TRY(rows_above(read, rules_.chain_id, 0, count, CHOICE));
 
   Levels levels(rules_.genesis_id, 0, true);  // the flag: agrees with the finalised block
-  Best agreeing, other;
+  Best agreeing, other, left;
   for (const Row& row : rows) {
     const auto parent = levels.parent_flag(row);
     if (!parent || row.status == Status::invalid) continue;
@@ -145,12 +145,15 @@ Result<BranchStore::Choice> BranchStore::select_candidate(
     levels.add(row.block_id, agrees);
     if (finalized && row.height < finalized->height) continue;
     (agrees ? agreeing : other).consider(row);
+    if (!agrees && row.status == Status::executed) left.consider(row);
   }
   Choice choice{agreeing.id(), other.id()};
-  if (agreeing.row != nullptr && other.row != nullptr &&
-      other.row->rank.work <= agreeing.row->rank.work) {
-    choice.conflicting.reset();
-  }
+  const auto heavier = [&agreeing](const Best& best) {
+    return best.row != nullptr &&
+           (agreeing.row == nullptr || best.row->rank.work > agreeing.row->rank.work);
+  };
+  // Only for a certificate does a chain leave more work than it finds.
+  if (!heavier(other) || heavier(left)) choice.conflicting.reset();
   return choice;
 }
 

@@ -261,6 +261,8 @@ TEST_P(Replaying, GoesToTheBranchThatSignersHaveCertifiedWhateverItsWork) {
     EXPECT_EQ(node.settle(), "");
     EXPECT_EQ(node.tip().id, at(36));
     ASSERT_TRUE(node.restart());
+    EXPECT_EQ(node.settle(), "");
+    EXPECT_EQ(node.driver().reorganization_alarm(), std::nullopt);
   }
   show(1);
   EXPECT_EQ(node.tip().id, at(37));
