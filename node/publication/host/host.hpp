@@ -74,7 +74,9 @@ class Host {
     return status_ && status_->alarm == CheckpointStatus::Alarm::signer_not_current;
   }
   const RetainedFailures& failures() const { return failures_; }
-  // How long nothing could be done, because saved checkpoints are still compared.
+  // Whether the saved checkpoints have been compared with the chain, or else how long nothing could
+  // be done because of that.
+  bool restored() const { return restored_.has_value(); }
   std::chrono::nanoseconds stalled_for() const;
 
  private:
@@ -132,7 +134,7 @@ class Host {
   Result<> install_candidate(const chain_store::Store& store, Restored restored);
 
   // Preparing candidates.
-  Result<> advance_preparation(const chain_store::Store& store);
+  Result<> advance_preparation(chain_store::Store& store);
   Result<> start_preparation(const chain_store::Store& store, ledger::CheckpointProposal proposal,
                              const std::optional<std::array<ledger::Vote, 2>>& votes);
   Result<> start_local_preparation(const chain_store::Store& store, std::uint64_t anchor_height);

@@ -14,7 +14,7 @@ bool Host::open_height(const Store& store, std::uint64_t anchor_height) const {
          (!published || anchor_height > published->height);
 }
 
-Result<> Host::advance_preparation(const Store& store) {
+Result<> Host::advance_preparation(Store& store) {
   if (!workers_) return {};
   const auto polled = workers_->archive.poll();
   auto archive = workers_->archive.take();
@@ -33,8 +33,10 @@ Result<> Host::advance_preparation(const Store& store) {
   PreparedCheckpoint prepared =
       KORVANE_TRY(PreparedCheckpoint::from_validated_archive(store, *std::move(archive)));
   if (request->votes) {
+    // At once: the file of this height may hold a candidate of our own, and then no other can stay.
     candidate_.emplace(std::move(prepared));
     take_votes(*request->votes);
+    KORVANE_TRY(certify(store));
   } else if (!candidate_) {
     KORVANE_TRY(retain_prepared(files_, store, prepared));
     candidate_.emplace(std::move(prepared));

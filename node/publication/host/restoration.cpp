@@ -69,6 +69,8 @@ budget_diagnostic::Result<> Host::begin_restoration(const Store& store, BranchHe
     }
     return {};
   }
+  // Its files may be what is wrong.
+  if (candidate_ && !candidate(store)) drop_candidate();
   restoration_stage_ = FailureStage::material_capture;
   RetainedWork work = KORVANE_TRY(
       RetainedWork::capture(store, std::move(branches), files_, verifier_, state_copies_));

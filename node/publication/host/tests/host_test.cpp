@@ -155,6 +155,28 @@ TEST_P(HostUnderAttack, WhoProposesVotesOnlyAfterAnother) {
   while (!zero.host->published_height()) zero.settled_tick(passed_on);
 }
 
+// While he still works on a candidate of his own, which he has saved.
+TEST_P(HostUnderAttack, WhoHasProposedTakesWhatOthersHaveCertified) {
+  grow(40);
+  while (one.settled_tick().empty()) {
+  }
+  grow(1);
+  ASSERT_TRUE(make_final(std::array{&zero, &two, &follower}, 12));
+  EXPECT_TRUE(make_final(nodes, 12));
+  EXPECT_EQ(published(one), published(zero));
+}
+
+TEST_P(HostUnderAttack, ALostCandidateHoldsUpNoOtherCheckpoint) {
+  grow(40);
+  while (one.settled_tick().empty()) {
+  }
+  std::filesystem::remove(one.node.export_path() + "/" + candidate_name(0, 12));
+  one.host->pause_reorganization_exports();
+  EXPECT_THROW(one.settled_tick(), Fault);
+  grow(12);
+  EXPECT_TRUE(make_final(nodes, 24));
+}
+
 TEST_P(HostUnderAttack, WhatAKillHasInterruptedIsFinished) {
   grow(40);
   ASSERT_TRUE(make_final(nodes, 12));
