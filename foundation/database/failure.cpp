@@ -22,6 +22,8 @@ std::string_view text(Failure failure) {
       return "database file is not private to this user";
     case Failure::refused:
       return "database file cannot be reached or was exchanged";
+    case Failure::files:
+      return "too many open files";
     case Failure::input_output:
       return "database file cannot be read or written";
   }
@@ -60,6 +62,9 @@ Failure failure_of(int code) {
     case EWOULDBLOCK:
     case MDB_READERS_FULL:
       return Failure::in_use;
+    case EMFILE:
+    case ENFILE:
+      return Failure::files;
     default:
       return Failure::input_output;
   }

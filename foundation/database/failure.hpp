@@ -14,6 +14,7 @@ enum class Failure {
   in_use,        // another process, or another object of this one, has it open
   not_private,   // it belongs to another user, or others may read or write it
   refused,       // missing rights, a link, a file that was exchanged while open
+  files,         // this process, or the machine, has too many files open
   input_output,  // the disk failed
 };
 

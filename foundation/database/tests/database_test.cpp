@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -197,6 +198,19 @@ TEST_F(DatabaseTest, RefusesFilesThatAreNotItsOwn) {
   struct stat status;
   ASSERT_EQ(stat(path.c_str(), &status), 0);
   EXPECT_EQ(database.file_id(), (system::FileId{status.st_dev, status.st_ino}));
+}
+
+TEST_F(DatabaseTest, SaysThatTooManyFilesAreOpen) {
+  {
+    const auto database = filled(1);
+  }
+  rlimit files;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &files), 0);
+  const rlimit none{0, files.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  const std::string opened = outcome(Database::open(path));
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &files), 0);
+  EXPECT_EQ(opened, "too many open files");
 }
 
 TEST_F(DatabaseTest, StopsWritingWhenAnotherFileTakesItsPlace) {

@@ -125,14 +125,13 @@ Result<std::optional<PrivateFile>> PublicExport::open_read(std::string_view name
     return *std::move(file);
   }
   if (file.error().missing()) return std::nullopt;
-  switch (file.error().step) {
-    case FileStep::not_private:
-      return fail(std::string(REFUSED));
-    case FileStep::inspect:
-      return fail("zer2 public artifact metadata unavailable");
-    default:
-      return fail("zer2 public artifact unavailable");
-  }
+  const auto text = [step = file.error().step]() -> std::string_view {
+    if (step == FileStep::not_private) return REFUSED;
+    if (step == FileStep::inspect) return "zer2 public artifact metadata unavailable";
+    return "zer2 public artifact unavailable";
+  };
+  return std::unexpected(
+      service_files::unreachable(std::string(text()), std::string(name), file.error()));
 }
 
 Result<std::optional<Bytes>> PublicExport::read_optional(std::string_view name,

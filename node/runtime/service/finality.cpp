@@ -126,6 +126,8 @@ const publication::CertifiedCheckpoint* Finality::final_checkpoint(const Store& 
   return lock && !(*lock)->trouble() ? host_.final_checkpoint(store) : nullptr;
 }
 
+bool Finality::undecided() const { return !host_.restored() && host_.stalled_for() < STALLED; }
+
 Result<bool> Finality::blocks_mining(const Driver& driver) {
   if (driver.store().engine().genesis().checkpoint_fork_choice()) return false;
   return unsettled();

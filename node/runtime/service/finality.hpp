@@ -31,6 +31,9 @@ class Finality final : public sync::CheckpointDesk {
   // The newest final checkpoint, for whoever offers it or removes what lies below it. Null while
   // there is none, or something speaks against it. For the main loop.
   const publication::CertifiedCheckpoint* final_checkpoint(const chain_store::Store& store);
+  // Whether it is still being found out which one that is. Whoever waits for that waits five
+  // minutes at most.
+  bool undecided() const;
   // Whether miners have to wait until it is clear which blocks are final. For any thread.
   Result<bool> blocks_mining(const chain_driver::Driver& driver);
 

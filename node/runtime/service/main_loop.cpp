@@ -64,10 +64,12 @@ Result<> look_after_chain(Resident& node) {
   discarded = driver->take_discarded();
   after_replay.due = replaying && driver->reorganization_status() != REPLAYING;
   if (node.finality) KORVANE_TRY(node.finality->look_after(*driver));
-  const auto* const checkpoint =
-      node.finality ? node.finality->final_checkpoint(driver->store()) : nullptr;
-  node.proofs.tick(*driver, checkpoint, node.budget, SystemClock().unix_seconds(),
-                   elapsed(node.started, std::chrono::steady_clock::now()));
+  if (!node.finality || !node.finality->undecided()) {
+    const auto* const checkpoint =
+        node.finality ? node.finality->final_checkpoint(driver->store()) : nullptr;
+    node.proofs.tick(*driver, checkpoint, node.budget, SystemClock().unix_seconds(),
+                     elapsed(node.started, std::chrono::steady_clock::now()));
+  }
   // A store whose last write has failed refuses everything. The next start reads from the disk what
   // has become of it.
   return driver->store().ensure_exportable();

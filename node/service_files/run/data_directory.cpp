@@ -17,7 +17,7 @@ Result<std::string> data_directory(const std::string& path) {
   };
   const auto facts = KORVANE_TRY(map_error(system::facts_at(path), unavailable));
   if (!system::keeps_to(facts, system::FileKind::directory, SERVICE_RULES)) {
-    return fail("service directory must be real and private");
+    return fail("service directory must be real and private", path);
   }
   return map_error(system::real_path(path), unavailable);
 }
@@ -30,16 +30,20 @@ Result<system::PrivateDirectory> open_directory(const std::string& path) {
                    });
 }
 
-std::string unopened_text(const system::PrivateDirectory& directory, std::string_view name,
-                          const system::FileError& error) {
-  if (error.step == system::FileStep::inspect) return "private service file metadata unavailable";
-  if (error.step == system::FileStep::changed) return "private service file changed while opening";
-  const auto facts = directory.facts(name);
-  if (!facts || !*facts) return "private service file unavailable";
-  if (!system::keeps_to(**facts, system::FileKind::file, SERVICE_RULES)) {
-    return "invalid private service file";
-  }
-  return "private service file open failed";
+Error unopened(const system::PrivateDirectory& directory, std::string_view name,
+               const system::FileError& error) {
+  const auto text = [&]() -> std::string_view {
+    if (error.step == system::FileStep::inspect) return "private service file metadata unavailable";
+    if (error.step == system::FileStep::changed)
+      return "private service file changed while opening";
+    const auto facts = directory.facts(name);
+    if (!facts || !*facts) return "private service file unavailable";
+    if (!system::keeps_to(**facts, system::FileKind::file, SERVICE_RULES)) {
+      return "invalid private service file";
+    }
+    return "private service file open failed";
+  };
+  return unreachable(std::string(text()), std::string(name), error);
 }
 
 std::string cause_of_write(const system::FileError& error) {

@@ -23,9 +23,9 @@ Result<std::string> data_directory(const std::string& path);
 // The same, opened.
 Result<system::PrivateDirectory> open_directory(const std::string& path);
 
-// Why an existing small file could not be opened.
-std::string unopened_text(const system::PrivateDirectory& directory, std::string_view name,
-                          const system::FileError& error);
+// The error for an existing small file that could not be opened.
+Error unopened(const system::PrivateDirectory& directory, std::string_view name,
+               const system::FileError& error);
 
 // What of the machine made a write fail, for the cause of an error. Empty: nothing that its owner
 // could put right.

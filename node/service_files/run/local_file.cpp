@@ -20,7 +20,7 @@ Result<system::Descriptor> open_local_file(const std::string& path, system::Acce
   };
   const auto before =
       KORVANE_TRY(map_error(system::facts_at(path), with_path("local file unavailable")));
-  if (!well_shaped(before)) return fail("invalid local file shape");
+  if (!well_shaped(before)) return fail("invalid local file shape", path);
   auto file = KORVANE_TRY(
       map_error(system::open_path(path, O_RDONLY), with_path("local file read unavailable")));
   const auto facts =
@@ -31,7 +31,7 @@ Result<system::Descriptor> open_local_file(const std::string& path, system::Acce
     return fail("local file changed while opening");
   }
   if (!system::keeps_to(facts, system::FileKind::file, {access, false, false})) {
-    return fail("local private file permissions are not private");
+    return fail("local private file permissions are not private", path);
   }
   return file;
 }

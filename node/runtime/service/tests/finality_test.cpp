@@ -72,7 +72,9 @@ TEST(Finality, SaysThatASignerIsSilent) {
   });
   const std::string pending = "checkpoint_retained_restoration_pending";
   std::string error = pending;
+  EXPECT_TRUE(service.finality->undecided());
   while (error == pending) error = service.error();
+  EXPECT_FALSE(service.finality->undecided());
   EXPECT_EQ(error, "checkpoint_signer_not_current");
 }
 

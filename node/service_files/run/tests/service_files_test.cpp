@@ -80,7 +80,9 @@ TEST(Lease, RefusesWhatOthersCouldReachOrExchange) {
     fs::create_directory(folder.path("node"));
     fs::permissions(folder.path("node"), fs::perms{0700});
     damage();
-    EXPECT_EQ(refusal(Lease::acquire(folder.path("node"))), text);
+    const auto lease = Lease::acquire(folder.path("node"));
+    EXPECT_EQ(refusal(lease), text);
+    EXPECT_NE(lease.error().cause, "");  // which file or folder
     EXPECT_FALSE(fs::exists(folder.path("other")));
   }
 }
@@ -238,7 +240,9 @@ TEST(LocalFile, IsPlainAndBounded) {
   const system::TemporaryDirectory folder;
   const std::string file = folder.path("file");
   const auto read = [&](system::Access access) {
-    return refusal(read_local_file(file, access, 4, "unreadable"));
+    const auto bytes = read_local_file(file, access, 4, "unreadable");
+    EXPECT_TRUE(bytes || bytes.error().cause.starts_with(file));
+    return refusal(bytes);
   };
   const struct {
     std::string text, written;
