@@ -215,7 +215,7 @@ RoundResult<> Client::pull_body(sync::BootstrapPull& pull) {
 std::expected<Admission, AdmissionFailure> Client::admit(const proofs::BlockVerifier& verifier,
                                                          const Deadline& deadline) {
   const auto refuse = [](const Error& error) {
-    return std::unexpected(AdmissionFailure{error.text, false});
+    return std::unexpected(AdmissionFailure{error, false});
   };
   if (!complete()) return refuse({"bootstrap artifact acquisition is unfinished", {}});
   Quarantine& quarantine = prepared_->quarantine;
@@ -244,7 +244,7 @@ std::expected<Admission, AdmissionFailure> Client::admit(const proofs::BlockVeri
                           .bundle = Progress::Bundle::of(offer()),
                           .height = offer().checkpoint_height()});
   auto installed = std::move(*import).install(run_->directory, *source, deadline);
-  if (!installed) return std::unexpected(AdmissionFailure{installed.error().text, true});
+  if (!installed) return std::unexpected(AdmissionFailure{installed.error(), true});
   const Instant done = std::chrono::steady_clock::now();
   admission.installation = done - verified;
   admission.reread_bytes = quarantine.reread_bytes();

@@ -13,7 +13,7 @@ struct Admission {
   std::uint64_t reread_bytes = 0;
 };
 struct AdmissionFailure {
-  std::string text;
+  Error error;
   bool final = false;  // something may have been installed: no other offer may follow
 };
 

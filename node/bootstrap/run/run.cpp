@@ -138,7 +138,7 @@ class Attempt {
       : run_(run), verifier_(verifier), started_(started) {}
 
   struct Refusal {
-    std::string text;
+    Error error;
     std::string_view reason;
     bool final = false;  // nothing else may be tried
   };
@@ -151,15 +151,15 @@ class Attempt {
       auto downloaded = download_from_pool(run_, pool, operation, staged, unavailable);
       if (!downloaded) {
         return std::unexpected(
-            refused.value_or(Refusal{downloaded.error().text, "download_failed", false}));
+            refused.value_or(Refusal{{downloaded.error().text, {}}, "download_failed", false}));
       }
       const auto download = std::chrono::steady_clock::now() - started_;
       if (const auto progress = downloaded->client.progress()) run_.progress.publish(*progress);
       auto admission = downloaded->client.admit(verifier_, operation.deadline());
       if (admission) return Arrived{*std::move(downloaded), *std::move(admission), download};
-      refused = Refusal{admission.error().text, "candidate_rejected", admission.error().final};
+      refused = Refusal{admission.error().error, "candidate_rejected", admission.error().final};
       if (refused->final || !operation.time_available()) return std::unexpected(*refused);
-      system::operator_line("Signed bootstrap offer refused: " + refused->text);
+      system::operator_line("Signed bootstrap offer refused: " + explained(refused->error));
       staged.failed.insert(downloaded->client.offer().binding);
       staged.refused.insert(downloaded->source_index);
       unavailable.push_back(downloaded->source_index);
@@ -299,7 +299,7 @@ Result<JsonValue> run_bootstrap(const BootstrapCommand& command,
       if (tried) {
         arrived = *std::move(tried);
       } else if (tried.error().final) {
-        return fail(tried.error().text);
+        return std::unexpected(tried.error().error);
       } else {
         system::operator_line(to_json(JsonObject{{"event", "signed_bootstrap_pinned_fallback"},
                                                  {"reason", tried.error().reason}}));
@@ -309,7 +309,7 @@ Result<JsonValue> run_bootstrap(const BootstrapCommand& command,
   }
   if (!arrived) {
     auto tried = attempt.run({trusted, {}}, operation);
-    if (!tried) return fail(tried.error().text);
+    if (!tried) return std::unexpected(tried.error().error);
     arrived = *std::move(tried);
   }
   if (!arrived->admission.store) return fail(std::string(UNCONFIRMED));

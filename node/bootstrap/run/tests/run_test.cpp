@@ -220,8 +220,14 @@ TEST_F(SignedStart, SaysThatTheDiskIsFull) {
     if (!started) system::operator_line(explained(started.error()));
     return started ? 0 : 1;
   };
+  std::uint64_t changes = 0;
+  {
+    const system::TemporaryDirectory folder;
+    prepare(folder);
+    changes = system::run_disturbed(run).changes;
+  }
   std::size_t failed = 0;
-  for (std::uint64_t at = 40; at < 110; at += 9) {
+  for (std::uint64_t at = 40; at < changes; at += at < 110 ? 9 : 23) {
     const system::TemporaryDirectory folder;
     prepare(folder);
     testing::internal::CaptureStderr();
