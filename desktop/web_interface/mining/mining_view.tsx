@@ -246,10 +246,12 @@ function Controls({ status, panel }: { status: MinerStatus; panel: MiningPanel }
   const { basis, canSet } = panel;
   const allows = (mode: "fast" | "light") => basis !== null && !isShort(basis, mode);
   const active = status.active_reward_mode;
+  const invalid = panel.stopped && !panel.validThreads;
+  const possible = texts.device.recommended(panel.recommended, panel.mostThreads);
   return (
     <section className="row values" aria-label={texts.threads}>
       <div>
-        <Field label={texts.threads}>
+        <Field label={texts.threads} note={invalid && device ? possible : undefined}>
           <input
             type="number"
             min={1}
@@ -257,7 +259,7 @@ function Controls({ status, panel }: { status: MinerStatus; panel: MiningPanel }
             step={1}
             value={threads}
             readOnly={!canSet || panel.mostThreads <= 1}
-            aria-invalid={(panel.stopped && !panel.validThreads) || undefined}
+            aria-invalid={invalid || undefined}
             onChange={({ target }) => panel.typeThreads(target.value)}
           />
         </Field>
