@@ -16,8 +16,10 @@ namespace {
 // Nobody counts as silent while his next message may be on its way.
 constexpr auto MOMENT = 1s;
 constexpr auto HANDSHAKE = 3s;  // five messages from the other end of the world
-// That somebody had to make way is remembered so long, and longer each time.
-constexpr auto REMEMBERED = 20s, LONGEST_REMEMBERED = 60s;
+// Whoever has to make way twice in so short a time is hurried for a while.
+constexpr auto HURRIED = 20s, LONGEST_HURRIED = 60s;
+// Long enough for hundreds of addresses, of which each has its first chance.
+constexpr auto REMEMBERED = 180s;
 constexpr std::size_t MOST_SILENCES = 2;
 constexpr auto SHUT_OUT = 60s;  // after these
 
@@ -66,9 +68,9 @@ bool Newcomers::admits(const IpAddress& owner, Instant now) {
     return false;
   }
   if (make_room(MOST, anybody, now)) return true;
-  const auto often = [&](const Waiting& other) { return often_made_way(other.owner, now); };
-  const auto last = std::ranges::find_if(waiting_, often);
-  if (last == waiting_.end() || often_made_way(owner, now)) return false;
+  const auto times = [&](const Waiting& other) { return times_made_way(other.owner, now); };
+  const auto last = std::ranges::max_element(waiting_, {}, times);
+  if (last == waiting_.end() || times(*last) <= times_made_way(owner, now)) return false;
   waiting_.erase(last);
   return true;
 }
@@ -110,20 +112,20 @@ std::vector<Newcomers::Entered> Newcomers::enter(Instant now) {
     if (input != Stream::Input::some) note_silence(stranger, now);
     return true;
   });
-  std::vector<Entered> entered;
-  for (const bool again : {false, true}) {
-    for (auto stranger = waiting_.begin(); stranger != waiting_.end();) {
-      const bool turn = often_made_way(stranger->owner, now) == again &&
-                        stranger->socket.input() == Stream::Input::some;
-      auto place = turn ? find_place(stranger->owner, now) : nullptr;
-      if (!place) {
-        ++stranger;
-        continue;
-      }
-      entered.push_back({std::move(stranger->socket), stranger->arrived, std::move(place)});
-      stranger = waiting_.erase(stranger);
-    }
+  // The one who had to make way least goes first.
+  std::multimap<std::size_t, Waiting*> turns;
+  for (Waiting& stranger : waiting_) {
+    if (stranger.socket.input() != Stream::Input::some) continue;
+    turns.emplace(times_made_way(stranger.owner, now), &stranger);
   }
+  std::vector<Entered> entered;
+  for (const auto& [times, stranger] : turns) {
+    auto place = find_place(stranger->owner, now);
+    if (!place) continue;
+    entered.push_back({std::move(stranger->socket), stranger->arrived, std::move(place)});
+    stranger->entered = true;
+  }
+  std::erase_if(waiting_, &Waiting::entered);
   return entered;
 }
 
@@ -152,7 +154,7 @@ bool Newcomers::push_out(Places& places, const std::function<bool(const Holder&)
                          Instant now) {
   auto silent = places.end();
   for (auto holder = places.begin(); holder != places.end(); ++holder) {
-    const auto patience = often_made_way(holder->owner, now) ? MOMENT : HANDSHAKE;
+    const auto patience = hurried(holder->owner, now) ? MOMENT : HANDSHAKE;
     if (!alike(*holder) || elapsed(holder->heard, now) < patience) continue;
     if (silent == places.end() || holder->heard < silent->heard) silent = holder;
   }
@@ -163,15 +165,25 @@ bool Newcomers::push_out(Places& places, const std::function<bool(const Holder&)
   return true;
 }
 
-bool Newcomers::often_made_way(const IpAddress& owner, Instant now) const {
+std::size_t Newcomers::times_made_way(const IpAddress& owner, Instant now) const {
   const auto found = made_way_.find(owner);
-  return found != made_way_.end() && found->second > now + REMEMBERED;
+  const bool known = found != made_way_.end() && elapsed(found->second.last, now) < REMEMBERED;
+  return known ? found->second.times : 0;
+}
+
+bool Newcomers::hurried(const IpAddress& owner, Instant now) const {
+  const auto found = made_way_.find(owner);
+  return found != made_way_.end() && found->second.until > now + HURRIED;
 }
 
 void Newcomers::note_made_way(const IpAddress& owner, Instant now) {
-  std::erase_if(made_way_, [now](const auto& stranger) { return stranger.second <= now; });
-  Instant& until = made_way_.try_emplace(owner, now).first->second;
-  until = std::min(until + REMEMBERED, now + LONGEST_REMEMBERED);
+  std::erase_if(made_way_, [now](const auto& stranger) {
+    return elapsed(stranger.second.last, now) >= REMEMBERED;
+  });
+  MadeWay& stranger = made_way_[owner];
+  ++stranger.times;
+  stranger.last = now;
+  stranger.until = std::min(std::max(stranger.until, now) + HURRIED, now + LONGEST_HURRIED);
 }
 
 void Newcomers::Place::heard(Instant now) {

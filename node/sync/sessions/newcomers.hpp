@@ -17,7 +17,7 @@ namespace korvane::sync {
 // byte without a thread. Whoever has spoken gets one of few places until it is known what he wants.
 // Both times the one who has been silent longest makes way for the next, so strangers keep nobody
 // out. Proving who one is takes several messages, and seconds from far away: whoever has not had to
-// make way again and again has that time, and goes first.
+// make way again and again has that time, and who had to least goes first.
 //
 // Places may be given back on any thread; all else belongs to one.
 class Newcomers {
@@ -64,6 +64,7 @@ class Newcomers {
     system::Stream socket;
     Instant arrived;
     system::IpAddress owner;
+    bool entered = false;
   };
   struct Holder {
     const Place* place = nullptr;
@@ -76,6 +77,11 @@ class Newcomers {
     std::size_t times = 0;
     Instant last;
   };
+  struct MadeWay {
+    std::size_t times = 0;
+    Instant last;
+    Instant until;  // grows with each time
+  };
   using Alike = std::function<bool(const system::IpAddress& owner)>;
   using Places = std::vector<Holder>;
 
@@ -83,7 +89,8 @@ class Newcomers {
   bool make_room(std::size_t most, const Alike& alike, Instant now);
   void note_silence(const Waiting& stranger, Instant now);
   std::shared_ptr<Place> find_place(const system::IpAddress& owner, Instant now);
-  bool often_made_way(const system::IpAddress& owner, Instant now) const;
+  std::size_t times_made_way(const system::IpAddress& owner, Instant now) const;
+  bool hurried(const system::IpAddress& owner, Instant now) const;
   void note_made_way(const system::IpAddress& owner, Instant now);
   bool push_out(Places& places, const std::function<bool(const Holder&)>& alike, Instant now);
 
@@ -92,8 +99,8 @@ class Newcomers {
   std::map<system::IpAddress, std::size_t> expected_;  // peers there
   std::vector<Waiting> waiting_;                       // the first has come first
   std::map<system::IpAddress, Silence> silences_;
-  std::map<system::IpAddress, Instant> made_way_;  // until when that is remembered
-  Guarded<Places> places_;                         // the first has come first
+  std::map<system::IpAddress, MadeWay> made_way_;
+  Guarded<Places> places_;  // the first has come first
 };
 
 }  // namespace korvane::sync
