@@ -15,6 +15,7 @@ namespace korvane::peers {
 namespace {
 
 constexpr std::uint64_t MEBIBYTE = std::uint64_t{1} << 20;
+constexpr std::uint64_t FORGOTTEN = 65536;       // bytes of a network
 constexpr std::chrono::milliseconds SLICE{250};  // after which a waiting caller looks at its flags
 
 struct Used {
@@ -92,7 +93,9 @@ struct Uploads::State {
   Instant window_start;
   Used used;
   std::map<Id, Used> peers;
-  std::map<Taker::Network, std::uint64_t> networks, networks_before;  // also of the last window
+  // Of earlier windows half as much counts in each. Otherwise two could take turns for ever, and
+  // leave nothing to a third one.
+  std::map<Taker::Network, std::uint64_t> networks, networks_before;
   std::array<std::uint64_t, 3> served{};
 
   std::function<std::uint64_t()> newest_height = [] { return 0; };
@@ -137,8 +140,13 @@ void Uploads::State::ask_for_place(const Waiter& waiter) const {
 void Uploads::State::begin_window(Instant now) {
   const auto age = elapsed(window_start, now);
   if (age < WINDOW) return;
-  networks_before = age < 2 * WINDOW ? std::move(networks) : decltype(networks){};
+  for (const auto& [network, bytes] : networks) {
+    networks_before[network] += saturating_mul(bytes, 2);
+  }
   networks.clear();
+  const auto windows = std::min<std::int64_t>(age / WINDOW, 63);
+  for (auto& [network, bytes] : networks_before) bytes >>= windows;
+  std::erase_if(networks_before, [](const auto& network) { return network.second < FORGOTTEN; });
   window_start = now;
   used = {};
   peers.clear();

@@ -206,6 +206,26 @@ TEST(Uploads, GiveWhatIsLeftToWhoHasGotLeast) {
   EXPECT_EQ(wait(2, 5, start + 130s), 0ns);
 }
 
+// A window has room for one. Two who are always first take turns.
+TEST(Uploads, GiveOldBlocksAlsoToWhoIsNeverFirst) {
+  const Instant start{1h};
+  const Uploads uploads({}, start);
+  uploads.follow([] { return 100; });
+  std::array<int, 3> given{};
+  std::array<Instant, 3> retry{start, start, start + 1s};
+  for (Instant now = start; now < start + 30min; now += 250ms) {
+    for (std::uint8_t i = 0; i < given.size(); ++i) {
+      if (now < retry[i]) continue;
+      auto taken = uploads.reserve_block(taker(i, i), {5, BODY}, BODY, now);
+      retry[i] = now + (taken ? 1s : taken.error() + i * 500ms);
+      if (!taken) continue;
+      taken->wrote(BODY);
+      ++given[i];
+    }
+  }
+  EXPECT_GE(std::ranges::min(given), 8);
+}
+
 TEST(Uploads, LeaveNoNetworkAllPlaces) {
   Uploads uploads;
   const Deadline deadline(60s);
