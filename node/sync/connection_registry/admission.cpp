@@ -12,7 +12,8 @@ namespace {
 
 constexpr std::string_view POISONED = "connection registry lock poisoned";
 constexpr std::size_t MOST_WITH_STRANGERS = 8;  // without a mesh
-constexpr std::chrono::seconds TURN{60};        // that each of them has at least
+// That each of them has at least; and if blocks are on their way, of which one can take minutes.
+constexpr std::chrono::seconds TURN{60}, LONGEST_TURN{180};
 constexpr std::size_t ROOM_FOR_SEEDS = 2;       // beside pinned peers
 constexpr std::size_t ROOM_FOR_MORE_SEEDS = 6;  // of a node that has them as neighbours
 
@@ -51,17 +52,32 @@ bool ConnectionRegistry::make_room(Records& records, const Newcomer& newcomer) c
   for (const auto& [peer, connection] : records.connections) {
     if (!connection.inbound || !connection.address || vouched_for(peer, connection)) continue;
     if (connection.end.cancelled()) return false;
-    sessions.push_back({connection.ordinal, *connection.network_group(),
-                        connection.inbound->last_delivery, connection.inbound->round_time});
+    const Inbound& inbound = *connection.inbound;
+    const RoundRecord* const round = connection.rounds.latest();
+    const bool busy = round != nullptr && round->phases[0].outcome == PhaseSpan::Outcome::running;
+    sessions.push_back(
+        {.ordinal = connection.ordinal,
+         .network_group = *connection.network_group(),
+         .last_delivery = inbound.last_delivery,
+         .round_time = inbound.round_time,
+         .arrived = inbound.arrived,
+         .had_turn = elapsed(inbound.arrived, newcomer.arrived) >= (busy ? LONGEST_TURN : TURN),
+         .delivers = newcomer.delivering.contains(peer)});
   }
-  FixedBytes<32> key;
-  if (!system::fill_random(key.bytes)) return false;
-  const auto victim = inbound_victim(sessions, key);
+  std::optional<std::uint64_t> victim;
+  if (settings_.mesh_limits) {
+    FixedBytes<32> key;
+    if (!system::fill_random(key.bytes)) return false;
+    victim = inbound_victim(sessions, key);
+  } else if (newcomer.address) {
+    std::erase_if(records.had_turn,
+                  [&](const auto& peer) { return elapsed(peer.second, newcomer.arrived) >= TURN; });
+    victim = next_to_leave(sessions, mesh::network_group(*newcomer.address),
+                           records.had_turn.contains(newcomer.peer));
+  }
   for (const auto& [peer, connection] : records.connections) {
     if (connection.ordinal != victim) continue;
-    // Outside of a mesh he may know nobody else, and would be back at once.
-    const auto stayed = elapsed(connection.inbound->arrived, newcomer.arrived);
-    if (!settings_.mesh_limits && stayed < TURN) return false;
+    if (!settings_.mesh_limits) records.had_turn[peer] = newcomer.arrived;
     connection.end.cancel();
     return true;
   }

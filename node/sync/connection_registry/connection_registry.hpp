@@ -66,7 +66,8 @@ class ConnectionRegistry {
     std::uint8_t role = 0;
     bool seed = false;
     std::optional<system::IpAddress> address;
-    Cancellation end;  // ends its connection
+    Cancellation end;         // ends its connection
+    std::set<Id> delivering;  // who is sending a block to this node, and stays
     Instant arrived = std::chrono::steady_clock::now();
   };
 
@@ -305,7 +306,8 @@ class ConnectionRegistry {
     std::map<std::pair<Id, peers::LaneKind>, Cancellation> lanes;
     std::map<Id, BodySession> body_sessions;
     std::map<Id, Instant> deferred_probes;
-    std::map<Id, bool> block_only;  // whether this node has dialled
+    std::map<Id, bool> block_only;   // whether this node has dialled
+    std::map<Id, Instant> had_turn;  // who had to leave for others lately, outside of a mesh
     std::uint64_t last_ordinal = 0;
 
     std::optional<Evidence> round_evidence;  // of the last round that ended with equal heads

@@ -98,4 +98,37 @@ std::optional<std::uint64_t> inbound_victim(std::span<const InboundSession> sess
   return (*std::ranges::min_element(all, {}, draw))->ordinal;
 }
 
+std::optional<std::uint64_t> next_to_leave(std::span<const InboundSession> sessions,
+                                           const mesh::NetworkGroup& newcomer, bool waits) {
+  Sessions all;
+  for (const InboundSession& session : sessions) all.push_back(&session);
+  std::ranges::sort(all, {}, &InboundSession::ordinal);
+  Counts counts = by_group(all);
+  const std::size_t own = counts[newcomer];
+
+  // Otherwise whoever takes a place again at once keeps out all who come now and then.
+  const InboundSession* victim = nullptr;
+  std::size_t most = own + 1;
+  for (const InboundSession* session : all) {
+    const std::size_t count = counts.at(session->network_group);
+    if (session->delivers || count < most || count <= own + 1) continue;
+    victim = session;  // the latest
+    most = count;
+  }
+  if (victim != nullptr) return victim->ordinal;
+
+  if (waits) return std::nullopt;
+  const auto useful = [](const InboundSession* session) {
+    return session->last_delivery.value_or(session->arrived);
+  };
+  for (const InboundSession* session : std::span(all).subspan(all.size() / 2)) {
+    const bool may_stay =
+        !session->had_turn || session->delivers ||
+        (session->network_group != newcomer && counts.at(session->network_group) <= own);
+    if (may_stay || (victim != nullptr && useful(victim) <= useful(session))) continue;
+    victim = session;
+  }
+  return victim == nullptr ? std::nullopt : std::optional(victim->ordinal);
+}
+
 }  // namespace korvane::sync

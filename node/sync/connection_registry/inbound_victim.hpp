@@ -14,6 +14,10 @@ struct InboundSession {
   mesh::NetworkGroup network_group;
   std::optional<Instant> last_delivery;                // of a block
   std::optional<std::chrono::nanoseconds> round_time;  // of the last round
+  // What counts outside of a mesh alone.
+  Instant arrived;
+  bool had_turn = false;  // has been here long enough
+  bool delivers = false;  // is sending a block to this node
 };
 
 // Whose session ends so that a newcomer finds room: the ordinal of one from the network that holds
@@ -21,5 +25,11 @@ struct InboundSession {
 // network. `key` is random, so that nobody can choose the victim. Nothing if there is nobody.
 std::optional<std::uint64_t> inbound_victim(std::span<const InboundSession> sessions,
                                             const FixedBytes<32>& key);
+
+// The same outside of a mesh, where a stranger may know nobody else and would be back at once. So
+// they take turns, and the older half stays. A network that has more places than the newcomer's
+// must give one up at any time. `waits`: the newcomer has just had a turn, and others come first.
+std::optional<std::uint64_t> next_to_leave(std::span<const InboundSession> sessions,
+                                           const mesh::NetworkGroup& newcomer, bool waits);
 
 }  // namespace korvane::sync

@@ -332,7 +332,8 @@ ConnectionOutcome run_session(Peer peer, Connection connection, const SessionCon
                                          .role = peer.role(),
                                          .seed = connection.seed,
                                          .address = connection.address,
-                                         .end = connection.end.flag()});
+                                         .end = connection.end.flag(),
+                                         .delivering = context.round.bodies.sources()});
   connection.newcomer.reset();
   if (!connected) return outcome_of(std::unexpected(ExitCode::session_admission));
   SessionLoop session(std::move(peer), std::move(connection), context, *connected);

@@ -291,6 +291,16 @@ std::expected<bool, Outcome> Registry::accepted(const Key& key) const {
   return true;
 }
 
+std::set<Id> Registry::sources() const {
+  std::set<Id> sources;
+  const auto records = state_->lock();
+  if (!records) return sources;
+  for (const auto& [key, entry] : (*records)->entries) {
+    if (entry.lease) sources.insert(entry.lease->source);
+  }
+  return sources;
+}
+
 std::vector<Id> Registry::reliable_sources() const {
   const auto records = state_->lock();
   if (!records) return {};

@@ -5,6 +5,7 @@
 #include <expected>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -89,6 +90,9 @@ class Registry {
   // pieces are being passed on: such a forwarding's candidate must have been marked BEGUN and
   // COMPLETED before, or CLOSED if the block is refused. Whether the body was known.
   std::expected<bool, Outcome> accepted(const Key& key) const;
+
+  // Whose bodies are on their way, or are being taken into the chain.
+  std::set<Id> sources() const;
 
   // Reliable is who has brought a body, or was chosen by this node, and has kept nobody waiting
   // since.

@@ -122,57 +122,124 @@ TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
   EXPECT_EQ(std::ranges::count_if(ends, &Cancellation::cancelled), 1);
 }
 
-// A machine that takes all places, and comes again as somebody else at once when it loses one.
-TEST(StrangersTest, NobodyKeepsANewcomerOutForLong) {
-  constexpr std::size_t PLACES = 8;
-  for (const bool mesh : {false, true}) {
+// Peers who come to a node with eight places and try again when they are sent away.
+class StrangersTest : public testing::TestWithParam<bool> {
+ protected:
+  static constexpr std::size_t PLACES = 8;
+
+  struct Stranger {
+    std::uint8_t number = 0;
+    std::uint8_t network = 0;
+    Cancellation end = {};
+    std::optional<ConnectionRegistry::Connected> place = {};
+    Instant retry = {}, left = {};
+    std::chrono::seconds pause = 1s;
+  };
+
+  static NetworkSettings settings() {
     NetworkSettings settings;
-    if (mesh) settings.mesh_limits = service_files::MeshLimits{.inbound = PLACES};
-    ConnectionRegistry status(settings);
-    struct Session {
-      Cancellation end;
-      ConnectionRegistry::Connected place;
-    };
-    std::list<Session> crowd;
-    unsigned next = 0;
-    Instant now = std::chrono::steady_clock::now();
-    const auto come = [&](unsigned number, std::uint8_t network, const Cancellation& end) {
-      return status.admit({.peer = id(static_cast<std::uint8_t>(number)),
-                           .mesh_version = mesh ? std::optional<std::uint16_t>(2) : std::nullopt,
-                           .address = system::IpAddress::v4(network, 0, 0, 1),
-                           .end = end,
-                           .arrived = now});
-    };
-    const auto crowd_comes = [&] {
-      std::erase_if(crowd, [](const Session& session) { return session.end.cancelled(); });
-      while (crowd.size() < PLACES) {
-        const Cancellation end;
-        auto place = come(++next % 200, 100, end);
-        if (!place) return;
-        crowd.push_back({end, *std::move(place)});
-      }
-    };
+    if (GetParam()) settings.mesh_limits = service_files::MeshLimits{.inbound = PLACES};
+    return settings;
+  }
+  bool come(Stranger& stranger, const std::set<Id>& delivering = {}) {
+    stranger.end = Cancellation();
+    auto place =
+        status.admit({.peer = id(stranger.number),
+                      .mesh_version = GetParam() ? std::optional<std::uint16_t>(2) : std::nullopt,
+                      .address = system::IpAddress::v4(stranger.network, 0, 0, 1),
+                      .end = stranger.end,
+                      .delivering = delivering,
+                      .arrived = now});
+    if (!place) return false;
+    stranger.place.emplace(*std::move(place));
+    const Id peer = id(stranger.number);
+    EXPECT_TRUE(status.begin_round(peer));
+    status.observe_phase(
+        peer,
+        {.succeeded = true, .blocks = {{.accepted = 0, .checked_head = Head{}}}, .fetches = {}});
+    return true;
+  }
+  // As nodes do.
+  void live(Stranger& stranger) {
+    if (stranger.place && stranger.end.cancelled()) {
+      stranger.place.reset();
+      stranger.left = now;
+      stranger.pause = 1s;
+      stranger.retry = now + stranger.pause;
+    }
+    if (stranger.place || now < stranger.retry || come(stranger)) return;
+    stranger.retry = now + stranger.pause;
+    stranger.pause = std::min(2 * stranger.pause, 48s);
+  }
+
+  ConnectionRegistry status{settings()};
+  Instant now = std::chrono::steady_clock::now();
+};
+
+// A machine that takes all places, and comes as somebody else every second.
+TEST_P(StrangersTest, NobodyKeepsANewcomerOutForLong) {
+  std::list<Stranger> crowd;
+  unsigned next = 0;
+  const auto crowd_comes = [&] {
+    for (std::size_t i = 0; i <= PLACES; ++i) {
+      crowd.push_back({.number = static_cast<std::uint8_t>(++next % 200), .network = 100});
+      if (!come(crowd.back())) crowd.pop_back();
+      std::erase_if(crowd, [](const Stranger& stranger) { return stranger.end.cancelled(); });
+    }
+  };
+  crowd_comes();
+  Stranger newcomer{.number = 250, .network = 7};
+  for (int i = 0; i < 120; ++i) {
+    now += 1s;
     crowd_comes();
-    // He tries as peers do, and has a session from then on.
-    const Cancellation end;
-    std::optional<ConnectionRegistry::Connected> newcomer;
-    for (const auto pause : {1s, 2s, 4s, 8s, 16s, 32s, 48s}) {
-      for (auto i = 0s; i < pause; ++i) {
-        now += 1s;
-        crowd_comes();
-      }
-      auto place = come(250, 7, end);
-      if (place) newcomer.emplace(*std::move(place));
-      if (newcomer) break;
+    live(newcomer);
+  }
+  ASSERT_TRUE(newcomer.place);
+  // He has a session from then on.
+  for (int i = 0; i < 600; ++i) {
+    now += 1s;
+    crowd_comes();
+  }
+  EXPECT_FALSE(newcomer.end.cancelled());
+}
+INSTANTIATE_TEST_SUITE_P(MeshOrNot, StrangersTest, testing::Bool());
+
+using MinersTest = StrangersTest;
+
+TEST_P(MinersTest, TwelveShareEightPlaces) {
+  for (const bool one_network : {false, true}) {
+    std::list<Stranger> miners;
+    for (std::uint8_t i = 1; i <= 12; ++i) {
+      miners.push_back({.number = i, .network = one_network ? std::uint8_t{1} : i, .left = now});
     }
-    EXPECT_TRUE(newcomer) << mesh;
-    for (int i = 0; i < 600; ++i) {
+    std::chrono::nanoseconds longest{0};
+    for (int i = 0; i < 3600; ++i) {
       now += 1s;
-      crowd_comes();
+      for (Stranger& miner : miners) {
+        live(miner);
+        if (!miner.place) longest = std::max(longest, elapsed(miner.left, now));
+      }
     }
-    EXPECT_FALSE(end.cancelled()) << mesh;
+    EXPECT_LT(longest, 5min) << one_network;
   }
 }
+
+TEST_P(MinersTest, NobodyIsSentAwayWhileHisBlockArrives) {
+  std::list<Stranger> miners;
+  std::set<Id> delivering;
+  for (std::uint8_t i = 1; i <= 8; ++i) {
+    miners.push_back({.number = i, .network = i});
+    ASSERT_TRUE(come(miners.back()));
+    delivering.insert(id(i));
+  }
+  now += 1h;
+  Stranger newcomer{.number = 9, .network = 9};
+  EXPECT_FALSE(come(newcomer, delivering));
+  delivering.erase(id(6));
+  EXPECT_TRUE(come(newcomer, delivering));
+  for (const Stranger& miner : miners) EXPECT_EQ(miner.end.cancelled(), miner.number == 6);
+}
+INSTANTIATE_TEST_SUITE_P(OutsideOfAMesh, MinersTest, testing::Values(false));
 
 TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
   ConnectionRegistry status(

@@ -34,6 +34,7 @@ TEST_F(BodyOwnership, GivesABodyToOneSourceAtATime) {
   const auto authorization = authorize(1, start).value();
   std::optional<Lease> first = registry.claim(authorization, id(1), true, start).value();
   EXPECT_EQ(first->source_ordinal(start), 1u);
+  EXPECT_EQ(registry.sources(), std::set{id(1)});
   EXPECT_EQ(first->begin_query(id(1), start), Outcome::granted);
 
   // Somebody else may end a download, but not before it has stood still for 30 seconds.
@@ -45,6 +46,7 @@ TEST_F(BodyOwnership, GivesABodyToOneSourceAtATime) {
   EXPECT_EQ(registry.claim(authorization, id(2), true, start + 59s).error(), Outcome::busy);
   EXPECT_EQ(first->check_active(start + 59s), Outcome::expired);
   first.reset();
+  EXPECT_TRUE(registry.sources().empty());
 
   // The source that failed is asked again only after the preferred ones; and no longer for pieces.
   const Id preferred[] = {id(1), id(3)};
