@@ -75,8 +75,9 @@ Result<MiningNetwork> MiningNetwork::open(const std::string& path, const Kind& k
         open_node(directory, path, fmt::format("node{}", i + 1), genesis, kind.proofs)));
     if (i >= kind.relays) KORVANE_TRY(choose_reward(nodes.back(), i - kind.relays, genesis, kind));
   }
-  for (const NodeProcess& node : nodes) {
-    for (const NodeProcess& peer : nodes) KORVANE_TRY(pin_node(node, peer));
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    const std::size_t known = kind.unknown ? kind.relays : nodes.size();
+    for (std::size_t j = 0; j < known; ++j) KORVANE_TRY(pin_node(nodes[i], nodes[j]));
   }
   MiningNetwork network(std::move(nodes), kind);
   const auto decoded = KORVANE_TRY(ledger::Genesis::decode(genesis));
@@ -141,7 +142,7 @@ Result<> MiningNetwork::start_node(std::size_t i) {
   // Strangers come only to those who call themselves a way into the network.
   if (kind_.open && !miner) settings.role = "bootstrap";
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
-    if (j == i || (miner && j >= relays())) continue;
+    if (j == i || ((miner || kind_.unknown) && j >= relays())) continue;
     settings.neighbours.push_back({nodes_[j].fingerprint(), nodes_[j].descriptor(), addresses_[j],
                                    j < relays() && j < i, ""});
   }

@@ -19,6 +19,7 @@ class MiningNetwork {
     std::uint64_t seconds = 5;  // between the first blocks; then the difficulty rises
     bool easy = false;        // any hash is enough, always, and the nodes keep a pace of their own
     bool open = false;        // the relays let in whoever comes
+    bool unknown = false;     // the relays know no miner, and are outside of any mesh
     std::size_t signers = 0;  // of the relays, three at most: then blocks become final
     // What a node gets in its environment, as NAME=value.
     std::function<std::vector<std::string>(const NodeProcess&)> environment = {};

@@ -321,7 +321,12 @@ Result<> devnet(const Call& call) {
     }
     run.kind.reward = reward_of(call);
     if (call.has("--blocks")) run.blocks = call.number("--blocks", 0);
-    if (run.kind.miners < 1 || run.kind.miners > 8) give_up("--miners takes 1 to 8");
+    if (call.has("--unknown")) {
+      run.kind.relays = 1;
+      run.kind.unknown = true;
+      run.directory += "-unknown";
+    }
+    if (run.kind.miners < 1 || run.kind.miners > 16) give_up("--miners takes 1 to 16");
     say("{} nodes in {}", run.kind.relays + run.kind.miners, run.directory);
     return run_miners(run);
   }
@@ -338,6 +343,7 @@ const Subcommand DEVNET{
     devnet,
     {{"--real-proofs", "", "real proofs, which take seconds, in place of stand-ins"},
      {"--miners", "COUNT", "so many nodes make blocks, 2 otherwise"},
+     {"--unknown", "", "one service serves them all, and knows none of them"},
      {"--randomx", "MODE", "they hash with RandomX: light or fast"},
      {"--blocks", "COUNT", "stops after so many blocks and compares what the nodes have stored"},
      {"--kill", "COUNT", "kills nodes so many times meanwhile, at random moments"},
