@@ -130,8 +130,8 @@ class BranchStore {
   Result<std::optional<BlockView>> view(const Id& block_id) const;
 
   // The heaviest branch that holds the finalised block, whether its bodies are here or not, and the
-  // heaviest of those that do not hold it, if it is heavier. None conflicts while our chain has
-  // less work than the one that it has left for a certificate.
+  // heaviest of those that do not hold it, if it is heavier. A chain that was left for a
+  // certificate conflicts only if others go on with it.
   struct Choice {
     std::optional<Id> candidate, conflicting;
   };

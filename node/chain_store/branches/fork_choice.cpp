@@ -12,6 +12,8 @@ namespace {
 // What the shared budget is charged for each header of a scan.
 constexpr std::uint64_t ROW_CHARGE = 424;
 constexpr std::uint64_t MOST_DETACHED = 24;
+// Miners may add so many blocks to a branch until they hear that another one is certified.
+constexpr std::uint64_t LATE_BLOCKS = 6;
 
 struct Row {
   Id block_id, parent_id;
@@ -153,7 +155,8 @@ Result<BranchStore::Choice> BranchStore::select_candidate(
            (agreeing.row == nullptr || best.row->rank.work > agreeing.row->rank.work);
   };
   // Only for a certificate does a chain leave more work than it finds.
-  if (!heavier(other) || heavier(left)) choice.conflicting.reset();
+  const bool expected = heavier(left) && other.row->height <= left.row->height + LATE_BLOCKS;
+  if (!heavier(other) || expected) choice.conflicting.reset();
   return choice;
 }
 

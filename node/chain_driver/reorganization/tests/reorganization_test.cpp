@@ -264,6 +264,10 @@ TEST_P(Replaying, GoesToTheBranchThatSignersHaveCertifiedWhateverItsWork) {
     EXPECT_EQ(node.settle(), "");
     EXPECT_EQ(node.driver().reorganization_alarm(), std::nullopt);
   }
+  // The others have not followed, and never will.
+  for (int i = 0; i < 5; ++i) ASSERT_EQ(node.offer(own->add_block()), "");
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.driver().reorganization_alarm(), "reorganization_checkpoint_conflict");
   show(1);
   EXPECT_EQ(node.tip().id, at(37));
 }
