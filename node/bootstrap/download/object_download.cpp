@@ -78,13 +78,19 @@ class ObjectDownload {
   Acquired<> step() {
     const bool side_by_side = KORVANE_TRY(acquire_parallel_ranges(sources_, operation_, client_));
     if (side_by_side) return {};
-    std::optional<Failure> busy;
+    std::optional<Failure> busy, lacking;
     for (;;) {
       const auto done = main().round_with_retry(operation_, pull(), others_.empty());
       if (done || !done.error().retryable) return done;
       if (!busy && done.error().supply_wait()) busy = done.error();
-      // Somebody who has the rest, but not now, is worth waiting for.
-      if (others_.empty()) return std::unexpected(busy.value_or(done.error()));
+      if (!lacking && done.error().offer_gone() && done.error().stage == "exact_offer") {
+        lacking = done.error();
+      }
+      // Somebody who has the rest, but not now, is worth waiting for. Who lives without this offer
+      // may have a better one.
+      const bool last = others_.empty() || others_.front() == &home_;
+      if (last && (busy || lacking)) return std::unexpected(busy ? *busy : *lacking);
+      if (others_.empty()) return std::unexpected(done.error());
       KORVANE_TRY(move_on());
     }
   }
@@ -99,12 +105,14 @@ class ObjectDownload {
     return map_error(client_.discard_unfinished_receipts(),
                      [](const Error& error) { return Failure::local("objects", error); });
   }
-  // Who is known to have the offer comes first.
+  // Who is known to have the offer comes first. Who has delivered is asked once more at the end,
+  // and then with patience: the line may be slow, and all others dead.
   void list_others() {
     others_ = pool_.without(home_);
     std::ranges::stable_partition(others_, [this](const Source* other) {
       return std::ranges::find(offering_, other) != offering_.end();
     });
+    if (!others_.empty()) others_.push_back(&home_);
   }
 
   Acquisition::Step pull() {

@@ -106,6 +106,10 @@ Result<std::optional<Bytes>> OfferedChain::bootstrap_manifest(
 
 Result<std::optional<chain_driver::ServedChunk>> OfferedChain::leased_bootstrap_chunk(
     const chain_driver::BootstrapPart& part, const Id&) {
+  if (hang_ups > 0) {
+    --hang_ups;
+    return fail("the line is down");
+  }
   if (part.offer_id != offer_.binding || way_ == SourceWay::withholds) return std::nullopt;
   Bytes object = import_.snapshot;
   if (way_ == SourceWay::snapshot) object.push_back(0);
@@ -173,6 +177,7 @@ peers::Reply<> answer_round(peers::Peer& peer, const chain_driver::WithOwner& wi
 void serve_source(peers::Peer& peer, Guarded<std::unique_ptr<OfferedChain>>& chain, SourceWay way,
                   const Cancellation& stop) {
   if (way == SourceWay::silent) return wait_for(stop);
+  if (way == SourceWay::gone) return;
   const chain_driver::WithOwner with_owner = [&chain](const auto& work) -> Result<> {
     const auto lock = KORVANE_TRY(chain.lock("owner lock poisoned"));
     return work(**lock);

@@ -11,6 +11,7 @@ namespace korvane::bootstrap {
 enum class SourceWay : std::uint8_t {
   honest,
   silent,       // takes the first question and never answers
+  gone,         // hangs up at once
   receipt,      // sends false receipts
   certificate,  // offers a checkpoint that nobody has signed
   work,         // offers more blocks than anybody has made
@@ -55,6 +56,7 @@ class OfferedChain final : public chain_driver::Owner {
   bool ranges = false;              // only to peers that have agreed on them
   std::uint64_t lowest_header = 1;  // those below are missing
   std::size_t served_headers = 0;
+  std::size_t hang_ups = 0;  // so often it ends the connection when blocks are wanted
 
  private:
   OfferedChain(chain_store::StoredImport import, chain_store::Store& store, SourceWay way)

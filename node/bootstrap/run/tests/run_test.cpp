@@ -144,6 +144,14 @@ TEST_F(SignedStart, GoesOnAfterTwoLiarsInARow) {
   expect_same_chain();
 }
 
+// The only one that lives may have a bad line.
+TEST_F(SignedStart, ComesBackToWhoHasDelivered) {
+  const auto interrupted = source(), gone = source(SourceWay::gone);
+  interrupted->chain().hang_ups = 5;
+  must(start({interrupted.get(), gone.get()}));
+  expect_same_chain();
+}
+
 // Its headers are true, and it is chosen because it comes last.
 TEST_F(SignedStart, TakesAnotherOfferIfTheStateOfTheFirstIsFalse) {
   const auto honest = source(), state = source(SourceWay::state);
