@@ -40,6 +40,7 @@ class ObjectDownload {
 
   DownloadResult<> run() {
     while (!client_.complete()) {
+      KORVANE_TRY(publish());
       const auto before = client_.cursor();
       if (!before) return message(before.error());
       main().cursor = *before;
@@ -49,7 +50,6 @@ class ObjectDownload {
       if (*after != *before) waits_ = 0;
       main().cursor = *after;
       if (!done) KORVANE_TRY(recover(done.error(), *after));
-      KORVANE_TRY(publish());
     }
     return {};
   }
@@ -122,6 +122,7 @@ class ObjectDownload {
                 [this](sync::BootstrapPull& pull) {
                   const auto pulled = client_.pull(pull);
                   if (const auto cursor = client_.cursor()) main().cursor = *cursor;
+                  std::ignore = publish();  // on a bad line no round comes to its end for long
                   return pulled;
                 },
             .prepare = [this](const Operation& by) { return client_.prepare_body(by); }};

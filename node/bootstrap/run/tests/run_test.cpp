@@ -148,8 +148,13 @@ TEST_F(SignedStart, GoesOnAfterTwoLiarsInARow) {
 TEST_F(SignedStart, ComesBackToWhoHasDelivered) {
   const auto interrupted = source(), gone = source(SourceWay::gone);
   interrupted->chain().hang_ups = 5;
-  must(start({interrupted.get(), gone.get()}));
+  testing::internal::CaptureStderr();
+  const auto started = start({interrupted.get(), gone.get()});
+  const std::string told = testing::internal::GetCapturedStderr();
+  EXPECT_EQ(refusal(started), "");
   expect_same_chain();
+  // Who watches knows from the beginning what it is waiting for.
+  EXPECT_LT(told.find("Downloading checkpoint snapshot"), told.find(R"("stage":"objects")"));
 }
 
 // Its headers are true, and it is chosen because it comes last.
