@@ -253,7 +253,11 @@ std::expected<Admission, AdmissionFailure> Client::admit(const proofs::BlockVeri
   installed->reset();
   if (known) {
     auto store = reopen();
-    if (store) admission.store = *std::move(store);
+    if (store) {
+      admission.store = *std::move(store);
+    } else {
+      system::operator_line("Signed bootstrap storage: " + explained(store.error()));
+    }
   }
   admission.reopening = std::chrono::steady_clock::now() - done;
   if (admission.store && run_->headers != nullptr && deadline.check()) {

@@ -1,4 +1,5 @@
 #include "foundation/system/files/private_file.hpp"
+#include "foundation/system/log/operator_line.hpp"
 #include "node/chain_store/generations/checkpoint_import.hpp"
 #include "node/chain_store/generations/import_marker.hpp"
 #include "node/chain_store/generations/selection.hpp"
@@ -117,13 +118,22 @@ Result<std::optional<Store>> VerifiedImport::install(const Path& directory, Sour
   store.adopt(std::move(engine_), rows, marker.imported());
   KORVANE_TRY(store.enable_authenticated_restart(std::move(identity)));
 
+  const auto unconfirmed = [](const Error& error) -> Result<std::optional<Store>> {
+    system::operator_line("Imported chain not confirmed: " + explained(error));
+    return std::nullopt;
+  };
   const Path file = Generation().path(directory);
-  if (!database::rename_database(import_file(directory), file)) {
+  const auto renamed = or_text(database::rename_database(import_file(directory), file),
+                               "import canonical admission failed without replacing existing data");
+  if (!renamed) {
     std::error_code error;
-    if (std::filesystem::exists(file, error)) return std::nullopt;
-    return fail("import canonical admission failed without replacing existing data");
+    if (std::filesystem::exists(file, error)) return unconfirmed(renamed.error());
+    return std::unexpected(renamed.error());
   }
-  if (control && !control->select_first(store, certificate_)) return std::nullopt;
+  if (control) {
+    const auto selected = control->select_first(store, certificate_);
+    if (!selected) return unconfirmed(selected.error());
+  }
   store.generation() = std::move(control);
   return store;
 }
