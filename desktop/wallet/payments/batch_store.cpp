@@ -68,16 +68,18 @@ Result<> rename_aside(const WalletFolder& folder) {
 }  // namespace
 
 // What is damaged says nothing, and payments go on.
-Result<std::optional<BatchStore::Marks>> BatchStore::read_marks(const WalletFolder& folder,
-                                                                std::uint64_t revision) {
+std::optional<BatchStore::Marks> BatchStore::read_marks(const WalletFolder& folder,
+                                                        std::uint64_t revision) {
   constexpr std::uint64_t MOST_READ = 4096;
-  const auto file = KORVANE_TRY(folder.read(MARKS, MOST_READ));
-  if (!file || (file->size() != 0 && file->size() != 8 && file->size() != 16)) return std::nullopt;
+  const auto read = folder.read(MARKS, MOST_READ);
+  if (!read || !*read) return std::nullopt;
+  const SecretBytes& file = **read;
+  if (file.size() != 0 && file.size() != 8 && file.size() != 16) return std::nullopt;
   Marks marks;
-  if (file->size() != 0) marks.since = load_le<std::uint64_t>(file->data());
+  if (file.size() != 0) marks.since = load_le<std::uint64_t>(file.data());
   if (marks.since > revision) return std::nullopt;
-  if (file->size() == 16) {
-    marks.last_without = load_le<std::uint64_t>(file->data() + 8);
+  if (file.size() == 16) {
+    marks.last_without = load_le<std::uint64_t>(file.data() + 8);
   } else if (marks.since == 0) {
     marks.last_without = 0;
   }
@@ -90,7 +92,7 @@ Result<BatchStore> BatchStore::open(const SealedRecords& records, platform::Keyc
   const BatchGuard guard(records, keychain);
   auto file = KORVANE_TRY(records.load(BATCH_INDEX));
   Index index = KORVANE_TRY(read_index(guard, state, file));
-  const auto marks = KORVANE_TRY(read_marks(folder, index.revision()));
+  const auto marks = read_marks(folder, index.revision());
   if (file && !marks && guard.age(index.revision(), *file) == BatchGuard::Age::older_copy) {
     folder.log("payment_batches_older_copy");
     KORVANE_TRY(rename_aside(folder));

@@ -62,8 +62,7 @@ class BatchStore {
     std::optional<std::uint64_t> last_without = {};
   };
   // Nothing: what was sent up to this revision may have no mark.
-  static Result<std::optional<Marks>> read_marks(const WalletFolder& folder,
-                                                 std::uint64_t revision);
+  static std::optional<Marks> read_marks(const WalletFolder& folder, std::uint64_t revision);
 
   BatchStore(const SealedRecords& records, platform::Keychain& keychain, Index index)
       : records_(&records), keychain_(&keychain), index_(std::move(index)) {}

@@ -4,11 +4,13 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 #include <system_error>
 #include <utility>
 
 #include "foundation/crypto/sealing/safe_error.hpp"
+#include "foundation/system/machine/entropy.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -62,7 +64,14 @@ Result<std::optional<SecretBytes>> WalletFolder::read(std::string_view record,
 }
 
 Result<> WalletFolder::replace(std::string_view record, ByteView content) const {
-  return told(system::replace_file(directory_, file_name(record), content));
+  const std::string name = file_name(record);
+  const auto replaced = system::replace_file(directory_, name, content);
+  if (replaced || replaced.error().number != EISDIR) return told(replaced);
+  // Whatever has put a folder there, it would be in the way for good.
+  std::array<std::uint8_t, 4> random{};
+  if (!system::fill_random(random)) return told(replaced);
+  KORVANE_TRY(told(directory_.rename_to_new(name, name + "-aside-" + to_hex(random))));
+  return told(system::replace_file(directory_, name, content));
 }
 
 Result<> WalletFolder::create(std::string_view record, ByteView content) const {
