@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <thread>
 
+#include "chain/ledger/headers/light_client.hpp"
+#include "foundation/crypto/sealing/safe_error.hpp"
+#include "foundation/system/machine/entropy.hpp"
+
 namespace korvane::wallet {
 namespace {
 
@@ -13,8 +17,9 @@ constexpr auto BETWEEN_SAVES = 30s;
 constexpr auto BETWEEN_REPORTS = 100ms;  // nobody reads more, and the page draws each
 // Near the tip, points are saved to which a wallet can go back.
 constexpr std::uint64_t NEAR_TIP = 48;
+constexpr auto NO_LIMIT = 24h * 365;
 constexpr int MOST_ATTEMPTS = 5;         // at a page,
-constexpr auto MOST_ATTEMPTS_TIME = 5s;  // if they fail at once
+constexpr auto MOST_ATTEMPTS_TIME = 3s;  // if they fail at once
 constexpr int MOST_REORGANIZATIONS = 3;
 constexpr int MOST_NEW_HEADS = 64;  // which come while the last blocks are read
 
@@ -128,9 +133,37 @@ ServiceResult<> ChainScan::check_work(const U512& work, const Certificates& cert
   return reject("Wallet scan has no more work than the verified chain that it replaces.");
 }
 
+// Headers can claim any work. Each one is chosen as likely as its share of it is great: where half
+// of the work was never done, this finds it out but for one time in 65,536.
+Result<> ChainScan::sample_work(std::span<const ledger::Header> next) const {
+  constexpr std::size_t SAMPLES = 16;
+  auto history = point_->state.history();
+  ledger::HeaderTip tip = point_->state.chain().tip;
+  const U512 before = tip.work;
+  std::vector<U512> work;  // up to each header
+  for (const auto& header : next) {
+    KORVANE_TRY(ledger::advance_header(tip, header));
+    work.push_back(tip.work);
+    history.make_room();
+    history.add(header);
+  }
+  std::array<std::uint32_t, SAMPLES> random{};
+  const std::span bytes(reinterpret_cast<std::uint8_t*>(random.data()), sizeof(random));
+  if (!system::fill_random(bytes)) return fail(std::string(text(crypto::SafeError::random)));
+  std::ranges::sort(random);  // neighbours share the key of their proofs
+  const U512 claimed = checked_sub(tip.work, before).value();
+  for (const std::uint32_t share : random) {
+    const U512 place = checked_add(before, checked_mul(claimed, share).value() >> 32).value();
+    const auto found = std::ranges::upper_bound(work, place) - work.begin();
+    KORVANE_TRY(ledger::verify_header_work(history.rules(), history.headers(),
+                                           next[static_cast<std::size_t>(found)]));
+  }
+  return {};
+}
+
 // A branch that leaves the chain far below its tip costs nobody much, and to read its blocks takes
 // hours. The headers tell in seconds whether it leads to the signed block, and how much work it
-// claims; blocks that do not have it are refused when they come.
+// has.
 ServiceResult<> ChainScan::look_ahead(ServedChain& served, const Certificates& certificates) {
   const auto refuse = [] {
     return reject("Wallet scan does not contain the signed checkpoint block.");
@@ -147,6 +180,8 @@ ServiceResult<> ChainScan::look_ahead(ServedChain& served, const Certificates& c
   if (!goes_on) goes_on = KORVANE_TRY(served.contains(earlier_->tip()));
   const auto end = [&] { return goes_on ? signed_height_ : served.head().height; };
   ledger::HeaderTip tip = state.chain().tip;
+  std::vector<ledger::Header> branch;
+  std::size_t sampled_at = ledger::HeaderPage::MOST_HEADERS;
   while (tip.height < end()) {
     const std::size_t count =
         std::min<std::uint64_t>(end() - tip.height, ledger::HeaderPage::MOST_HEADERS);
@@ -163,13 +198,23 @@ ServiceResult<> ChainScan::look_ahead(ServedChain& served, const Certificates& c
     }
     if (page->front().parent_id != tip.id) return refuse();
     for (const auto& header : *page) {
-      KORVANE_TRY(own(or_text(tip.advance(header), "Wallet header identity rejected.")));
+      KORVANE_TRY(own(ledger::verify_new_header_shape(state.history().rules(), tip, header,
+                                                      tools_.clock.unix_seconds())));
+      KORVANE_TRY(own(ledger::advance_header(tip, header)));
       ahead_.emplace_hint(ahead_.end(), tip.height, tip.id);
     }
+    if (goes_on) continue;
+    branch.insert(branch.end(), page->begin(), page->end());
+    if (branch.size() < sampled_at) continue;
+    KORVANE_TRY(own(sample_work(branch)));  // or a false one could go on for ever
+    sampled_at = 2 * branch.size();
   }
   if (goal && !holds(goal->height, goal->block_id)) return refuse();
   if (goes_on) return {};
-  return check_work(tip.work, certificates);
+  KORVANE_TRY(check_work(tip.work, certificates));
+  // A few blocks are read at once.
+  if (branch.size() <= ServedChain::PAGE) return {};
+  return own(sample_work(branch));
 }
 
 // To the newest block of the service. A chain on which the wallet's last block is no more is begun
@@ -223,20 +268,43 @@ ServiceResult<std::optional<ServedPage>> ChainScan::take_page(ServedChain& serve
   }
 }
 
+ServiceResult<bool> ChainScan::may_have_more_work(const std::string& origin,
+                                                  const Head& head) const {
+  constexpr std::uint64_t MOST = 32;
+  if (head.height == 0) return false;
+  const auto& history = point_->state.history();
+  const ServedChain served(client_, origin, history.context(), head, {},
+                           Deadline(IN_HASTE, tools_.cancellation));
+  const std::uint64_t first = head.height - std::min(head.height, MOST) + 1;
+  const auto theirs = KORVANE_TRY(served.headers(first, head.height - first + 1));
+  const auto holds = [&](const ledger::Header& header) {
+    return header.height == 1 || history.contains(header.height - 1, header.parent_id);
+  };
+  const auto leaves = std::ranges::find_if(theirs.rbegin(), theirs.rend(), holds);
+  if (leaves == theirs.rend()) return true;  // further below
+  const auto work = [](std::span<const ledger::Header> headers) {
+    U512 sum;
+    for (const auto& header : headers) sum = saturating_add(sum, ledger::block_work(header.target));
+    return sum;
+  };
+  const std::span own(history.headers());
+  return work(std::span(std::prev(leaves.base()), theirs.end())) >
+         work(own.subspan(std::min<std::size_t>(own.size(), leaves->height - 1)));
+}
+
 ServiceResult<> ChainScan::follow(const std::string& origin, const Head& head,
-                                  const Certificates& certificates,
-                                  std::chrono::nanoseconds patience) {
+                                  const Certificates& certificates, std::chrono::seconds patience) {
   const Cancellation running = tools_.cancellation.child();
   const auto context = KORVANE_TRY(own(ledger::HistoryContext::from_genesis(
       tools_.chain.origins.genesis(), tools_.chain.scope.genesis)));
   KORVANE_TRY(check_goal(tools_, head, context));
-  ServedChain served(client_, origin, context, head, receipts_, Deadline(patience, running));
+  ServedChain served(client_, origin, context, head, receipts_, Deadline(NO_LIMIT, running),
+                     patience);
   reorganizations_ = 0;
   KORVANE_TRY(choose_start(served));
   tools_.timing.begins_at(point_->state.height());
   report(served.head().height);
   KORVANE_TRY(look_ahead(served, certificates));
-  served.set_deadline(Deadline(NO_LIMIT, running));
 
   WorkAhead work_ahead(tools_.pool, tools_.clock);
   PageAhead ahead;

@@ -48,6 +48,9 @@ class ChainScan {
   using PageAhead = std::optional<InBackground<ServiceResult<ServedPage>>>;
 
  public:
+  // For a service that says nothing, as long as there are others.
+  static constexpr std::chrono::seconds IN_HASTE{4};
+
   // `public_work` outlives this; null pointer: there is none.
   ChainScan(const ScanTools& tools, const ServiceClient& client, const PublicWork* public_work,
             std::filesystem::path receipts);
@@ -58,12 +61,13 @@ class ChainScan {
   void offer(ScanPoint point);
 
   // Up to the newest block of this service, which must hold what is final. Its chain is the one
-  // that the wallet has verified last, or has more work, or signers have decided for it. To show
-  // that, the service has as long as `patience`.
-  static constexpr std::chrono::hours NO_LIMIT{24 * 365};
+  // that the wallet has verified last, or has more work, or signers have decided for it. A service
+  // that says nothing for as long as `patience` is given up.
   ServiceResult<> follow(const std::string& origin, const Head& head,
-                         const Certificates& certificates,
-                         std::chrono::nanoseconds patience = NO_LIMIT);
+                         const Certificates& certificates, std::chrono::seconds patience);
+  // Whether a service's chain, which leaves that of the point, may have more work. Its newest
+  // headers tell that of blocks that were found at the same time, and nothing has to be read again.
+  ServiceResult<bool> may_have_more_work(const std::string& origin, const Head& head) const;
   // From now on a chain without the newest block of `chain` must have more work than it, or signers
   // have decided for it.
   void set_earlier(std::optional<EarlierChain> chain) { earlier_ = std::move(chain); }
@@ -77,6 +81,8 @@ class ChainScan {
   ServiceResult<> look_ahead(ServedChain& served, const Certificates& certificates);
   // The same of the work alone. `work` is that of the whole chain.
   ServiceResult<> check_work(const U512& work, const Certificates& certificates) const;
+  // A few proofs of work of headers that follow the point.
+  Result<> sample_work(std::span<const ledger::Header> next) const;
   // Whether the chain that is followed holds a block, as far as its headers were read.
   bool holds(std::uint64_t height, const Id& block_id) const;
   enum class Moved : std::uint8_t { stayed, goes_on, elsewhere };

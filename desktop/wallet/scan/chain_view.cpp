@@ -1,6 +1,7 @@
 #include "desktop/wallet/scan/chain_view.hpp"
 
 #include <algorithm>
+#include <numeric>
 
 #include "chain/ledger/checkpoints/certificate.hpp"
 #include "desktop/wallet/records/work_record.hpp"
@@ -15,6 +16,7 @@ using namespace std::chrono_literals;
 using Standing = Certificates::Standing;
 
 constexpr auto HEAD_LIMIT = 4s;
+constexpr auto IN_HASTE = ChainScan::IN_HASTE;
 constexpr auto CERTIFICATE_LIMIT = 15s;
 
 // The wallet's own records of what it has verified.
@@ -138,20 +140,18 @@ void offer_attested(const ScanTools& tools, ChainScan& scan, const Remembered& b
 }
 
 // A longer chain may have cost little: the one of these services with the most work counts. Gives
-// the service that has it. Who says nothing more holds nobody up for much longer than the scan has
-// taken so far.
+// the service that has it.
 std::size_t follow_most_work(const ScanTools& tools, ChainScan& scan,
                              const Certificates& certificates, std::size_t chosen,
-                             std::span<const Answer> others, Instant started) {
+                             std::span<const Answer> others) {
   for (const Answer& other : others) {
     if (!other.head) continue;
     if (scan.point().state.history().contains(other.head->height, other.head->tip)) continue;
+    const std::string& origin = tools.chain.origins.list()[other.service];
+    if (!scan.may_have_more_work(origin, *other.head).value_or(false)) continue;
     scan.set_earlier(EarlierChain::of(scan.point().state));
     ScanPoint best = scan.take();
-    const auto patience =
-        std::max<std::chrono::nanoseconds>(HEAD_LIMIT, std::chrono::steady_clock::now() - started);
-    const auto followed =
-        scan.follow(tools.chain.origins.list()[other.service], *other.head, certificates, patience);
+    const auto followed = scan.follow(origin, *other.head, certificates, IN_HASTE);
     if (followed && certificates.judge(scan.point().state).standing == Standing::fits) {
       chosen = other.service;
     } else {
@@ -165,7 +165,6 @@ std::size_t follow_most_work(const ScanTools& tools, ChainScan& scan,
 
 ServiceResult<ChainView> scan_services(const ScanTools& tools,
                                        const std::filesystem::path& data_directory) {
-  const Instant started = std::chrono::steady_clock::now();
   const auto own = [](Error error) { return ServiceError{false, std::move(error.text)}; };
   const auto& origins = tools.chain.origins;
   const ServiceClient client(origins);
@@ -204,28 +203,35 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   // all views: then they are none.
   std::optional<std::pair<ScanPoint, std::size_t>> doubtful;
   std::optional<std::size_t> chosen;
-  for (std::size_t i = 0; i < answers.size(); ++i) {
-    const Answer& answer = answers[i];
-    const std::string& origin = origins.list()[answer.service];
-    const auto followed = answer.head ? scan.follow(origin, *answer.head, certificates)
-                                      : ServiceResult<>(std::unexpected(answer.head.error()));
-    if (tools.cancellation.cancelled()) return std::unexpected(origin_unavailable());
-    if (!followed) {
-      unavailable = unavailable || followed.error().unavailable;
-      if (!followed.error().unavailable) {
-        failed.push_back(origin);
-        tools.records.folder().log(origin + ": " + followed.error().text);
+  std::vector<std::size_t> asked(answers.size());
+  std::iota(asked.begin(), asked.end(), 0);
+  for (const std::chrono::seconds patience : {IN_HASTE, ServiceClient::PATIENCE}) {
+    for (const std::size_t i : std::exchange(asked, {})) {
+      if (chosen) break;
+      const Answer& answer = answers[i];
+      const std::string& origin = origins.list()[answer.service];
+      const auto followed = answer.head ? scan.follow(origin, *answer.head, certificates, patience)
+                                        : ServiceResult<>(std::unexpected(answer.head.error()));
+      if (tools.cancellation.cancelled()) return std::unexpected(origin_unavailable());
+      if (!followed) {
+        unavailable = unavailable || followed.error().unavailable;
+        if (!followed.error().unavailable) {
+          failed.push_back(origin);
+          tools.records.folder().log(origin + ": " + followed.error().text);
+        } else if (answer.head) {
+          asked.push_back(i);
+        }
+        continue;
       }
-      continue;
+      if (certificates.judge(scan.point().state).standing == Standing::fits) {
+        chosen = follow_most_work(tools, scan, certificates, answer.service,
+                                  std::span(answers).subspan(i + 1));
+        continue;
+      }
+      // The next service goes on from here, if it has the same chain.
+      KORVANE_TRY(map_error(scan.saved().save_newest(scan.point()), own));
+      if (!doubtful) doubtful.emplace(scan.take(), answer.service);
     }
-    if (certificates.judge(scan.point().state).standing == Standing::fits) {
-      chosen = follow_most_work(tools, scan, certificates, answer.service,
-                                std::span(answers).subspan(i + 1), started);
-      break;
-    }
-    // The next service goes on from here, if it has the same chain.
-    KORVANE_TRY(map_error(scan.saved().save_newest(scan.point()), own));
-    if (!doubtful) doubtful.emplace(scan.take(), answer.service);
   }
   if (!chosen && doubtful) {
     chosen = doubtful->second;

@@ -23,13 +23,15 @@ std::unexpected<ServiceError> reject(std::string text) {
 
 ServedChain::ServedChain(const ServiceClient& client, std::string origin,
                          const ledger::HistoryContext& context, const Head& head,
-                         std::filesystem::path receipts, Deadline deadline)
+                         std::filesystem::path receipts, Deadline deadline,
+                         std::chrono::seconds patience)
     : client_(client),
       origin_(std::move(origin)),
       context_(context),
       head_{head.height, head.tip},
       receipts_(std::move(receipts)),
-      deadline_(std::move(deadline)) {}
+      deadline_(std::move(deadline)),
+      patience_(patience) {}
 
 ServiceResult<Head> ServedChain::newest_head() const {
   return client_.read_head(origin_,
@@ -40,8 +42,8 @@ ServiceResult<std::vector<ledger::Header>> ServedChain::headers(std::uint64_t fr
                                                                 std::size_t count) const {
   const auto path = fmt::format("headers?height={}&tip={}&from={}&limit={}", head_.height,
                                 to_hex(head_.block_id), from, count);
-  const Bytes bytes =
-      KORVANE_TRY(client_.get_scan_bytes(origin_, path, HeaderPage::MOST_BYTES, deadline_));
+  const Bytes bytes = KORVANE_TRY(
+      client_.get_scan_bytes(origin_, path, HeaderPage::MOST_BYTES, deadline_, patience_));
   auto page = HeaderPage::decode(context_, head_, bytes);
   if (!page) return reject(std::move(page).error().text);
   if (page->headers.size() != count || page->headers.front().height != from) {
@@ -61,7 +63,8 @@ ServiceResult<bool> ServedChain::contains(const VerifiedHead& block) const {
 ServiceResult<Bytes> ServedChain::receipt(std::uint64_t height, const Id& block_id) const {
   const auto path = fmt::format("receipts/{}/{}?height={}&tip={}", height, to_hex(block_id),
                                 head_.height, to_hex(head_.block_id));
-  return client_.get_scan_bytes(origin_, path, ledger::ReceiptBlock::MOST_BYTES, deadline_);
+  return client_.get_scan_bytes(origin_, path, ledger::ReceiptBlock::MOST_BYTES, deadline_,
+                                patience_);
 }
 
 ServiceResult<> ServedChain::fetch_receipts(std::span<ServedBlock> blocks,

@@ -27,17 +27,17 @@ class ServedChain {
   static constexpr std::size_t PAGE = 16;
 
   // Client and context outlive this. `receipts` is a folder of receipts, or empty. The deadline is
-  // that of everything; that no service stands still is the client's business.
+  // that of everything; a service that stands still has as long as `patience`.
   ServedChain(const ServiceClient& client, std::string origin,
               const ledger::HistoryContext& context, const Head& head,
-              std::filesystem::path receipts, Deadline deadline);
+              std::filesystem::path receipts, Deadline deadline,
+              std::chrono::seconds patience = ServiceClient::PATIENCE);
 
   const std::string& origin() const { return origin_; }
   const ledger::HeaderPage::Head& head() const { return head_; }
 
   ServiceResult<Head> newest_head() const;
   void move_to(const Head& head) { head_ = {head.height, head.tip}; }
-  void set_deadline(Deadline deadline) { deadline_ = std::move(deadline); }
 
   // At most 128.
   ServiceResult<std::vector<ledger::Header>> headers(std::uint64_t from, std::size_t count) const;
@@ -57,6 +57,7 @@ class ServedChain {
   ledger::HeaderPage::Head head_;
   std::filesystem::path receipts_;
   Deadline deadline_;
+  std::chrono::seconds patience_;
 };
 
 }  // namespace korvane::wallet

@@ -14,7 +14,6 @@ using Excess = Response::Excess;
 constexpr std::size_t MOST_HEAD_BYTES = 2048;
 constexpr auto CONNECT_LIMIT = 2s;
 constexpr auto PROBE_LIMIT = 3s;
-constexpr auto PATIENCE = 30s;
 constexpr std::uint32_t LEAST_SPEED = 10'000;  // bytes a second
 
 std::unexpected<ServiceError> reject(std::string text) {
@@ -38,14 +37,15 @@ ServiceError transport(const IoError& error) {
 }
 
 ServiceResult<Response> ServiceClient::get(const std::string& url, std::size_t most,
-                                           const Deadline& deadline) const {
+                                           const Deadline& deadline,
+                                           std::chrono::seconds patience) const {
   const auto parsed = web_client::Url::parse(url);
   if (!parsed) return reject("the address of a wallet service is invalid");
   auto response = client_.send({.url = *parsed,
                                 .most_body_bytes = most,
                                 .status_alone_helps = true,
                                 .connect_limit = CONNECT_LIMIT,
-                                .patience = PATIENCE,
+                                .patience = patience,
                                 .least_speed = LEAST_SPEED},
                                deadline);
   if (!response) return std::unexpected(transport(response.error()));
@@ -65,9 +65,9 @@ ServiceResult<Head> ServiceClient::read_head(const std::string& origin,
 }
 
 ServiceResult<Bytes> ServiceClient::get_scan_bytes(const std::string& origin, std::string_view path,
-                                                   std::size_t most,
-                                                   const Deadline& deadline) const {
-  Response response = KORVANE_TRY(get(Origins::url(origin, path), most, deadline));
+                                                   std::size_t most, const Deadline& deadline,
+                                                   std::chrono::seconds patience) const {
+  Response response = KORVANE_TRY(get(Origins::url(origin, path), most, deadline, patience));
   if (response.status != 200 || response.excess == Excess::announced) {
     return reject("Wallet artifact unavailable.");
   }

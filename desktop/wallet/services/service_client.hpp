@@ -33,10 +33,12 @@ class ServiceClient {
   explicit ServiceClient(const Origins& origins) : client_(origins.client()) {}
 
   ServiceResult<Head> read_head(const std::string& origin, const Deadline& deadline) const;
-  // A file of 1 to `most` bytes. A service that is slower than 10 KB a second for 30 s is given up:
-  // a large file needs no limit of time beside that.
+  // A file of 1 to `most` bytes. A service that is slower than 10 KB a second for so long is given
+  // up: a large file needs no limit of time beside that.
+  static constexpr std::chrono::seconds PATIENCE{30};
   ServiceResult<Bytes> get_scan_bytes(const std::string& origin, std::string_view path,
-                                      std::size_t most, const Deadline& deadline) const;
+                                      std::size_t most, const Deadline& deadline,
+                                      std::chrono::seconds patience = PATIENCE) const;
   // The same for a file of this size that a service need not have.
   ServiceResult<std::optional<Bytes>> find_scan_bytes(const std::string& origin,
                                                       std::string_view path, std::size_t size,
@@ -44,7 +46,8 @@ class ServiceClient {
 
  private:
   ServiceResult<web_client::Response> get(const std::string& url, std::size_t most,
-                                          const Deadline& deadline) const;
+                                          const Deadline& deadline,
+                                          std::chrono::seconds patience = PATIENCE) const;
 
   web_client::Client client_;
 };

@@ -150,6 +150,7 @@ ChainServices::Answer ChainServices::chain_answer(const ChainForWallets& chain,
         *from > *height || id_of(chain.blocks[*height - 1], network) != *tip) {
       return {};
     }
+    ++header_pages_served_;
     HeaderPage page{{*height, *tip}, {}};
     for (std::uint64_t i = *from; i <= std::min(*height, *from + *limit - 1); ++i) {
       page.headers.push_back(ledger::Header::decode(chain.blocks[i - 1].header, network).value());

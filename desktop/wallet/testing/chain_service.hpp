@@ -57,6 +57,7 @@ class ChainServices {
   void hand_payments_to(SubmitPayment submit) { submit_ = std::move(submit); }
   std::uint64_t payments_received() const { return payments_received_; }
   std::uint64_t receipts_served() const { return receipts_served_; }
+  std::uint64_t header_pages_served() const { return header_pages_served_; }
 
  private:
   using Answer = web_client::WebServer::Answer;
@@ -74,6 +75,7 @@ class ChainServices {
   ledger::HistoryContext context_;
   std::mutex mutex_;
   std::atomic<std::uint64_t> receipts_served_ = 0;
+  std::atomic<std::uint64_t> header_pages_served_ = 0;
   std::atomic<std::uint64_t> payments_received_ = 0;
   SubmitPayment submit_;
   std::optional<launch_config::LaunchConfig> launch_;

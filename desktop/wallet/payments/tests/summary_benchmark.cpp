@@ -20,7 +20,8 @@ Files files_of(const PayingWallet& wallet) {
   return files;
 }
 
-// A refresh of a miner's wallet. With the argument 1, somebody else has found a block since.
+// A refresh of a miner's wallet. With the argument 1, somebody else has found a block since; with
+// 2, the services disagree about the newest one.
 void refresh_of_100_000_coins(benchmark::State& state) {
   static PayingWallet wallet(BLOCKS);
   wallet.refresh();
@@ -28,6 +29,15 @@ void refresh_of_100_000_coins(benchmark::State& state) {
   for (auto _ : state) {
     state.PauseTiming();
     if (state.range(0) != 0) wallet.add_block();
+    if (state.range(0) == 2) {
+      wallet.network.orphan(1);
+      wallet.network.add_blocks(1);
+      ChainForWallets other;
+      for (std::uint64_t i = 1; i <= wallet.network.height(); ++i) {
+        other.blocks.push_back(wallet.network.block(i));
+      }
+      wallet.services.serve(1, other);
+    }
     const Files before = files_of(wallet);
     state.ResumeTiming();
     wallet.refresh(true);
@@ -42,6 +52,7 @@ void refresh_of_100_000_coins(benchmark::State& state) {
 BENCHMARK(refresh_of_100_000_coins)
     ->Arg(0)
     ->Arg(1)
+    ->Arg(2)
     ->Iterations(5)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "chain/ledger/headers/light_client.hpp"
 #include "chain/ledger/receipts/wallet_generation.hpp"
 #include "desktop/platform/testing/file_keychain.hpp"
 #include "desktop/wallet/records/program_digest.hpp"
@@ -41,6 +42,28 @@ struct Scan : testing::Test {
     static const auto keys = must(wallet_engine::WalletKeys::from_seed(
         network.genesis().rules().network_id, records().material().secret, 0));
     return keys.address();
+  }
+
+  // The next headers as the chain demands them, but without any work and blocks.
+  void forge(ChainForWallets& branch, std::size_t count) const {
+    const auto rules = wallet_engine::HeaderHistory(network.genesis()).rules();
+    auto tip = ledger::HeaderTip::genesis(rules);
+    for (const auto& block : branch.blocks) {
+      must(ledger::advance_header(tip, *ledger::Header::decode(block.header, rules.chain_id)));
+    }
+    for (; count > 0; --count) {
+      const std::uint64_t parent_time = tip.timestamps.newest();
+      const ledger::Header header{.chain_id = rules.chain_id,
+                                  .height = tip.height + 1,
+                                  .parent_id = tip.id,
+                                  .timestamp = parent_time + 1,
+                                  .target = ledger::asert_target_with_half_life(
+                                      rules.genesis_target, rules.genesis_timestamp, rules.spacing,
+                                      tip.height, parent_time, rules.short_half_life)};
+      must(ledger::advance_header(tip, header));
+      auto& block = branch.blocks.emplace_back(branch.blocks.front());
+      block.header = *header.encode();
+    }
   }
 
   // All that it has read.
@@ -198,6 +221,34 @@ TEST_F(Scan, AChainWithLessWorkReplacesNothing) {
   behind.blocks.pop_back();
   services.serve(behind);
   EXPECT_FALSE(scan());
+}
+
+TEST_F(Scan, WorkThatWasNeverDoneIsFoundOutBeforeAnyBlockIsRead) {
+  network.seconds_between_blocks = 10;
+  network.add_blocks(120);
+  const auto honest = chain();
+  services.serve(honest);
+  must(scan());
+  network.orphan(60);
+  network.seconds_between_blocks = 600;
+  network.add_block(address(), 1'000'000);
+  network.add_blocks(300);
+  auto forged = chain();
+  forge(forged, 20'000);
+  auto demands_more = chain();
+  std::fill_n(demands_more.blocks.back().header.bytes.begin() + 86, 31, 0);  // the target
+
+  for (const auto& branch : {forged, demands_more}) {
+    services.serve(honest);
+    services.serve(0, branch);
+    const auto headers_before = services.header_pages_served();
+    const auto blocks_before = services.receipts_served();
+    const auto view = must(scan());
+    EXPECT_EQ(view.head().height, 120u);
+    EXPECT_EQ(view.state.wallet().size(), 0u);
+    EXPECT_EQ(services.receipts_served(), blocks_before);
+    EXPECT_LT(services.header_pages_served(), headers_before + 30);  // and not 160
+  }
 }
 
 TEST_F(Scan, FollowsTheMostWorkAlsoWhereItKnowsNoneOfTheBranches) {
