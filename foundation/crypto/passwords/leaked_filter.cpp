@@ -14,6 +14,9 @@ extern "C" const std::uint8_t korvane_leaked_filter[];
 
 namespace korvane::crypto {
 
+// Few leaked passwords are longer, so that their additional bits hardly fill the filter.
+constexpr std::size_t LONGEST_SHORT = 16;
+
 LeakedPlaces leaked_places(std::string_view password) {
   SecretBytes small(bytes_of(password));
   for (std::uint8_t& c : small) {
@@ -24,8 +27,9 @@ LeakedPlaces leaked_places(std::string_view password) {
   SecretBytes hash(4 * std::tuple_size_v<LeakedPlaces>);
   hasher.finish_into({hash.data(), hash.size()});
   LeakedPlaces places;
+  const std::size_t distinct = places.size() / (password.size() > LONGEST_SHORT ? 1 : 2);
   for (std::size_t i = 0; i < places.size(); ++i) {
-    places[i] = load_le<std::uint32_t>(&hash[4 * i]) % (8 * LEAKED_FILTER_BYTES);
+    places[i] = load_le<std::uint32_t>(&hash[4 * (i % distinct)]) % (8 * LEAKED_FILTER_BYTES);
   }
   return places;
 }

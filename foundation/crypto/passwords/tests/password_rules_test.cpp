@@ -70,11 +70,14 @@ TEST(NewPassword, IsNoLeakedOne) {
         "Youcantseeme", "timber03", "cofoajsh", "zaq23040207", "wedding08082008", "vjht1944"}) {
     EXPECT_FALSE(meets_guess_floor(rare)) << rare;
   }
-  int alarms = 0;
+  int alarms = 0, alarms_at_phrases = 0;
   for (int i = 0; i < 100'000; ++i) {
-    alarms += is_leaked(to_hex(sha256(bytes_of(std::to_string(i)))));
+    const std::string random = to_hex(sha256(bytes_of(std::to_string(i))));
+    alarms += is_leaked(random.substr(0, 16));
+    alarms_at_phrases += is_leaked(random.substr(0, 17));
   }
   EXPECT_LT(alarms, 50);
+  EXPECT_EQ(alarms_at_phrases, 0);
 }
 
 TEST(VaultPassword, SuggestsSixWords) {
