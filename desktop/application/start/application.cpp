@@ -114,6 +114,10 @@ Result<> Application::start() {
       desktop_.loop.quit();
     });
   }
+  if (!settings_.health_run && steps_.gives_way && steps_.gives_way()) {
+    desktop_.loop.quit();
+    return {};
+  }
   if (steps_.start_updater) KORVANE_TRY(steps_.start_updater());
   if (!settings_.health_run) {
     if (settings_.data_directory) {

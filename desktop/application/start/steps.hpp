@@ -9,6 +9,9 @@ namespace korvane::application {
 // What the parts of the application do at its turns. Those of one turn run one after the other, in
 // this order; what is empty is left out. Steps may run twice.
 struct Steps {
+  // Before the start, once no other application has this data: whether it ends at once, since it
+  // waited for one that has ended to be replaced by another version.
+  std::function<bool()> gives_way;
   // At the start, on the window's thread. An error ends the application.
   std::function<Result<>()> start_updater;  // the only one of a health run after an update
   std::function<Result<>()> start_idle_timer;

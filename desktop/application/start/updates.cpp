@@ -47,6 +47,9 @@ Updates::Updates(Services services)
 void Updates::join(Application& application) {
   application_ = &application;
   add_update_commands(application.commands(), updater_, [this] { page_shown(); });
+  application.steps().gives_way = [this] {
+    return updates::begin(services_.bundle, {}).exit_status.has_value();
+  };
   application.steps().start_updater = [this]() -> Result<> {
     if (!services_.health_run) updater_.start();
     return {};

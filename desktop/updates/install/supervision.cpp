@@ -138,31 +138,32 @@ bool is_in_place(const platform::ApplicationBundle& bundle) {
   return std::filesystem::equivalent("/proc/self/exe", bundle.program(), failure);
 }
 
+// Ends what a killed process has left of an installation. False if a supervisor is at work, who
+// opens the application when he is done.
+bool tidy_up(const platform::ApplicationBundle& bundle, const ControlDirectory& control) {
+  // What a killed supervisor has just started may hold its locks for a moment longer.
+  const Deadline patience(std::chrono::seconds(2));
+  auto lease = lease_of_nobody(control);
+  while (!lease && lease.error().number == EWOULDBLOCK && patience.check()) {
+    poll(nullptr, 0, 50);
+    lease = lease_of_nobody(control);
+  }
+  if (!lease) return lease.error().number != EWOULDBLOCK || !control.has_transaction();
+  const auto transaction = control.transaction();
+  const Finished finished = transaction ? finish(bundle, control, *transaction, false)
+                                        : std::unexpected(Trouble::displaced);
+  // What is left when an installation was killed. If this fails, the next start tries again.
+  if (finished == std::unexpected(Trouble::displaced)) std::ignore = control.remove_work();
+  return true;
+}
+
 Beginning start_normally(const platform::ApplicationBundle& bundle) {
   const auto folder = bundle.folder();
   if (!folder) return {};
   // Started just when the folders changed places. The supervisor opens the right one.
   if (ControlDirectory::is_name(folder->parent_path())) return {.exit_status = 0};
   const auto control = ControlDirectory::open(ControlDirectory::path_for(*folder));
-  if (!control || !control->has_work()) return {};
-  {
-    // What a killed supervisor has just started may hold its locks for a moment longer.
-    const Deadline patience(std::chrono::seconds(2));
-    auto lease = lease_of_nobody(*control);
-    while (!lease && lease.error().number == EWOULDBLOCK && patience.check()) {
-      poll(nullptr, 0, 50);
-      lease = lease_of_nobody(*control);
-    }
-    // A supervisor is at work, and opens the application when it is done.
-    const bool supervised = !lease && lease.error().number == EWOULDBLOCK;
-    if (supervised && control->has_transaction()) return {.exit_status = 0};
-    if (!lease) return {};
-    const auto transaction = control->transaction();
-    const Finished finished = transaction ? finish(bundle, *control, *transaction, false)
-                                          : std::unexpected(Trouble::displaced);
-    // What is left when an installation was killed. If this fails, the next start tries again.
-    if (finished == std::unexpected(Trouble::displaced)) std::ignore = control->remove_work();
-  }
+  if (control && control->has_work() && !tidy_up(bundle, *control)) return {.exit_status = 0};
   if (!is_in_place(bundle) && open_application(bundle, *folder)) return {.exit_status = 0};
   return {};
 }

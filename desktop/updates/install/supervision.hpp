@@ -26,7 +26,8 @@ struct Beginning {
 };
 
 // The first thing that the program does. Looks after an installation, or ends one that was
-// interrupted. Whatever has happened, the application opens.
+// interrupted. Whatever has happened, the application opens. If it had to wait for another one to
+// end, it asks again: that one may have begun an installation.
 Beginning begin(const platform::ApplicationBundle& bundle, std::span<const std::string> arguments);
 
 // The status with which a health run ends now. `check` looks whether this installation is whole.

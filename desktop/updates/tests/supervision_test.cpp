@@ -169,6 +169,16 @@ TEST(Supervision, GoesOnWhenTheApplicationIsOpenedBeforeItHasTheLease) {
   }
 }
 
+TEST(Supervision, OpensTheNewVersionInPlaceOfOneThatWasReplacedMeanwhile) {
+  const Prepared installation({"well"});
+  const SmallBundle bundle(installation.live / "program", installation.live);
+  ASSERT_EQ(installation.supervise(), 0);
+  EXPECT_EQ(begin(bundle, {}).exit_status, std::nullopt);
+  std::filesystem::remove(bundle.program());
+  std::filesystem::copy_file("/bin/true", bundle.program());
+  EXPECT_EQ(begin(bundle, {}).exit_status, 0);
+}
+
 TEST(Supervision, LeavesAnInstallationToWhoeverHasTheLease) {
   const Prepared installation({"well"});
   const auto lease = installation.control.lease();

@@ -31,6 +31,7 @@ class RunningApplication : public testing::Test {
       };
     };
     application::Steps& steps = korvane->steps();
+    steps.gives_way = [this] { return replaced; };
     steps.start_updater = good("updater");
     steps.start_idle_timer = good("idle timer");
     steps.start_wallet_sync = good("wallet sync");
@@ -80,6 +81,7 @@ class RunningApplication : public testing::Test {
   std::mutex mutex;
   Names seen;
   std::string broken;
+  bool replaced = false;
   std::promise<void> begun;
   std::promise<void> asked, typed;
 
@@ -135,6 +137,13 @@ TEST_F(RunningApplication, DoesNotStartWithoutWhatItNeeds) {
 TEST_F(RunningApplication, LeavesItsDataToTheOneOfAnotherSession) {
   const auto other = system::LockFile::try_lock(home.open(), "application.lock");
   ASSERT_TRUE(other);
+  start();
+  EXPECT_TRUE(life.get());
+  EXPECT_EQ(take(), (Names{"end wallet", "end miner"}));
+}
+
+TEST_F(RunningApplication, GivesWayToAVersionThatReplacesIt) {
+  replaced = true;
   start();
   EXPECT_TRUE(life.get());
   EXPECT_EQ(take(), (Names{"end wallet", "end miner"}));
