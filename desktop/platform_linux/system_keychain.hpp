@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <mutex>
 
@@ -11,7 +12,8 @@ namespace korvane::platform_linux {
 // and none is made, since the desktop asks its user for a password then.
 class SystemKeychain final : public platform::Keychain {
  public:
-  SystemKeychain();
+  // `patience` is for one answer: the keyring answers from memory, but it may have to be started.
+  explicit SystemKeychain(std::chrono::milliseconds patience = std::chrono::seconds(10));
   ~SystemKeychain() override;
 
   platform::KeychainResult<std::optional<SecretBytes>> load(
@@ -28,9 +30,12 @@ class SystemKeychain final : public platform::Keychain {
   template <class Operation>
   auto in_session(Operation operation);
 
+  const std::chrono::milliseconds patience_;
   const std::unique_ptr<End> end_;
   std::mutex mutex_;
   std::unique_ptr<Session> session_;  // opened at the first call
+  // Until then a keyring that was silent is not asked again: who makes many calls waits once.
+  std::chrono::steady_clock::time_point silent_until_;
 };
 
 }  // namespace korvane::platform_linux

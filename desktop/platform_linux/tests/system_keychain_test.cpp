@@ -23,7 +23,7 @@ const ItemName ITEM{"org.korvane.desktop.test", "an account"};
 class SilentKeyring {
  public:
   SilentKeyring() {
-    g_dbus_connection_add_filter(bus_, take, nullptr, nullptr);
+    g_dbus_connection_add_filter(bus_, take, &calls, nullptr);
     GVariant* const answer = g_dbus_connection_call_sync(
         bus_, "org.freedesktop.DBus", "/", "org.freedesktop.DBus", "RequestName",
         g_variant_new("(su)", "org.freedesktop.secrets", 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1,
@@ -35,11 +35,14 @@ class SilentKeyring {
     g_object_unref(bus_);
   }
 
+  std::atomic<int> calls = 0;
+
  private:
-  static GDBusMessage* take(GDBusConnection*, GDBusMessage* message, int incoming, void*) {
+  static GDBusMessage* take(GDBusConnection*, GDBusMessage* message, int incoming, void* calls) {
     if (!incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL) {
       return message;
     }
+    ++*static_cast<std::atomic<int>*>(calls);
     g_object_unref(message);
     return nullptr;
   }
@@ -63,6 +66,16 @@ bool ends_in_silence() {
   return !waiting.get();
 }
 
+// Whether somebody who makes many calls waits for a keyring that hangs only once.
+bool waits_once() {
+  const SilentKeyring keyring;
+  SystemKeychain keychain(std::chrono::milliseconds(100));
+  for (int i = 0; i < 5; ++i) {
+    if (keychain.load(ITEM) || keychain.store(ITEM, {})) return false;
+  }
+  return keyring.calls == 1;
+}
+
 // What the test below runs inside a desktop session of its own.
 int use_keyring() {
   const auto shell = [](const char* command) { return std::system(command) == 0; };
@@ -75,6 +88,7 @@ int use_keyring() {
     return !result && result.error() == KeychainError::unavailable;
   };
   if (!ends_in_silence()) return 1;
+  if (!waits_once()) return 14;
   if (!refused(keychain.load(ITEM))) return 2;  // there is no keyring yet
   if (!shell("echo -n password | gnome-keyring-daemon --replace --unlock --components=secrets"))
     return 3;
