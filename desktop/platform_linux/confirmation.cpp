@@ -43,6 +43,8 @@ GtkWidget* new_folded(const PanelFrame& frame, const std::string& name, const st
   GtkWidget* const folded = gtk_expander_new(name.c_str());
   gtk_expander_set_resize_toplevel(GTK_EXPANDER(folded), TRUE);
   gtk_container_add(GTK_CONTAINER(folded), place);
+  // Nobody gets to what he cannot see with the Tab key.
+  g_object_bind_property(folded, "expanded", place, "sensitive", G_BINDING_SYNC_CREATE);
   return folded;
 }
 

@@ -49,9 +49,14 @@ int show_top(GtkWidget*, GdkEvent*, GtkScrolledWindow* place) noexcept {
   return FALSE;  // others want to know of it too
 }
 
-int scroll_by_key(GtkWidget*, const GdkEventKey* event, GtkWidget* place) noexcept {
+int scroll_by_key(GtkWidget* dialog, const GdkEventKey* event, GtkWidget* place) noexcept {
   const bool up = event->keyval == GDK_KEY_Page_Up;
   if (!up && event->keyval != GDK_KEY_Page_Down) return FALSE;
+  // A long text that has the focus scrolls in its own place.
+  GtkWidget* const focus = gtk_window_get_focus(GTK_WINDOW(dialog));
+  GtkWidget* const own =
+      focus == nullptr ? nullptr : gtk_widget_get_ancestor(focus, GTK_TYPE_SCROLLED_WINDOW);
+  if (own != nullptr && own != place) return FALSE;
   int done = FALSE;
   g_signal_emit_by_name(place, "scroll-child", up ? GTK_SCROLL_PAGE_UP : GTK_SCROLL_PAGE_DOWN,
                         FALSE, &done);

@@ -14,6 +14,7 @@ using namespace std::chrono_literals;
 using platform_linux::VirtualDisplay;
 
 constexpr std::u32string_view CONTROL = U"\xffe3";
+constexpr std::uint32_t FIRST_BUTTON = 0xa33028;  // its colour
 
 // A panel of the laboratory on its screen, and what its caller gets.
 class OpenPanel {
@@ -216,9 +217,33 @@ TEST_F(Panels, CanBeLeftInEveryWay) {
 
 // Where they are higher than the screen, they scroll above their buttons.
 TEST_F(Panels, KeepTheirButtonsOnTheScreenWhenTextIsLarge) {
-  constexpr std::uint32_t FIRST_BUTTON = 0xa33028;
   const OpenPanel panel(display, home.path(), "replacement", "Restore wallet", {}, "3");
   for (const Deadline deadline(20s); !display.shows(FIRST_BUTTON);) ASSERT_TRUE(deadline.check());
+}
+
+TEST_F(Panels, LetALongAddressBeReadWithoutAMouse) {
+  constexpr char32_t TAB[] = U"\xff09", SHIFT[] = U"\xffe1", RETURN[] = U"\xff0d";
+  constexpr char32_t PAGE_DOWN[] = U"\xff56";
+  constexpr std::uint16_t LEFT_OF_BARS = 640;
+  const OpenPanel panel = open("payment", "Confirm payment");
+  for (const Deadline deadline(20s); !display.shows(FIRST_BUTTON);) ASSERT_TRUE(deadline.check());
+  Bytes shown = display.picture(LEFT_OF_BARS);
+  // Whether the panel then shows something else.
+  const auto changes_after = [&](std::u32string_view keys, std::u32string_view held = {}) {
+    display.type(panel.window(), keys, held);
+    for (const Deadline deadline(20s); deadline.check();) {
+      const Bytes now = display.picture(LEFT_OF_BARS);
+      std::this_thread::sleep_for(300ms);  // it is drawn
+      if (now == shown || now != display.picture(LEFT_OF_BARS)) continue;
+      shown = now;
+      return true;
+    }
+    return false;
+  };
+  ASSERT_TRUE(changes_after(TAB, SHIFT));  // from "Cancel" to the folded address
+  ASSERT_TRUE(changes_after(RETURN));
+  ASSERT_TRUE(changes_after(TAB));
+  ASSERT_TRUE(changes_after(PAGE_DOWN));
 }
 
 // Somebody presses Enter again and again because nothing seems to happen.

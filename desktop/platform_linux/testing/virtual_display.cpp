@@ -179,16 +179,19 @@ void VirtualDisplay::type(Window window, std::u32string_view keys, std::u32strin
   xcb_flush(connection_);
 }
 
-bool VirtualDisplay::shows(std::uint32_t colour) const {
-  const auto picture =
+Bytes VirtualDisplay::picture(std::uint16_t width) const {
+  const auto reply =
       own(xcb_get_image_reply(connection_,
                               xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP,
-                                            root_of(connection_), 0, 0, WIDTH, HEIGHT, ~0U),
+                                            root_of(connection_), 0, 0, width, HEIGHT, ~0U),
                               nullptr));
-  if (!picture) return false;
-  const std::span bytes(xcb_get_image_data(picture.get()),
-                        static_cast<std::size_t>(xcb_get_image_data_length(picture.get())));
-  // Four bytes for each point: blue, green, red, and one that means nothing.
+  if (!reply) return {};
+  const std::uint8_t* const first = xcb_get_image_data(reply.get());
+  return {first, first + xcb_get_image_data_length(reply.get())};
+}
+
+bool VirtualDisplay::shows(std::uint32_t colour) const {
+  const Bytes bytes = picture(WIDTH);
   for (std::size_t at = 0; at + 4 <= bytes.size(); at += 4) {
     const std::uint32_t found = bytes[at] | bytes[at + 1] << 8 | bytes[at + 2] << 16;
     if (found == colour) return true;
