@@ -15,11 +15,13 @@ namespace {
 using wallet_engine::MOST_PACKET_BYTES;
 
 constexpr std::string_view SET_ASIDE = "payment-batches-older-copy";
-// The revision of the index from which on all that is sent has a mark, u64; the highest anchor of
-// what was sent before, u64, which is missing in files of older programs. An empty file: the first
-// revision. A backup of an older program that is copied over the folder leaves this file, and
-// brings an index from before.
+// The revision of the index from which on all that is sent has a mark, u64. An empty file: the
+// first one. A backup of an older program that is copied over the folder leaves this file, and
+// brings an index from before. Older programs take no longer file.
 constexpr std::string_view MARKS = "payment-marks";
+// That revision again, u64; the highest anchor of what was sent before, u64. Missing where older
+// programs have written the marks, or where nothing was sent before.
+constexpr std::string_view UNMARKED = "payment-unmarked";
 // An empty file: batches were set aside and nobody was told yet.
 constexpr std::string_view UNTOLD = "payment-set-aside";
 constexpr std::string_view PACKET = "payment-packet-";
@@ -72,16 +74,18 @@ std::optional<BatchStore::Marks> BatchStore::read_marks(const WalletFolder& fold
                                                         std::uint64_t revision) {
   constexpr std::uint64_t MOST_READ = 4096;
   const auto read = folder.read(MARKS, MOST_READ);
-  if (!read || !*read) return std::nullopt;
-  const SecretBytes& file = **read;
-  if (file.size() != 0 && file.size() != 8 && file.size() != 16) return std::nullopt;
+  if (!read || !*read || ((*read)->size() != 0 && (*read)->size() != 8)) return std::nullopt;
   Marks marks;
-  if (file.size() != 0) marks.since = load_le<std::uint64_t>(file.data());
+  if ((*read)->size() != 0) marks.since = load_le<std::uint64_t>((*read)->data());
   if (marks.since > revision) return std::nullopt;
-  if (file.size() == 16) {
-    marks.last_without = load_le<std::uint64_t>(file.data() + 8);
-  } else if (marks.since == 0) {
+  if (marks.since == 0) {
     marks.last_without = 0;
+    return marks;
+  }
+  const auto before = folder.read(UNMARKED, MOST_READ);
+  if (before && *before && (*before)->size() == 16 &&
+      load_le<std::uint64_t>((*before)->data()) == marks.since) {
+    marks.last_without = load_le<std::uint64_t>((*before)->data() + 8);
   }
   return marks;
 }
@@ -123,7 +127,9 @@ Result<> BatchStore::begin_marks() {
   std::array<std::uint8_t, 16> file{};
   store_le(file.data(), marks.since);
   store_le(file.data() + 8, last_without);
-  KORVANE_TRY(records_->folder().replace(MARKS, file));
+  const WalletFolder& folder = records_->folder();
+  if (marks.since != 0) KORVANE_TRY(folder.replace(UNMARKED, file));
+  if (!marks_) KORVANE_TRY(folder.replace(MARKS, ByteView(file).first(8)));
   marks_ = marks;
   return {};
 }

@@ -295,6 +295,19 @@ TEST(BatchPayment, ALostPacketWithoutAMarkIsNotReplaced) {
   }
 }
 
+// An older program that goes on with a payment takes marks of eight bytes only. Without them it
+// sets the payment aside where it doesn't know all that the wallet has spent.
+TEST(BatchPayment, TheMarksAreThoseOfOlderPrograms) {
+  PayingWallet wallet(10);
+  const fs::path marks = wallet.custody_file.parent_path() / "wallet.payment-marks";
+  must(wallet.pay_batch(BATCH, AMOUNT));
+  EXPECT_EQ(fs::file_size(marks), 8u);
+  wallet.refresh(true);
+  fs::remove(marks);
+  wallet.refresh(true);
+  EXPECT_EQ(fs::file_size(marks), 8u);
+}
+
 // What a copy doesn't know was sent since: some of it is in blocks, the rest on its way.
 TEST(BatchPayment, AnOlderCopyPaysExactlyWhatIsLeft) {
   enum class Back { folder, folder_and_keychain, other_computer, stick };
