@@ -125,13 +125,11 @@ Result<std::optional<PrivateFile>> PublicExport::open_read(std::string_view name
     return *std::move(file);
   }
   if (file.error().missing()) return std::nullopt;
-  const auto text = [step = file.error().step]() -> std::string_view {
-    if (step == FileStep::not_private) return REFUSED;
-    if (step == FileStep::inspect) return "zer2 public artifact metadata unavailable";
-    return "zer2 public artifact unavailable";
-  };
+  std::string text = "zer2 public artifact unavailable";
+  if (file.error().step == FileStep::not_private) text = REFUSED;
+  if (file.error().step == FileStep::inspect) text = "zer2 public artifact metadata unavailable";
   return std::unexpected(
-      service_files::unreachable(std::string(text()), std::string(name), file.error()));
+      service_files::unreachable(std::move(text), std::string(name), file.error()));
 }
 
 Result<std::optional<Bytes>> PublicExport::read_optional(std::string_view name,
