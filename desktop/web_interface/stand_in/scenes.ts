@@ -211,23 +211,19 @@ const SAFES: Scene[] = [
   },
 ];
 
+async function describeControlled() {
+  await press("Create vault");
+  await fill("Vault type", "controlled");
+  await fill("Vault name", "Contracts");
+}
+
 const OTHER_SAFES: Scene[] = [
-  {
-    name: "controlled-create",
-    all: true,
-    async visit() {
-      await press("Create vault");
-      await fill("Vault type", "controlled");
-      await fill("Vault name", "Contracts");
-    },
-  },
+  { name: "controlled-create", all: true, visit: describeControlled },
   {
     name: "controlled-device",
     all: true,
     async visit() {
-      await press("Create vault");
-      await fill("Vault type", "controlled");
-      await fill("Vault name", "Contracts");
+      await describeControlled();
       await press("Continue");
       await see("Owner identifier:");
     },
@@ -236,9 +232,7 @@ const OTHER_SAFES: Scene[] = [
     name: "controlled-open",
     all: true,
     async visit() {
-      await press("Create vault");
-      await fill("Vault type", "controlled");
-      await fill("Vault name", "Contracts");
+      await describeControlled();
       await press("Continue");
       await fill("Local address", "127.0.0.1:12345");
       await fill("Approval device identifier", "3a".repeat(32));
