@@ -30,6 +30,9 @@ class ApplicationBundle {
   virtual Path program_of(const Path& folder, const std::string& executable) const = 0;
 
   virtual Result<BundleFacts> describe(const Path& folder) const = 0;
+  // All that its description lists, by the paths inside of it, and the description last. Others may
+  // lie there too.
+  virtual Result<std::vector<Path>> own_files(const Path& folder) const = 0;
   // Fails unless the folder has exactly the files that its description lists, and its programs are
   // for this computer. All of it has reached the disk then.
   virtual Result<BundleFacts> verify(const Path& folder) const = 0;

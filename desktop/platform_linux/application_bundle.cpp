@@ -143,6 +143,14 @@ Result<BundleFacts> ApplicationBundle::describe(const Path& folder) const {
   return std::move(description.facts);
 }
 
+Result<std::vector<Path>> ApplicationBundle::own_files(const Path& folder) const {
+  const Description description = KORVANE_TRY(read_description(folder));
+  std::vector<Path> files;
+  for (const auto& [path, digest] : description.files) files.emplace_back(path);
+  files.emplace_back(DESCRIPTION);
+  return files;
+}
+
 Result<BundleFacts> ApplicationBundle::verify(const Path& folder) const {
   Description description = KORVANE_TRY(read_description(folder));
   std::error_code failure;

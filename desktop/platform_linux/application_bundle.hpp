@@ -15,6 +15,7 @@ class ApplicationBundle final : public platform::ApplicationBundle {
   Path program_of(const Path& folder, const std::string& executable) const override;
 
   Result<platform::BundleFacts> describe(const Path& folder) const override;
+  Result<std::vector<Path>> own_files(const Path& folder) const override;
   Result<platform::BundleFacts> verify(const Path& folder) const override;
   Result<> unpack(const Path& archive, const Path& into) const override;
 

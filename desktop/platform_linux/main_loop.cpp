@@ -61,6 +61,9 @@ Result<> MainLoop::live(const std::string& name, platform::Life& life) {
   std::setlocale(LC_NUMERIC, "C");  // the program reads and writes numbers for machines too
   gtk_disable_setlocale();
   if (!gtk_init_check(nullptr, nullptr)) return fail("There is no display.");
+  // File choosers offer the folder in which a program works. Started by a double click, that is the
+  // program's own, which the next update replaces.
+  if (chdir(g_get_home_dir()) != 0) std::ignore = chdir("/");
   gdk_event_handler_set(on_event, nullptr, nullptr);
   follow_colour_scheme();
   if (!KORVANE_TRY(first_of_its_name(name))) return {};

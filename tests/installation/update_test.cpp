@@ -183,11 +183,17 @@ class Installation {
   path folder() const { return room_.path("programs/korvane"); }
   path room() const { return room_.path(); }
 
-  // The first version again, and nothing of an installation.
+  // The first version again, with what its user keeps there, and nothing of an installation.
   void reset() {
     std::filesystem::remove_all(room_.path("programs"));
     std::filesystem::create_directory(room_.path("programs"));
     std::filesystem::copy(first_, folder(), std::filesystem::copy_options::recursive);
+    for (const char* name : BELONGINGS) write(folder() / name, name);
+  }
+
+  bool has_belongings() const {
+    return std::ranges::all_of(BELONGINGS,
+                               [this](const char* name) { return read(folder() / name) == name; });
   }
 
   void start(bool install) {
@@ -242,6 +248,9 @@ class Installation {
   }
 
  private:
+  static constexpr const char* BELONGINGS[] = {"Mine.korvane/keys", "my notes",
+                                               "bin/Another.korvane/keys", "resources/more/mine"};
+
   static void await(std::chrono::seconds limit, const std::function<bool()>& enough) {
     for (const Deadline deadline(limit); deadline.check() && !enough();) {
       std::this_thread::sleep_for(5ms);
@@ -285,12 +294,14 @@ TEST(Update, ArrivesWholeOrNotAtAllWhateverIsKilled) {
       ASSERT_NE(opened.find("version"), nullptr) << "round " << round << " in " << computer.room();
       const bool updated = opened.find("version")->text() == "1.1.0";
       ASSERT_TRUE(updated || opened.find("version")->text() == "1.0.0") << to_json(opened);
+      ASSERT_TRUE(computer.has_belongings()) << "round " << round << " in " << computer.room();
       computer.kill_all();
       if (!updated) {
         ++old;
         computer.start(true);
         ASSERT_EQ(text_at(computer.opened("1.1.0"), "status", "state"), "\"current\"")
             << read(computer.room() / "installed");
+        ASSERT_TRUE(computer.has_belongings()) << "round " << round << " in " << computer.room();
         computer.kill_all();
       }
       computer.reset();
@@ -319,6 +330,7 @@ TEST(Update, GivesWayToTheOldVersionUnlessItShowsThatItIsWell) {
       const JsonValue opened = computer.opened("1.0.0", 120s);
       EXPECT_EQ(text_at(opened, "before", "error"), "\"rolled_back\"") << behaviour;
       EXPECT_EQ(text_at(opened, "status", "state"), "\"available\"") << behaviour;
+      EXPECT_TRUE(computer.has_belongings()) << behaviour;
     });
   }
   for (auto& thread : users) thread.join();
@@ -384,6 +396,7 @@ TEST(Update, MayBringAnotherKeyForThoseThatFollow) {
   const JsonValue opened = computer.opened("1.2.0");
   EXPECT_EQ(text_at(opened, "status", "state"), "\"current\"");
   EXPECT_EQ(text_at(opened, "status", "miningBlocked"), "false");
+  EXPECT_TRUE(computer.has_belongings());
 }
 
 // The application itself, on the way from one folder to the other.

@@ -2,6 +2,7 @@
 // and in the folder KORVANE_ROOM, where it also says how it fares.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
@@ -10,6 +11,7 @@
 #include "desktop/updates/install/backup.hpp"
 #include "desktop/updates/install/supervision.hpp"
 #include "desktop/updates/updater.hpp"
+#include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/testing/results.hpp"
@@ -28,6 +30,16 @@ std::string read(const Path& file) {
 void tell(const Path& room, const std::string& name, const std::string& text) {
   const auto open = must(or_text(system::PrivateDirectory::open(room), "no room"));
   must(or_text(system::replace_file(open, name, bytes_of(text)), "no file"));
+}
+
+// Users keep things of their own in the folder.
+bool is_whole(const Path& folder) {
+  const std::string text = read(folder / "bundle.json");
+  const auto description = parse_json(bytes_of(text), text.size());
+  if (!description) return false;
+  return std::ranges::all_of(*description->find("files")->object(), [&](const JsonMember& file) {
+    return to_hex(crypto::sha256(bytes_of(read(folder / file.key)))) == file.value.text();
+  });
 }
 
 [[noreturn]] void wait_for_ever() {
@@ -53,8 +65,7 @@ int run(const std::vector<std::string>& arguments) {
   if (beginning.exit_status) return *beginning.exit_status;
 
   const Path room = std::getenv("KORVANE_ROOM"), folder = bundle.folder().value();
-  const auto whole = bundle.verify(folder);
-  const std::string version = whole ? whole->version : "damaged";
+  const std::string version = is_whole(folder) ? must(bundle.describe(folder)).version : "damaged";
   if (beginning.health_run) {
     return run_health(*beginning.health_run, folder / "resources", version);
   }

@@ -21,6 +21,7 @@ class StillBundle : public ApplicationBundle {
     return folder / name;
   }
   Result<BundleFacts> describe(const Path&) const override { return fail("none"); }
+  Result<std::vector<Path>> own_files(const Path&) const override { return fail("none"); }
   Result<BundleFacts> verify(const Path&) const override { return fail("none"); }
   Result<> unpack(const Path&, const Path&) const override { return fail("none"); }
   Result<> exchange(const Path&, const Path&) const override { return fail("none"); }

@@ -46,6 +46,10 @@ Result<platform::BundleFacts> stage(const platform::ApplicationBundle& bundle, c
       require(Version::parse(own.version) < Version::parse(artifact.version), OFFER_CHANGED));
   std::filesystem::rename(folder, control.staged(), failure);
   KORVANE_TRY(require(!failure, PACKAGE_INVALID));
+  // What people keep in the folder stays as closed to others as it was.
+  const auto access = std::filesystem::status(running, failure).permissions();
+  std::filesystem::permissions(control.staged(), access, failure);
+  KORVANE_TRY(require(!failure, FAILED));
   std::filesystem::remove_all(unpacked, failure);
   KORVANE_TRY(control.flush());
   return facts;
@@ -99,10 +103,10 @@ Result<> install(const platform::ApplicationBundle& bundle, const Path& archive,
   auto lease = control.lease();
   if (!lease) return fail(lease.error().number == EWOULDBLOCK ? BUSY : FAILED);
   KORVANE_TRY(require(!control.has_transaction(), FAILED));
-  KORVANE_TRY(control.remove_work());
+  KORVANE_TRY(control.remove_work(bundle, *running));
   const Result<> handed_over = hand_over(bundle, *running, control, archive, artifact, steps);
   if (!handed_over) {
-    std::ignore = control.remove_work();
+    std::ignore = control.remove_work(bundle, *running);
     return handed_over;
   }
   // Kept until the system ends this process: the supervisor waits for exactly that.

@@ -2,6 +2,7 @@
 
 #include <poll.h>
 
+#include "desktop/updates/install/belongings.hpp"
 #include "foundation/system/files/paths.hpp"
 
 namespace korvane::updates {
@@ -65,6 +66,15 @@ bool proves_healthy(const platform::ApplicationBundle& bundle, const ControlDire
   return false;
 }
 
+// What people keep beside the program is at its place again at once: the application's data may be
+// among it.
+Finished change_places(const platform::ApplicationBundle& bundle, const ControlDirectory& control,
+                       const Path& live) {
+  KORVANE_TRY(written(bundle.exchange(live, control.staged())));
+  take_along(bundle, control.staged(), live);
+  return {};
+}
+
 // With `supervised`, the new version is tried now. Else it stays only if it has reported before.
 Finished finish(const platform::ApplicationBundle& bundle, const ControlDirectory& control,
                 const Transaction& transaction, bool supervised) {
@@ -73,7 +83,7 @@ Finished finish(const platform::ApplicationBundle& bundle, const ControlDirector
   if (before && before->nonce == transaction.nonce) {
     const auto expected = before->installed ? transaction.next_inode : transaction.old_inode;
     if (inode_of(live) != expected) return std::unexpected(Trouble::displaced);
-    return written(control.remove_work());
+    return written(control.remove_work(bundle, live));
   }
   bool exchanged = KORVANE_TRY(is_exchanged(control, transaction));
   if (supervised) {
@@ -81,15 +91,15 @@ Finished finish(const platform::ApplicationBundle& bundle, const ControlDirector
     // If the power fails after the exchange, only the new program can change the folders back. So
     // it must at least begin on this system. Where it lies now, it ends at once.
     if (ends_well(bundle, control.staged(), transaction, {})) {
-      KORVANE_TRY(written(bundle.exchange(live, control.staged())));
+      KORVANE_TRY(change_places(bundle, control, live));
       exchanged = true;
     }
   }
   const bool installed = exchanged && (supervised ? proves_healthy(bundle, control, transaction)
                                                   : control.healthy(transaction.nonce));
-  if (exchanged && !installed) KORVANE_TRY(written(bundle.exchange(live, control.staged())));
+  if (exchanged && !installed) KORVANE_TRY(change_places(bundle, control, live));
   KORVANE_TRY(written(control.write(Outcome{transaction.nonce, installed})));
-  return written(control.remove_work());
+  return written(control.remove_work(bundle, live));
 }
 
 bool open_application(const platform::ApplicationBundle& bundle, const Path& folder) {
@@ -140,7 +150,8 @@ bool is_in_place(const platform::ApplicationBundle& bundle) {
 
 // Ends what a killed process has left of an installation. False if a supervisor is at work, who
 // opens the application when he is done.
-bool tidy_up(const platform::ApplicationBundle& bundle, const ControlDirectory& control) {
+bool tidy_up(const platform::ApplicationBundle& bundle, const ControlDirectory& control,
+             const Path& folder) {
   // What a killed supervisor has just started may hold its locks for a moment longer.
   const Deadline patience(std::chrono::seconds(2));
   auto lease = lease_of_nobody(control);
@@ -153,7 +164,9 @@ bool tidy_up(const platform::ApplicationBundle& bundle, const ControlDirectory& 
   const Finished finished = transaction ? finish(bundle, control, *transaction, false)
                                         : std::unexpected(Trouble::displaced);
   // What is left when an installation was killed. If this fails, the next start tries again.
-  if (finished == std::unexpected(Trouble::displaced)) std::ignore = control.remove_work();
+  if (finished == std::unexpected(Trouble::displaced)) {
+    std::ignore = control.remove_work(bundle, folder);
+  }
   return true;
 }
 
@@ -163,7 +176,9 @@ Beginning start_normally(const platform::ApplicationBundle& bundle) {
   // Started just when the folders changed places. The supervisor opens the right one.
   if (ControlDirectory::is_name(folder->parent_path())) return {.exit_status = 0};
   const auto control = ControlDirectory::open(ControlDirectory::path_for(*folder));
-  if (control && control->has_work() && !tidy_up(bundle, *control)) return {.exit_status = 0};
+  if (control && control->has_work() && !tidy_up(bundle, *control, *folder)) {
+    return {.exit_status = 0};
+  }
   if (!is_in_place(bundle) && open_application(bundle, *folder)) return {.exit_status = 0};
   return {};
 }

@@ -7,6 +7,8 @@
 
 #include <fstream>
 #include <future>
+#include <iterator>
+#include <map>
 
 #include "desktop/platform/testing/still_bundle.hpp"
 #include "foundation/system/files/paths.hpp"
@@ -19,13 +21,21 @@ namespace {
 
 constexpr const char* NONCE = "f47ac10b-58cc-4372-a567-0e02b2c3d479";
 
-// Programs that do nothing but say that they are well, if they are.
+// Programs that do nothing but say that they are well, if they are. Their own files stand in one
+// that is called "list".
 class SmallBundle final : public platform::StillBundle {
  public:
   SmallBundle(Path program, Path folder) : StillBundle(std::move(folder), std::move(program)) {}
 
   Result<platform::BundleFacts> describe(const Path&) const override {
-    return platform::BundleFacts{"", "", "program"};
+    return platform::BundleFacts{"", "1.0.0", "program"};
+  }
+  Result<std::vector<Path>> own_files(const Path& folder) const override {
+    std::ifstream list(folder / "list");
+    std::vector<Path> files;
+    for (std::string file; std::getline(list, file);) files.emplace_back(file);
+    if (files.empty()) return fail("no list");
+    return files;
   }
   Result<> exchange(const Path& one, const Path& other) const override {
     if (renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE) != 0) {
@@ -46,18 +56,44 @@ class SmallBundle final : public platform::StillBundle {
   }
 };
 
+void write(const Path& file, std::string_view text) {
+  std::filesystem::create_directories(file.parent_path());
+  std::ofstream(file) << text;
+}
+
+// What a user keeps in the program's folder, and how it is called where the new version has
+// something of that name. Each file has its name as its content.
+const std::map<std::string, std::string> BELONGINGS = {
+    {"vault/keys", "vault/keys"},
+    {"notes", "notes.before-update-2"},
+    {"notes.before-update", "notes.before-update"},
+    {"guide", "guide.before-update"},
+    {"parts/old/mine", "parts.before-update/old/mine"},
+    {"parts/old/vault/keys", "parts.before-update/old/vault/keys"}};
+
+std::map<std::string, std::string> belongings_in(const Path& folder) {
+  std::map<std::string, std::string> found;
+  if (!std::filesystem::exists(folder)) return found;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+    if (!entry.is_regular_file() || entry.is_symlink()) continue;
+    std::ifstream file(entry.path());
+    const std::string content(std::istreambuf_iterator<char>(file), {});
+    if (BELONGINGS.contains(content)) found[content] = entry.path().lexically_relative(folder);
+  }
+  return found;
+}
+
 // An installation that is ready for its supervisor.
 class Prepared {
  public:
   // `traits` are words in the new version: "well" if it reports, "breaks" if it fails at its end,
   // "cannot begin" if this system cannot even load it.
   explicit Prepared(std::initializer_list<const char*> traits) {
-    for (const Path& folder : {live, control.staged()}) {
-      std::filesystem::create_directory(folder);
-      std::filesystem::create_symlink("/proc/self/exe", folder / "program");
-    }
-    std::ofstream(control.staged() / "new");
-    for (const char* trait : traits) std::ofstream(control.staged() / trait);
+    make(live, {"parts/old/tool", "parts/other"});
+    std::vector<const char*> files{"new", "notes", "guide/page", "parts"};
+    files.insert(files.end(), traits);
+    make(control.staged(), files);
+    for (const auto& [name, beside_new] : BELONGINGS) write(live / name, name);
     must(control.write(Transaction{.nonce = NONCE,
                                    .bundle = "live",
                                    .executable = "program",
@@ -83,6 +119,17 @@ class Prepared {
     return must(or_text(system::facts_at(folder), "missing")).id.inode;
   }
 
+  static void make(const Path& folder, const std::vector<const char*>& files) {
+    std::filesystem::create_directory(folder);
+    std::filesystem::create_symlink("/proc/self/exe", folder / "program");
+    std::string list = "program\n";
+    for (const char* file : files) {
+      write(folder / file, "its own");
+      list += std::string(file) + "\n";
+    }
+    write(folder / "list", list + "list");
+  }
+
   const system::TemporaryDirectory room;
   const Path live = room.path("live");
   const ControlDirectory control =
@@ -100,6 +147,9 @@ TEST(Supervision, EndsWithOneWholeVersionWhereverItIsInterrupted) {
     const auto whole = system::run_disturbed([&] { return undisturbed.supervise(); });
     ASSERT_EQ(whole.exit_status, 0);
     ASSERT_EQ(undisturbed.is_new(), stays);
+    for (const auto& [name, beside_new] : BELONGINGS) {
+      EXPECT_EQ(belongings_in(undisturbed.live)[name], stays ? beside_new : name);
+    }
     ASSERT_GT(whole.changes, 10u);
     for (std::uint64_t at = 0; at < whole.changes; ++at) {
       for (const int error : {0, ENOSPC}) {
@@ -113,10 +163,25 @@ TEST(Supervision, EndsWithOneWholeVersionWhereverItIsInterrupted) {
         const bool may_stay = stays || (error == 0 && traits.size() == 2);
         EXPECT_TRUE(may_stay || !installation.is_new()) << at;
         EXPECT_FALSE(installation.control.has_work()) << at;
+        auto kept = belongings_in(installation.live);
+        // What could not be moved is in a folder beside, where everybody sees it.
+        if (error != 0) kept.merge(belongings_in(installation.room.path("live-before-1.0.0")));
+        EXPECT_EQ(kept.size(), BELONGINGS.size()) << at;
         EXPECT_EQ(installation.control.outcome()->installed, installation.is_new()) << at;
       }
     }
   }
+}
+
+TEST(Supervision, RemovesNothingOfAFolderThatItCannotSort) {
+  const Prepared installation({"well"});
+  std::filesystem::remove(installation.live / "list");
+  std::filesystem::create_directory(
+      installation.room.path("live-before-1.0.0"));  // of another time
+  ASSERT_EQ(installation.supervise(), 0);
+  EXPECT_TRUE(installation.is_new());
+  EXPECT_FALSE(installation.control.has_work());  // so that the next update can come
+  EXPECT_EQ(belongings_in(installation.room.path("live-before-1.0.0-2")).size(), BELONGINGS.size());
 }
 
 TEST(Supervision, OpensTheApplicationWhenNothingCanBeFinished) {

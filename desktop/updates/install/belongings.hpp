@@ -1,0 +1,20 @@
+#pragma once
+
+#include "desktop/platform/application_bundle.hpp"
+
+// The program's folder is replaced as a whole, and people keep things in it: vaults, notes, or
+// everything in a folder into which they have unpacked the program.
+namespace korvane::updates {
+
+// Moves what lies right beside the program. What does not fit in as it is stays.
+void take_along(const platform::ApplicationBundle& bundle, const std::filesystem::path& from,
+                const std::filesystem::path& to);
+
+// Removes a version that is not in use any more. What is not its own moves first to the same place
+// in the folder in use, under another name if its own is taken there. If something stands in the
+// way, the version stays as a folder beside that one, where its user sees it. Whoever is killed
+// begins again.
+Result<> remove_version(const platform::ApplicationBundle& bundle,
+                        const std::filesystem::path& folder, const std::filesystem::path& in_use);
+
+}  // namespace korvane::updates
