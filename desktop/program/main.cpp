@@ -82,8 +82,9 @@ int run(const std::vector<std::string>& arguments) {
   application::Updates updater({data, bundle, beginning.health_run, KORVANE_VERSION, network,
                                 wallet, mining, miner::SHIPPED_NODE_DIGEST, loop});
   // Last: its commands use all of the above until it is gone.
-  application::Application korvane({loop, window, dialogs, events, &passwords, &owner},
-                                   {BUILD, embedded::web_interface, data, health_run});
+  application::Application korvane(
+      {loop, window, dialogs, events, &passwords, &owner},
+      {BUILD, embedded::web_interface, data, health_run, &wallet.hold().installing});
   korvane.steps().end_keychain = [&keychain] { keychain.end(); };
   network.join(korvane);
   wallet.join(korvane);

@@ -241,6 +241,7 @@ Result<Offer> DesktopUpdater::confirm_offer(const std::string& release_id) {
 }
 
 Result<> DesktopUpdater::download_and_install(const std::string& release_id) {
+  KORVANE_TRY(services_.installation.may_begin());
   const auto offer = confirm_offer(release_id);
   if (services_.mining_blocked) services_.stop_mining();
   if (!offer) return std::unexpected(offer.error());

@@ -82,7 +82,8 @@ int run(const std::vector<std::string>& arguments) {
        .changed = [](const updates::Status&) {},
        .stop_mining = [] {},
        .verified_height = [] { return std::nullopt; },
-       .installation = {.stop_mining = [] { return Result<>(); },
+       .installation = {.may_begin = [] { return Result<>(); },
+                        .stop_mining = [] { return Result<>(); },
                         .back_up =
                             [&](const std::string& nonce) {
                               return updates::back_up({.data = room / "data"}, nonce);

@@ -158,10 +158,9 @@ Reply rename(const SafeServices& services, const Arguments& arguments,
   return to_reply(adapter->rename(id, name));
 }
 
-Reply lock(const SafeServices& services, const Arguments& arguments,
-           const Cancellation& cancellation) {
+Reply lock(const SafeServices& services, const Arguments& arguments, const Cancellation&) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
-  const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
+  const auto adapter = KORVANE_TRY(services.bridge.lock());
   KORVANE_TRY(adapter->lock(session));
   services.also_lock();
   return JsonValue();

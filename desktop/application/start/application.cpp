@@ -54,7 +54,7 @@ Application::Application(const Desktop& desktop, Settings settings)
     : desktop_(desktop),
       settings_(std::move(settings)),
       assets_(settings_.interface),
-      bridge_(settings_.build.standard_vaults_only),
+      bridge_(settings_.build.standard_vaults_only, settings_.installing),
       router_(commands_, settings_.build.standard_vaults_only) {
   add_build_commands(commands_, settings_.build);
   commands_.add("load_page_anew", {[this](const Arguments& arguments, const Cancellation&) {

@@ -33,6 +33,7 @@ struct Settings {
   std::span<const EmbeddedFile> interface;
   std::optional<platform::Path> data_directory;
   bool health_run = false;  // starts only to show that it can, after an update
+  const std::atomic<bool>* installing = nullptr;  // whether an update is, where there are any
 };
 
 // The running application, from its start to its end.
@@ -52,6 +53,7 @@ class Application final : private platform::Life, private platform::PageHost {
   void send_event(const std::string& name, const JsonValue& value);
   // Wallet, owner identity and approval device. From any thread.
   void lock();
+  bool works_on_safe() { return bridge_.is_at_work(); }
 
  private:
   Result<> start() override;

@@ -7,6 +7,7 @@
 #include "desktop/launch_config/launch_config.hpp"
 #include "desktop/miner_control/run/preparation.hpp"
 #include "desktop/updates/built_maker.hpp"
+#include "desktop/updates/failures.hpp"
 #include "desktop/updates/install/backup.hpp"
 #include "foundation/system/log/operator_line.hpp"
 
@@ -38,6 +39,10 @@ Updates::Updates(Services services)
                 .verified_height = [this] { return verified_height(services_); },
                 .installation =
                     {
+                        .may_begin = [this]() -> Result<> {
+                          if (application_->works_on_safe()) return fail(updates::VAULT_BUSY);
+                          return {};
+                        },
                         .stop_mining =
                             [this] { return services_.mining.miner().stop_for_update_install(); },
                         .back_up = [this](const std::string& nonce) { return back_up(nonce); },

@@ -8,6 +8,12 @@ CommandResult<Guarded<SafeAdapter>::Lock> Bridge::lock() {
   return *std::move(held);
 }
 
+bool Bridge::is_at_work() {
+  const auto moment = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  const auto held = adapter_.lock_until(moment, "");
+  return held && !held->has_value();
+}
+
 void Bridge::set_labels_directory(const Path& directory) {
   if (const auto held = lock()) (*held)->set_labels_directory(directory);
 }

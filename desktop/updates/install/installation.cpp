@@ -62,6 +62,7 @@ Result<> hand_over(const platform::ApplicationBundle& bundle, const Path& runnin
   const auto old = KORVANE_TRY(or_error(system::facts_at(running), Error{FAILED, {}}));
   const auto next = KORVANE_TRY(or_error(system::facts_at(control.staged()), Error{FAILED, {}}));
   const std::string nonce = KORVANE_TRY(or_error(safes::random_uuid(), Error{FAILED, {}}));
+  KORVANE_TRY(steps.may_begin());
   KORVANE_TRY(steps.stop_mining());
   KORVANE_TRY(steps.back_up(nonce));
 

@@ -10,6 +10,9 @@ namespace korvane::updates {
 
 // What the application does for an installation. Their errors reach the user.
 struct InstallationSteps {
+  // Whether nothing is at work that the end of the application would cut off. Asked before the
+  // download, and again when nothing can begin any more.
+  std::function<Result<>()> may_begin;
   std::function<Result<>()> stop_mining;
   std::function<Result<>(const std::string& nonce)> back_up;
   std::function<void()> quit;

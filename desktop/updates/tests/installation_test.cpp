@@ -48,17 +48,27 @@ TEST(Installation, BeginsOnlyWhatASupervisorCanFinish) {
     const char* version;  // that lies there now
     const char* archive;
     std::string failure;
+    const char* at_work = "";
   } cases[] = {{"korvane", "1.0.0", "archive", ""},
+               {"korvane", "1.0.0", "archive", VAULT_BUSY, VAULT_BUSY},
                {"korvane", "1.2.0", "archive", OFFER_CHANGED},
                {"korvane", "1.0.0", "damaged", PACKAGE_INVALID},
                {"korvane", "1.0.0", "too large", FAILED},
                {"korvane\xff", "1.0.0", "archive", FAILED}};
-  for (const auto& [folder, version, archive, failure] : cases) {
+  for (const auto& [folder, version, archive, failure, at_work] : cases) {
     const system::TemporaryDirectory room;
     const PlainBundle bundle(room.path(folder), version);
-    bool quits = false;
+    bool quits = false, mines = true;
+    std::filesystem::permissions(*bundle.folder(), std::filesystem::perms::owner_all);
     const auto installed = install(bundle, archive, {.version = "1.1.0", .format = "linux-tar-gz"},
-                                   {.stop_mining = [] { return Result<>(); },
+                                   {.may_begin = [&]() -> Result<> {
+                                      if (*at_work != 0) return fail(at_work);
+                                      return {};
+                                    },
+                                    .stop_mining = [&]() -> Result<> {
+                                      mines = false;
+                                      return {};
+                                    },
                                     .back_up = [](const std::string&) { return Result<>(); },
                                     .quit = [&] { quits = true; }});
     EXPECT_EQ(installed ? "" : installed.error().text, failure);
@@ -66,6 +76,11 @@ TEST(Installation, BeginsOnlyWhatASupervisorCanFinish) {
     const auto control = ControlDirectory::open(ControlDirectory::path_for(*bundle.folder()));
     ASSERT_TRUE(control);
     EXPECT_EQ(control->has_work(), failure.empty());
+    EXPECT_TRUE(mines || failure != VAULT_BUSY);
+    if (failure.empty()) {
+      EXPECT_EQ(std::filesystem::status(control->staged()).permissions(),
+                std::filesystem::perms::owner_all);  // as closed as the folder has been
+    }
   }
 }
 

@@ -33,7 +33,10 @@ class Updates : public testing::Test {
                    .changed = [this](const Status& status) { states += status.state + " "; },
                    .stop_mining = [this] { ++stops; },
                    .verified_height = [] { return std::nullopt; },
-                   .installation = {}}) {
+                   .installation = {.may_begin = []() -> Result<> { return fail("vault_busy"); },
+                                    .stop_mining = {},
+                                    .back_up = {},
+                                    .quit = {}}}) {
       updater.start();
     }
     std::string error() { return updater.status().error.value_or(""); }
@@ -143,6 +146,16 @@ TEST_F(Updates, AServerUnderRepairForgesNothing) {
   EXPECT_EQ(must(app.updater.check()).error, "failed");
   repair_ = false;
   EXPECT_EQ(must(app.updater.check()).error, std::nullopt);
+}
+
+TEST_F(Updates, NothingIsFetchedWhileAVaultIsAtWork) {
+  publish(signer_, {.revision = 5, .version = "1.1.0"});
+  Application app(*this, signer_);
+  must(app.updater.check());
+  repair_ = true;  // whatever is fetched now fails in another way
+  EXPECT_EQ(refusal(app.updater.install("1.1.0:5")), "vault_busy");
+  EXPECT_EQ(app.updater.status().state, "available");
+  EXPECT_FALSE(app.installing);
 }
 
 TEST_F(Updates, NoDamagedFileHoldsThemForEver) {

@@ -7,6 +7,7 @@ const SENTENCES: Record<string, string> = {
   SAFE_OPERATION_FAILED: "The vault operation could not be completed.",
   SAFE_NOT_FOUND: "Choose the vault file again.",
   STATE_UNAVAILABLE: "Restart the application to continue.",
+  UPDATE_INSTALLING: "An update is being installed. Try again afterwards.",
   SAFE_LOCKED: "This vault is locked. Open it again.",
   INVALID_ENTRY: "Select a file to export.",
   INVALID_NAME: "Enter a valid name.",

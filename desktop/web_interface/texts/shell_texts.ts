@@ -119,6 +119,7 @@ export const shellTexts = {
       backup_failed: "The wallet and settings backup failed. Installation was cancelled.",
       rolled_back: "The update failed its checks. Korvane restored the previous version.",
       busy: "Finish the current wallet operation before installing the update.",
+      vault_busy: "Finish the current vault operation before installing the update.",
     },
   },
 

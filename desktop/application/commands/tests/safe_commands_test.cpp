@@ -4,6 +4,7 @@
 
 #include <deque>
 #include <fstream>
+#include <future>
 
 #include "desktop/application/testing/scripted_passwords.hpp"
 #include "desktop/platform/testing/scripted_dialogs.hpp"
@@ -38,6 +39,7 @@ class SafeCommands : public testing::Test {
 
   std::string next(const std::string& title) {
     titles.push_back(title);
+    if (on_question) on_question();
     if (next_.empty()) {
       ADD_FAILURE() << "unexpected question: " << title;
       return "";
@@ -50,10 +52,12 @@ class SafeCommands : public testing::Test {
   system::TemporaryDirectory temporary;
   std::vector<std::string> titles;
   std::deque<std::string> next_;
+  std::function<void()> on_question;
   JsonValue last;
   int locked = 0;
 
-  safes::Bridge bridge{false};
+  std::atomic<bool> installing = false;
+  safes::Bridge bridge{false, &installing};
   ScriptedDialogs dialogs{[this](const ScriptedDialogs::Asked& asked) -> ScriptedDialogs::Answer {
     const std::string answer = next(asked.title + (asked.text.empty() ? "" : ": " + asked.text));
     if (answer.empty()) return {};
@@ -146,6 +150,27 @@ TEST_F(SafeCommands, RefuseNamesAndArgumentsBeforeTheyAsk) {
     EXPECT_EQ(reply("safe_create", {{"name", ""}, {key, true}}),
               "VAULT_TYPE_UNAVAILABLE: This version supports only standard vaults.");
   }
+}
+
+TEST_F(SafeCommands, BeginNothingWhileAnUpdateIsInstalled) {
+  reply("safe_create", {{"name", "x"}}, {temporary.path(), "password"});
+  EXPECT_FALSE(bridge.is_at_work());
+  const JsonObject session{{"sessionId", text("sessionId")}};
+  installing = true;
+  for (const char* const name : {"safe_import", "safe_list"}) {
+    EXPECT_EQ(reply(name, session),
+              "UPDATE_INSTALLING: An update is being installed. Try again afterwards.");
+  }
+  installing = false;  // it has failed
+  bool at_work = false;
+  on_question = [&] {
+    at_work = std::async(std::launch::async, [&] { return bridge.is_at_work(); }).get();
+  };
+  EXPECT_EQ(reply("safe_import", session, {put("a").native()}),
+            R"({"chosen":1,"stored":1,"refused":[]})");
+  EXPECT_TRUE(at_work);
+  installing = true;
+  EXPECT_EQ(reply("safe_lock", session), "null");
 }
 
 TEST_F(SafeCommands, AreInterruptedByTheEndOfTheApplication) {
