@@ -1,4 +1,4 @@
-import { ReactNode, useEffect, useState } from "react";
+import { ReactNode, useEffect, useRef, useState } from "react";
 import type { Miner } from "../mining/miner";
 import { texts } from "../texts/catalogue";
 import { formats } from "../texts/formats";
@@ -245,6 +245,7 @@ function UpdateSettings({ updates }: { updates: Updates }) {
     return <p>{words.manualDownload(KORVANE_WEBSITE)}</p>;
   }
   const { state, release } = status;
+  const failure = updates.error && <MessageLine kind="error" text={updates.error} />;
   const working = state === "checking" || state === "downloading" || state === "installing";
   return (
     <>
@@ -252,13 +253,15 @@ function UpdateSettings({ updates }: { updates: Updates }) {
         {words.check}
       </Button>
       {(working || state === "current") && <p role="status">{words[state]}</p>}
-      {updates.error && <MessageLine kind="error" text={updates.error} />}
+      {!release && failure}
       {release && (
         <ReleaseOffer
           release={release}
           disabled={asking || state !== "available"}
           onInstall={() => updates.install(release)}
-        />
+        >
+          {failure}
+        </ReleaseOffer>
       )}
     </>
   );
@@ -268,12 +271,22 @@ function ReleaseOffer({
   release,
   disabled,
   onInstall,
+  children: failure,
 }: {
   release: Release;
   disabled: boolean;
   onInstall: () => void;
+  children: ReactNode;
 }) {
   const words = texts.updates;
+  const action = useRef<HTMLDivElement>(null);
+  const failed = !!failure;
+  const failedBefore = useRef(failed);
+  // The sentence takes room above the button, and must not push it out of sight.
+  useEffect(() => {
+    if (failed && !failedBefore.current) action.current!.scrollIntoView({ block: "nearest" });
+    failedBefore.current = failed;
+  }, [failed]);
   return (
     <>
       <dl className="facts">
@@ -285,9 +298,12 @@ function ReleaseOffer({
       <h4>{words.notes}</h4>
       <p className="release-notes">{release.notes}</p>
       <MessageLine kind="warning" text={words.confirm} />
-      <Button kind="primary" disabled={disabled} onClick={onInstall}>
-        {words.install}
-      </Button>
+      <div ref={action} className="action">
+        {failure}
+        <Button kind="primary" disabled={disabled} onClick={onInstall}>
+          {words.install}
+        </Button>
+      </div>
     </>
   );
 }

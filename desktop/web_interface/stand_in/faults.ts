@@ -3,7 +3,18 @@
 import { miningTexts } from "../texts/mining_texts";
 import { formats } from "../texts/formats";
 import { openAll, openVault } from "./scenes";
-import { fieldsOf, fill, pause, press, see, seeGone, shows, until } from "./visitor";
+import {
+  controls,
+  fieldsOf,
+  fill,
+  nameOf,
+  pause,
+  press,
+  see,
+  seeGone,
+  shows,
+  until,
+} from "./visitor";
 import { fullAddress } from "./wallet";
 import type { World } from "./world";
 
@@ -650,6 +661,27 @@ const OVERTAKEN: Trial[] = [
       world.backend.send("desktop-update-status", { state: "error", miningBlocked: true, error });
       await see("The update manifest could not be verified.");
       await seeGone("Review update");
+    },
+  },
+  {
+    name: "an update that has failed can be tried again at once",
+    prepare({ node }) {
+      const notes = "Folders open faster.\nThe miner says why it has paused.";
+      const release = { releaseId: "7", version: "0.2.0", sizeBytes: 48_200_113, notes };
+      node.update = { state: "available", miningBlocked: true, release };
+    },
+    async run({ backend }) {
+      backend.faults.set("desktop_update_install", { refuses: "offer_changed" });
+      await press("Settings");
+      const button = await until("the button", () =>
+        controls().find((control) => nameOf(control) === "Download and install"),
+      );
+      button.scrollIntoView({ block: "end" });
+      button.click();
+      await see("The update offer has changed.");
+      const lower = (element: Element) => element.getBoundingClientRect().bottom;
+      const edge = lower(button.closest(".body")!);
+      await until("its button above the edge", () => lower(button) <= edge);
     },
   },
   {
