@@ -168,10 +168,15 @@ const std::string PHRASE = [] {
   return words + "art";
 }();
 
-Result<> cancel_each_question(const Path& data) {
-  const Path place = data / "cancelled";
-  std::filesystem::remove_all(place);
+// Removed at the end with all that is in it, so it must not have been there before.
+Path new_folder(const Path& place) {
+  if (std::filesystem::exists(place)) give_up(place.native() + " is in the way");
   std::filesystem::create_directories(place);
+  return place;
+}
+
+Result<> cancel_each_question(const Path& data) {
+  const Path place = new_folder(data / "cancelled");
   const Path file = place / "file";
   make_file(file, 7);
   const std::map<std::string, std::string> answers = {
@@ -258,9 +263,8 @@ std::set<Path> names_in(const Path& folder) {
 
 Result<> quit_meanwhile(const Path& data) {
   constexpr std::uint64_t SIZE = std::uint64_t{4} << 30;
-  const Path place = data / "quit", safe = place / "x.korvane", source = place / "source";
-  std::filesystem::remove_all(place);
-  std::filesystem::create_directories(place);
+  const Path place = new_folder(data / "quit");
+  const Path safe = place / "x.korvane", source = place / "source";
   make_file(source, SIZE);
   make_file(place / "smaller", SIZE / 4);
   Path chosen = source;
