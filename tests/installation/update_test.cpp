@@ -438,6 +438,16 @@ TEST(Update, KeepsTheRealApplicationOnceItsWindowHasShown) {
   kill_below(home.path());
 }
 
+TEST(Bundle, ReplacesNothingButAnEarlierRelease) {
+  const system::TemporaryDirectory room;
+  const std::string make = KORVANE_BUNDLE " korvane 1.0.0 /usr/bin/true /usr/bin/true ''";
+  shell(room.path(), make + " && " + make);
+  EXPECT_TRUE(std::filesystem::exists(room.path("korvane/licences/README.md")));
+  write(room.path("korvane/bin/mine"), "keys");
+  shell(room.path(), "! " + make);
+  EXPECT_EQ(read(room.path("korvane/bin/mine")), "keys");
+}
+
 // Or every installation would refuse its own network.
 TEST(Bundle, IsRefusedWithANetworkThatItsProgramsRefuse) {
   const system::TemporaryDirectory room;
