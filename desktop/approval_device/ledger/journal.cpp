@@ -17,7 +17,8 @@ namespace korvane::approval_device {
 namespace {
 
 constexpr std::string_view PRIMARY = "journal";
-constexpr std::array<std::string_view, 2> ALTERNATIVES{"journal.recovery-a", "journal.recovery-b"};
+constexpr std::string_view NEXT = "journal.next";
+constexpr std::size_t ALTERNATIVES = 26;  // two take turns, the others belong to other keyrings
 constexpr std::array<std::uint8_t, 5> MAGIC{'K', 'R', 'L', 'J', 1};
 constexpr std::size_t JSON_MOST = 24576;
 
@@ -36,6 +37,10 @@ struct Header {
     visit("material", self.material);
   }
 };
+
+std::string alternative_name(std::size_t number) {
+  return std::string("journal.recovery-") + static_cast<char>('a' + number);
+}
 
 std::unexpected<AuthorityError> refuse(AuthorityError error) { return std::unexpected(error); }
 
@@ -106,6 +111,19 @@ AuthorityResult<std::optional<Bytes>> read_frame(int file, std::uint64_t& offset
   return frame;
 }
 
+bool begins_with(const system::PrivateFile& whole, const system::PrivateFile& part) {
+  Bytes a(1 << 20), b(1 << 20);
+  for (std::uint64_t at = 0; at < part.facts().size; at += a.size()) {
+    a.resize(std::min<std::uint64_t>(a.size(), part.facts().size - at));
+    b.resize(a.size());
+    const auto size = system::read_at(whole.descriptor(), at, a);
+    if (!size || *size < a.size() || !system::read_at(part.descriptor(), at, b) || a != b) {
+      return false;
+    }
+  }
+  return true;
+}
+
 // An opening that a power cut takes back costs its user a password, and nobody gains by it.
 bool may_be_lost(const Event& event) {
   return std::holds_alternative<Challenge>(event) || std::holds_alternative<Charge>(event);
@@ -161,7 +179,7 @@ AuthorityResult<Journal> Journal::provision(const std::string& slot_directory,
   KORVANE_TRY(markers.compare_and_store(slot, std::nullopt, marker));
 
   journal.ledger_ = Ledger::enrollment(slot, allowance, record);
-  journal.length_ = MAGIC.size() + frame.size();
+  journal.length_ = journal.file_size_ = MAGIC.size() + frame.size();
   journal.material_ = material;
   return journal;
 }
@@ -181,14 +199,15 @@ AuthorityResult<Journal> Journal::open(const std::string& slot_directory,
 AuthorityResult<> Journal::find_current(const Marker& marker) {
   const auto primary = replay(primary_, marker);
   if (primary || primary.error() != AuthorityError::invalid) return primary;
-  for (std::size_t i = 0; i < ALTERNATIVES.size(); ++i) {
-    auto file = system::PrivateFile::open_writable(directory_, ALTERNATIVES[i]);
+  for (std::size_t i = 0; i < ALTERNATIVES; ++i) {
+    auto file = system::PrivateFile::open(directory_, alternative_name(i));
     if (!file || !replay(*file, marker)) continue;
-    alternative_ = *std::move(file);
-    alternative_number_ = i;
+    alternative_ = Alternative{*std::move(file), i};
     return {};
   }
-  return refuse(AuthorityError::invalid);
+  auto next = system::PrivateFile::open(directory_, NEXT);
+  if (!next || !replay(*next, marker)) return refuse(AuthorityError::invalid);
+  return adopt(*std::move(next));  // a process was killed before it did this
 }
 
 AuthorityResult<> Journal::replay(const system::PrivateFile& file, const Marker& marker) {
@@ -217,12 +236,10 @@ AuthorityResult<> Journal::replay(const system::PrivateFile& file, const Marker&
   }
 
   const auto facts = KORVANE_TRY(available(system::facts_of(file.descriptor())));
-  if (facts.size > offset && ::ftruncate(file.descriptor(), static_cast<off_t>(offset)) != 0) {
-    return refuse(AuthorityError::unavailable);
-  }
   ledger_ = std::move(ledger);
   marker_ = marker;
   length_ = offset;
+  file_size_ = facts.size;
   material_ = header.material;
   return {};
 }
@@ -230,7 +247,7 @@ AuthorityResult<> Journal::replay(const system::PrivateFile& file, const Marker&
 AuthorityResult<> Journal::check_current() const {
   const auto marker = KORVANE_TRY(markers_->load(slot_));
   const auto facts = KORVANE_TRY(available(system::facts_of(active().descriptor())));
-  if (marker != marker_ || facts.size != length_) return refuse(AuthorityError::invalid);
+  if (marker != marker_ || facts.size != file_size_) return refuse(AuthorityError::invalid);
   return {};
 }
 
@@ -245,24 +262,22 @@ AuthorityResult<> Journal::commit(const Event& event, Transition transition) {
   const Bytes frame = KORVANE_TRY(frame_of(event));
   if (length_ + frame.size() > SIZE_MOST) return refuse(AuthorityError::unavailable);
 
-  std::optional<system::PrivateFile> written;
-  const std::size_t target = 1 - alternative_number_;
-  if (!alternative_ && !std::holds_alternative<RecoveryActivation>(event)) {
+  std::optional<system::PrivateFile> copy;
+  const bool at_end = !alternative_ && file_size_ == length_;
+  if (at_end && !std::holds_alternative<RecoveryActivation>(event)) {
     KORVANE_TRY(append(frame));
   } else {
-    written = KORVANE_TRY(write_alternative(ALTERNATIVES[target], frame));
+    copy = KORVANE_TRY(write_next(frame));
   }
   const Marker next{marker_.instance, chained(marker_.head, frame)};
   KORVANE_TRY(markers_->compare_and_store(slot_, marker_, next));
+  length_ += frame.size();
+  file_size_ = length_;
+  if (copy) KORVANE_TRY(adopt(*std::move(copy)));
   if (!may_be_lost(event)) KORVANE_TRY(flush_file_system());
 
-  if (written) {
-    alternative_ = std::move(written);
-    alternative_number_ = target;
-  }
   ledger_ = std::move(transition.ledger);
   marker_ = next;
-  length_ += frame.size();
   in_doubt_ = false;
   return {};
 }
@@ -276,9 +291,8 @@ AuthorityResult<> Journal::append(ByteView frame) const {
   return available(system::flush(file));
 }
 
-AuthorityResult<system::PrivateFile> Journal::write_alternative(std::string_view name,
-                                                                ByteView frame) const {
-  const std::string temporary = std::string(name) + ".pending";
+AuthorityResult<system::PrivateFile> Journal::write_next(ByteView frame) const {
+  const std::string temporary = std::string(NEXT) + ".pending";
   const auto removed = directory_.remove(temporary);  // left by a killed process
   if (!removed && !removed.error().missing()) return refuse(AuthorityError::unavailable);
   auto pending =
@@ -291,8 +305,38 @@ AuthorityResult<system::PrivateFile> Journal::write_alternative(std::string_view
     KORVANE_TRY(available(pending.write(part)));
   }
   KORVANE_TRY(available(pending.write(frame)));
-  KORVANE_TRY(available(pending.replace(name)));
-  return available(system::PrivateFile::open_writable(directory_, name));
+  KORVANE_TRY(available(pending.replace(NEXT)));
+  return available(system::PrivateFile::open(directory_, NEXT));
+}
+
+AuthorityResult<> Journal::adopt(system::PrivateFile next) {
+  const std::size_t place = KORVANE_TRY(place_for(next));
+  const std::string name = alternative_name(place);
+  const int folder = directory_.descriptor();
+  if (::renameat(folder, std::string(NEXT).c_str(), folder, name.c_str()) != 0) {
+    return refuse(AuthorityError::unavailable);
+  }
+  alternative_ = Alternative{std::move(next), place};
+  return {};
+}
+
+// A file that says more than this one may be what the right keyring names, while this is an older
+// copy of it. So it stays, unless there are too many: then the oldest goes.
+AuthorityResult<std::size_t> Journal::place_for(const system::PrivateFile& next) const {
+  std::optional<std::size_t> oldest;
+  std::uint64_t written = 0;
+  for (std::size_t i = 0; i < ALTERNATIVES; ++i) {
+    if (alternative_ && alternative_->number == i) continue;
+    const auto facts = KORVANE_TRY(available(directory_.facts(alternative_name(i))));
+    if (!facts) return i;
+    const auto file = system::PrivateFile::open(directory_, alternative_name(i));
+    if (file && begins_with(next, *file)) return i;
+    if (!oldest || facts->modified_ms < written) {
+      oldest = i;
+      written = facts->modified_ms;
+    }
+  }
+  return *oldest;
 }
 
 // The keyring lies there too. It replaces its file without flushing the directory, so after a power

@@ -12,10 +12,12 @@ namespace korvane::approval_device {
 
 // A slot's ledger on the disk: what it began with, and every event since, each chained to those
 // before it by a hash. A marker in the keychain names the last record in force. So an older copy of
-// the file is refused, and what stands behind that record, half a record of a killed process for
-// example, was never in force and is cut off.
+// the file is refused, and what stands behind that record does not count. It stays all the same: a
+// killed process may have left it, but the keychain may also be an older copy for a while.
 //
-// After a recovery each change writes the whole journal anew, in turns into two other files.
+// After a recovery, or once something stands behind the last record, each change writes the whole
+// journal anew: into a file of its own, which takes the place of an alternative one when the marker
+// names it.
 //
 // For one thread at a time. The marker store outlives it.
 class Journal {
@@ -52,10 +54,12 @@ class Journal {
   AuthorityResult<> replay(const system::PrivateFile& file, const Marker& marker);
   AuthorityResult<> check_current() const;
   AuthorityResult<> append(ByteView frame) const;
-  AuthorityResult<system::PrivateFile> write_alternative(std::string_view name,
-                                                         ByteView frame) const;
+  AuthorityResult<system::PrivateFile> write_next(ByteView frame) const;
+  // Makes what `write_next` has written the active file.
+  AuthorityResult<> adopt(system::PrivateFile next);
+  AuthorityResult<std::size_t> place_for(const system::PrivateFile& next) const;
   AuthorityResult<> flush_file_system() const;
-  const system::PrivateFile& active() const { return alternative_ ? *alternative_ : primary_; }
+  const system::PrivateFile& active() const { return alternative_ ? alternative_->file : primary_; }
 
   system::PrivateDirectory directory_;
   system::PrivateFile primary_;
@@ -65,10 +69,14 @@ class Journal {
 
   Ledger ledger_;
   Marker marker_;
-  std::uint64_t length_ = 0;  // of the active file
+  std::uint64_t length_ = 0;     // of what counts in the active file
+  std::uint64_t file_size_ = 0;  // of all that is in it
   std::optional<Id> material_;
-  std::optional<system::PrivateFile> alternative_;  // the active file, after a recovery
-  std::size_t alternative_number_ = 1;              // the other one is written next
+  struct Alternative {
+    system::PrivateFile file;
+    std::size_t number = 0;
+  };
+  std::optional<Alternative> alternative_;  // the active file, unless it is the primary one
   bool in_doubt_ = false;
 };
 

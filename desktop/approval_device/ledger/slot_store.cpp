@@ -18,7 +18,7 @@ constexpr std::string_view MATERIAL = "material-v1";
 constexpr std::string_view RECOVERY_MATERIAL = "material-recovery";
 constexpr std::string_view ALERT_IDENTITY = "recovery-alert-identity";
 constexpr std::string_view PENDING = ".pending";
-constexpr std::size_t FILES_MOST = 64;  // a slot has fewer than ten
+constexpr std::size_t FILES_MOST = 64;  // a new slot has fewer than ten
 
 std::unexpected<AuthorityError> refuse(AuthorityError error) { return std::unexpected(error); }
 
@@ -88,6 +88,29 @@ AuthorityResult<SlotMaterial> open_material(const PrivateDirectory& directory,
   return unseal(sealed, password);
 }
 
+// What a recovery has sealed gets this name when another one takes its place. That happens under an
+// older copy of the keyring, and the right one still asks for the first.
+std::string kept_name(const Id& digest) {
+  return std::string(RECOVERY_MATERIAL) + "-" + to_hex(digest).substr(0, 16);
+}
+
+AuthorityResult<> keep_recovery_material(const PrivateDirectory& directory) {
+  const auto there = KORVANE_TRY(available(directory.facts(RECOVERY_MATERIAL)));
+  if (!there) return {};
+  const Bytes sealed = KORVANE_TRY(read_material(directory, RECOVERY_MATERIAL));
+  const auto kept = directory.rename_to_new(RECOVERY_MATERIAL, kept_name(crypto::sha256(sealed)));
+  if (!kept && !kept.error().exists()) return refuse(AuthorityError::unavailable);
+  return {};
+}
+
+AuthorityResult<SlotMaterial> open_recovery_material(const PrivateDirectory& directory,
+                                                     const Id& digest, std::string_view password) {
+  auto material = open_material(directory, RECOVERY_MATERIAL, digest, password);
+  if (material) return material;
+  auto kept = open_material(directory, kept_name(digest), digest, password);
+  return kept ? std::move(kept) : std::move(material);
+}
+
 bool has_unseen_recovery(const Ledger& ledger) {
   return std::ranges::any_of(ledger.activations, [&](const auto& activation) {
     return !ledger.acknowledged.contains(activation.first);
@@ -100,7 +123,10 @@ AuthorityResult<> remove_secrets(const PrivateDirectory& directory, bool keep_al
     return remove_if_there(directory, std::string(name) + std::string(PENDING));
   };
   KORVANE_TRY(remove(MATERIAL));
-  KORVANE_TRY(remove(RECOVERY_MATERIAL));
+  KORVANE_TRY(available(directory.each_name([&](const std::string& name) -> system::FileResult<> {
+    if (!name.starts_with(RECOVERY_MATERIAL)) return {};
+    return directory.remove(name);
+  })));
   if (!keep_alert_identity) KORVANE_TRY(remove(ALERT_IDENTITY));
   return available(directory.flush());
 }
@@ -147,8 +173,8 @@ AuthorityResult<OpenSlot> resume(const std::string& slot_directory, const Platfo
     return refuse(AuthorityError::invalid);
   }
   if (const RecoveryActivation* replacement = ledger.latest_replacement()) {
-    SlotMaterial next = KORVANE_TRY(
-        open_material(directory, RECOVERY_MATERIAL, replacement->sealed_material, password));
+    SlotMaterial next =
+        KORVANE_TRY(open_recovery_material(directory, replacement->sealed_material, password));
     const OpeningRecord& record = next.release.record;
     if (record.slot != slot || record.record != material.release.record.record ||
         record.record_id != replacement->next_record) {
@@ -209,6 +235,7 @@ AuthorityResult<> commit_authenticated_replacement(Releaser& releaser, SlotMater
                                       .wrap_digest = replacement.wrap_digest};
   if (!ledger->transition(activation)) return refuse(AuthorityError::invalid);
 
+  KORVANE_TRY(keep_recovery_material(directory));
   KORVANE_TRY(write_material(directory, RECOVERY_MATERIAL, sealed));
   KORVANE_TRY(write_material(directory, ALERT_IDENTITY, alert));
   const Bytes sealed_again = KORVANE_TRY(read_material(directory, RECOVERY_MATERIAL));

@@ -237,6 +237,7 @@ Result<> append(Device& device, const std::string& what, const std::string& keyc
   std::ifstream file(temporary.path("slot") + "/journal", std::ios::binary);
   file.seekg(static_cast<std::streamoff>(size));
   std::string more{std::istreambuf_iterator<char>(file), {}};
+  if (more.empty()) give_up("something stands behind this journal already; take a new folder");
   if (what == "half") more.resize(more.size() / 2);
 
   Ledger before;

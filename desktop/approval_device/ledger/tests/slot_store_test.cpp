@@ -1,10 +1,12 @@
 #include "desktop/approval_device/ledger/slot_store.hpp"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 
 #include <filesystem>
 #include <fstream>
+#include <map>
 
 #include "desktop/approval_device/testing/example_slot.hpp"
 #include "desktop/platform/testing/fake_keychain.hpp"
@@ -57,6 +59,21 @@ class SlotStoreTest : public testing::Test {
   bool open_once(Releaser& releaser) {
     const Attempt attempt = example_attempt(record, NOW);
     return releaser.apply(Challenge{attempt, NOW}) && releaser.apply(Charge{attempt, NOW});
+  }
+  // What a recovery puts in place of the password, once it has used up an opening for it.
+  std::optional<Replacement> begin_recovery(Releaser& releaser) {
+    const Attempt opening = example_attempt(record, NOW, Operation::recovery);
+    if (!releaser.apply(Challenge{opening, NOW}) || !releaser.apply(Charge{opening, NOW})) {
+      return std::nullopt;
+    }
+    Replacement replacement{.domain = opening.domain,
+                            .previous_version = 1,
+                            .next_record_id = random_id(),
+                            .next_salt = id_of(41),
+                            .wrap_digest = id_of(42),
+                            .commitment = id_of(43)};
+    replacement.verifier.stored_key.view()[0] = 9;
+    return replacement;
   }
   OwnerEvent revoke() {
     return example_command(record, Revoke{record.slot.ledger, record.record.manifest}, 9, NOW);
@@ -112,7 +129,6 @@ TEST_F(SlotStoreTest, AnOldJournalIsRefusedAndStrangersRecordsHaveNoEffect) {
     auto releaser = reopen();
     ASSERT_TRUE(releaser);
     EXPECT_EQ(releaser->ledger()->used, 2U);
-    EXPECT_EQ(content(journal), current);
 
     append_to(journal, more);  // while the device runs
     EXPECT_FALSE(open_once(*releaser));
@@ -151,15 +167,8 @@ TEST_F(SlotStoreTest, ARecoveryMovesTheJournalAndThePassword) {
   material.service->key.view()[0] = 1;
   auto made = make();
   ASSERT_TRUE(made);
-  Attempt opening = example_attempt(record, NOW, Operation::recovery);
-  ASSERT_TRUE(made->apply(Challenge{opening, NOW}) && made->apply(Charge{opening, NOW}));
-  Replacement replacement{.domain = opening.domain,
-                          .previous_version = 1,
-                          .next_record_id = record.record_id,
-                          .next_salt = id_of(41),
-                          .wrap_digest = id_of(42),
-                          .commitment = id_of(43)};
-  replacement.verifier.stored_key.view()[0] = 9;
+  Replacement replacement = begin_recovery(*made).value();
+  replacement.next_record_id = record.record_id;
   const auto replace = [&] {
     return failure(commit_authenticated_replacement(*made, material, PASSWORD, replacement));
   };
@@ -184,6 +193,84 @@ TEST_F(SlotStoreTest, ARecoveryMovesTheJournalAndThePassword) {
   EXPECT_EQ(again->material, material);
   EXPECT_EQ(again->releaser.ledger()->used, 2U);
   EXPECT_TRUE(open_once(again->releaser));
+}
+
+// Somebody puts an older copy of his home folder or keyring back, and returns to the right one.
+TEST_F(SlotStoreTest, EachCopyOfTheKeyringFindsItsOwnLedger) {
+  material.service = ServiceEnrollment{id_of(30), id_of(31), {}, id_of(32)};
+  material.service->key.view()[0] = 1;
+  struct Keyring {
+    std::string path;
+    OpeningRecord record;
+    std::uint64_t used = 0;
+  };
+  std::map<char, Keyring> keyrings;
+  for (const char name : {'r', 'o', 'b'}) {  // the right one, an old one and a backup of that
+    keyrings[name] = {directory.path(std::string(1, name)), record, 0};
+  }
+  const auto copy = [&](char from, char to) {
+    Keyring& target = keyrings[to];
+    const std::string path = target.path;
+    std::filesystem::copy_file(keyrings[from].path, path, copy_options::overwrite_existing);
+    target = keyrings[from];
+    target.path = path;
+  };
+  {
+    platform::FileKeychain first(keyrings['r'].path);
+    ASSERT_TRUE(provision(slot, PlatformMarker(first, directory.open()), material, 1000, PASSWORD));
+  }
+  std::uint64_t step = 0;
+  // An opening that is killed, and one that is not.
+  const auto open_under = [&](Keyring& keyring) {
+    platform::FileKeychain own(keyring.path);
+    const PlatformMarker own_markers(own, directory.open());
+    record = keyring.record;
+    const auto open = [&] {
+      auto releaser = Releaser::open(slot, own_markers, record.slot);
+      return releaser && open_once(*releaser) ? 0 : 1;
+    };
+    system::run_disturbed(open, system::Disturbance{.at = step++ % 20});
+    auto releaser = Releaser::open(slot, own_markers, record.slot);
+    ASSERT_TRUE(releaser);
+    EXPECT_TRUE(releaser->ledger()->used - keyring.used <= 1) << releaser->ledger()->used;
+    EXPECT_TRUE(open_once(*releaser));
+    keyring.used = releaser->ledger()->used;
+  };
+  const auto recover_under = [&](Keyring& keyring) {
+    platform::FileKeychain own(keyring.path);
+    const PlatformMarker own_markers(own, directory.open());
+    auto opened = resume(slot, own_markers, PASSWORD);
+    ASSERT_TRUE(opened);
+    record = keyring.record;
+    const auto replacement = begin_recovery(opened->releaser);
+    ASSERT_TRUE(replacement);
+    EXPECT_TRUE(commit_authenticated_replacement(opened->releaser, opened->material, PASSWORD,
+                                                 *replacement));
+    keyring.record = opened->material.release.record;
+    keyring.used = opened->releaser.ledger()->used;
+  };
+
+  open_under(keyrings['r']);
+  copy('r', 'o');
+  copy('r', 'b');
+  // Capital letters are recoveries; "+" takes the backup once more.
+  for (const char what : std::string("rorooRorroOrroo+orOr+o")) {
+    SCOPED_TRACE(fmt::format("step {}, {}", step, what));
+    if (what == '+') {
+      copy('b', 'o');
+    } else if (what == 'R' || what == 'O') {
+      recover_under(keyrings[what == 'R' ? 'r' : 'o']);
+    } else {
+      open_under(keyrings[what]);
+    }
+    if (HasFatalFailure()) return;
+  }
+  for (const char name : {'r', 'o'}) {
+    platform::FileKeychain own(keyrings[name].path);
+    const auto opened = resume(slot, PlatformMarker(own, directory.open()), PASSWORD);
+    ASSERT_TRUE(opened) << name;
+    EXPECT_EQ(opened->material.release.record, keyrings[name].record);
+  }
 }
 
 TEST_F(SlotStoreTest, ARevokedSlotMakesRoomForAnother) {
