@@ -20,9 +20,16 @@ CommandError enrollment_failed() {
   return {"CONTROLLED_ENROLLMENT_FAILED", "The controlled safe could not be enrolled."};
 }
 
+// Its user can do something about a full disk and missing permission. Everything else is told as a
+// failure of the enrolment.
+CommandError enrollment_error(SafeError error) {
+  const bool telling = error == SafeError::disk_full || error == SafeError::no_access;
+  return telling ? crypto::safe_operation_failed(error) : enrollment_failed();
+}
+
 template <class T>
 CommandResult<T> enrolled(SafeResult<T> result) {
-  return or_error(std::move(result), enrollment_failed());
+  return map_error(std::move(result), enrollment_error);
 }
 
 CommandResult<> fill(std::span<std::uint8_t> out) {
@@ -150,7 +157,7 @@ CommandResult<Safe> create_controlled_safe(const NewControlledSafe& wanted,
   }
   const Draft made = KORVANE_TRY(draft(wanted));
   const safes::SafeSalt salt = fixed_bytes<16>(salt_of(made.record));
-  CommandResult<> done = std::unexpected(enrollment_failed());
+  CommandResult<> done;
   bool asked = false;
   const auto complete = [&](Safe& unfinished) -> SafeResult<> {
     auto session = wanted.device.connect(folder_key_id(made.folder->public_key()), cancellation);
@@ -168,7 +175,7 @@ CommandResult<Safe> create_controlled_safe(const NewControlledSafe& wanted,
                                    safes::SafeKind::controlled, complete);
   if (safe) return *std::move(safe);
   if (asked) withdraw(made.record, wanted.device, owner, clock);
-  return std::unexpected(done ? enrollment_failed() : done.error());
+  return std::unexpected(done ? enrollment_error(safe.error()) : done.error());
 }
 
 CommandResult<> manage_controlled_safe(const safes::Path& folder, const OwnerIdentity& owner,

@@ -28,15 +28,21 @@ SafeResult<FixedSafe> FixedSafe::create(const Path& folder, std::string_view pas
 SafeResult<FixedSafe> FixedSafe::open(const Path& folder, std::string_view password,
                                       bool read_only) {
   std::unique_ptr<Segments> segments;
-  if (read_only) {
+  if (!read_only) {
+    auto opened = SegmentWriter::open(folder);
+    if (opened) {
+      segments = std::make_unique<SegmentWriter>(*std::move(opened));
+    } else if (opened.error() != SafeError::no_access) {
+      return std::unexpected(opened.error());
+    }
+  }
+  const bool writes = segments != nullptr;
+  if (!writes) {
     auto opened = KORVANE_TRY(Segments::open_access(folder, false));
     segments = std::make_unique<Segments>(std::move(opened));
-  } else {
-    auto opened = KORVANE_TRY(SegmentWriter::open(folder));
-    segments = std::make_unique<SegmentWriter>(std::move(opened));
   }
   OpenedSlot found = KORVANE_TRY(find_slot(*segments, password));
-  if (!read_only && found.wrap.owner) {
+  if (writes && found.wrap.owner) {
     OwnerSafe owner{segments.get(), std::move(found.wrap), found.slot.slot};
     KORVANE_TRY(owner.restore_copies());
     return FixedSafe(std::move(segments), std::move(owner));
@@ -65,7 +71,7 @@ SafeResult<std::vector<FixedEntry>> FixedSafe::entries() const {
   return list;
 }
 
-SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& folder, const Path& destination,
+SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& destination,
                                     const Cancellation& cancellation) const {
   const std::vector<IndexEntry> entries = KORVANE_TRY(index());
   const auto entry = std::ranges::find(entries, id, &IndexEntry::id);
@@ -84,16 +90,18 @@ SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& folder, const 
   };
 
   KORVANE_TRY(read([](ByteView) -> SafeResult<> { return {}; }));
-  ExportFile target = KORVANE_TRY(segments_->export_(folder, destination));
-  KORVANE_TRY(read([&](ByteView chunk) { return or_error(target.write(chunk), SafeError::io); }));
-  return or_error(target.publish(), SafeError::io);
+  ExportFile target = KORVANE_TRY(segments_->export_(destination));
+  KORVANE_TRY(read([&](ByteView chunk) { return map_error(target.write(chunk), error_of); }));
+  return map_error(target.publish(), error_of);
 }
 
 SafeResult<> FixedSafe::put_files(bool decoy, std::span<const NewFile> files,
                                   const Cancellation& cancellation) {
   auto* const owner = std::get_if<OwnerSafe>(&view_);
   if (owner == nullptr) return std::unexpected(SafeError::read_only);
-  return owner->put_files(decoy, files, cancellation);
+  KORVANE_TRY(segments_->check_in_place());
+  KORVANE_TRY(owner->put_files(decoy, files, cancellation));
+  return segments_->check_in_place();
 }
 
 }  // namespace korvane::safes

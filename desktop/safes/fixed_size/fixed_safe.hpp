@@ -30,19 +30,20 @@ class FixedSafe {
   static SafeResult<FixedSafe> create(const Path& folder, std::string_view password,
                                       std::optional<std::string_view> decoy_password,
                                       const Cancellation& cancellation = {});
-  // With the decoy's password it is read-only in any case: without knowing which units the owner
-  // uses, a writer could only destroy them.
+  // Read-only in any case where its files cannot be written to, and with the decoy's password:
+  // without knowing which units the owner uses, a writer could only destroy them.
   static SafeResult<FixedSafe> open(const Path& folder, std::string_view password, bool read_only);
 
   bool read_only() const { return !std::holds_alternative<OwnerSafe>(view_); }
   bool can_manage_decoy() const;
+  // As Directory::check_in_place.
+  SafeResult<> check_in_place() const { return segments_->check_in_place(); }
 
   SafeResult<std::vector<FixedEntry>> entries() const;
-  // The destination appears when all of it is on the disk. `folder` is the path by which the safe
-  // was opened.
-  SafeResult<> export_file(const ItemId& id, const Path& folder, const Path& destination,
+  // The destination appears when all of it is on the disk.
+  SafeResult<> export_file(const ItemId& id, const Path& destination,
                            const Cancellation& cancellation = {}) const;
-  // As OwnerSafe::put_files.
+  // As OwnerSafe::put_files. `moved` if the folder is no longer where it was opened.
   SafeResult<> put_files(bool decoy, std::span<const NewFile> files,
                          const Cancellation& cancellation = {});
 

@@ -178,8 +178,11 @@ SafeResult<> OwnerSafe::put_files(bool decoy, std::span<const NewFile> files,
     if (!written) break;
   }
   const bool cancelled = !written && cancellation.cancelled();
-  if (listed > 0 && !cancelled) KORVANE_TRY(commit(*media, target, entries));
-  return written;
+  if (listed == 0 || cancelled) return written;
+  const auto committed = commit(*media, target, entries);
+  // After a write that failed everything is `busy`, which does not say why.
+  const bool repeats = !written && !committed && committed.error() == SafeError::busy;
+  return committed || repeats ? written : committed;
 }
 
 SafeResult<> read_file(const Media& media, const Slot& slot, KeyView slot_key,

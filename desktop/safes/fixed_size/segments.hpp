@@ -33,9 +33,10 @@ class Segments : public Media {
   }
   SafeResult<> barrier() override { return std::unexpected(SafeError::read_only); }
 
-  // Begins the file of an export, which must not exist and not lie inside the safe. `safe_folder`
-  // is the path by which the safe was opened.
-  SafeResult<ExportFile> export_(const Path& safe_folder, const Path& destination) const;
+  // As Directory::check_in_place.
+  SafeResult<> check_in_place() const { return directory_.check_in_place(); }
+  // Begins the file of an export, which must not exist and not lie inside the safe.
+  SafeResult<ExportFile> export_(const Path& destination) const;
 
  protected:
   struct Place {

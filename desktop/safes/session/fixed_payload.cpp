@@ -77,9 +77,11 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
   std::set<std::string> taken;
   std::vector<NewFile> files;
   std::vector<std::size_t> places;  // of them in `imported`
+  std::optional<SafeError> failure;
   const auto store = [&] {
     if (files.empty()) return;
     const auto all = safe_.put_files(false, files, cancellation);
+    if (!all) failure = all.error();
     for (std::size_t i = 0; !all && i < files.size() && !cancellation.cancelled(); ++i) {
       // One of them was refused, and those behind it were not tried.
       const auto one =
@@ -107,9 +109,13 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
   store();
   if (cancellation.cancelled()) return refuse(SafeError::io);
 
+  const auto all = safe_.entries();
+  if (!all) return refuse(failure.value_or(all.error()));  // after a write that failed none opens
+  const auto in_place = safe_.check_in_place();
+  if (!in_place) return refuse(in_place.error());
   std::unordered_map<std::string, EntryInfo> stored;
-  for (EntryInfo& entry : KORVANE_TRY(entries())) {
-    if (!entry.parent) stored[entry.name] = std::move(entry);
+  for (const FixedEntry& entry : *all) {
+    if (entry.parent == ItemId()) stored[entry.name] = info_of(entry);
   }
   for (auto& file : imported) {
     if (!file) continue;
@@ -128,12 +134,11 @@ CommandResult<> FixedPayload::update_decoy(const Path& source, const Cancellatio
   return {};
 }
 
-CommandResult<> FixedPayload::export_(const std::string& entry, const Path& folder,
-                                      const Path& destination,
+CommandResult<> FixedPayload::export_(const std::string& entry, const Path& destination,
                                       const Cancellation& cancellation) const {
   const auto id = uuid_from_text(entry);
   if (!id) return refuse(SafeError::invalid_name);
-  const auto exported = safe_.export_file(*id, folder, destination, cancellation);
+  const auto exported = safe_.export_file(*id, destination, cancellation);
   if (!exported) return refuse(exported.error());
   return {};
 }

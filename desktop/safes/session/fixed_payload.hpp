@@ -21,7 +21,7 @@ class FixedPayload : public Payload {
                                  const std::optional<std::string>& parent,
                                  const Cancellation& cancellation) override;
   CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) override;
-  CommandResult<> export_(const std::string& entry, const Path& folder, const Path& destination,
+  CommandResult<> export_(const std::string& entry, const Path& destination,
                           const Cancellation& cancellation) const override;
 
  private:

@@ -47,9 +47,8 @@ class Payload {
                                          const std::optional<std::string>& parent,
                                          const Cancellation& cancellation) = 0;
   virtual CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) = 0;
-  // `folder` is the path by which the safe was opened. The destination is whole or missing.
-  virtual CommandResult<> export_(const std::string& entry, const Path& folder,
-                                  const Path& destination,
+  // The destination is whole or missing.
+  virtual CommandResult<> export_(const std::string& entry, const Path& destination,
                                   const Cancellation& cancellation) const = 0;
 };
 

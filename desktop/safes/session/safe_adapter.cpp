@@ -112,6 +112,10 @@ CommandResult<SafeInfo> SafeAdapter::unlock(const std::string& safe_id, std::str
                                             bool read_only, const Cancellation& cancellation) {
   const auto known = known_.find(safe_id);
   if (known == known_.end()) return not_found();
+  std::error_code unknown;
+  if (!std::filesystem::exists(known->second.folder, unknown) && !unknown) {
+    return refuse(SafeError::moved);
+  }
   auto payload = KORVANE_TRY(open_payload(known->second.folder, password, read_only, cancellation));
   return activate_payload(known->second.folder, known->second.name, std::move(payload));
 }
@@ -175,7 +179,7 @@ CommandResult<SafeInfo> SafeAdapter::activate_payload(const Path& folder,
   const SafeInfo info{known->first,         known->second.name, *session_id,
                       payload->read_only(), payload->fixed(),   payload->can_manage_decoy(),
                       payload->controlled()};
-  session_ = Session{info, folder, std::move(payload)};
+  session_ = Session{info, std::move(payload)};
   return info;
 }
 
@@ -223,7 +227,7 @@ CommandResult<std::string> SafeAdapter::export_name(const std::string& session_i
 CommandResult<> SafeAdapter::export_(const std::string& session_id, const std::string& entry,
                                      const Path& destination, const Cancellation& cancellation) {
   const auto* const open = KORVANE_TRY(session(session_id, false));
-  return open->payload->export_(entry, open->folder, destination, cancellation);
+  return open->payload->export_(entry, destination, cancellation);
 }
 
 CommandResult<> SafeAdapter::update_decoy(const std::string& session_id, const Path& source,

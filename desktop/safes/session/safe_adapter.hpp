@@ -98,7 +98,6 @@ class SafeAdapter {
   };
   struct Session {
     SafeInfo info;
-    Path folder;
     std::unique_ptr<Payload> payload;
   };
 

@@ -1,6 +1,7 @@
 #include "desktop/safes/session/standard_payload.hpp"
 
 #include <fcntl.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 
@@ -39,11 +40,13 @@ bool lies_inside(const Path& path, const Path& folder) {
 Path folder_of(const Path& file) { return file.has_parent_path() ? file.parent_path() : "."; }
 
 // A file in the safe's folder would pass for a part of the safe.
-CommandResult<> check_destination(const Path& folder, const Path& destination) {
+CommandResult<> check_destination(const Directory& folder, const Path& destination) {
   if (!system_path(destination)) return refuse(SafeError::io);
-  std::error_code failure;
-  const Path safe = std::filesystem::canonical(folder, failure);
-  if (failure) return refuse(failure);
+  // Where it is now. A folder that was deleted is nowhere, and nothing lies inside it.
+  std::error_code deleted;
+  const Path safe =
+      std::filesystem::canonical(fmt::format("/proc/self/fd/{}", folder.descriptor()), deleted);
+  if (deleted) return {};
   const Path around = folder_of(destination);
   for (const Path& path : {destination, around}) {
     std::error_code missing;  // then it lies nowhere
@@ -97,10 +100,9 @@ CommandResult<> StandardPayload::update_decoy(const Path&, const Cancellation&) 
   return std::unexpected(safe_operation_failed("Open a writable fixed-size safe."));
 }
 
-CommandResult<> StandardPayload::export_(const std::string& entry, const Path& folder,
-                                         const Path& destination,
+CommandResult<> StandardPayload::export_(const std::string& entry, const Path& destination,
                                          const Cancellation& cancellation) const {
-  KORVANE_TRY(check_destination(folder, destination));
+  KORVANE_TRY(check_destination(safe_.directory(), destination));
   const auto id = from_hex<16>(entry);
   if (!id) return refuse(SafeError::invalid_name);
   const auto going_on = [&]() -> SafeResult<> {

@@ -21,7 +21,7 @@ class StandardPayload : public Payload {
                                  const Cancellation& cancellation) override;
   CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) override;
   // Reads the whole file before it makes the destination, so that a damaged one leaves nothing.
-  CommandResult<> export_(const std::string& entry, const Path& folder, const Path& destination,
+  CommandResult<> export_(const std::string& entry, const Path& destination,
                           const Cancellation& cancellation) const override;
 
  private:

@@ -17,6 +17,7 @@ namespace {
 constexpr int NEVER_WAIT_OR_FOLLOW = O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC;
 
 std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
+std::unexpected<SafeError> refused() { return std::unexpected(last_error()); }
 std::unexpected<SafeError> invalid_name() { return std::unexpected(SafeError::invalid_name); }
 
 template <class T>
@@ -49,15 +50,20 @@ SafeResult<system::Descriptor> only_regular(system::Descriptor file) {
 }  // namespace
 
 SafeError error_of(const system::FileError& error) {
-  if (error.number == ENOSPC || error.number == EDQUOT) return SafeError::disk_full;
-  return SafeError::io;
+  switch (error.number) {
+    case ENOSPC:
+    case EDQUOT:
+      return SafeError::disk_full;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+      return SafeError::no_access;
+    default:
+      return SafeError::io;
+  }
 }
 
-SafeError error_outside(int number) {
-  if (number == EACCES || number == EPERM || number == EROFS) return SafeError::no_access;
-  if (number == ENXIO) return SafeError::invalid_name;  // a socket
-  return error_of({system::FileStep::open, number});
-}
+SafeError last_error() { return error_of({system::FileStep::open, errno}); }
 
 SafeResult<const char*> system_path(const Path& path) {
   if (path.native().find('\0') != std::string::npos) return io();
@@ -75,16 +81,16 @@ std::string last_name(const Path& path) {
 SafeResult<Directory> Directory::open(const Path& path) {
   const char* const name = KORVANE_TRY(system_path(path));
   struct stat raw{};
-  if (lstat(name, &raw) != 0) return io();
+  if (lstat(name, &raw) != 0) return refused();
   if (!S_ISDIR(raw.st_mode)) return invalid_name();
   system::Descriptor handle(::open(name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  if (!handle) return io();
+  if (!handle) return refused();
   return Directory(path, std::move(handle));
 }
 
 SafeResult<Directory> Directory::create(const Path& path) {
   const char* const name = KORVANE_TRY(system_path(path));
-  if (mkdir(name, 0777) != 0) return std::unexpected(error_outside(errno));
+  if (mkdir(name, 0777) != 0) return refused();
   auto directory = open(path);
   if (!directory) rmdir(name);
   return directory;
@@ -110,7 +116,7 @@ SafeResult<bool> Directory::has_file(std::string_view name) const {
   const auto entry = KORVANE_TRY(single_name(name));
   auto file = open_entry(entry, FileUse::read);
   if (!file && file.error().missing()) return false;
-  if (!file) return io();
+  if (!file) return std::unexpected(error_of(file.error()));
   KORVANE_TRY(only_regular(*std::move(file)));
   return true;
 }
@@ -118,7 +124,7 @@ SafeResult<bool> Directory::has_file(std::string_view name) const {
 SafeResult<std::vector<std::string>> Directory::names() const {
   // A descriptor of its own: reading moves a position that copies would share.
   system::Descriptor own(openat(descriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!own) return io();
+  if (!own) return refused();
   const std::unique_ptr<DIR, int (*)(DIR*)> stream(fdopendir(own.number()), closedir);
   if (!stream) return io();
   static_cast<void>(own.release());
@@ -169,14 +175,14 @@ SafeResult<> Directory::publish_staged(const std::string& staged, std::string_vi
   const auto to = KORVANE_TRY(single_name(name));
   if (renameat2(descriptor(), staged.c_str(), descriptor(), to.c_str(), RENAME_NOREPLACE) != 0) {
     // Some network shares cannot rename without replacing. A second name is as exclusive.
-    if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return io();
+    if (errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP) return refused();
     if (linkat(descriptor(), staged.c_str(), descriptor(), to.c_str(), 0) == 0) {
       remove(staged);
     } else {
       // Nor have files everywhere a second name. Only one program at a time writes into a safe.
       if (faccessat(descriptor(), to.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0) return io();
-      if (errno != ENOENT) return io();
-      if (renameat(descriptor(), staged.c_str(), descriptor(), to.c_str()) != 0) return io();
+      if (errno != ENOENT) return refused();
+      if (renameat(descriptor(), staged.c_str(), descriptor(), to.c_str()) != 0) return refused();
     }
   }
   return sync();
@@ -192,10 +198,29 @@ SafeResult<system::FileId> Directory::identity() const {
   return KORVANE_TRY(as_io(system::facts_of(descriptor()))).id;
 }
 
+SafeResult<system::FileId> Directory::identity(std::string_view name) const {
+  const auto entry = KORVANE_TRY(single_name(name));
+  struct stat there{};
+  if (fstatat(descriptor(), entry.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0) return refused();
+  return system::FileFacts::from(there).id;
+}
+
+SafeResult<> Directory::check_in_place() const {
+  struct stat there{};
+  if (lstat(path_.c_str(), &there) != 0) {
+    const bool gone = errno == ENOENT || errno == ENOTDIR;
+    return std::unexpected(gone ? SafeError::moved : last_error());
+  }
+  const system::FileId own = KORVANE_TRY(identity());
+  if (system::FileFacts::from(there).id != own) return std::unexpected(SafeError::moved);
+  return {};
+}
+
 SafeResult<system::Descriptor> source_read(const Path& path) {
   const char* const name = KORVANE_TRY(system_path(path));
   system::Descriptor file(::open(name, O_RDONLY | NEVER_WAIT_OR_FOLLOW));
-  if (!file) return std::unexpected(error_outside(errno));
+  if (!file && errno == ENXIO) return invalid_name();  // a socket
+  if (!file) return refused();
   return only_regular(std::move(file));
 }
 

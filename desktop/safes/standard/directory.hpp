@@ -59,6 +59,10 @@ class Directory {
   SafeResult<> sync() const;
 
   SafeResult<system::FileId> identity() const;
+  SafeResult<system::FileId> identity(std::string_view name) const;  // of a file in it
+  // `moved` if the path no longer leads to this folder. It stays open wherever it goes, the
+  // wastebasket included, and what is stored then goes with it.
+  SafeResult<> check_in_place() const;
   const Path& path() const { return path_; }
   int descriptor() const { return handle_.number(); }
 
@@ -74,10 +78,10 @@ class Directory {
 // A file outside of the safe that is to be taken in. Refuses links and whatever is no regular file.
 SafeResult<system::Descriptor> source_read(const Path& path);
 
-// Who has chosen a file can do something about a full disk.
+// Its user can do something about a full disk and missing permission.
 SafeError error_of(const system::FileError& error);
-// The same by `errno`, about a file or folder that he has chosen outside of any safe.
-SafeError error_outside(int number);
+// The same about the system's last answer, by `errno`.
+SafeError last_error();
 
 // When an open file was last written to, in nanoseconds since 1970. Returns when that is a second
 // ago: a change right after another one may bear the same time, and would not be noticed. `io` when

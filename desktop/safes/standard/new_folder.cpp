@@ -12,7 +12,7 @@ SafeResult<NewFolder> NewFolder::beside(const Path& folder) {
   const char* const name = KORVANE_TRY(system_path(folder));
   struct stat raw{};
   if (lstat(name, &raw) == 0) return std::unexpected(SafeError::name_taken);
-  if (errno != ENOENT) return std::unexpected(SafeError::io);
+  if (errno != ENOENT) return std::unexpected(last_error());
   const ItemId random = KORVANE_TRY(random_item_id());
   const Path plain = folder.has_filename() ? folder : folder.parent_path();  // without a last slash
   return NewFolder(folder, plain.parent_path() / ("unfinished-" + to_hex(random)));
@@ -25,7 +25,9 @@ NewFolder::~NewFolder() {
 
 SafeResult<> NewFolder::publish() {
   // A folder can replace nothing but an empty one.
-  if (::rename(unfinished_.c_str(), folder_.c_str()) != 0) return std::unexpected(SafeError::io);
+  if (::rename(unfinished_.c_str(), folder_.c_str()) != 0) {
+    return std::unexpected(last_error());
+  }
   // Until the name is on the disk, where the disk can say so.
   const Path parent = std::exchange(unfinished_, {}).parent_path();
   const system::Descriptor above(

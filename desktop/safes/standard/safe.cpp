@@ -32,13 +32,13 @@ SafeResult<> fill(std::span<std::uint8_t> out) {
   return {};
 }
 
-SafeResult<system::FileLock> lock(system::Descriptor file, bool shared) {
-  return or_error(system::FileLock::try_lock(std::move(file), shared), SafeError::busy);
-}
-
 // The generation that a commit record is named after.
 SafeResult<std::uint64_t> generation_of(std::string_view name) {
   const auto digits = from_hex<8>(name.substr(2));
+  // Synchronisers put behind the name where a copy comes from, each in another way.
+  if (!digits && name.size() > 18 && from_hex<8>(name.substr(2, 16))) {
+    return refuse(SafeError::conflicted_copies);
+  }
   if (!digits) return refuse(SafeError::invalid_format);
   std::uint64_t generation = 0;
   for (const std::uint8_t byte : *digits) generation = generation << 8 | byte;
@@ -55,6 +55,21 @@ SafeResult<std::uint64_t> newest_generation(const Directory& directory) {
   }
   if (newest == 0) return refuse(SafeError::invalid_format);
   return newest;
+}
+
+SafeResult<system::Descriptor> lock_file(const Directory& directory, bool read_only) {
+  const bool there = KORVANE_TRY(directory.has_file(LOCK_NAME));
+  if (!there) {
+    // Programs that copy folders may leave out what is empty or begins with a dot.
+    KORVANE_TRY(newest_generation(directory));  // nothing is left in a folder that is no safe
+    const auto made = directory.file(LOCK_NAME, FileUse::create);
+    if (!made && made.error() != SafeError::io)
+      return refuse(made.error());  // else it came just now
+  }
+  // A network share locks a file exclusively only if it is open for writing. A disk that cannot be
+  // written to locks it all the same.
+  auto file = directory.file(LOCK_NAME, read_only ? FileUse::read : FileUse::write);
+  return file ? std::move(file) : directory.file(LOCK_NAME);
 }
 
 // From several threads, because the system writes its journal once for all who wait for it.
@@ -122,9 +137,17 @@ SafeResult<Safe> Safe::create_payload(const Path& folder, const SafeSalt& salt, 
 }
 
 SafeResult<> Safe::begin() {
-  auto lock_file = KORVANE_TRY(directory_.file(LOCK_NAME, FileUse::create));
-  lock_ = KORVANE_TRY(lock(std::move(lock_file), false));
+  KORVANE_TRY(hold(directory_.file(LOCK_NAME, FileUse::create)));
   return commit({});
+}
+
+SafeResult<> Safe::hold(SafeResult<system::Descriptor> file) {
+  if (!file) return refuse(file.error());
+  const auto facts = KORVANE_TRY(map_error(system::facts_of(file->number()), error_of));
+  lock_id_ = facts.id;
+  lock_ = KORVANE_TRY(
+      or_error(system::FileLock::try_lock(*std::move(file), read_only_), SafeError::busy));
+  return {};
 }
 
 SafeResult<Safe> Safe::open(const Path& folder, std::string_view password, bool read_only) {
@@ -139,12 +162,10 @@ SafeResult<Safe> Safe::open_with_key(const Path& folder, SafeKind kind, const Fi
   auto directory = KORVANE_TRY(Directory::open(folder));
   Safe safe(std::move(directory), read_only);
   safe.kind_ = kind;
-  // A network share locks a file exclusively only if it is open for writing. A disk that cannot be
-  // written to locks it all the same.
-  auto lock_file = safe.directory_.file(LOCK_NAME, read_only ? FileUse::read : FileUse::write);
-  if (!lock_file) lock_file = safe.directory_.file(LOCK_NAME);
-  if (!lock_file) return refuse(lock_file.error());
-  safe.lock_ = KORVANE_TRY(lock(*std::move(lock_file), read_only));
+  const auto held = safe.hold(lock_file(safe.directory_, read_only));
+  // Whoever may not even write an empty file can still read: nobody writes to a file twice.
+  if (!held && held.error() == SafeError::no_access) safe.read_only_ = true;
+  if (!held && (!safe.read_only_ || held.error() == SafeError::busy)) return refuse(held.error());
   // A killed writer may have left a generation that the disk does not know yet. What is shown must
   // be there after a power cut. A disk that cannot be written to refuses this and lacks nothing.
   static_cast<void>(safe.directory_.sync());
@@ -155,6 +176,8 @@ SafeResult<Safe> Safe::open_with_key(const Path& folder, SafeKind kind, const Fi
   const auto record = KORVANE_TRY(CommitRecord::decode(bytes, safe.kind_, safe.generation_));
   safe.salt_ = record.salt;
   safe.wrap_ = record.wrap;
+  const bool listed = KORVANE_TRY(safe.directory_.has_file(index_name(record.index_id)));
+  if (!listed) return refuse(SafeError::index_missing);
   safe.key_ = KORVANE_TRY(find_key(record));
   KORVANE_TRY(record.verify(bytes, safe.key_.view()));
 
@@ -162,7 +185,7 @@ SafeResult<Safe> Safe::open_with_key(const Path& folder, SafeKind kind, const Fi
       KORVANE_TRY(safe.directory_.bytes(index_name(record.index_id), MOST_SEALED_INDEX));
   const auto plaintext = KORVANE_TRY(unseal_index(index, safe.key_.view(), record));
   safe.entries_ = KORVANE_TRY(decode_index(plaintext));
-  if (!read_only) {
+  if (!safe.read_only_) {
     KORVANE_TRY(safe.check_pieces());
     safe.remove_left_pieces();
   }
@@ -173,11 +196,15 @@ SafeResult<> Safe::check_pieces() const {
   for (const Entry& entry : entries_) {
     const std::uint32_t count = KORVANE_TRY(piece_count(entry.size));
     for (std::uint32_t i = 0; i < count; ++i) {
-      const auto piece = KORVANE_TRY(directory_.file(piece_name(entry.content_id, i)));
-      const auto facts = system::facts_of(piece.number());
-      if (!facts) return refuse(SafeError::io);
-      if (facts->size != sealed_piece_length(piece_length(entry.size, i))) {
-        return refuse(SafeError::invalid_format);
+      const std::string name = piece_name(entry.content_id, i);
+      const auto piece = directory_.file(name);
+      if (!piece) {
+        const bool there = directory_.has_file(name).value_or(true);
+        return refuse(there ? piece.error() : SafeError::piece_missing);
+      }
+      const auto facts = KORVANE_TRY(map_error(system::facts_of(piece->number()), error_of));
+      if (facts.size != sealed_piece_length(piece_length(entry.size, i))) {
+        return refuse(SafeError::piece_damaged);
       }
     }
   }
@@ -206,6 +233,13 @@ void Safe::remove_left_pieces() const {
 SafeResult<> Safe::may_write() const {
   if (read_only_) return refuse(SafeError::read_only);
   if (writes_ != Writes::possible) return refuse(SafeError::busy);
+  return check_place();
+}
+
+SafeResult<> Safe::check_place() const {
+  KORVANE_TRY(directory_.check_in_place());
+  // Where the lock was removed another program may have made a new one.
+  if (directory_.identity(LOCK_NAME) != lock_id_) return refuse(SafeError::busy);
   return {};
 }
 
@@ -295,6 +329,7 @@ SafeResult<Entry> Safe::create_directory(std::string_view name,
   std::vector<Entry> entries = entries_;
   entries.push_back(entry);
   KORVANE_TRY(commit(std::move(entries)));
+  KORVANE_TRY(check_place());
   return entry;
 }
 
@@ -307,7 +342,7 @@ struct Safe::Source {
   static SafeResult<Source> open(const Path& path, const Cancellation& cancellation) {
     const char* const name = KORVANE_TRY(system_path(path));
     struct stat raw{};
-    if (lstat(name, &raw) != 0) return refuse(SafeError::io);
+    if (lstat(name, &raw) != 0) return refuse(last_error());
     if (S_ISLNK(raw.st_mode)) return refuse(SafeError::invalid_name);
     Source source{KORVANE_TRY(source_read(path))};
     const auto facts = system::facts_of(source.file.number());
@@ -391,6 +426,7 @@ SafeResult<std::vector<SafeResult<Entry>>> Safe::import(const std::vector<Path>&
   // If the newest index is damaged one day, the one before it holds the same. Should this fail, the
   // files are there all the same.
   if (stored > 1 && may_write()) static_cast<void>(commit(entries_));
+  KORVANE_TRY(check_place());
   return outcomes;
 }
 

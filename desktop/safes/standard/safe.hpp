@@ -31,7 +31,8 @@ class Safe {
                                          SecretArray<32> key, const KeyWrap& wrap, SafeKind kind,
                                          const Complete& complete = {});
   // `busy` if another one holds it. A read-only opening does not look at the pieces, so that a lost
-  // one does not bar the way to all the others.
+  // one does not bar the way to all the others. A safe without its lock file gets a new one, and is
+  // read-only where that is not allowed.
   static SafeResult<Safe> open(const Path& folder, std::string_view password, bool read_only);
   // The same for a safe of another kind, or one whose key comes from elsewhere. `find_key` is asked
   // once the safe is locked and its newest record was read.
@@ -51,7 +52,7 @@ class Safe {
   //
   // Says of each source, in their order, whether it is in the safe: people delete the originals
   // then. An error as a whole: nothing was tried, or it was cancelled and has removed what it was
-  // about to store.
+  // about to store, or the folder has gone meanwhile with all that is in it.
   SafeResult<std::vector<SafeResult<Entry>>> import(const std::vector<Path>& sources,
                                                     const std::optional<ItemId>& parent,
                                                     const Cancellation& cancellation = {});
@@ -82,9 +83,12 @@ class Safe {
       : directory_(std::move(directory)), read_only_(read_only) {}
 
   SafeResult<> begin();
+  SafeResult<> hold(SafeResult<system::Descriptor> lock_file);
   SafeResult<> check_pieces() const;
   void remove_left_pieces() const;
   SafeResult<> may_write() const;
+  // Whether what was stored is where people will look for it, and nobody else writes there.
+  SafeResult<> check_place() const;
   const Entry* find(const ItemId& id) const;  // null if there is none
   // The entries of a folder by their names. `invalid_name` if there is no such folder, `limit` if
   // it lies too deep for any.
@@ -104,6 +108,7 @@ class Safe {
 
   Directory directory_;
   system::FileLock lock_;
+  system::FileId lock_id_;
   bool read_only_;
   Writes writes_ = Writes::possible;
   SafeKind kind_ = SafeKind::standard;

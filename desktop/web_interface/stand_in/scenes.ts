@@ -13,6 +13,9 @@ export interface Scene {
 }
 
 const DEVICE = "a07c".repeat(16);
+// Of all that a safe can say when it does not open.
+const LONGEST_REFUSAL =
+  "The safe is damaged or uses an unsupported format. Move the conflicted copies out of its folder and keep them: they may list what another computer has stored.";
 
 export async function openVault(name = "Family papers", { safes }: World) {
   safes.chosen.safe = safes.safes.find((safe) => safe.name === name)!;
@@ -120,14 +123,14 @@ const SAFES: Scene[] = [
   {
     name: "vault-refused",
     prepare: ({ backend }) => {
-      const message = "The password is incorrect or the safe is damaged.";
+      const message = LONGEST_REFUSAL;
       backend.faults.set("safe_unlock", { refuses: { code: "SAFE_OPERATION_FAILED", message } });
     },
     async visit(world) {
       await openAll(world);
       await press("Photographs Locked");
       await press("Open vault");
-      await see("The password is incorrect or the safe is damaged.");
+      await see(LONGEST_REFUSAL);
     },
   },
   {

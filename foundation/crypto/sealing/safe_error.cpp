@@ -43,6 +43,20 @@ std::string_view text(SafeError error) {
       return "The file was changed while it was read. Import it again.";
     case SafeError::no_access:
       return "You do not have permission for this file or folder.";
+    case SafeError::moved:
+      return "The folder of this safe was moved or deleted. Open it where it is now.";
+    case SafeError::conflicted_copies:
+      return "The safe is damaged or uses an unsupported format. Move the conflicted copies out of "
+             "its folder and keep them: they may list what another computer has stored.";
+    case SafeError::piece_missing:
+      return "The file operation could not be completed. A part of a stored file is missing: open "
+             "the safe read-only to get at all others.";
+    case SafeError::piece_damaged:
+      return "The safe is damaged or uses an unsupported format. Only a stored file is: open the "
+             "safe read-only to get at all others.";
+    case SafeError::index_missing:
+      return "The file operation could not be completed. The newest list of files is missing: if "
+             "this folder is synchronised, wait until everything has arrived.";
   }
   std::unreachable();
 }

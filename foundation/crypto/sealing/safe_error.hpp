@@ -27,6 +27,13 @@ enum class SafeError : std::uint8_t {
   disk_full,
   file_changed,
   no_access,
+  moved,
+  // Of safes that another program has changed. The first sentence of these is that of `io` or of
+  // `invalid_format`; the second says what to do.
+  conflicted_copies,
+  piece_missing,
+  piece_damaged,
+  index_missing,
 };
 
 template <class T = void>

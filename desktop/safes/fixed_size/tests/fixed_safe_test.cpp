@@ -1,6 +1,8 @@
 #include "desktop/safes/fixed_size/fixed_safe.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
@@ -53,14 +55,21 @@ TEST(FixedSafeFolder, OpensWithEitherPassword) {
     const auto entries = safe.entries().value();
     ASSERT_EQ(entries.size(), 1U);
     EXPECT_EQ(entries[0].name, file.filename());
-    ASSERT_TRUE(safe.export_file(entries[0].id, path, out));
+    ASSERT_TRUE(safe.export_file(entries[0].id, out));
     EXPECT_EQ(content(out), content(file));
-    EXPECT_EQ(safe.export_file(entries[0].id, path, out).error(), SafeError::io);
+    EXPECT_EQ(safe.export_file(entries[0].id, out).error(), SafeError::io);
     std::filesystem::remove(out);
-    EXPECT_EQ(safe.export_file({}, path, out).error(), SafeError::invalid_name);
+    EXPECT_EQ(safe.export_file({}, out).error(), SafeError::invalid_name);
     EXPECT_EQ(put(safe, false, mine).has_value(), !opened_read_only);
   }
   EXPECT_EQ(FixedSafe::open(path, "another", false).error(), SafeError::authentication);
+
+  for (const Path& one : {Path(folder.path()), path}) chmod(one.c_str(), 0755);
+  chmod((path / "s-00000000").c_str(), 0444);
+  const auto user = static_cast<uid_t>(setfsuid(65534));  // root may do everything
+  const auto safe = FixedSafe::open(path, "owner's", false);
+  setfsuid(user);
+  EXPECT_TRUE(safe && safe->read_only());
 }
 
 }  // namespace

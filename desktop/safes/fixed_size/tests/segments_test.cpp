@@ -129,7 +129,7 @@ TEST(Segments, ExportOnlyToNewFilesOutside) {
   make_segment(safe / "s-00000000");
   const auto segments = Segments::open_access(safe, false).value();
   const auto refused = [&](const Path& destination) {
-    const auto file = segments.export_(safe, destination);
+    const auto file = segments.export_(destination);
     return file ? std::nullopt : std::optional(file.error());
   };
   fs::create_directory_symlink(safe / "inner", folder.path("way in"));
@@ -145,7 +145,7 @@ TEST(Segments, ExportOnlyToNewFilesOutside) {
   const Path passage = folder.path("passage");
   fs::create_directories(passage / "open");
   fs::permissions(passage, fs::perms{0300});
-  const auto file = segments.export_(safe, passage / "open/out");
+  const auto file = segments.export_(passage / "open/out");
   fs::permissions(passage, fs::perms{0700});
   EXPECT_TRUE(file);
 }

@@ -7,6 +7,7 @@
 #include "desktop/safes/fixed_size/enrollment.hpp"
 #include "desktop/safes/fixed_size/segments.hpp"
 #include "desktop/safes/session/safe_adapter.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::safes {
@@ -80,6 +81,14 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   EXPECT_EQ(others.at(3).value().name, "behind");
   EXPECT_EQ(adapter.list(id, {}).value().size(), 3U);
   ASSERT_TRUE(adapter.update_decoy(id, mine));
+
+  const std::string moved =
+      failed + "The folder of this safe was moved or deleted. Open it where it is now.";
+  fs::rename(safe, folder.path("wastebasket"));
+  EXPECT_EQ(refusal(adapter.import(id, {mine}, {})), moved);
+  EXPECT_EQ(refusal(adapter.update_decoy(id, mine)), moved);
+  EXPECT_TRUE(adapter.export_(id, entry.id, folder.path("rescued")));
+  fs::rename(folder.path("wastebasket"), safe);
   ASSERT_TRUE(adapter.lock(id));
 
   const SafeInfo decoy = adapter.unlock(info.id, "decoy's", false).value();
@@ -87,6 +96,41 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   EXPECT_EQ(adapter.list(decoy.session_id, {}).value().at(0).name, "mine");
   EXPECT_EQ(refusal(adapter.import(decoy.session_id, {mine}, {})),
             "READ_ONLY This safe is open read-only.");
+}
+
+// Whatever the step, people learn what they can do about it.
+TEST(FixedPayload, SaysWhyTheDiskRefuses) {
+  const system::TemporaryDirectory folder;
+  const Path safe = folder.path("safe"), first = folder.path("first"), second = folder.path("2");
+  make_safe(safe);
+  std::ofstream(first) << "first";
+  std::ofstream(second) << "second";
+  const std::pair<int, std::string> errors[] = {
+      {ENOSPC, "The disk is full."},
+      {EACCES, "You do not have permission for this file or folder."},
+  };
+  for (const auto& [number, sentence] : errors) {
+    SafeAdapter adapter(false);
+    const std::string id = adapter.open(safe, "owner's", false).value().session_id;
+    const auto store = [&] {
+      const auto imported = adapter.import(id, {first, second}, {});
+      return imported ? 0 : imported.error().message == sentence ? 1 : 2;
+    };
+    const std::uint64_t steps = system::run_disturbed(store).changes;
+    for (std::uint64_t at = 0; at < steps; ++at) {
+      const auto end = system::run_disturbed(store, system::Disturbance{at, number});
+      EXPECT_EQ(end.exit_status, 1) << number << " at step " << at << " of " << steps;
+    }
+    const auto create = [&] {
+      const auto made = adapter.create_fixed(folder.path("new"), "new", "owner's", std::nullopt);
+      return made ? 0 : made.error().message == sentence ? 1 : 2;
+    };
+    for (std::uint64_t at = 0; at < 3; ++at) {  // the folder, its file, and what is written first
+      EXPECT_EQ(system::run_disturbed(create, system::Disturbance{at, number}).exit_status, 1)
+          << at;
+      EXPECT_FALSE(fs::exists(folder.path("new")));
+    }
+  }
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <functional>
 #include <iterator>
 
 #include "desktop/safes/session/bridge.hpp"
@@ -136,6 +137,52 @@ TEST_F(Session, TakesFilesInAndOut) {
     EXPECT_EQ(code(adapter.export_(session, file.id, path)), "INVALID_DESTINATION") << path;
   }
   std::filesystem::current_path(before);
+}
+
+// Every way in which a folder goes while its safe is open.
+TEST_F(Session, StoresOnlyWhereItsFolderWasOpened) {
+  const Path around = temporary.path("around"), way = temporary.path("way");
+  const Path elsewhere = temporary.path("elsewhere"), safe_folder = around / "a.korvane";
+  std::filesystem::create_directory(around);
+  std::filesystem::create_directory_symlink(around, way);
+  const auto safe = adapter.create_standard(way / "a.korvane", "x", PASSWORD);
+  const std::string& session = safe->session_id;
+  const EntryInfo file =
+      adapter.import(session, {put("a", "content")}, std::nullopt).value().at(0).value();
+  const Path source = put("b", "b"), out = temporary.path("out");
+  const auto lead = [&](const Path& to) {
+    std::filesystem::remove(way);
+    std::filesystem::create_directory_symlink(to, way);
+  };
+  const std::pair<std::function<void()>, std::function<void()>> ways[] = {
+      {[&] { std::filesystem::rename(safe_folder, elsewhere); },
+       [&] { std::filesystem::rename(elsewhere, safe_folder); }},
+      {[&] { std::filesystem::rename(around, elsewhere); },
+       [&] { std::filesystem::rename(elsewhere, around); }},
+      {[&] {
+         std::filesystem::copy(around, elsewhere, std::filesystem::copy_options::recursive);
+         lead(elsewhere);
+       },
+       [&] {
+         lead(around);
+         std::filesystem::remove_all(elsewhere);
+       }},
+  };
+  const std::string moved =
+      "The folder of this safe was moved or deleted. Open it where it is now.";
+  for (const auto& [go, come_back] : ways) {
+    go();
+    EXPECT_EQ(message(adapter.import(session, {source}, std::nullopt)), moved);
+    EXPECT_EQ(message(adapter.create_directory(session, "x", std::nullopt)), moved);
+    EXPECT_EQ(*adapter.list(session, std::nullopt), std::vector{file});
+    EXPECT_TRUE(adapter.export_(session, file.id, out));
+    EXPECT_EQ(content(out), "content");
+    std::filesystem::remove(out);
+    come_back();
+  }
+  EXPECT_TRUE(adapter.import(session, {source}, std::nullopt).value().at(0));
+  std::filesystem::rename(safe_folder, elsewhere);
+  EXPECT_EQ(message(adapter.unlock(safe->id, PASSWORD, true)), moved);
 }
 
 TEST_F(Session, ExportsNothingOfADamagedFile) {
