@@ -130,16 +130,19 @@ TEST_F(ControlledSafeTest, AFailedCreationLeavesNothingAndFreesTheDevice) {
   }
   start();
 
-  // Each write fails in turn, from the last one back to those before the enrolment. Behind it two
-  // flushes make sure of what is on the disk already.
-  const auto run = [&] { return create(peer()).empty() ? 0 : 1; };
+  // The disk is full at each write in turn, from the last one back to those before the enrolment.
+  // Behind it two flushes make sure of what is on the disk already.
+  const auto run = [&] {
+    const std::string refusal = create(peer());
+    return refusal.empty() ? 0 : refusal == "SAFE_OPERATION_FAILED" ? 1 : 2;
+  };
   std::uint64_t at = system::run_disturbed(run).changes - 2;
   ASSERT_TRUE(device->enrolled());
   EXPECT_EQ(code(manage_controlled_safe(folder, owner, Revocation{}, clock, {})), "");
   for (bool enrolled = true; enrolled;) {
     std::filesystem::remove_all(folder);
     start();
-    EXPECT_EQ(system::run_disturbed(run, {{--at, EIO}}).exit_status, 1) << at;
+    EXPECT_EQ(system::run_disturbed(run, {{--at, ENOSPC}}).exit_status, 1) << at;
     EXPECT_TRUE(gone()) << at;
     enrolled = device->enrolled();
   }
