@@ -36,6 +36,14 @@ Result<> check_file(const Store& store, const Path& path) {
   return {};
 }
 
+// People keep copies beside the files, under longer names.
+bool names_generation(std::string_view name) {
+  constexpr std::size_t LENGTH = SUCCESSOR_PREFIX.size() + 20 + 1 + 64 + 5;
+  if (name == "chain.kvdb") return true;
+  if (name.ends_with("-new")) name.remove_suffix(4);  // its creation was killed
+  return name.size() == LENGTH && name.starts_with(SUCCESSOR_PREFIX) && name.ends_with(".kvdb");
+}
+
 Record record_of(const Store& store, const Generation& generation,
                  const std::optional<Certificate>& checkpoint) {
   const ledger::HeaderTip& tip = store.engine().state().chain.head().tip;
@@ -223,8 +231,7 @@ void GenerationControl::remove_unselected() const {
   std::filesystem::directory_iterator entry(directory_, error);
   for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
     const std::string name = entry->path().filename().string();
-    const bool generation = name == "chain.kvdb" || name.starts_with(SUCCESSOR_PREFIX);
-    if (!generation || name == selected || name.ends_with("-lock")) continue;
+    if (!names_generation(name) || name == selected) continue;
     static_cast<void>(database::remove_database(entry->path()));  // refused while it is open
   }
 }

@@ -134,6 +134,20 @@ TEST_F(SelectionTest, BeginsNoNewChainBesideOneThatHasLostItsSelection) {
   EXPECT_EQ(chain_files(folder_.path()), std::vector{next_.path("").filename().string()});
 }
 
+TEST_F(SelectionTest, RemovesItsOldFilesAndNobodysCopies) {
+  {
+    created(2);
+  }
+  const std::string old = next_.path("").filename().string();
+  const std::vector<std::string> kept{"chain-control.kvdb", old.substr(0, 30) + " (copy).kvdb",
+                                      old + ".bak", "chain.kvdb", "chain.kvdb.bak"};
+  for (const std::string& name : {old, old + "-new", kept[1], kept[2], kept[4]}) {
+    std::filesystem::copy_file(folder_.path("chain.kvdb"), folder_.path(name));
+  }
+  must(chain_.resume());
+  EXPECT_EQ(chain_files(folder_.path()), kept);
+}
+
 TEST_F(SelectionTest, CanChangeAgainLongAfterTheCheckpoint) {
   Store store = created(50);
   must(admit_finalized_checkpoint(store, SignedCheckpoint(chain_, store, 24, 48)));
