@@ -216,8 +216,8 @@ Result<DiscoveryStep> BranchDiscovery::fetch_body(const Chain& chain, DiscoveryL
     if (++tried > BODIES_TRIED) return NoStep{};
     if (chain.hub != nullptr && chain.hub->waiting_for_source(peer, block_id)) continue;
     const Instant now = clock_->monotonic();
-    const auto authorization =
-        bodies_.authorize(scope_, {binding_, header.height, block_id}, now, now + LONGEST_DOWNLOAD);
+    const auto authorization = bodies_.authorize(scope_, {binding_, header.height, block_id}, now,
+                                                 now + LONGEST_DOWNLOAD, /*gone=*/true);
     if (!authorization) continue;  // somebody else may have it
     auto claim = peers::BodyClaim::create(*authorization, bodies_, peer, false, now);
     if (!claim) continue;

@@ -65,6 +65,10 @@ class BranchDiscovery {
   Result<> body(BranchStore& branches, const DiscoveryRequest& request,
                 const ledger::Header& header, const ledger::Body& body);
   Result<> deferred(const DiscoveryRequest& request);
+  // A body of another branch is gone, and has to come again.
+  void look_again() {
+    for (auto& [id, books] : peers_) books.ledger.look_again();
+  }
 
   // Whether a block of another branch that a peer has relayed is worth keeping. Not if he has shown
   // us invented ones. It takes nothing from the search for the branch that he follows.

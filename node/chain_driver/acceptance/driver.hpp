@@ -236,11 +236,13 @@ class Driver final : public Owner {
   // Changes of branch, in `reorganization`.
   Result<std::optional<Id>> search_branches(const BranchSearch& search);
   Result<> take_from_branches();
+  Result<bool> drop_spoiled_body(const Id& block_id);
   Result<> begin_switch(const chain_store::branches::CandidatePath& path, const Barrier& barrier);
   Result<> advance_switch();
   Result<> stop_changes(std::string_view code, std::string reason);
   Result<> start_replay(const chain_store::branches::CandidatePath& path);
   Result<> watch_replay(const Barrier& barrier);
+  Result<bool> cut_branch(const ShadowReplay& replay, const std::optional<Id>& invalid);
   Result<bool> extend(ShadowReplay& replay);
   Result<bool> certified(const ShadowReplay& replay) const;
   Result<bool> install(ShadowReplay& replay, const Barrier& barrier);

@@ -43,8 +43,10 @@ Result<std::optional<Authorization>> Driver::authorize_body(const Header& header
   KORVANE_TRY(qualify_forward_header(header, id));
 
   KORVANE_TRY(discovery_.renew_body_window());
+  bool gone = false;
+  if (reorganization_) gone = !KORVANE_TRY(reorganization_->branches.body_size(id));
   auto granted = discovery_.bodies().authorize(
-      discovery_.body_scope(), {binding, header.height, id}, clock_->monotonic(), deadline);
+      discovery_.body_scope(), {binding, header.height, id}, clock_->monotonic(), deadline, gone);
   if (granted) return *std::move(granted);
   switch (granted.error()) {
     case Outcome::expired:

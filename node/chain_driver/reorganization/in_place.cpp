@@ -69,6 +69,11 @@ Result<> Driver::begin_switch(const CandidatePath& path, const Barrier& barrier)
   if (!replacement) {
     const auto& failure = replacement.error();
     if (failure.rejected) return branches.mark_invalid(path.attached[*failure.rejected]);
+    bool spoiled = false;
+    for (const Id& block_id : path.attached) {
+      spoiled = KORVANE_TRY(drop_spoiled_body(block_id)) || spoiled;
+    }
+    if (spoiled) return {};
     return stop_changes("reorganization_prevalidation_deferred", failure.reason);
   }
 

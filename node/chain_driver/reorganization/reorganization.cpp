@@ -64,7 +64,7 @@ Result<> Driver::enable_reorganization_with_budget(BranchStore branches,
   if (reorganization_) return fail("reorganization archive already configured");
   auto state = std::make_unique<Reorganization>(std::move(branches), settings);
   const Position tip{store_.engine().height(), store_.engine().tip_id()};
-  KORVANE_TRY(state->branches.trust_own_blocks(store_));
+  KORVANE_TRY(state->branches.forgive(store_));
   KORVANE_TRY(state->branches.archive_canonical_suffix(store_, tip.height));
   if (!store_.engine().genesis().checkpoint_fork_choice()) {
     const bool refused = KORVANE_TRY(state->branches.has_deep_refusal(tip));
@@ -164,6 +164,8 @@ Result<> Driver::take_from_branches() {
   const Id block_id = blocks.front();
   const auto body = state.branches.body(block_id, store_.engine().genesis().body_policy());
   if (!body) {
+    const bool spoiled = KORVANE_TRY(drop_spoiled_body(block_id));
+    if (spoiled) return {};
     state.defer(block_id, clock_->monotonic());
     return std::unexpected(body.error());
   }
@@ -182,6 +184,13 @@ Result<> Driver::take_from_branches() {
     return std::unexpected(accepted.error().as_error());
   }
   return state.branches.mark_invalid(block_id);
+}
+
+// Whether the disk has spoiled a body. Then it is fetched again.
+Result<bool> Driver::drop_spoiled_body(const Id& block_id) {
+  const bool spoiled = KORVANE_TRY(reorganization_->branches.drop_spoiled_body(block_id));
+  if (spoiled) discovery_.look_again();
+  return spoiled;
 }
 
 // Nothing that was made for the chain as it was is good any more.

@@ -95,16 +95,15 @@ Result<> Driver::watch_replay(const Barrier& barrier) {
   auto [replay, end] = std::move(*state.job).take();
   state.job.reset();
   const Id first_block = replay->inputs().path.attached.front();
-  const bool cut = !end && end.error().invalid;
-  if (cut) {
-    const auto marked = state.branches.mark_invalid(*end.error().invalid);
+  if (!end && !end.error().deferred) {
+    const auto cut = cut_branch(*replay, end.error().invalid);
     // What was executed before it is good, and may win by itself. On an old chain another replay
     // would take hours, in which somebody finds the next invalid block.
-    if (!marked || !replay->keep_executed()) {
+    if (!cut || (*cut && !replay->keep_executed())) {
       state.discard(std::move(replay));
-      return marked;
+      return cut ? Result<>() : std::unexpected(cut.error());
     }
-    end = {};
+    if (*cut) end = {};
   }
   if (end) {
     const auto installed = install(*replay, barrier);
@@ -136,6 +135,17 @@ Result<> Driver::watch_replay(const Barrier& barrier) {
   state.discard(std::move(replay));
   state.defer(first_block, now);
   return fail(std::move(end).error().reason);
+}
+
+// Whether the replay has met a block that breaks the rules, or that the disk has spoiled. The
+// branch ends before it from then on.
+Result<bool> Driver::cut_branch(const ShadowReplay& replay, const std::optional<Id>& invalid) {
+  if (invalid) {
+    KORVANE_TRY(reorganization_->branches.mark_invalid(*invalid));
+    return true;
+  }
+  const auto block = replay.next_block();
+  return block ? drop_spoiled_body(*block) : Result<bool>(false);
 }
 
 // False: the branch has nothing more that would make it heavier than our chain.

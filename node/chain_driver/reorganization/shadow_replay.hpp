@@ -58,6 +58,11 @@ class ShadowReplay {
   const chain_store::Store& store() const { return *store_; }
   // The branch has grown: there is more to execute.
   void extend(chain_store::branches::ShadowBranch branch, std::span<const Id> further);
+  // The block of the branch that is to be executed next; nothing at the end.
+  std::optional<Id> next_block() const {
+    const auto& blocks = inputs_.path.attached;
+    return replayed_ < blocks.size() ? std::optional(blocks[replayed_]) : std::nullopt;
+  }
   // The branch ends with the last block that was executed. False: there is none.
   bool keep_executed();
   // Puts the new store in the place of the old one. See `publish_shadow_generation`.

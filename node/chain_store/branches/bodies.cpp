@@ -1,5 +1,8 @@
+#include <fmt/format.h>
+
 #include <algorithm>
 
+#include "foundation/system/log/operator_line.hpp"
 #include "foundation/values/numbers/arithmetic.hpp"
 #include "node/chain_store/branches/branch_store.hpp"
 
@@ -73,8 +76,11 @@ Result<> BranchStore::make_room(database::WriteTransaction& write, std::uint64_t
   return fail("branch body capacity reached");
 }
 
+// It takes the place of one that the disk has spoiled.
 Result<> BranchStore::insert_body(database::WriteTransaction& write, const Id& block_id,
                                   const U512& work, ByteView body) {
+  const auto spoiled = KORVANE_TRY(or_text(write.get(BODIES, block_id), "branch body read failed"));
+  if (spoiled) KORVANE_TRY(erase_body(write, block_id));
   KORVANE_TRY(make_room(write, body.size(), work));
   const std::uint64_t total = KORVANE_TRY(meta_number(write, BODY_BYTES));
   KORVANE_TRY(
@@ -90,12 +96,9 @@ Result<> BranchStore::retain_body(const Header& header, const Body& body) {
   if (!entry) return fail("branch header must be independently qualified first");
   if (entry->status == Status::invalid) return fail("branch header unavailable for retention");
   const auto stored = KORVANE_TRY(or_text(write.get(BODIES, block_id), "branch body read failed"));
-  if (stored) {
-    if (equal(*stored, body.bytes())) return {};
-    return fail("existing branch body conflicts");
-  }
+  if (stored && equal(*stored, body.bytes())) return {};
   KORVANE_TRY(insert_body(write, block_id, entry->work, body.bytes()));
-  if (entry->status == Status::header_only) {
+  if (entry->status != Status::executed) {
     entry->status = Status::body_retained;
     const auto encoded = KORVANE_TRY(entry->encode());
     KORVANE_TRY(or_text(write.put(HEADERS, block_id, encoded), "branch status write failed"));
@@ -103,6 +106,20 @@ Result<> BranchStore::retain_body(const Header& header, const Body& body) {
   KORVANE_TRY(or_text(write.commit(), "branch body commit failed"));
   ++revision_;
   return {};
+}
+
+Result<bool> BranchStore::drop_spoiled_body(const Id& block_id) {
+  auto write = KORVANE_TRY(this->write());
+  const auto entry = KORVANE_TRY(find(write, block_id));
+  const auto stored = KORVANE_TRY(or_text(write.get(BODIES, block_id), "branch body read failed"));
+  if (!entry || !stored || entry->header.verify_body(*stored, stored->size())) return false;
+  KORVANE_TRY(erase_body(write, block_id));
+  KORVANE_TRY(or_text(write.commit(), "branch body commit failed"));
+  ++revision_;
+  system::operator_line(fmt::format(
+      "branches.kvdb: the disk has damaged block {}. If it is needed, it is fetched again",
+      entry->header.height));
+  return true;
 }
 
 // The chain's own store has these blocks, and no change in place goes back to them.
@@ -147,10 +164,8 @@ Result<> BranchStore::retain_committed(const Header& header, const Body& body,
   if (entry->status == Status::invalid) return fail("existing committed branch record conflicts");
   const auto stored =
       KORVANE_TRY(or_text(write.get(BODIES, block_id), "branch body lookup failed"));
-  if (!stored) {
+  if (!stored || !equal(*stored, body.bytes())) {
     KORVANE_TRY(insert_body(write, block_id, entry->work, body.bytes()));
-  } else if (!equal(*stored, body.bytes())) {
-    return fail("existing committed branch body conflicts");
   }
   entry->status = Status::executed;
   const auto encoded = KORVANE_TRY(entry->encode());
@@ -215,6 +230,7 @@ Result<BranchStore::Pruned> BranchStore::prune_expired_bodies(
   };
   std::vector<Expired> expired;
   Pruned pruned;
+  std::optional<std::pair<Id, Error>> failure;
   {
     const auto read = KORVANE_TRY(or_text(database_.read(), "branch pruning read unavailable"));
     const Id first = cursor.value_or(Id());
@@ -252,15 +268,24 @@ Result<BranchStore::Pruned> BranchStore::prune_expired_bodies(
         }
         const auto header =
             KORVANE_TRY(or_text(entry->header.encode(), "branch pruning header encoding invalid"));
-        Bytes receipt = KORVANE_TRY(make_receipt(header, row->value));
-        if (receipt.size() > LONGEST_RECEIPT) {
+        auto receipt = make_receipt(header, row->value);
+        if (!receipt) {
+          failure = {block_id, std::move(receipt).error()};
+          break;
+        }
+        if (receipt->size() > LONGEST_RECEIPT) {
           return fail("branch pruning public record exceeds limit");
         }
-        expired.push_back({block_id, std::move(receipt)});
+        expired.push_back({block_id, *std::move(receipt)});
         pruned.bytes += row->value.size();
       }
       examined = block_id;
     }
+  }
+  if (failure) {
+    const bool spoiled = KORVANE_TRY(drop_spoiled_body(failure->first));
+    if (!spoiled) return std::unexpected(std::move(failure->second));
+    return Pruned{.cursor = cursor};
   }
   if (expired.empty()) return pruned;
 
@@ -269,14 +294,14 @@ Result<BranchStore::Pruned> BranchStore::prune_expired_bodies(
     const Id digest = crypto::blake3(body.receipt);
     const auto receipt = KORVANE_TRY(
         or_text(write.get(EXPIRED_PUBLIC, body.block_id), "branch pruning public read failed"));
-    const bool same_receipt = receipt && equal(*receipt, body.receipt);
     const auto stored_digest = KORVANE_TRY(or_text(write.get(EXPIRED_PUBLIC_IDS, body.block_id),
                                                    "branch pruning public digest read failed"));
-    const bool same_digest = stored_digest && equal(*stored_digest, digest);
-    if ((receipt || stored_digest) && !(same_receipt && same_digest)) {
+    // One that does not fit its hash was spoiled by the disk.
+    const bool sound = receipt && stored_digest && equal(*stored_digest, crypto::blake3(*receipt));
+    if (sound && !equal(*stored_digest, digest)) {
       return fail("branch pruning public record pair conflicts");
     }
-    if (!receipt) {
+    if (!sound) {
       KORVANE_TRY(or_text(write.put(EXPIRED_PUBLIC, body.block_id, body.receipt),
                           "branch pruning public write failed"));
       KORVANE_TRY(or_text(write.put(EXPIRED_PUBLIC_IDS, body.block_id, digest),

@@ -84,7 +84,7 @@ class BranchStore {
   const U512& greatest_work() const { return greatest_work_; }
 
   Result<std::optional<Entry>> entry(const Id& block_id) const;
-  // For ever: only for a block that breaks the rules, never for what this node lacks.
+  // Only for a block that breaks the rules, never for what this node lacks.
   Result<> mark_invalid(const Id& block_id);
   // All of them, or none.
   Result<> record_execution(std::span<const ledger::CommittedBlock> blocks);
@@ -121,8 +121,12 @@ class BranchStore {
   // Copies what this store lacks of our own chain: headers, and the bodies above a height, at most
   // 24 below the tip.
   Result<> archive_canonical_suffix(const Store& chain, std::uint64_t height);
-  // Blocks of our own chain are valid. A damaged row that says otherwise would hide the chain.
-  Result<> trust_own_blocks(const Store& chain);
+  // Takes back that blocks are invalid. Damage may have said so, and would keep the node from its
+  // network for ever; a block that is invalid is found out once more.
+  Result<> forgive(const Store& chain);
+  // After a body could not be read or executed: removes it if the disk has spoiled it, and then
+  // somebody has to send it again.
+  Result<bool> drop_spoiled_body(const Id& block_id);
 
   Result<std::optional<ledger::Body>> body(const Id& block_id,
                                            const ledger::BodyPolicy& policy) const;

@@ -94,6 +94,11 @@ class DiscoveryLedger {
   void finish(const Id& candidate, bool light = false);
   bool finished(const Id& candidate) const;
   bool finished_as_light(const Id& candidate) const;
+  // Bodies that had arrived are gone: whatever was complete may not be so any more.
+  void look_again() {
+    std::erase_if(candidates_,
+                  [](const auto& entry) { return entry.second.finished && !entry.second.light; });
+  }
   // It leads nowhere.
   void drop(const Id& candidate) { candidates_.erase(candidate); }
   // The peer made it up: it is not asked any more in this window.

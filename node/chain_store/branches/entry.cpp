@@ -65,4 +65,14 @@ Result<std::optional<Entry>> find_entry(const database::ReadTransaction& read, c
   return entry;
 }
 
+Result<ledger::Body> decode_body(const Header& header, ByteView row,
+                                 const ledger::BodyPolicy& policy) {
+  ledger::Body body = KORVANE_TRY(
+      ledger::Body::decode(Bytes(row.begin(), row.end()), header.chain_id, header.height, policy));
+  if (body.commitment() != header.body_commitment) {
+    return fail("retained body differs from its header");
+  }
+  return body;
+}
+
 }  // namespace korvane::chain_store::branches

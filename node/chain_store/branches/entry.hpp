@@ -1,5 +1,6 @@
 #pragma once
 
+#include "chain/ledger/blocks/body.hpp"
 #include "chain/ledger/headers/header_rules.hpp"
 #include "foundation/database/transaction.hpp"
 
@@ -10,7 +11,7 @@ enum class Status : std::uint8_t {
   header_only = 0,
   body_retained = 1,
   executed = 2,
-  invalid = 3,  // for ever
+  invalid = 3,  // until the next start, which judges anew
 };
 
 // A header that was checked, proof of work included. Numbers are little-endian but for the work:
@@ -70,5 +71,9 @@ Result<> put_meta_number(database::WriteTransaction& write, std::string_view key
 Result<std::optional<Entry>> find_entry(const database::ReadTransaction& read, const Id& chain_id,
                                         const Id& block_id,
                                         std::string_view when_unread = "branch lookup failed");
+
+// A row of BODIES. Fails if it is not the header's body any more: nobody but the disk is to blame.
+Result<ledger::Body> decode_body(const ledger::Header& header, ByteView row,
+                                 const ledger::BodyPolicy& policy);
 
 }  // namespace korvane::chain_store::branches

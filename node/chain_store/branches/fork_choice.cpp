@@ -108,25 +108,27 @@ std::uint64_t ReplayPlan::largest_body() const {
   return largest;
 }
 
-Result<> BranchStore::trust_own_blocks(const Store& chain) {
-  std::vector<Id> mistaken;
-  {
-    const auto read = KORVANE_TRY(this->read());
-    const auto look = [&](const Id& id, const Entry& entry) -> Result<> {
-      const std::uint64_t height = entry.header.height;
-      if (entry.status != Status::invalid || height > chain.engine().height()) return {};
-      const Id own = KORVANE_TRY(chain.block_id(height));
-      if (own == id) mistaken.push_back(id);
-      return {};
-    };
-    KORVANE_TRY(each_entry(read, rules_.chain_id, CHOICE, look));
+Result<> BranchStore::forgive(const Store& chain) {
+  std::vector<std::pair<Id, Entry>> forgiven;
+  auto write = KORVANE_TRY(this->write());
+  const auto look = [&](const Id& id, const Entry& entry) -> Result<> {
+    if (entry.status != Status::invalid) return {};
+    const std::uint64_t height = entry.header.height;
+    bool own = false;
+    if (height <= chain.engine().height()) own = KORVANE_TRY(chain.block_id(height)) == id;
+    const auto body = KORVANE_TRY(or_text(write.get(BODIES, id), "branch body read failed"));
+    forgiven.emplace_back(id, entry).second.status = own    ? Status::executed
+                                                     : body ? Status::body_retained
+                                                            : Status::header_only;
+    return {};
+  };
+  KORVANE_TRY(each_entry(write, rules_.chain_id, CHOICE, look));
+  if (forgiven.empty()) return {};
+  for (const auto& [id, entry] : forgiven) {
+    const auto encoded = KORVANE_TRY(entry.encode());
+    KORVANE_TRY(or_text(write.put(HEADERS, id, encoded), "branch status write failed"));
   }
-  for (const Id& id : mistaken) {
-    auto entry = KORVANE_TRY(this->entry(id));
-    entry->status = Status::executed;
-    KORVANE_TRY(update_entry(id, *entry));
-  }
-  return {};
+  return or_text(write.commit(), "branch status commit failed");
 }
 
 Result<BranchStore::Choice> BranchStore::select_candidate(
@@ -312,10 +314,7 @@ Result<StoredBlock> BranchStore::replay_block(const ReplayPlan& plan, std::uint6
   }
   auto body = KORVANE_TRY(this->body(record.block_id, policy));
   if (!body) return fail("retained replay body missing");
-  if (body->bytes().size() != record.body_bytes ||
-      body->commitment() != record.header.body_commitment) {
-    return fail("retained replay body changed");
-  }
+  if (body->bytes().size() != record.body_bytes) return fail("retained replay body changed");
   return StoredBlock{record.header, *std::move(body)};
 }
 

@@ -29,8 +29,7 @@ Result<StoredBlock> ShadowBranch::block(const Id& block_id,
     return fail("shadow branch header changed");
   }
   const ByteView stored = KORVANE_TRY(stored_body(snapshot_, block_id));
-  ledger::Body body = KORVANE_TRY(ledger::Body::decode(Bytes(stored.begin(), stored.end()),
-                                                       chain_id_, entry->header.height, policy));
+  ledger::Body body = KORVANE_TRY(decode_body(entry->header, stored, policy));
   return StoredBlock{entry->header, std::move(body)};
 }
 

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "foundation/system/log/operator_line.hpp"
 #include "node/chain_driver/reorganization/reorganization.hpp"
 #include "node/runtime/service/status_file.hpp"
 
@@ -54,12 +55,16 @@ Result<> look_after_chain(Resident& node) {
   chain_driver::Driver::Discarded discarded;  // goes after the lock
   const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
   const bool replaying = driver->reorganization_status() == REPLAYING;
-  // What keeps it from another branch stands in the status.
-  std::ignore = driver->reorganization_tick([&node](std::uint64_t ancestor_height) -> Result<> {
-    node.headers->revoke_forwarding_context();
-    if (node.blocks) node.blocks->cancel();
-    return node.finality ? node.finality->leave_branch(ancestor_height) : Result<>();
-  });
+  const auto followed =
+      driver->reorganization_tick([&node](std::uint64_t ancestor_height) -> Result<> {
+        node.headers->revoke_forwarding_context();
+        if (node.blocks) node.blocks->cancel();
+        return node.finality ? node.finality->leave_branch(ancestor_height) : Result<>();
+      });
+  // The status says only that it is so, and it may go on for long.
+  if (!followed && node.branch_failures.insert(explained(followed.error())).second) {
+    system::operator_line("Following the best branch failed: " + explained(followed.error()));
+  }
   KORVANE_TRY(tell_header_hub(node, *driver));
   discarded = driver->take_discarded();
   after_replay.due = replaying && driver->reorganization_status() != REPLAYING;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string_view>
 
 #include "node/chain_driver/acceptance/driver.hpp"
@@ -44,6 +45,8 @@ struct Resident {
   // New blocks on their way through the node. It works on what stands above.
   std::unique_ptr<sync::BlockTraffic> blocks = {};
   std::unique_ptr<Finality> finality = {};
+  // Why the chain could not follow the best branch, as far as the operator was told.
+  std::set<std::string> branch_failures = {};
 };
 
 inline constexpr std::string_view OWNER_POISONED = "resident owner lock poisoned";

@@ -106,7 +106,7 @@ Outcome Registry::advance_window(std::uint64_t old_identity, std::uint64_t new_i
 }
 
 OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key& key, Instant now,
-                                                   Instant deadline) const {
+                                                   Instant deadline, bool gone) const {
   auto book = KORVANE_TRY(or_error(state_->budget.reserve(ENTRY_BYTES), Outcome::capacity));
   auto pin_book = KORVANE_TRY(or_error(state_->budget.reserve(PIN_BYTES), Outcome::capacity));
   Removed removed;
@@ -129,7 +129,8 @@ OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key
     const bool too_long = deadline - now > LONGEST_BODY_TIME;
 
     auto found = records.entries.find(key);
-    if (found != records.entries.end() && !group.bootstrap && found->second.may_retry(now)) {
+    if (found != records.entries.end() && !group.bootstrap &&
+        (found->second.may_retry(now) || (gone && found->second.may_return(now)))) {
       Entry& entry = found->second;
       if (too_long) return Outcome::expired;
       std::optional<Instant>* const place = entry.free_renewal(now);
@@ -137,7 +138,8 @@ OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key
       if (!account || place == nullptr) return Outcome::unavailable;
       *place = now;
       entry.retries = saturating_add(entry.retries, 1);
-      entry.account = *account;
+      if (entry.pins == 0)
+        entry.account = *account;  // else somebody may still go on with the old one
       entry.window_identity = window_identity;
       entry.scope = scope.state_;
       entry.scope_id = group.id;
@@ -146,6 +148,7 @@ OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key
       entry.sources = {};
       entry.query_count = 0;
       entry.last_decision.reset();
+      entry.terminal = false;
       entry.claimed = false;
       entry.source_failed = false;
     } else if (found != records.entries.end() && found->second.forgettable(now)) {

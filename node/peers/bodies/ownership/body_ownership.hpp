@@ -73,9 +73,10 @@ class Registry {
   OwnershipResult<Scope> bootstrap_scope(Instant now, Instant deadline) const;
 
   // Lasts at most LONGEST_BODY_TIME. A body that did not arrive can be authorised again after a
-  // pause, which grows from 15 seconds to 120, and at most eight times an hour.
+  // pause, which grows from 15 seconds to 120, and at most eight times an hour. So can one that has
+  // arrived, without a pause, if the caller has seen that it is `gone` again.
   OwnershipResult<Authorization> authorize(const Scope& scope, const Key& key, Instant now,
-                                           Instant deadline) const;
+                                           Instant deadline, bool gone = false) const;
   // Whoever asks while another holds the body is refused, but may end a download that stands still.
   // `pieces` says that the source and this node exchange bodies in pieces; a body that failed that
   // way is only fetched whole until it is authorised again. A source that failed gets a second

@@ -31,6 +31,11 @@ bool Entry::may_retry(Instant now) const {
          recent_authorizations(now) < history.size();
 }
 
+// Whoever has it may still hold the authorisation by which it came.
+bool Entry::may_return(Instant now) const {
+  return !bootstrap && terminal && !lease && recent_authorizations(now) < history.size();
+}
+
 bool Entry::retains_retry_history(Instant now) const {
   return (!bootstrap && !terminal && elapsed(deadline, now) < HISTORY) ||
          recent_authorizations(now) > 0;

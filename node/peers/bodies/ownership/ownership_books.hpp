@@ -95,6 +95,7 @@ struct Entry {
 
   bool idle() const { return !lease && pins == 0; }
   bool may_retry(Instant now) const;
+  bool may_return(Instant now) const;
   bool forgettable(Instant now) const;
   // The place in the history that a renewal may take.
   std::optional<Instant>* free_renewal(Instant now);

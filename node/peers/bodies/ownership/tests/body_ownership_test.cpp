@@ -142,6 +142,28 @@ TEST_F(BodyOwnership, LetsABodyBeTriedAgainAfterAPause) {
   EXPECT_TRUE(authorize(1, start + 195s + 1h));
 }
 
+TEST_F(BodyOwnership, LetsABodyThatIsGoneBeFetchedEightTimesAnHour) {
+  const auto authorize_gone = [&](Instant now) {
+    return registry.authorize(scope, key(1), now, now + 180s, /*gone=*/true);
+  };
+  std::vector<Authorization> held;  // by others, who go on with them
+  for (int i = 0; i < 9; ++i) {
+    const Instant now = start + i * 1s;
+    held.push_back(authorize_gone(now).value());
+    auto lease = registry.claim(held.back(), id(1), true, now).value();
+    EXPECT_EQ(registry.claim(held.front(), id(2), true, now).error(), Outcome::busy);
+    EXPECT_TRUE(authorize_gone(now));  // whoever else has seen it
+    EXPECT_EQ(lease.begin_query(id(1), now), Outcome::granted);
+    lease.mark_terminal();
+    {
+      const auto ended = std::move(lease);
+    }
+    EXPECT_EQ(authorize(1, now).error(), Outcome::expired);
+  }
+  EXPECT_EQ(authorize_gone(start + 9s).error(), Outcome::expired);
+  EXPECT_TRUE(authorize_gone(start + 1s + 1h));
+}
+
 TEST_F(BodyOwnership, PaysForBytesOnTheWireAndForItsBooks) {
   const std::uint64_t before = budget.available().value();
   {
