@@ -29,15 +29,22 @@ std::uint64_t AnchorState::snapshot_bytes() const {
          image.size();
 }
 
-Result<AnchorRow> find_anchor(const database::ReadTransaction& read, std::uint64_t height) {
+Result<std::optional<AnchorRow>> anchor_before(const database::ReadTransaction& read,
+                                               std::uint64_t height) {
   const std::uint64_t first = height > WINDOW ? height - WINDOW : 1;
   auto rows = KORVANE_TRY(or_text(read.range(ANCHOR_STATES, first, height),
                                   "checkpoint migration archive range unavailable"));
   const auto row =
       KORVANE_TRY(or_text(rows.next_back(), "checkpoint migration archive read failed"));
-  if (!row) return fail("checkpoint archive missing within bounded migration window");
+  if (!row) return std::nullopt;
   const AnchorState state = KORVANE_TRY(AnchorState::decode(row->value));
   return AnchorRow{row->key, state};
+}
+
+Result<AnchorRow> find_anchor(const database::ReadTransaction& read, std::uint64_t height) {
+  const auto anchor = KORVANE_TRY(anchor_before(read, height));
+  if (!anchor) return fail("checkpoint archive missing within bounded migration window");
+  return *anchor;
 }
 
 Result<ledger::SnapshotState> restore_anchor(const database::ReadTransaction& read,

@@ -22,6 +22,9 @@ struct AnchorRow {
   std::uint64_t height = 0;
   AnchorState state;
 };
+Result<std::optional<AnchorRow>> anchor_before(const database::ReadTransaction& read,
+                                               std::uint64_t height);
+// The same where it must be there.
 Result<AnchorRow> find_anchor(const database::ReadTransaction& read, std::uint64_t height);
 
 // The state after the header's block.

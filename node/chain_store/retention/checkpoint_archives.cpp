@@ -185,6 +185,11 @@ Result<StoredBlock> CheckpointArchiveRead::body(std::uint64_t height) const {
   return decode(view_->genesis, row);
 }
 
+Result<bool> CheckpointArchiveRead::reaches(std::uint64_t height) const {
+  const auto anchor = KORVANE_TRY(anchor_before(view_->read, height));
+  return anchor.has_value();
+}
+
 Result<CheckpointArchiveRead::Base> CheckpointArchiveRead::base_of(
     std::uint64_t height, std::uint64_t most_state_bytes) const {
   const AnchorRow anchor = KORVANE_TRY(find_anchor(view_->read, height));

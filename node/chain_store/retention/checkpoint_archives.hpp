@@ -29,6 +29,8 @@ class CheckpointArchiveRead {
   Result<CompactRow> compact(std::uint64_t height) const;
   Result<StoredBlock> body(std::uint64_t height) const;
 
+  // Whether an archived state leads to a height. A change of branch takes only the newest along.
+  Result<bool> reaches(std::uint64_t height) const;
   // What the state at a height can be made of. At most so many bytes of archived state.
   budget_diagnostic::Result<ArchiveRead> read(std::uint64_t height, std::uint64_t most_state_bytes,
                                               const Budget& budget) const;

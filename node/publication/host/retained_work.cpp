@@ -242,7 +242,8 @@ class Validation {
     }
     const bool current = authorization->canonical &&
                          (certificate != nullptr || candidate_is_current(statement, roster));
-    if (!current) return Restored(Obsolete{height});
+    const bool reachable = KORVANE_TRY(read.read.reaches(height));
+    if (!current || !reachable) return Restored(Obsolete{height});
 
     if (live && live->statement == statement) {
       const bool same = KORVANE_TRY(live->identity.matches_restore_read(

@@ -4,6 +4,8 @@
 
 #include <filesystem>
 
+#include "node/chain_store/store/finality.hpp"
+#include "node/chain_store/testing/signed_checkpoint.hpp"
 #include "node/publication/export_directory/file_names.hpp"
 #include "node/publication/testing/full_disk.hpp"
 #include "node/publication/testing/signing_network.hpp"
@@ -263,6 +265,35 @@ TEST_P(HostUnderAttack, ACheckpointGoesWithItsAuthorization) {
   }
   grow(10);
   EXPECT_TRUE(make_final(nodes, 36));
+}
+
+// Some have followed a certificate, which is final in their chain and not yet in their files. Then
+// a change of branch leaves the state of the checkpoint before it behind.
+TEST_P(HostUnderAttack, APublicationWithoutItsStateEndsNothingForGood) {
+  grow(40);
+  ASSERT_TRUE(make_final(nodes, 12));
+  grow(39);
+  PublishingNode branch(pool());
+  branch.follow(zero.node);
+  branch.grow(2, {.variant = 1});
+  grow(1);
+  for (SigningNode* node : {&one, &follower}) {
+    must(chain_store::admit_finalized_checkpoint(
+        node->node.store,
+        chain_store::SignedCheckpoint(node->node.chain, node->node.store, 48, 79)));
+  }
+  for (SigningNode* node : nodes) {
+    node->settled_tick();
+    must(node->host->pause_reorganization_exports_at(79));
+    node->node.change_branch(branch);
+  }
+  one.restart();
+  for (SigningNode* node : {&one, &follower}) {
+    node->settled_tick();
+    EXPECT_EQ(node->host->published_height(), std::nullopt);
+  }
+  grow(3);
+  EXPECT_TRUE(make_final(nodes, 60));
 }
 
 TEST_P(HostUnderAttack, SignersAreReplaced) {
