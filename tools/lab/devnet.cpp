@@ -363,6 +363,7 @@ const Subcommand DEVNET{
       "again"},
      {"--away", "NUMBER", "with --split: this node is off meanwhile"},
      {"--gone", "NUMBER", "the same, and it stays off"},
+     {"--leaves", "NUMBER", "the same, but it goes off only when half of these blocks are made"},
      {"--attack", "NAME",
       "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
       "or reader"},

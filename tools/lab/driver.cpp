@@ -204,7 +204,7 @@ Result<> attack(const Call& call) {
   if (kind == "double-spend") {
     const auto marked = race.node.driver().retain_fast_headers({&spent_twice, 1});
     if (marked) return fail("nobody has noticed the double spend");
-    say("the block that spends twice is refused for ever: {}", marked.error().text);
+    say("the block that spends twice is refused: {}", marked.error().text);
   }
   race.node.clock->advance(std::chrono::seconds(300));
   race.show(own->add_block());

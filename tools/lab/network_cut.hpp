@@ -10,6 +10,7 @@ namespace korvane::lab {
 struct NetworkCut {
   std::uint64_t blocks = 0;         // that the second half makes; the first makes one less
   std::optional<std::size_t> away;  // this node is off meanwhile
+  std::uint64_t leaves_after = 0;   // so many of these blocks
   bool comes_back = true;
 };
 // Gives up if the options make no sense.
