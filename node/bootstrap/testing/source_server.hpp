@@ -47,7 +47,7 @@ class SourceServer {
   const SystemClock clock_;
   std::unique_ptr<mesh::Discovery> discovery_;  // null: outside the mesh
   std::atomic<std::size_t> connections_ = 0;
-  const peers::Uploads uploads_{peers::UploadLimits{1 << 20, 1 << 25, 1 << 26}};
+  const peers::Uploads uploads_{{1 << 20, 1 << 25, 1 << 26}};
   const Cancellation stop_;
   std::vector<std::jthread> threads_;
 };

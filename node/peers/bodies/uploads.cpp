@@ -18,9 +18,28 @@ constexpr std::uint64_t MEBIBYTE = std::uint64_t{1} << 20;
 constexpr std::uint64_t FORGOTTEN = 65536;       // bytes of a network
 constexpr std::chrono::milliseconds SLICE{250};  // after which a waiting caller looks at its flags
 
+// In one window.
+struct ClassLimits {
+  std::uint64_t total = 0;
+  std::uint64_t per_peer = 0;
+};
+
+// A row for each class, in their order.
+auto limits_of(const service_files::MeshUploadBudget& budget) {
+  const auto rows = std::to_array<ClassLimits>({
+      // Blocks get what an operator allows beyond the usual.
+      {std::max(64 * MEBIBYTE, budget.total),
+       std::max(56 * MEBIBYTE, saturating_sub(budget.total, 8 * MEBIBYTE))},
+      {budget.bootstrap, budget.bootstrap_per_peer},
+      {8 * MEBIBYTE, 2 * MEBIBYTE},
+  });
+  static_assert(rows.size() == std::tuple_size_v<UploadBytes>);
+  return rows;
+}
+
 struct Used {
   std::uint64_t total = 0;
-  std::array<std::uint64_t, 3> kinds{};
+  UploadBytes kinds{};
 
   void add(std::size_t kind, std::uint64_t bytes) {
     total = saturating_add(total, bytes);
@@ -40,12 +59,8 @@ std::uint64_t once(const WantedBlock& block) {
 }  // namespace
 
 struct Uploads::State {
-  State(const UploadLimits& given, Instant now)
-      : limits(given),
-        by_kind{given.recent, given.bootstrap, 8 * MEBIBYTE},
-        by_kind_and_peer{given.recent_per_peer, given.per_peer, 2 * MEBIBYTE},
-        by_peer(std::max(given.per_peer, given.recent_per_peer)),
-        window_start(now) {}
+  State(const service_files::MeshUploadBudget& budget, Instant now)
+      : total(budget.total), limits(limits_of(budget)), window_start(now) {}
 
   struct Place {
     Taker::Network network;
@@ -77,10 +92,9 @@ struct Uploads::State {
   bool left_to_others(const Taker& taker, std::uint64_t bytes, std::uint64_t room,
                       Instant now) const;
 
-  const UploadLimits limits;
-  const std::array<std::uint64_t, 3> by_kind;
-  const std::array<std::uint64_t, 3> by_kind_and_peer;
-  const std::uint64_t by_peer;
+  const std::uint64_t total;  // of all classes, in one window
+  const decltype(limits_of({})) limits;
+  const std::uint64_t by_peer = std::ranges::max(limits, {}, &ClassLimits::per_peer).per_peer;
 
   std::mutex mutex;  // of everything below
   std::condition_variable changed;
@@ -96,7 +110,7 @@ struct Uploads::State {
   // Of earlier windows half as much counts in each. Otherwise two could take turns for ever, and
   // leave nothing to a third one.
   std::map<Taker::Network, std::uint64_t> networks, networks_before;
-  std::array<std::uint64_t, 3> served{};
+  UploadBytes served{};
 
   std::function<std::uint64_t()> newest_height = [] { return 0; };
   // What has been given of this node's newest block, and of its rivals.
@@ -155,9 +169,9 @@ void Uploads::State::begin_window(Instant now) {
 std::uint64_t Uploads::State::room(const Id& peer, std::size_t kind) const {
   const auto found = peers.find(peer);
   const Used theirs = found == peers.end() ? Used{} : found->second;
-  return std::min({saturating_sub(limits.total, used.total),
-                   saturating_sub(by_kind[kind], used.kinds[kind]),
-                   saturating_sub(by_kind_and_peer[kind], theirs.kinds[kind]),
+  return std::min({saturating_sub(total, used.total),
+                   saturating_sub(limits[kind].total, used.kinds[kind]),
+                   saturating_sub(limits[kind].per_peer, theirs.kinds[kind]),
                    saturating_sub(by_peer, theirs.total)});
 }
 
@@ -185,7 +199,7 @@ bool Uploads::State::fits_newest(const Taker& taker, const WantedBlock& block,
       had(taker.peer, block, bytes)) {
     return false;
   }
-  const std::uint64_t allowed = saturating_mul(limits.total, WINDOWS_FOR_A_BLOCK);
+  const std::uint64_t allowed = saturating_mul(total, WINDOWS_FOR_A_BLOCK);
   const auto found = newest.networks.find(taker.network);
   const std::uint64_t theirs = found == newest.networks.end() ? 0 : found->second;
   return saturating_add(newest.bytes, bytes) <= allowed &&
@@ -203,8 +217,8 @@ bool Uploads::State::left_to_others(const Taker& taker, std::uint64_t bytes, std
   });
 }
 
-Uploads::Uploads(const UploadLimits& limits, Instant now)
-    : state_(std::make_shared<State>(limits, now)) {}
+Uploads::Uploads(const service_files::MeshUploadBudget& budget, Instant now)
+    : state_(std::make_shared<State>(budget, now)) {}
 
 void Uploads::follow(std::function<std::uint64_t()> newest_height) const {
   const std::lock_guard held(state_->mutex);
@@ -317,7 +331,7 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
   } else if (!state.fits_newest(taker, block, bytes)) {
     const std::uint64_t room =
         state.room(taker.peer, static_cast<std::size_t>(UploadClass::recent_block));
-    if (bytes > room && state.used.total >= state.limits.total / 4) {
+    if (bytes > room && state.used.total >= state.total / 4) {
       wait = elapsed(now, state.window_start + WINDOW);
     } else if (state.left_to_others(taker, bytes, room, now)) {
       wait = MOMENT;
@@ -357,7 +371,7 @@ Uploads::BodyReservation Uploads::charge(const Taker& taker, UploadClass kind,
 UploadSnapshot Uploads::snapshot(Instant now) const {
   const std::lock_guard held(state_->mutex);
   const bool over = elapsed(state_->window_start, now) >= WINDOW;
-  return {state_->served, over ? 0 : state_->used.total, state_->limits.total};
+  return {state_->served, over ? 0 : state_->used.total, state_->total};
 }
 
 JsonValue UploadSnapshot::json() const {

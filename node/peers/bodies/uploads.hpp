@@ -12,24 +12,19 @@
 #include "foundation/values/bytes/bytes.hpp"
 #include "foundation/values/json/value.hpp"
 #include "node/peers/bodies/code.hpp"
+#include "node/service_files/configuration/limits_and_roles.hpp"
 
 namespace korvane::peers {
 
-enum class UploadClass : std::uint8_t { recent_block = 0, bootstrap = 1, other = 2 };
+// Each has its limits in uploads.cpp.
+enum class UploadClass : std::uint8_t { recent_block, bootstrap, other, count };
 
-// Bytes in one window of 60 seconds.
-struct UploadLimits {
-  std::uint64_t per_peer = std::uint64_t{8} << 20;  // of bootstrap data
-  std::uint64_t bootstrap = std::uint64_t{32} << 20;
-  std::uint64_t total = std::uint64_t{64} << 20;  // of everything
-  // Blocks that everybody wants now.
-  std::uint64_t recent_per_peer = std::uint64_t{56} << 20;
-  std::uint64_t recent = std::uint64_t{64} << 20;
-};
+// A number of bytes for each class.
+using UploadBytes = std::array<std::uint64_t, static_cast<std::size_t>(UploadClass::count)>;
 
 struct UploadSnapshot {
-  std::array<std::uint64_t, 3> served{};  // by class, since the start
-  std::uint64_t used = 0;                 // in the window that runs
+  UploadBytes served{};  // since the start
+  std::uint64_t used = 0;  // in the window that runs
   std::uint64_t limit = 0;
 
   JsonValue json() const;
@@ -64,7 +59,8 @@ class Uploads {
   // The newest block may take what the windows allow until the next one is due.
   static constexpr std::uint64_t WINDOWS_FOR_A_BLOCK = 5;
 
-  explicit Uploads(const UploadLimits& limits = {}, Instant now = std::chrono::steady_clock::now());
+  explicit Uploads(const service_files::MeshUploadBudget& budget = {},
+                   Instant now = std::chrono::steady_clock::now());
 
   // Tells the height of this node's newest block, at any time and without a lock. Until this is
   // called, no block counts as new.

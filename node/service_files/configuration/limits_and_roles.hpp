@@ -14,7 +14,7 @@ struct MeshLimits {
   bool operator==(const MeshLimits&) const = default;
 };
 
-// How much a node uploads at the same time, in bytes.
+// What mesh peers may take from this node within a minute, in bytes.
 struct MeshUploadBudget {
   std::uint64_t bootstrap_per_peer = 8'388'608;
   std::uint64_t bootstrap = 33'554'432;

@@ -27,18 +27,6 @@ void count(std::uint64_t& counter) { counter = saturating_add(counter, 1); }
 
 bool fresh(Instant at, Instant now) { return elapsed(at, now) <= FRESH; }
 
-peers::UploadLimits upload_limits(const service_files::MeshUploadBudget& budget) {
-  peers::UploadLimits limits;
-  limits.per_peer = budget.bootstrap_per_peer;
-  limits.bootstrap = budget.bootstrap;
-  limits.total = budget.total;
-  // Blocks get what an operator allows beyond the usual.
-  const std::uint64_t more = saturating_sub(budget.total, service_files::MeshUploadBudget{}.total);
-  limits.recent = saturating_add(limits.recent, more);
-  limits.recent_per_peer = saturating_add(limits.recent_per_peer, more);
-  return limits;
-}
-
 }  // namespace
 
 NetworkSettings NetworkSettings::of(const service_files::Configuration& configuration) {
@@ -50,7 +38,7 @@ NetworkSettings NetworkSettings::of(const service_files::Configuration& configur
   const bool mesh = configuration.mesh_limits.has_value();
   if (configuration.mesh_pinned_only) settings.pinned_routes = configuration.pinned_routes();
   settings.mesh_limits = configuration.mesh_limits;
-  settings.uploads = upload_limits(configuration.mesh_upload_budget);
+  settings.uploads = configuration.mesh_upload_budget;
   settings.enforce_inbound_guard = configuration.mesh_peer_scoring;
   settings.automatic_bootstrap =
       mesh && !configuration.mesh_pinned_only &&

@@ -39,7 +39,7 @@ struct NetworkSettings {
   // There if this node talks to them alone: where each is dialled.
   std::optional<std::map<Id, system::SocketAddress>> pinned_routes;
   std::optional<service_files::MeshLimits> mesh_limits;  // none: it takes part in no mesh
-  peers::UploadLimits uploads;                           // to mesh peers
+  service_files::MeshUploadBudget uploads;
   bool enforce_inbound_guard = false;  // whoever comes must not have too many small faults
   bool automatic_bootstrap = false;    // seeds are neighbours like others
 

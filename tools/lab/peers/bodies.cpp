@@ -136,7 +136,7 @@ Result<> serve(const Call& call) {
   if (body.empty()) give_up("an empty file is no body");
   const ledger::Header header = header_of(body);
   constexpr std::uint64_t plenty = std::uint64_t{1} << 40;  // a real node allows 56 MiB a minute
-  Uploads uploads(UploadLimits{plenty, plenty, plenty, plenty, plenty});
+  Uploads uploads({plenty, plenty, plenty});
   if (!uploads.configure(static_cast<unsigned>(call.number("--parallelism", 8)), 60s)) {
     give_up("--parallelism is 1 to 8");
   }

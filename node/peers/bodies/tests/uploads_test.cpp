@@ -101,6 +101,22 @@ TEST(Uploads, KeepToTheirWindow) {
   EXPECT_FALSE(take(1, UploadClass::recent_block, 300 * MIB, start + 121s));
 }
 
+TEST(Uploads, GiveForBlocksWhatTheOperatorAllows) {
+  for (const std::uint64_t all : {64 * MIB, 640 * MIB}) {
+    const Instant start{1h};
+    const Uploads uploads({8 * MIB, 32 * MIB, all}, start);
+    const auto take = [&](std::uint8_t who, std::uint64_t bytes) {
+      return uploads.reserve(peer(who), UploadClass::recent_block, bytes, start);
+    };
+    const auto first = take(1, 1);  // whoever comes first may take more
+    EXPECT_FALSE(take(1, all - 8 * MIB));
+    const auto rest = take(1, all - 8 * MIB - 1);
+    EXPECT_TRUE(rest);
+    EXPECT_FALSE(take(2, 8 * MIB + 1));
+    EXPECT_TRUE(take(2, 8 * MIB));
+  }
+}
+
 namespace {
 
 constexpr std::uint64_t BODY = 40'000'000;

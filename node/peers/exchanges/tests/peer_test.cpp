@@ -510,7 +510,7 @@ TEST_F(Peers, HandOutACheckpoint) {
   const bootstrap::RangeRequest range{
       {}, bootstrap::Object{3, Id{{1}}}, object.size(), Id{{2}}, 1'000'000, 1'048'416};
   const bootstrap::ChunkRequest chunk{{}, std::nullopt, 2'999'000, 1'048'416};
-  Uploads uploads(UploadLimits{1'100'000, 32 << 20, 64 << 20});
+  Uploads uploads({1'100'000, 32 << 20, 64 << 20});
   bind_mesh_uploads(answers, uploads, {});
   const auto answer = [&] {
     for (int i = 0; i < 4; ++i) {

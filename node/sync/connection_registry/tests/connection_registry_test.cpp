@@ -6,7 +6,6 @@
 
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/testing/results.hpp"
-#include "node/service_files/configuration/configuration.hpp"
 
 namespace korvane::sync {
 namespace {
@@ -279,15 +278,6 @@ TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
   EXPECT_EQ(disconnect.find("phase")->text(), "checkpoint");
   EXPECT_EQ(disconnect.find("last_round")->find("sequence")->u64(), 9);
   EXPECT_TRUE(std::ranges::is_sorted(ended, {}, &JsonMember::key));
-}
-
-TEST(NetworkSettingsTest, BlocksGetWhatTheOperatorAllows) {
-  constexpr std::uint64_t MIB = 1 << 20;
-  service_files::Configuration configuration;
-  EXPECT_EQ(NetworkSettings::of(configuration).uploads.recent, 64 * MIB);
-  configuration.mesh_upload_budget.total = 640 * MIB;
-  EXPECT_EQ(NetworkSettings::of(configuration).uploads.recent, 640 * MIB);
-  EXPECT_EQ(NetworkSettings::of(configuration).uploads.recent_per_peer, 632 * MIB);
 }
 
 TEST(ExitCauseTest, TheCodeDecidesBeforeTheConnectionDoes) {
