@@ -10,9 +10,11 @@
 #include "foundation/system/machine/entropy.hpp"
 #include "node/mesh/policy/network_policy.hpp"
 #include "node/peers/exchanges/body_exchange.hpp"
+#include "node/peers/exchanges/feature_exchange.hpp"
 #include "node/peers/exchanges/header_exchange.hpp"
 #include "node/publication/testing/signer_file.hpp"
 #include "node/runtime/service/stop_signals.hpp"
+#include "node/sync/rounds/request_server.hpp"
 #include "tests/harness/intruder.hpp"
 #include "tests/harness/miner.hpp"
 #include "tests/harness/silent_crowd.hpp"
@@ -319,7 +321,7 @@ namespace {
 
 // Asks for the newest block and reads it, as often as he gets it.
 peers::Reply<> take_again(peers::Peer& peer) {
-  for (std::uint64_t id = 2; id < 14; id += 3) {
+  for (std::uint64_t id = 4; id < 16; id += 3) {
     const auto tip = KORVANE_TRY(peers::fetch_tip(peer, id));
     const auto header = KORVANE_TRY(peers::fetch_header(peer, id + 1, tip.height));
     if (!header) return {};
@@ -328,17 +330,23 @@ peers::Reply<> take_again(peers::Peer& peer) {
   return {};
 }
 
-// Asks for it and reads nothing.
+// Asks for it and reads how long it is.
 peers::Reply<> take_nothing(peers::Peer& peer, const Cancellation& stop) {
-  const auto tip = KORVANE_TRY(peers::fetch_tip(peer, 2));
-  KORVANE_TRY(peer.send(3, peers::encode_position(peers::Tag::body_request, tip)));
-  for (int i = 0; i < 1800 && !stop.cancelled(); ++i) std::this_thread::sleep_for(100ms);
+  const auto tip = KORVANE_TRY(peers::fetch_tip(peer, 4));
+  KORVANE_TRY(peer.send(5, peers::encode_position(peers::Tag::body_request, tip)));
+  KORVANE_TRY(peer.receive_unheld(5, Deadline(180s, stop), 49));
+  // Until the node has hung up.
+  for (std::uint64_t id = 6; !stop.cancelled(); ++id) {
+    KORVANE_TRY(peer.send(id, std::array{static_cast<std::uint8_t>(peers::Tag::tip_request)}));
+    std::this_thread::sleep_for(200ms);
+  }
   return {};
 }
 
 }  // namespace
 
-Result<> run_greedy(NetworkRoom room, const std::string& directory, std::size_t strangers) {
+Result<> run_greedy(NetworkRoom room, const std::string& directory, std::size_t strangers,
+                    const std::string& way) {
   constexpr auto PATIENCE = 20s;
   MeshNetwork network(std::move(room), directory, std::nullopt);
   network.add("ordinary", true);
@@ -354,8 +362,10 @@ Result<> run_greedy(NetworkRoom room, const std::string& directory, std::size_t 
     const std::size_t host = KORVANE_TRY(network.room().add_host());
     KORVANE_TRY(network.room().join_internet(
         host, IpAddress::v4(static_cast<std::uint8_t>(100 + i), 7, 0, 1)));
-    const auto cheat = [i, stop](peers::Peer& peer) {
-      return i % 2 == 0 ? take_again(peer) : take_nothing(peer, stop);
+    if (way == "slow") KORVANE_TRY(network.room().limit_line(host, 2));
+    const auto cheat = [way, stop](peers::Peer& peer) -> peers::Reply<> {
+      KORVANE_TRY(peers::probe_mesh_features(peer, 2, sync::MESH_FEATURES));
+      return way == "still" ? take_nothing(peer, stop) : take_again(peer);
     };
     const auto move = [&network, host] { need(network.room().move_thread(host)); };
     crowd.push_back(KORVANE_TRY(Intruder::start(network.miner().genesis(), nodes[0].process,

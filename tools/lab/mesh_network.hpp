@@ -20,8 +20,12 @@ struct Spread {
 };
 Result<> run_spread(harness::NetworkRoom room, const std::string& directory, const Spread& how);
 // So many strangers, each in a network of his own, want blocks from the node that a mesh peer gets
-// them from: again and again, or without reading them.
-Result<> run_greedy(harness::NetworkRoom room, const std::string& directory, std::size_t strangers);
+// them from, and come back as soon as they are sent away. By `way`:
+//   still  reads the first message and nothing more
+//   again  reads all of a block as often as he gets it
+//   slow   the same, over a line of 2 Mbit/s
+Result<> run_greedy(harness::NetworkRoom room, const std::string& directory, std::size_t strangers,
+                    const std::string& way);
 // Three of them sign checkpoints, and hear of each other through others only.
 Result<> run_mesh_signers(harness::NetworkRoom room, const std::string& directory);
 // More of them than the bootstrap node has places, and none that others can reach.

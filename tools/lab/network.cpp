@@ -315,7 +315,11 @@ Result<> network(const Call& call) {
     return run_spread(*std::move(room), directory, how);
   }
   if (call.has("--greedy")) {
-    return run_greedy(*std::move(room), directory, call.number("--greedy", 6));
+    const std::string way = call.text("--attack", "still");
+    if (way != "still" && way != "again" && way != "slow") {
+      give_up("a greedy stranger can be still, again or slow");
+    }
+    return run_greedy(*std::move(room), directory, call.number("--greedy", 6), way);
   }
   if (call.has("--crowd")) {
     return run_crowd(*std::move(room), directory, call.number("--crowd", 64));
@@ -347,7 +351,8 @@ const Subcommand NETWORK{
       "nodes of a mesh that know three others each; times a long block on its way to all"},
      {"--upload", "MIB", "that each of them gives to others in a minute; 64"},
      {"--greedy", "COUNT",
-      "strangers who want long blocks again and again, or do not read them; times new ones"},
+      "strangers who want long blocks and do not read them; times new ones. With --attack they "
+      "read them again and again, or over slow lines: again, slow"},
      {"--crowd", "COUNT", "so many more nodes than the only one they know has places"},
      {"--strangers", "COUNT", "so many connections from one machine, each as somebody else"},
      {"--silent", "COUNT",

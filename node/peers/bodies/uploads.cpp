@@ -18,6 +18,11 @@ constexpr std::uint64_t MEBIBYTE = std::uint64_t{1} << 20;
 constexpr std::uint64_t FORGOTTEN = 65536;       // bytes of a network
 constexpr std::chrono::milliseconds SLICE{250};  // after which a waiting caller looks at its flags
 
+// Whoever takes less than this in a second is slow. That is judged every few seconds.
+constexpr std::uint64_t PACE = MEBIBYTE;
+constexpr std::chrono::milliseconds JUDGED_EVERY{3000};
+constexpr std::chrono::seconds MOMENT{2};  // after which it is worth asking again
+
 // In one window.
 struct ClassLimits {
   std::uint64_t total = 0;
@@ -63,8 +68,20 @@ struct Uploads::State {
       : total(budget.total), limits(limits_of(budget)), window_start(now) {}
 
   struct Place {
-    Taker::Network network;
+    Taker taker;
     std::shared_ptr<std::atomic<bool>> awaited;
+  };
+  // Bytes for an answer that is on its way.
+  struct Reserved {
+    Taker taker;
+    UploadClass kind;
+    WantedBlock block;
+    Instant window;
+    Instant judged;
+    std::uint64_t unwritten = 0;
+    std::uint64_t written = 0;      // since it was judged
+    std::optional<bool> slow = {};  // not known yet
+    bool pays_later = false;        // what the peer takes is counted when he has taken it
   };
   struct Waiter {
     std::uint64_t ticket = 0;
@@ -72,16 +89,29 @@ struct Uploads::State {
     bool had_it = false;
   };
 
-  bool free_place() const { return places.size() < parallelism; }
+  // Slow uploads take little of the line, and must not keep others from it.
+  bool counts(const Place& place) const {
+    return std::ranges::none_of(reserved, [&](const auto& answer) {
+      return answer.second.taker.peer == place.taker.peer && answer.second.slow == true;
+    });
+  }
+  bool free_place(Instant now) {
+    judge(now);
+    return std::ranges::count_if(
+               places, [this](const auto& place) { return counts(place.second); }) < parallelism;
+  }
   std::size_t places_of(const Taker::Network& network) const {
     return static_cast<std::size_t>(std::ranges::count_if(
-        places, [&](const auto& place) { return place.second.network == network; }));
+        places, [&](const auto& place) { return place.second.taker.network == network; }));
   }
   std::size_t fair_share() const { return std::max(1u, parallelism / 4); }
   bool is_next(const Waiter& waiter) const;
   void ask_for_place(const Waiter& waiter) const;
 
+  void judge(Instant now);
   void begin_window(Instant now);
+  void count(const Reserved& answer, std::uint64_t bytes);
+  void give_back(Reserved& answer);
   std::uint64_t room(const Id& peer, std::size_t kind) const;
   bool tells_apart(const Id& peer) const {
     return peers.contains(peer) || peers.size() < MOST_PEERS;
@@ -89,6 +119,7 @@ struct Uploads::State {
   std::uint64_t bytes_of(const Taker::Network& network) const;
   bool had(const Id& peer, const WantedBlock& block, std::uint64_t bytes) const;
   bool fits_newest(const Taker& taker, const WantedBlock& block, std::uint64_t bytes) const;
+  bool may_have_room_soon(const Taker& taker, const WantedBlock& block, std::uint64_t bytes) const;
   bool left_to_others(const Taker& taker, std::uint64_t bytes, std::uint64_t room,
                       Instant now) const;
 
@@ -101,14 +132,16 @@ struct Uploads::State {
   unsigned parallelism = 8;
   std::chrono::nanoseconds wait_window = WINDOW;
   std::map<std::uint64_t, Place> places;  // by ticket, so the oldest first
+  std::map<std::uint64_t, Reserved> reserved;
   std::vector<Waiter> queue;
   std::uint64_t last_ticket = 0;
 
   Instant window_start;
   Used used;
   std::map<Id, Used> peers;
-  // Of earlier windows half as much counts in each. Otherwise two could take turns for ever, and
-  // leave nothing to a third one.
+  // What was set aside for them, also if they have not read it: whoever never reads would come
+  // first again and again. Of earlier windows half as much counts in each. Otherwise two could take
+  // turns for ever, and leave nothing to a third one.
   std::map<Taker::Network, std::uint64_t> networks, networks_before;
   UploadBytes served{};
 
@@ -145,9 +178,58 @@ void Uploads::State::ask_for_place(const Waiter& waiter) const {
     return;
   }
   for (const auto& [ticket, place] : places) {
-    if (places_of(place.network) <= fair_share()) continue;
+    if (places_of(place.taker.network) <= fair_share() || !counts(place)) continue;
     *place.awaited = true;
     return;
+  }
+}
+
+// What was set aside for slow peers is there for others: they may never take it.
+void Uploads::State::judge(Instant now) {
+  for (auto& [ticket, answer] : reserved) {
+    const auto time = elapsed(answer.judged, now);
+    const bool over = answer.unwritten == 0 && !answer.pays_later;
+    if (over || time < JUDGED_EVERY) continue;
+    answer.slow =
+        answer.written / PACE < static_cast<std::uint64_t>(time / std::chrono::seconds(1));
+    answer.judged = now;
+    answer.written = 0;
+    if (!*answer.slow || answer.pays_later) continue;
+    give_back(answer);
+    answer.pays_later = true;
+  }
+}
+
+void Uploads::State::count(const Reserved& answer, std::uint64_t bytes) {
+  const auto index = static_cast<std::size_t>(answer.kind);
+  const auto add = [bytes](std::uint64_t& sum) { sum = saturating_add(sum, bytes); };
+  peers[answer.taker.peer].add(index, bytes);
+  used.add(index, bytes);
+  if (answer.block.height == 0 || answer.block.height != newest.height ||
+      newest.peers.size() >= MOST_PEERS) {
+    return;
+  }
+  add(newest.bytes);
+  add(newest.peers[{answer.taker.peer, answer.block.id}]);
+  add(newest.networks[answer.taker.network]);
+}
+
+void Uploads::State::give_back(Reserved& answer) {
+  const std::uint64_t bytes = std::exchange(answer.unwritten, 0);
+  const auto subtract = [bytes](auto& sums, const auto& key) {
+    const auto found = sums.find(key);
+    if (found != sums.end()) found->second = saturating_sub(found->second, bytes);
+  };
+  if (answer.block.height != 0 && newest.height == answer.block.height) {
+    newest.bytes = saturating_sub(newest.bytes, bytes);
+    subtract(newest.peers, std::pair(answer.taker.peer, answer.block.id));
+    subtract(newest.networks, answer.taker.network);
+  }
+  if (window_start != answer.window) return;
+  const auto index = static_cast<std::size_t>(answer.kind);
+  used.give_back(index, bytes);
+  if (const auto found = peers.find(answer.taker.peer); found != peers.end()) {
+    found->second.give_back(index, bytes);
   }
 }
 
@@ -206,6 +288,16 @@ bool Uploads::State::fits_newest(const Taker& taker, const WantedBlock& block,
          saturating_add(theirs, bytes) <= std::max(allowed / 4, once(block));
 }
 
+// Among those who have just been given this new block some may not read it.
+bool Uploads::State::may_have_room_soon(const Taker& taker, const WantedBlock& block,
+                                        std::uint64_t bytes) const {
+  return block.height == newest.height && !had(taker.peer, block, bytes) &&
+         std::ranges::any_of(reserved, [&](const auto& item) {
+           const Reserved& other = item.second;
+           return other.block.height == block.height && other.unwritten > 0 && !other.slow;
+         });
+}
+
 // Somebody will be back who has got less, and there are not enough bytes for both.
 bool Uploads::State::left_to_others(const Taker& taker, std::uint64_t bytes, std::uint64_t room,
                                     Instant now) const {
@@ -240,13 +332,13 @@ Reply<> Uploads::configure(unsigned parallelism, std::chrono::nanoseconds wait_w
 Uploads::Permit Uploads::take_place(const Taker& taker) const {
   const std::uint64_t ticket = ++state_->last_ticket;
   auto awaited = std::make_shared<std::atomic<bool>>(false);
-  state_->places.emplace(ticket, State::Place{taker.network, awaited});
+  state_->places.emplace(ticket, State::Place{taker, awaited});
   return Permit(state_, ticket, std::move(awaited));
 }
 
 std::optional<Uploads::Permit> Uploads::try_acquire(const Taker& taker) const {
   const std::lock_guard held(state_->mutex);
-  if (!state_->queue.empty() || !state_->free_place()) return std::nullopt;
+  if (!state_->queue.empty() || state_->places.size() >= state_->parallelism) return std::nullopt;
   return take_place(taker);
 }
 
@@ -281,7 +373,7 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
     const std::lock_guard held(state_->mutex);
     end = std::min(deadline.expires_at(), saturating_add(begun, state_->wait_window));
     if (given_up(begun) || state_->queue.size() >= LONGEST_QUEUE) return std::nullopt;
-    if (state_->queue.empty() && state_->free_place()) return take_place(taker);
+    if (state_->queue.empty() && state_->free_place(begun)) return take_place(taker);
     queued.waiter = {++state_->last_ticket, taker.network,
                      state_->had(taker.peer, block, block.length)};
     state_->queue.push_back(queued.waiter);
@@ -292,7 +384,7 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
   for (;;) {
     const Instant now = std::chrono::steady_clock::now();
     if (now >= end || given_up(now)) return std::nullopt;
-    if (!state_->free_place()) {
+    if (!state_->free_place(now)) {
       state_->ask_for_place(queued.waiter);
     } else if (state_->is_next(queued.waiter)) {
       queued.leave();
@@ -306,21 +398,22 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
     const Id& peer, UploadClass kind, std::uint64_t bytes, Instant now) const {
   const std::lock_guard held(state_->mutex);
   state_->begin_window(now);
+  state_->judge(now);
   // It may be larger than all limits, and would never reach a node that has no other source.
   const bool alone = state_->used.total == 0;
   if ((bytes > state_->room(peer, static_cast<std::size_t>(kind)) && !alone) ||
       !state_->tells_apart(peer)) {
     return std::unexpected(elapsed(now, state_->window_start + WINDOW));
   }
-  return charge({peer, {}}, kind, {}, bytes);
+  return charge({peer, {}}, kind, {}, bytes, now);
 }
 
 std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reserve_block(
     const Taker& taker, const WantedBlock& block, std::uint64_t bytes, Instant now) const {
-  constexpr auto MOMENT = std::chrono::seconds(2);
   State& state = *state_;
   const std::lock_guard held(state.mutex);
   state.begin_window(now);
+  state.judge(now);
   // It may be a lower one than before, on another branch.
   if (const std::uint64_t height = state.newest_height(); height != state.newest.height) {
     state.newest = {height, 0, {}, {}};
@@ -332,7 +425,8 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
     const std::uint64_t room =
         state.room(taker.peer, static_cast<std::size_t>(UploadClass::recent_block));
     if (bytes > room && state.used.total >= state.total / 4) {
-      wait = elapsed(now, state.window_start + WINDOW);
+      const bool soon = state.may_have_room_soon(taker, block, bytes);
+      wait = soon ? MOMENT : elapsed(now, state.window_start + WINDOW);
     } else if (state.left_to_others(taker, bytes, room, now)) {
       wait = MOMENT;
     }
@@ -347,25 +441,21 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
     return std::unexpected(*wait);
   }
   state.expected.erase(taker.peer);
-  return charge(taker, UploadClass::recent_block, block, bytes);
+  return charge(taker, UploadClass::recent_block, block, bytes, now);
 }
 
 // The caller holds the lock.
 Uploads::BodyReservation Uploads::charge(const Taker& taker, UploadClass kind,
-                                         const WantedBlock& block, std::uint64_t bytes) const {
+                                         const WantedBlock& block, std::uint64_t bytes,
+                                         Instant now) const {
   State& state = *state_;
-  const auto index = static_cast<std::size_t>(kind);
-  state.peers[taker.peer].add(index, bytes);
-  state.used.add(index, bytes);
-  const auto add = [bytes](std::uint64_t& sum) { sum = saturating_add(sum, bytes); };
-  add(state.networks[taker.network]);
-  if (block.height != 0 && block.height == state.newest.height &&
-      state.newest.peers.size() < MOST_PEERS) {
-    add(state.newest.bytes);
-    add(state.newest.peers[{taker.peer, block.id}]);
-    add(state.newest.networks[taker.network]);
-  }
-  return BodyReservation(state_, state.window_start, taker, kind, block, bytes);
+  const std::uint64_t ticket = ++state.last_ticket;
+  const State::Reserved answer{taker, kind, block, state.window_start, now, bytes};
+  state.reserved.emplace(ticket, answer);
+  state.count(answer, bytes);
+  std::uint64_t& account = state.networks[taker.network];
+  account = saturating_add(account, bytes);
+  return BodyReservation(state_, ticket);
 }
 
 UploadSnapshot Uploads::snapshot(Instant now) const {
@@ -393,31 +483,21 @@ Uploads::Permit::~Permit() {
 }
 
 void Uploads::BodyReservation::wrote(std::uint64_t bytes) {
-  remaining_ = saturating_sub(remaining_, bytes);
   const std::lock_guard held(state_->mutex);
-  auto& served = state_->served[static_cast<std::size_t>(kind_)];
+  State::Reserved& answer = state_->reserved.at(ticket_);
+  answer.unwritten = saturating_sub(answer.unwritten, bytes);
+  answer.written = saturating_add(answer.written, bytes);
+  if (answer.pays_later) state_->count(answer, bytes);
+  auto& served = state_->served[static_cast<std::size_t>(answer.kind)];
   served = saturating_add(served, bytes);
 }
 
 Uploads::BodyReservation::~BodyReservation() {
-  if (!state_ || remaining_ == 0) return;
+  if (!state_) return;
   const std::lock_guard held(state_->mutex);
-  const auto give_back = [this](auto& sums, const auto& key) {
-    const auto found = sums.find(key);
-    if (found != sums.end()) found->second = saturating_sub(found->second, remaining_);
-  };
-  if (auto& newest = state_->newest; block_.height != 0 && newest.height == block_.height) {
-    newest.bytes = saturating_sub(newest.bytes, remaining_);
-    give_back(newest.peers, std::pair(taker_.peer, block_.id));
-    give_back(newest.networks, taker_.network);
-  }
-  if (state_->window_start != window_) return;
-  const auto index = static_cast<std::size_t>(kind_);
-  state_->used.give_back(index, remaining_);
-  give_back(state_->networks, taker_.network);
-  if (const auto found = state_->peers.find(taker_.peer); found != state_->peers.end()) {
-    found->second.give_back(index, remaining_);
-  }
+  const auto own = state_->reserved.find(ticket_);
+  state_->give_back(own->second);
+  state_->reserved.erase(own);
 }
 
 }  // namespace korvane::peers

@@ -23,7 +23,7 @@ enum class UploadClass : std::uint8_t { recent_block, bootstrap, other, count };
 using UploadBytes = std::array<std::uint64_t, static_cast<std::size_t>(UploadClass::count)>;
 
 struct UploadSnapshot {
-  UploadBytes served{};  // since the start
+  UploadBytes served{};    // since the start
   std::uint64_t used = 0;  // in the window that runs
   std::uint64_t limit = 0;
 
@@ -97,12 +97,13 @@ class Uploads {
   struct State;
   Permit take_place(const Taker& taker) const;
   BodyReservation charge(const Taker& taker, UploadClass kind, const WantedBlock& block,
-                         std::uint64_t bytes) const;
+                         std::uint64_t bytes, Instant now) const;
 
   std::shared_ptr<State> state_;
 };
 
-// One place among the uploads, free again when this is destroyed.
+// One place among the uploads, free again when this is destroyed, or for others while the peer
+// reads slowly.
 class Uploads::Permit {
  public:
   Permit(Permit&&) noexcept = default;
@@ -123,7 +124,7 @@ class Uploads::Permit {
   std::shared_ptr<const std::atomic<bool>> awaited_;
 };
 
-// Bytes set aside for one answer. What was not written goes back to the same window.
+// Bytes set aside for one answer. What is not written goes back to the same window.
 class Uploads::BodyReservation {
  public:
   BodyReservation(BodyReservation&&) noexcept = default;
@@ -134,21 +135,11 @@ class Uploads::BodyReservation {
 
  private:
   friend class Uploads;
-  BodyReservation(std::shared_ptr<State> state, Instant window, const Taker& taker,
-                  UploadClass kind, const WantedBlock& block, std::uint64_t bytes)
-      : state_(std::move(state)),
-        window_(window),
-        taker_(taker),
-        kind_(kind),
-        block_(block),
-        remaining_(bytes) {}
+  BodyReservation(std::shared_ptr<State> state, std::uint64_t ticket)
+      : state_(std::move(state)), ticket_(ticket) {}
 
   std::shared_ptr<State> state_;
-  Instant window_;
-  Taker taker_;
-  UploadClass kind_;
-  WantedBlock block_;
-  std::uint64_t remaining_;
+  std::uint64_t ticket_;
 };
 
 }  // namespace korvane::peers

@@ -268,4 +268,64 @@ TEST(Uploads, LeaveNoNetworkAllPlaces) {
   EXPECT_EQ(first, 9);  // though the other one has waited for longer
 }
 
+// Eight want the newest block, each in a network of his own, and one more comes.
+TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
+  const Instant now = std::chrono::steady_clock::now(), before = now - 10s;
+  for (const bool reads : {true, false}) {
+    const Uploads uploads({}, before);
+    uploads.follow([] { return 8; });
+    const auto reserve = [&](std::uint8_t who, Instant at) {
+      return uploads.reserve_block(taker(who, who), {8, BODY}, BODY, at);
+    };
+    std::deque<Uploads::Permit> places;
+    std::deque<Uploads::BodyReservation> answers;
+    for (std::uint8_t i = 0; i < 8; ++i) {
+      places.push_back(uploads.try_acquire(taker(i, i)).value());
+      answers.push_back(reserve(i, before).value());
+    }
+    const auto go_on = [&] {
+      if (!reads) return;
+      for (auto& answer : answers) answer.wrote(BODY / 4);
+    };
+    go_on();
+    EXPECT_EQ(reserve(9, before).error(), 2s);
+    EXPECT_EQ(reserve(9, before + 3s).has_value(), !reads);
+    go_on();
+    const auto refuse_to_wait = []() -> Reply<> { return std::unexpected(Code::interrupted); };
+    EXPECT_EQ(uploads.acquire(Deadline(60s), {}, refuse_to_wait, taker(9, 9)).has_value(), !reads);
+    // What was not set aside for them any more counts once they have taken it.
+    const std::uint64_t used = uploads.snapshot(now).used;
+    for (auto& answer : answers) answer.wrote(1);
+    EXPECT_EQ(uploads.snapshot(now).used, used + (reads ? 0 : 8));
+  }
+}
+
+TEST(Uploads, GiveTheNextPlaceToWhoHasNotLeftHisUnread) {
+  const Uploads uploads;
+  uploads.follow([] { return 8; });
+  const Deadline deadline(60s);
+  std::deque<Uploads::Permit> places;
+  for (std::uint8_t i = 0; i < 8; ++i) places.push_back(uploads.try_acquire(taker(i, i)).value());
+  EXPECT_TRUE(
+      uploads.reserve_block(taker(9, 9), {8, BODY}, BODY, std::chrono::steady_clock::now()));
+  std::atomic<int> told = 0, first = -1;
+  const auto wait = [&](std::uint8_t who) {
+    return std::thread([&, who] {
+      const auto permit = uploads.acquire(
+          deadline, {}, [&]() -> Reply<> { return ++told, Reply<>(); }, taker(who, who));
+      EXPECT_TRUE(permit && *permit);
+      int nobody = -1;
+      first.compare_exchange_strong(nobody, who);
+    });
+  };
+  std::thread stranger = wait(9);
+  while (told < 1) std::this_thread::yield();
+  std::thread honest = wait(10);
+  while (told < 2) std::this_thread::yield();
+  places.pop_front();
+  honest.join();
+  stranger.join();
+  EXPECT_EQ(first, 10);
+}
+
 }  // namespace korvane::peers
