@@ -23,6 +23,9 @@ constexpr std::chrono::seconds PROBE_AGAIN{600};
 constexpr std::size_t OUTBOUND_THAT_STAY = 4;
 constexpr std::chrono::seconds BEHIND_FOR_LONG{1200};
 
+// Before this, somebody else may just be fetching the block.
+constexpr std::chrono::seconds MISSING_FOR_GOOD{60};
+
 void count(std::uint64_t& counter) { counter = saturating_add(counter, 1); }
 
 bool fresh(Instant at, Instant now) { return elapsed(at, now) <= FRESH; }
@@ -180,6 +183,7 @@ Result<> ConnectionRegistry::complete_round(const Id& peer, const CompletedRound
     connection.completed_head = connection.checkpoint_head = round.checked_head;
     records->round_evidence = {now, *round.checked_head};
   }
+  connection.missing = round.missing;
   if (!round.peer_behind) {
     connection.behind_since.reset();
   } else if (!connection.behind_since) {
@@ -310,18 +314,23 @@ PeerReadiness ConnectionRegistry::classify(const Records& records, const Head& l
     if (!evidence || !fresh(evidence->at, now)) return without_peers(records, now);
     return evidence->head == local ? PeerReadiness::ready : PeerReadiness::peer_round_head_mismatch;
   }
-  bool completed = false, lately = false, other_head = false, no_head = false;
+  const auto lacks_next = [&](const std::optional<MissingBlock>& missing) {
+    return missing && missing->follows == local && elapsed(missing->since, now) >= MISSING_FOR_GOOD;
+  };
+  bool completed = false, lately = false, other_head = false, no_head = false, all_lack_next = true;
   for (const auto& [peer, connection] : records.connections) {
     if (!connection.last_complete) continue;
     completed = true;
     if (!fresh(*connection.last_complete, now)) continue;
     lately = true;
+    all_lack_next = all_lack_next && lacks_next(connection.missing);
     if (!connection.caught_up) continue;
     if (connection.completed_head == local) return PeerReadiness::ready;
     (connection.completed_head ? other_head : no_head) = true;
   }
   if (!completed) return PeerReadiness::no_completed_peer_round;
   if (!lately) return PeerReadiness::peer_round_stale;
+  if (all_lack_next) return PeerReadiness::peer_blocks_removed;
   if (other_head) return PeerReadiness::peer_round_head_mismatch;
   if (no_head) return PeerReadiness::peer_round_head_unavailable;
   return PeerReadiness::peer_catchup_in_progress;

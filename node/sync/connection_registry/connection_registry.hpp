@@ -148,6 +148,7 @@ class ConnectionRegistry {
     std::uint32_t blocks = 0;          // that came or went
     std::optional<Head> checked_head;  // what both had, or this node's own where they differ
     bool peer_behind = false;
+    std::optional<MissingBlock> missing;
   };
   Result<> complete_round(const Id& peer, const CompletedRound& round);
   // A peer has delivered a block.
@@ -282,6 +283,7 @@ class ConnectionRegistry {
     std::uint64_t session_value = 0;
     bool lane_capable = false;
     std::optional<Instant> behind_since;
+    std::optional<MissingBlock> missing;  // as of the last round
     std::optional<Inbound> inbound;
     std::optional<system::IpAddress> address;
     Cancellation end;

@@ -6,7 +6,7 @@
 namespace korvane::sync {
 
 std::string_view code(PeerReadiness readiness) {
-  static constexpr std::array<std::string_view, 8> CODES{
+  static constexpr std::array<std::string_view, 9> CODES{
       "ready",
       "no_connected_peers",
       "no_completed_peer_round",
@@ -15,6 +15,7 @@ std::string_view code(PeerReadiness readiness) {
       "peer_round_head_unavailable",
       "peer_catchup_in_progress",
       "peer_clock_differs",
+      "peer_blocks_removed",
   };
   return CODES.at(static_cast<std::size_t>(readiness));
 }

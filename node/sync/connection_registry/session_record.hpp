@@ -11,6 +11,12 @@ namespace korvane::sync {
 
 using Head = peers::BlockPosition;
 
+// A peer has told of the block that follows our newest one, and does not have its body.
+struct MissingBlock {
+  Head follows;
+  Instant since;  // he has answered nothing else
+};
+
 // The parts of a round that the status times.
 enum class RoundPhase : std::uint8_t { blocks = 0, checkpoint = 1, transactions = 2 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/values/numbers/arithmetic.hpp"
+#include "node/peers/limits.hpp"
 
 namespace korvane::sync {
 
@@ -10,6 +11,8 @@ namespace {
 
 constexpr std::uint64_t RECENT = 96;  // blocks
 constexpr std::uint8_t MINER = 3;     // the first role that keeps no more than these
+// How long it is known what a source has answered, once it may be asked again.
+constexpr std::chrono::seconds REMEMBERED{60};
 
 }  // namespace
 
@@ -29,11 +32,28 @@ void BodySources::forget(const Id& source, std::uint64_t lane) {
 
 void BodySources::cool(const Id& source, const Id& block_id, Instant now,
                        std::chrono::nanoseconds pause) {
-  std::erase_if(busy_, [&](const Busy& busy) {
-    return busy.retry <= now || (busy.source == source && busy.block_id == block_id);
+  replace({source, block_id, saturating_add(now, pause)}, now);
+}
+
+void BodySources::miss(const Id& source, const Id& block_id, Instant now) {
+  const Instant since = missing_since(source, block_id).value_or(now);
+  replace({source, block_id, saturating_add(now, peers::REFUSED_PAUSE), since}, now);
+}
+
+void BodySources::replace(Busy busy, Instant now) {
+  std::erase_if(busy_, [&](const Busy& old) {
+    return saturating_add(old.retry, REMEMBERED) <= now ||
+           (old.source == busy.source && old.block_id == busy.block_id);
   });
   if (busy_.size() >= MOST_BUSY) busy_.pop_front();
-  busy_.push_back({source, block_id, saturating_add(now, pause)});
+  busy_.push_back(std::move(busy));
+}
+
+std::optional<Instant> BodySources::missing_since(const Id& source, const Id& block_id) const {
+  for (const Busy& busy : busy_) {
+    if (busy.source == source && busy.block_id == block_id) return busy.missing_since;
+  }
+  return std::nullopt;
 }
 
 bool BodySources::waits(const Id& source, const Id& block_id, Instant now) const {

@@ -32,6 +32,10 @@ class BodySources {
   void forget(const Id& source, std::uint64_t lane);
 
   void cool(const Id& source, const Id& block_id, Instant now, std::chrono::nanoseconds pause);
+  // The source has answered that it does not have the body.
+  void miss(const Id& source, const Id& block_id, Instant now);
+  // Since when it has given no other answer.
+  std::optional<Instant> missing_since(const Id& source, const Id& block_id) const;
   bool waits(const Id& source, const Id& block_id, Instant now) const;
   // Whoever waits for this block, in order.
   std::vector<Id> waiting_for(const Id& block_id, Instant now) const;
@@ -41,7 +45,9 @@ class BodySources {
     Id source;
     Id block_id;
     Instant retry;
+    std::optional<Instant> missing_since = {};
   };
+  void replace(Busy busy, Instant now);
   std::map<Id, BodyTip> tips_;
   std::deque<Busy> busy_;
 };

@@ -148,6 +148,17 @@ Result<> Hub::body_source_busy(const Id& source, const Id& block_id,
   return {};
 }
 
+Result<> Hub::body_source_misses(const Id& source, const Id& block_id) {
+  const Access candidates = KORVANE_TRY(access());
+  candidates->sources.miss(source, block_id, clock_->monotonic());
+  return {};
+}
+
+std::optional<Instant> Hub::missing_since(const Id& source, const Id& block_id) const {
+  const auto candidates = access();
+  return candidates ? (*candidates)->sources.missing_since(source, block_id) : std::nullopt;
+}
+
 bool Hub::waiting_for_source(const Id& source, const Id& block_id) const {
   const auto candidates = access();
   return candidates && (*candidates)->sources.waits(source, block_id, clock_->monotonic());

@@ -99,6 +99,9 @@ class Hub final : public chain_driver::HeaderHub, public std::enable_shared_from
   Result<> observe_body_lane_tip(const Id& source, const BodyTip& tip);
   void forget_body_tip(const Id& source, std::uint64_t lane);
   Result<> body_source_busy(const Id& source, const Id& block_id, std::chrono::nanoseconds pause);
+  Result<> body_source_misses(const Id& source, const Id& block_id);
+  // Since when the source has answered nothing but that it does not have this body.
+  std::optional<Instant> missing_since(const Id& source, const Id& block_id) const;
   bool waiting_for_source(const Id& source, const Id& block_id) const override;
   // The next body that this source shall deliver. Null: none for now. `pieces`: on a session that
   // carries them. `eligible` are all sources that are connected.

@@ -122,8 +122,10 @@ class BodyLane {
   // After an answer that is none. The lane goes on if the peer only has no time, or no body.
   Result<> leave_alone(const Id& block_id, Code code, std::string_view interrupted,
                        std::string_view rejected) {
-    auto pause = peers::body_busy_remaining(peer_, block_id, now());
-    if (code == Code::not_available && !pause) pause = peers::REFUSED_PAUSE;
+    const auto pause = peers::body_busy_remaining(peer_, block_id, now());
+    if (code == Code::not_available && !pause) {
+      return node_.hub.body_source_misses(lane_.peer_id(), block_id);
+    }
     if (code != Code::not_available && code != Code::interrupted)
       return fail(std::string(rejected));
     if (!pause) return fail(std::string(interrupted));

@@ -52,7 +52,7 @@ Result<bool> pull_batch(Lane& lane, std::uint64_t request) {
   const Instant end = std::chrono::steady_clock::now();
   const Id& block_id = job.download->block_id();
   if (!fetched && fetched.error() == Code::not_available) {
-    KORVANE_TRY(lane.node.hub.body_source_busy(source.peer, block_id, peers::REFUSED_PAUSE));
+    KORVANE_TRY(lane.node.hub.body_source_misses(source.peer, block_id));
     return true;
   }
   if (probe && probe->busy) {

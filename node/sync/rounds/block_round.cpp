@@ -60,7 +60,10 @@ class Pull {
         return search_fork(summary, tip);
       }
       const Took took = KORVANE_TRY(take(*header));
-      if (took == Took::nothing) return {};
+      if (took == Took::nothing) {
+        summary.missing = missing_behind(tip, *header);
+        return {};
+      }
       if (took == Took::body) ++summary.accepted;
     }
   }
@@ -177,6 +180,13 @@ class Pull {
     KORVANE_TRY(ask(node_.with_owner, accept));
     claim->lease().mark_terminal();
     return known ? Took::known : Took::body;
+  }
+
+  std::optional<MissingBlock> missing_behind(const BlockPosition& tip,
+                                             const ledger::Header& header) const {
+    if (!node_.headers) return std::nullopt;
+    const auto since = node_.headers->missing_since(peer_.fingerprint(), header.id().value());
+    return since ? std::optional(MissingBlock{tip, *since}) : std::nullopt;
   }
 
   // Checks the header before anybody waits for the chain's owner: a proof of work takes 50 ms.

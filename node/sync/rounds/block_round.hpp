@@ -1,5 +1,6 @@
 #pragma once
 
+#include "node/sync/connection_registry/session_record.hpp"
 #include "node/sync/rounds/conversation.hpp"
 
 namespace korvane::sync {
@@ -20,6 +21,7 @@ struct RoundSummary {
   // another block at the same height.
   std::optional<BlockPosition> checked_head;
   bool peer_behind = false;
+  std::optional<MissingBlock> missing;
 };
 
 // A round brings two nodes to the same chain: the one that has dialled takes the blocks that it

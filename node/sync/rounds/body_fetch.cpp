@@ -30,13 +30,12 @@ RoundResult<std::optional<peers::FetchedBody>> fetch_round_body(Conversation& se
   const Instant now = std::chrono::steady_clock::now();
   if (body.error() == Code::not_available) {
     peers::note_busy_body(peer, block_id, peers::REFUSED_PAUSE, now);
-    if (hub) {
-      KORVANE_TRY(
-          in_round(hub->body_source_busy(peer.fingerprint(), block_id, peers::REFUSED_PAUSE)));
-    }
+    if (hub) KORVANE_TRY(in_round(hub->body_source_misses(peer.fingerprint(), block_id)));
     return std::nullopt;
   }
-  if (body.error() == Code::interrupted && peers::body_busy_remaining(peer, block_id, now)) {
+  const auto busy = peers::body_busy_remaining(peer, block_id, now);
+  if (body.error() == Code::interrupted && busy) {
+    if (hub) KORVANE_TRY(in_round(hub->body_source_busy(peer.fingerprint(), block_id, *busy)));
     return std::nullopt;
   }
   if (body.error() == Code::invalid_body) session.penalise();

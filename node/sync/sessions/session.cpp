@@ -145,9 +145,10 @@ class SessionLoop {
     KORVANE_TRY(map_error(payments, [](TransactionError error) { return exit_code(error); }));
 
     const std::uint32_t moved = round.accepted + round.served;
-    KORVANE_TRY(status_.complete_round(
-        id(),
-        {.blocks = moved, .checked_head = round.checked_head, .peer_behind = round.peer_behind}));
+    KORVANE_TRY(status_.complete_round(id(), {.blocks = moved,
+                                              .checked_head = round.checked_head,
+                                              .peer_behind = round.peer_behind,
+                                              .missing = round.missing}));
     ++rounds_;
     if (peer().speaks_features()) KORVANE_TRY(renew());
     // Whoever still lacks blocks does not wait for the next ones.

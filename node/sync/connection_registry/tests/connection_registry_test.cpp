@@ -61,6 +61,28 @@ TEST_F(ConnectionRegistryTest, IsReadyOnceAPeerHasTheSameHeadAndOnlyForAWhile) {
   EXPECT_EQ(refusal(complete(0, HEAD)), "established session disappeared");
 }
 
+TEST_F(ConnectionRegistryTest, SaysWhenNoPeerHasTheNextBlockAnyMore) {
+  const auto first = status.admit({.peer = id(1)}), second = status.admit({.peer = id(2)});
+  const Instant start = std::chrono::steady_clock::now();
+  const auto lacks = [&](std::uint8_t peer, const Head& behind, std::chrono::seconds ago = 0s) {
+    must(status.complete_round(id(peer), {.missing = MissingBlock{behind, start - ago}}));
+  };
+  lacks(1, HEAD);
+  EXPECT_EQ(readiness(59s), "peer_round_head_unavailable");
+  EXPECT_EQ(readiness(61s), "peer_blocks_removed");
+  lacks(2, HEAD, -30s);
+  EXPECT_EQ(readiness(61s), "peer_round_head_unavailable");
+  EXPECT_EQ(readiness(91s), "peer_blocks_removed");
+  // The node has got the block from somebody, and now lacks the one behind it.
+  lacks(2, {8, id(8)}, 90s);
+  EXPECT_EQ(readiness(91s), "peer_round_head_unavailable");
+  // One who is busy may have it.
+  lacks(2, HEAD, 90s);
+  EXPECT_EQ(readiness(91s), "peer_blocks_removed");
+  must(status.complete_round(id(2), {}));
+  EXPECT_EQ(readiness(91s), "peer_round_head_unavailable");
+}
+
 TEST_F(ConnectionRegistryTest, StrangersLeaveThePlacesOfPinnedPeersFree) {
   std::vector<ConnectionRegistry::Connected> sessions;
   for (std::uint8_t i = 10; i < 18; ++i) {

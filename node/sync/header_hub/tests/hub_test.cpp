@@ -238,6 +238,7 @@ TEST_F(HubTest, AsksWhoeverHasTheBodyAndStillMoves) {
   must(hub.body_source_busy(far, id(3), 60s));
   EXPECT_TRUE(must(hub.qualified_piece_sources(id(3), {{far, std::nullopt}})).empty());
   EXPECT_TRUE(hub.waiting_for_source(far, id(3)));
+  EXPECT_FALSE(hub.missing_since(far, id(3)));
   hub.forget_body_tip(far, 7);
   EXPECT_FALSE(next(far));
 
@@ -257,6 +258,19 @@ TEST_F(HubTest, AsksWhoeverHasTheBodyAndStillMoves) {
   EXPECT_EQ(first->block_id(), id(1));
   EXPECT_TRUE(must(first->take_ownership()).deadline().check_at(node.clock->monotonic()));
   EXPECT_EQ(refusal(first->take_ownership()), "body acquisition ownership already transferred");
+}
+
+TEST_F(HubTest, RemembersSinceWhenASourceLacksABody) {
+  Hub& hub = *node.hub;
+  const Id source = test_peer(1);
+  const Instant first = node.clock->monotonic();
+  for (int i = 0; i < 3; ++i) {
+    must(hub.body_source_misses(source, id(1)));
+    node.clock->advance(70s);  // before it is asked again
+    EXPECT_EQ(hub.missing_since(source, id(1)), first);
+  }
+  must(hub.body_source_busy(source, id(1), 1s));
+  EXPECT_FALSE(hub.missing_since(source, id(1)));
 }
 
 // It has named a time, which nobody else does for it.
