@@ -35,8 +35,10 @@ class PaymentRun {
     KORVANE_TRY(earn());
     KORVANE_TRY(hand_out());
     KORVANE_TRY(network_.await_sync(Deadline(1min)));
-    const std::size_t blocks = (honest_.size() + SLOTS - 1) / SLOTS;
-    for (std::size_t i = 0; i < blocks; ++i) KORVANE_TRY(next_block(i % 2));
+    // What a stranger pays and is in order takes a place like any other.
+    const std::size_t most = (honest_.size() + SLOTS - 1) / SLOTS + (attack_.empty() ? 0 : 1);
+    std::size_t blocks = 0;
+    for (; blocks < most && !honest_.empty(); ++blocks) KORVANE_TRY(next_block(blocks % 2));
     if (!honest_.empty()) return fail(fmt::format("{} payments are in no block", honest_.size()));
     say("        all payments of the {} nodes are in {} blocks", network_.size(), blocks);
     return {};

@@ -81,7 +81,7 @@ class Walker {
 
   bool failed() const { return failed_; }
   bool finished() const { return !failed_ && rest_.empty(); }
-  std::size_t remaining() const { return rest_.size(); }
+  ByteView rest() const { return rest_; }
 
   void expect(ByteView exact) {
     if (failed_ || rest_.size() < exact.size() || !equal(rest_.first(exact.size()), exact)) {
@@ -179,7 +179,7 @@ Soundness judge_certificate(ByteView certificate, const crypto::Ed25519PublicKey
   Walker whole(parts);
   Walker body(whole.take(SEQUENCE));
   if (!outer.finished() || whole.failed()) return Soundness::unsound;
-  const ByteView signed_part = parts.first(parts.size() - whole.remaining());
+  const ByteView signed_part = parts.first(parts.size() - whole.rest().size());
   whole.expect(ED25519);
   const ByteView signature = whole.take(BIT_STRING);
   if (!whole.finished() || signature.size() != 65 || signature[0] != 0) return Soundness::unsound;
@@ -190,8 +190,12 @@ Soundness judge_certificate(ByteView certificate, const crypto::Ed25519PublicKey
   body.expect(name());
   Walker validity(body.take(SEQUENCE));
   body.expect(name());
-  body.expect(public_key(expected));
-  if (!body.finished() || !serial_is_sound(serial)) return Soundness::unsound;
+  body.expect(PUBLIC_KEY);
+  const ByteView key = body.rest();
+  if (body.failed() || key.size() != expected.size() || !serial_is_sound(serial)) {
+    return Soundness::unsound;
+  }
+  if (!equal(key, expected)) return Soundness::other_key;
 
   const auto begin = read_time(validity);
   const auto end = read_time(validity);

@@ -18,6 +18,7 @@ std::optional<Bytes> make_certificate(const crypto::Ed25519Key& key, std::uint64
 enum class Soundness : std::uint8_t {
   sound,
   other_time,  // all is right but for its dates: one of the two clocks is wrong
+  other_key,   // it belongs to somebody else
   unsound,
 };
 

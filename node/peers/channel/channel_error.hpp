@@ -37,6 +37,8 @@ ChannelError budget_error(const BudgetError& error);
 
 // The text of a failure where one of the two found the other's certificate out of date, and sound.
 inline constexpr std::string_view OTHER_CLOCK = "the clocks of the two nodes differ";
+// And where the other node is not the one that was meant.
+inline constexpr std::string_view OTHER_KEY = "the peer has another key than expected";
 
 // The last failure that `io_error` saw on this thread, or none since the last call. Each connection
 // has a thread of its own: whoever reports its end finds here what the code does not say.

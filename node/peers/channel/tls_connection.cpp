@@ -89,9 +89,8 @@ struct TlsConnection::Callbacks {
   static int verify(X509_STORE_CTX* store, void*) {
     const auto* const ssl = static_cast<const SSL*>(
         X509_STORE_CTX_get_ex_data(store, SSL_get_ex_data_X509_STORE_CTX_idx()));
-    const Soundness found = of(ssl).judge_peer_certificate();
+    const Soundness found = of(ssl).found_ = of(ssl).judge_peer_certificate();
     if (found == Soundness::sound) return 1;
-    of(ssl).other_clock_ = found == Soundness::other_time;
     // This one is told to the peer, too.
     X509_STORE_CTX_set_error(store, found == Soundness::other_time
                                         ? X509_V_ERR_CERT_HAS_EXPIRED
@@ -299,8 +298,12 @@ IoResult<bool> TlsConnection::wait_to_read() {
 // Why OpenSSL gave up. The connection is of no use any more.
 IoError TlsConnection::failure() {
   const int alert = ERR_GET_REASON(ERR_peek_error());
-  if (!failure_ && (other_clock_ || alert == SSL_R_SSLV3_ALERT_CERTIFICATE_EXPIRED)) {
+  if (!failure_ &&
+      (found_ == Soundness::other_time || alert == SSL_R_SSLV3_ALERT_CERTIFICATE_EXPIRED)) {
     failure_ = IoError{IoError::Kind::other, std::string(OTHER_CLOCK)};
+  }
+  if (!failure_ && found_ == Soundness::other_key) {
+    failure_ = IoError{IoError::Kind::other, std::string(OTHER_KEY)};
   }
   if (!failure_) {
     const char* const reason = ERR_reason_error_string(ERR_peek_error());

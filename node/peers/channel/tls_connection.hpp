@@ -98,7 +98,7 @@ class TlsConnection {
   bool ended_ = false;  // by the peer
   std::optional<IoError> failure_;
   bool no_common_protocol_ = false;
-  bool other_clock_ = false;  // the peer's certificate is sound but for its dates
+  Soundness found_ = Soundness::sound;  // of the peer's certificate
   std::array<std::uint8_t, MOST_CERTIFICATE_MESSAGE> certificate_message_;
   std::size_t certificate_message_size_ = 0;  // 0: none, or one that is too long
   std::unique_ptr<ssl_st, void (*)(ssl_st*)> ssl_;

@@ -250,7 +250,13 @@ class Reader {
     if (out_.mesh_pinned_only && (peers->empty() || peers->size() > 4)) {
       return fail("pinned-only mesh requires one through four peer entries");
     }
-    for (const JsonValue& peer : *peers) KORVANE_TRY(read_peer(peer));
+    for (const JsonValue& peer : *peers) {
+      // There may be sixteen of them.
+      KORVANE_TRY(map_error(read_peer(peer), [&](Error error) {
+        if (error.cause.empty()) error.cause = text_of_member(peer.find("endpoint")).value_or("");
+        return error;
+      }));
+    }
 
     const auto dialled = [](const Destination& peer) { return peer.dial; };
     const auto dialled_relay = [&](const Destination& peer) {

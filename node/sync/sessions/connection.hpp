@@ -55,6 +55,7 @@ struct ConnectionOutcome {
   ExitCause cause = ExitCause::unknown;
   bool useful = false;       // it lasted, or has done what it was for: the next may follow at once
   bool other_clock = false;  // that was the reason
+  bool other_key = false;    // or this: another node has answered
 };
 // On the connection's own thread, once.
 ConnectionOutcome outcome_of(const ExitResult<>& end);

@@ -315,6 +315,7 @@ ConnectionOutcome outcome_of(const ExitResult<>& end) {
   const auto failure = peers::take_io_failure();
   outcome.cause = exit_cause(outcome.code, failure);
   outcome.other_clock = failure && failure->text == peers::OTHER_CLOCK;
+  outcome.other_key = failure && failure->text == peers::OTHER_KEY;
   return outcome;
 }
 

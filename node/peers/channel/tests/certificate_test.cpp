@@ -30,7 +30,7 @@ TEST(Certificate, IsAcceptedForItsKeyWhileItIsValid) {
         << at;
   }
   for (const std::uint64_t at : {NOW, NOW - 301}) {
-    EXPECT_EQ(judge_certificate(certificate, key(2).public_key(), at), Soundness::unsound);
+    EXPECT_EQ(judge_certificate(certificate, key(2).public_key(), at), Soundness::other_key);
   }
 
   // In 2050 the form of the time changes; years above 9999 have none.

@@ -282,6 +282,13 @@ TEST_F(ConfigurationFile, SaysWhatIsWrong) {
   };
   for (const auto& [text, change] : cases) EXPECT_EQ(refusal(document(change)), text);
 
+  // One of several peers is at fault.
+  for (const Change& change :
+       {with("fingerprint", std::string(64, 'f')), with("descriptor", "0"), with("dial", "yes")}) {
+    EXPECT_EQ(load(document(with("peers", JsonArray{peer(0), peer(1, change)}))).error().cause,
+              "192.0.2.2:40201");
+  }
+
   EXPECT_EQ(load_text("[]").error().text, "resident configuration requires an object");
   EXPECT_EQ(load_text("{").error().text, "invalid resident peer configuration");
   std::filesystem::permissions(folder_.path("peers.json"), std::filesystem::perms{0640});
