@@ -88,6 +88,13 @@ std::unexpected<IoError> failure(CURLcode code) {
   return io_fail(kind_of(code), curl_easy_strerror(code));
 }
 
+bool is_for_another_time(CURL* easy) {
+  constexpr long NOT_YET_VALID = 9, HAS_EXPIRED = 10;  // numbers of the library below this one
+  long verdict = 0;
+  curl_easy_getinfo(easy, CURLINFO_SSL_VERIFYRESULT, &verdict);
+  return verdict == NOT_YET_VALID || verdict == HAS_EXPIRED;
+}
+
 // Once for the process, and never undone: other threads may still use it.
 bool library_ready() {
   static const bool ready = curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
@@ -209,6 +216,9 @@ IoResult<Response> Client::send(const Request& request, const Deadline& deadline
   const bool too_long = answer.response.excess != Excess::none;
   if (answer.too_many_headers || (too_long && !request.status_alone_helps)) {
     return io_fail(IoError::Kind::invalid_data, "the answer is too long");
+  }
+  if (*code == CURLE_PEER_FAILED_VERIFICATION && is_for_another_time(easy.get())) {
+    return io_fail(kind_of(*code), std::string(OTHER_DATE));
   }
   if (*code != CURLE_OK && !too_long) return failure(*code);
   long status = 0;

@@ -55,6 +55,8 @@ struct Response {
   bool success() const { return status >= 200 && status < 300; }
 };
 
+inline constexpr std::string_view OTHER_DATE = "the certificate is for another time";
+
 // Whoever sends several requests: connections stay open for the next one to the same server. Its
 // functions may be called from several threads.
 //
@@ -70,7 +72,8 @@ class Client {
   Client& operator=(Client&&) noexcept;
   ~Client();
 
-  // An error of the kind `other` says that the request could not even be tried.
+  // An error of the kind `other` says that the request could not even be tried, and the text
+  // `OTHER_DATE` that the server's certificate is not valid today, as this machine has it.
   IoResult<Response> send(const Request& request, const Deadline& deadline) const;
 
  private:

@@ -5,7 +5,9 @@
 
 #include "chain/addresses/full_address.hpp"
 #include "desktop/user_messages/confirmations.hpp"
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/records/activity.hpp"
+#include "desktop/wallet/session/refusals.hpp"
 #include "desktop/wallet/short_addresses/recipient.hpp"
 #include "foundation/system/files/paths.hpp"
 #include "foundation/values/bytes/utf8.hpp"
@@ -108,6 +110,9 @@ Reply status(Worker& worker, const Arguments&, const Cancellation&) {
   const auto facts = system::facts_at(file.native());
   if (facts) return facts->kind == system::FileKind::file;
   if (facts.error().missing()) return false;
+  if (const auto trouble = wallet::missing_permission(facts.error(), file)) {
+    return std::unexpected(wallet::refusal_of(*trouble));
+  }
   return unavailable();
 }
 

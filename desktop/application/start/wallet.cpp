@@ -8,6 +8,7 @@
 #include "desktop/application/commands/payment_commands.hpp"
 #include "desktop/application/commands/wallet_commands.hpp"
 #include "desktop/launch_config/launch_config.hpp"
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/payments/payment_engine.hpp"
 #include "desktop/wallet/scan/public_sync.hpp"
 #include "desktop/wallet/worker/worker_process.hpp"
@@ -40,7 +41,8 @@ wallet::FollowChain follow_chain(const Wallet::Services& services) {
     std::optional<wallet::VerifiedHead> head;
     if (applied) head = {applied->height, applied->tip};
     const auto round = sync->run(head, unwanted);
-    return {round.verified_height, round.cached_height};
+    return {round.verified_height, round.cached_height,
+            round.wrong_clock ? wallet::trouble_sentence(wallet::wrong_clock()) : std::nullopt};
   };
 }
 

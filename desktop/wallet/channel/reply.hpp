@@ -17,6 +17,7 @@ struct PublicWallet {
   std::optional<std::string> batch_resume_scope;
   bool manual_consolidation_preview = false;
   std::optional<Summary> chain;
+  std::optional<std::string> trouble;  // why there is none, if the user can mend it
 
   bool operator==(const PublicWallet&) const = default;
   static void fields(auto& self, auto&& visit) {
@@ -29,6 +30,7 @@ struct PublicWallet {
     visit("batch_resume_scope", self.batch_resume_scope, Field::left_out);
     visit("manual_consolidation_preview", self.manual_consolidation_preview, Field::left_out);
     visit("chain", self.chain, Field::left_out);
+    visit("trouble", self.trouble, Field::left_out);
   }
 };
 

@@ -80,7 +80,9 @@ struct Summary {
   // Queued payments were set aside: nothing more of them goes out. It is said once.
   bool payment_batches_set_aside = false;
   bool payments_paused = false;
-  bool payment_records_unreadable = false;  // why they are; only the recovery words help
+  // Why they are. Only the recovery words help with damaged records.
+  bool payment_records_unreadable = false;
+  std::optional<std::string> payment_records_trouble;  // what the user can mend
   bool coordinated_payments_ready = false;
   std::vector<ManualConsolidationAttempt> consolidation_attempts;
   bool consolidation_history_unavailable = false;
@@ -111,6 +113,7 @@ struct Summary {
     visit("payment_batches_set_aside", self.payment_batches_set_aside, Field::left_out);
     visit("payments_paused", self.payments_paused, Field::left_out);
     visit("payment_records_unreadable", self.payment_records_unreadable, Field::left_out);
+    visit("payment_records_trouble", self.payment_records_trouble, Field::left_out);
     visit("coordinated_payments_ready", self.coordinated_payments_ready, Field::left_out);
     visit("consolidation_attempts", self.consolidation_attempts, Field::left_out);
     visit("consolidation_history_unavailable", self.consolidation_history_unavailable,

@@ -94,7 +94,7 @@ WordResult<std::optional<QueuedBatch>> send_batch(const OpenWallet& wallet,
   const auto operation = KORVANE_TRY(PaymentOperation::begin(wallet, means));
   KORVANE_TRY(require_not_staged(*operation, id));
   KORVANE_TRY(operation->require_records());
-  const ChainView view = KORVANE_TRY(or_error(operation->scan(), Word("payment_network")));
+  const ChainView view = KORVANE_TRY(operation->scan_to_pay());
   if (const auto* const known = operation->batches->index().reservation(id)) {
     if (same_terms(known->terms, recipient, wanted, request.priority)) return queued(*known);
     return std::unexpected("payment_batch_id");

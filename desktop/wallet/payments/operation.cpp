@@ -35,8 +35,10 @@ Result<BatchStore> open_batches(const OpenWallet& wallet, const SealedRecords& r
 WordResult<std::unique_ptr<PaymentOperation>> PaymentOperation::begin(const OpenWallet& wallet,
                                                                       const PaymentMeans& means) {
   auto records = KORVANE_TRY(
-      or_error(SealedRecords::open(wallet.custody_file, wallet.chain.scope, wallet.material),
-               Word("payment_journal")));
+      map_error(SealedRecords::open(wallet.custody_file, wallet.chain.scope, wallet.material),
+                [](const Error& error) -> Word {
+                  return trouble_sentence(error.cause) ? error.cause : "payment_journal";
+                }));
   auto lock = KORVANE_TRY(PaymentLock::acquire(records.folder()));
   return std::unique_ptr<PaymentOperation>(
       new PaymentOperation(wallet, means, std::move(records), std::move(lock)));
@@ -97,6 +99,12 @@ ServiceResult<ChainView> PaymentOperation::scan() {
                         .report = tell,
                         .cancellation = {}},
                        data_directory);
+}
+
+WordResult<ChainView> PaymentOperation::scan_to_pay() {
+  return map_error(scan(), [](const ServiceError& error) -> Word {
+    return trouble_sentence(error.text) ? error.text : "payment_network";
+  });
 }
 
 WordResult<> PaymentOperation::prepare(const ChainView& view) {

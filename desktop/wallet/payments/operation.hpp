@@ -42,6 +42,7 @@ class PaymentOperation {
 
   // The newest view of the chain, in which all payments were looked for.
   ServiceResult<ChainView> scan();
+  WordResult<ChainView> scan_to_pay();
 
   // Whether something may be paid now, with the journal brought up to date.
   WordResult<> prepare(const ChainView& view);

@@ -5,11 +5,12 @@
 namespace korvane::wallet {
 
 WordResult<PaymentLock> PaymentLock::acquire(const WalletFolder& folder) {
-  auto lock = system::LockFile::try_lock(folder.directory(), folder.file_name("payment-lock"),
-                                         system::ANY_FILE);
+  constexpr std::string_view NAME = "payment-lock";
+  auto lock =
+      system::LockFile::try_lock(folder.directory(), folder.file_name(NAME), system::ANY_FILE);
   if (lock) return PaymentLock(*std::move(lock));
   if (lock.error().step == system::FileStep::lock) return std::unexpected("payment_pending");
-  return std::unexpected(journal_trouble(folder, file_error(lock.error())));
+  return std::unexpected(journal_trouble(folder, folder.error_of(NAME, lock.error())));
 }
 
 }  // namespace korvane::wallet

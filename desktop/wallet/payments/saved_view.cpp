@@ -61,11 +61,11 @@ Result<Summary> saved_view(const OpenWallet& wallet) {
   const auto batches = open_batches(wallet, records);
   if (journal) add_payments(view, *journal);
   if (batches) add_batches(view, batches->index());
-  view.payment_records_unreadable = !journal || !batches;
-  if (view.payment_records_unreadable) {
-    view.payments_paused = true;
-    hold_back(view, atoms(view.available_atoms));
-  }
+  view.payment_records_unreadable = false;
+  view.payment_records_trouble.reset();
+  if (!journal) show_unreadable(view, journal.error());
+  if (!batches) show_unreadable(view, batches.error());
+  if (!journal || !batches) hold_back(view, atoms(view.available_atoms));
   return view;
 }
 

@@ -18,7 +18,7 @@ using Reach = PaymentOperation::Reach;
 
 WordResult<ChainView> scan(PaymentOperation& operation) {
   KORVANE_TRY(operation.require_records());
-  return or_error(operation.scan(), Word("payment_network"));
+  return operation.scan_to_pay();
 }
 
 // The coins that a new payment must leave alone.

@@ -410,6 +410,7 @@ Result<Summary> Refresh::run(bool silent) {
     settle_journal(available);
   } else {
     log("payment_journal_unreadable", operation_.journal.error());
+    show_unreadable(summary, operation_.journal.error());
   }
   if (operation_.batches) {
     count_payments();
@@ -417,11 +418,11 @@ Result<Summary> Refresh::run(bool silent) {
     let_packets_go();
   } else {
     log("payment_batches_unreadable", operation_.batches.error());
+    show_unreadable(summary, operation_.batches.error());
   }
 
   const bool allowed = payments_allowed_now();
   summary.payments_paused = !allowed;
-  summary.payment_records_unreadable = !operation_.journal || !operation_.batches;
   std::optional<HeldCoins> held;
   if (allowed) {
     NextStep next_batch;

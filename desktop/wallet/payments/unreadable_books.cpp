@@ -1,5 +1,6 @@
 #include "desktop/wallet/payments/unreadable_books.hpp"
 
+#include "desktop/wallet/payments/journal_trouble.hpp"
 #include "desktop/wallet/records/batch_record.hpp"
 #include "desktop/wallet/records/payment_journal.hpp"
 #include "desktop/wallet_engine/batches/batch_index.hpp"
@@ -19,10 +20,19 @@ Result<> read_batches(const ReleaseChain& chain, const SealedRecords& records) {
 
 }  // namespace
 
-std::vector<std::string> unreadable_books(const ReleaseChain& chain, const SealedRecords& records) {
+WordResult<std::vector<std::string>> unreadable_books(const ReleaseChain& chain,
+                                                      const SealedRecords& records) {
   std::vector<std::string> unreadable;
-  if (!load_journal(records)) unreadable.emplace_back(PAYMENT_JOURNAL_NAME);
-  if (!read_batches(chain, records)) unreadable.emplace_back(BATCH_INDEX.name);
+  const auto look = [&](const auto& book, std::string_view name) -> WordResult<> {
+    if (book) return {};
+    if (!book.error().cause.empty()) {
+      return std::unexpected(journal_trouble(records.folder(), book.error()));
+    }
+    unreadable.emplace_back(name);
+    return {};
+  };
+  KORVANE_TRY(look(load_journal(records), PAYMENT_JOURNAL_NAME));
+  KORVANE_TRY(look(read_batches(chain, records), BATCH_INDEX.name));
   return unreadable;
 }
 

@@ -9,6 +9,7 @@
 #include <system_error>
 #include <utility>
 
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "foundation/crypto/sealing/safe_error.hpp"
 #include "foundation/system/machine/entropy.hpp"
 
@@ -18,9 +19,10 @@ namespace {
 // Authentication protects the records, not who may reach them.
 using system::ANY_FILE;
 
-template <class T>
-Result<T> told(system::FileResult<T> result) {
-  return map_error(std::move(result), file_error);
+Error error_at(const std::filesystem::path& file, const system::FileError& error) {
+  Error told = file_error(error);
+  if (auto trouble = missing_permission(error, file)) told.cause = *std::move(trouble);
+  return told;
 }
 
 }  // namespace
@@ -42,16 +44,21 @@ WalletFolder::WalletFolder(std::filesystem::path custody_file, system::PrivateDi
 Result<WalletFolder> WalletFolder::open(const std::filesystem::path& custody_file) {
   const auto parent = custody_file.parent_path();
   if (parent.empty() || !custody_file.has_filename()) return fail("Missing wallet directory.");
-  auto directory = KORVANE_TRY(told(system::PrivateDirectory::open(parent.string(), ANY_FILE)));
-  return WalletFolder(custody_file, std::move(directory));
+  auto directory = system::PrivateDirectory::open(parent.string(), ANY_FILE);
+  if (!directory) return std::unexpected(error_at(custody_file, directory.error()));
+  return WalletFolder(custody_file, *std::move(directory));
 }
 
 std::string WalletFolder::file_name(std::string_view record) const {
   return custody_file_.stem().string() + "." + std::string(record);
 }
 
+Error WalletFolder::error_of(std::string_view record, const system::FileError& error) const {
+  return error_at(custody_file_.parent_path() / file_name(record), error);
+}
+
 Result<bool> WalletFolder::has(std::string_view record) const {
-  const auto facts = KORVANE_TRY(told(directory_.facts(file_name(record))));
+  const auto facts = KORVANE_TRY(told(record, directory_.facts(file_name(record))));
   return facts.has_value();
 }
 
@@ -59,43 +66,45 @@ Result<std::optional<SecretBytes>> WalletFolder::read(std::string_view record,
                                                       std::uint64_t most) const {
   const auto file = system::PrivateFile::open(directory_, file_name(record), ANY_FILE);
   if (!file && file.error().missing()) return std::nullopt;
-  if (!file) return std::unexpected(file_error(file.error()));
-  return told(file->read_secret(most));
+  if (!file) return std::unexpected(error_of(record, file.error()));
+  return told(record, file->read_secret(most));
 }
 
 Result<> WalletFolder::replace(std::string_view record, ByteView content) const {
   const std::string name = file_name(record);
   const auto replaced = system::replace_file(directory_, name, content);
-  if (replaced || replaced.error().number != EISDIR) return told(replaced);
+  if (replaced || replaced.error().number != EISDIR) return told(record, replaced);
   // Whatever has put a folder there, it would be in the way for good.
   std::array<std::uint8_t, 4> random{};
-  if (!system::fill_random(random)) return told(replaced);
-  KORVANE_TRY(told(directory_.rename_to_new(name, name + "-aside-" + to_hex(random))));
-  return told(system::replace_file(directory_, name, content));
+  if (!system::fill_random(random)) return told(record, replaced);
+  KORVANE_TRY(told(record, directory_.rename_to_new(name, name + "-aside-" + to_hex(random))));
+  return told(record, system::replace_file(directory_, name, content));
 }
 
 Result<> WalletFolder::create(std::string_view record, ByteView content) const {
   const bool is_there = KORVANE_TRY(has(record));
-  if (is_there) return std::unexpected(file_error({system::FileStep::publish, EEXIST}));
+  if (is_there) return std::unexpected(error_of(record, {system::FileStep::publish, EEXIST}));
   return replace(record, content);
 }
 
 Result<> WalletFolder::rename(std::string_view from, std::string_view to) const {
   if (renameat(directory_.descriptor(), file_name(from).c_str(), directory_.descriptor(),
                file_name(to).c_str()) != 0) {
-    return std::unexpected(file_error({system::FileStep::publish, errno}));
+    return std::unexpected(error_of(from, {system::FileStep::publish, errno}));
   }
-  return told(directory_.flush());
+  return told(from, directory_.flush());
 }
 
 Result<> WalletFolder::remove(std::string_view record) const {
   const auto removed = directory_.remove(file_name(record));
-  if (!removed && !removed.error().missing()) return std::unexpected(file_error(removed.error()));
+  if (!removed && !removed.error().missing()) {
+    return std::unexpected(error_of(record, removed.error()));
+  }
   return {};
 }
 
 Result<> WalletFolder::remove_unfinished() const {
-  return told(directory_.each_name([this](const std::string& name) -> system::FileResult<> {
+  return told({}, directory_.each_name([this](const std::string& name) -> system::FileResult<> {
     const bool unfinished = (name.size() == 10 && name.starts_with(".tmp")) ||
                             (name.size() == 14 && name.starts_with(".staged-"));
     if (!unfinished) return {};

@@ -22,6 +22,9 @@ class WalletFolder {
   const std::filesystem::path& custody_file() const { return custody_file_; }
   const system::PrivateDirectory& directory() const { return directory_; }
   std::string file_name(std::string_view record) const;
+  // Why a record could not be read, written or locked. What this computer's user can mend is told
+  // as a cause.
+  Error error_of(std::string_view record, const system::FileError& error) const;
 
   Result<bool> has(std::string_view record) const;
   // Nothing: there is no such record. Longer ones are refused before they are read.
@@ -40,6 +43,11 @@ class WalletFolder {
 
  private:
   WalletFolder(std::filesystem::path custody_file, system::PrivateDirectory directory);
+  template <class T>
+  Result<T> told(std::string_view record, system::FileResult<T> result) const {
+    return map_error(std::move(result),
+                     [&](const system::FileError& error) { return error_of(record, error); });
+  }
 
   std::filesystem::path custody_file_;
   system::PrivateDirectory directory_;

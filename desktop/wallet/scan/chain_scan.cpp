@@ -29,8 +29,7 @@ std::unexpected<ServiceError> reject(std::string text) {
 
 template <class T>
 ServiceResult<T> own(Result<T> result) {
-  return map_error(std::move(result),
-                   [](Error error) { return ServiceError{false, std::move(error.text)}; });
+  return map_error(std::move(result), own_failure);
 }
 
 struct CancelAtEnd {

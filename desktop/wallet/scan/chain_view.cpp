@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 
 #include "chain/ledger/checkpoints/certificate.hpp"
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/records/work_record.hpp"
 #include "desktop/wallet/scan/generation_download.hpp"
 #include "desktop/wallet/scan/receipt_files.hpp"
@@ -54,6 +56,7 @@ struct Remembered {
 // What a service says at first.
 struct Answer {
   std::size_t service = 0;
+  ServiceResult<Head> told = std::unexpected(origin_unavailable());  // whatever it is worth
   ServiceResult<Head> head = std::unexpected(origin_unavailable());
   ServiceResult<std::optional<Bytes>> certificate = std::unexpected(origin_unavailable());
 };
@@ -62,7 +65,7 @@ Answer ask(const ServiceClient& client, const ScanTools& tools, std::size_t serv
            const Remembered& before) {
   Answer answer{.service = service};
   const std::string& origin = tools.chain.origins.list()[service];
-  answer.head = client.read_head(origin, Deadline(HEAD_LIMIT, tools.cancellation));
+  answer.head = answer.told = client.read_head(origin, Deadline(HEAD_LIMIT, tools.cancellation));
   if (!answer.head) return answer;
   answer.certificate = client.find_scan_bytes(
       origin,
@@ -165,7 +168,6 @@ std::size_t follow_most_work(const ScanTools& tools, ChainScan& scan,
 
 ServiceResult<ChainView> scan_services(const ScanTools& tools,
                                        const std::filesystem::path& data_directory) {
-  const auto own = [](Error error) { return ServiceError{false, std::move(error.text)}; };
   const auto& origins = tools.chain.origins;
   const ServiceClient client(origins);
   if (origins.trusted() == tools.chain.scope.isolated.has_value()) {
@@ -177,10 +179,14 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   }
 
   // Killed scans leave files as large as all that a wallet knows.
-  KORVANE_TRY(map_error(tools.records.folder().remove_unfinished(), own));
+  KORVANE_TRY(map_error(tools.records.folder().remove_unfinished(), own_failure));
   Remembered before = Remembered::of(tools);
 
   const auto answers = ask_all(client, tools, before);
+  const auto told = answers | std::views::transform(&Answer::told);
+  if (clock_is_wrong({told.begin(), told.end()}, tools.chain.scope, tools.clock.unix_seconds())) {
+    return std::unexpected(ServiceError{false, wrong_clock()});
+  }
   Certificates certificates(tools.chain.scope.network);
   bool unavailable = false, certificates_known = false;
   for (const auto& answer : answers) {
@@ -229,7 +235,7 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
         continue;
       }
       // The next service goes on from here, if it has the same chain.
-      KORVANE_TRY(map_error(scan.saved().save_newest(scan.point()), own));
+      KORVANE_TRY(map_error(scan.saved().save_newest(scan.point()), own_failure));
       if (!doubtful) doubtful.emplace(scan.take(), answer.service);
     }
   }
@@ -250,7 +256,7 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
                       .value_or(Finality{{}, true});
   bool persisted = false;
   if (!finality.paused) {
-    persisted = KORVANE_TRY(map_error(persist(tools, scan, finality, before), own));
+    persisted = KORVANE_TRY(map_error(persist(tools, scan, finality, before), own_failure));
   }
   ScanPoint point = scan.take();
   return ChainView{std::move(point.state),

@@ -15,8 +15,7 @@ constexpr std::uint64_t MOST_BLOCKS = 128;
 
 template <class T>
 ServiceResult<T> own(Result<T> result) {
-  return map_error(std::move(result),
-                   [](Error error) { return ServiceError{false, std::move(error.text)}; });
+  return map_error(std::move(result), own_failure);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "desktop/wallet/scan/public_sync.hpp"
 
 #include <algorithm>
+#include <ranges>
 
 #include "chain/ledger/receipts/receipt_block.hpp"
 #include "desktop/wallet/scan/in_background.hpp"
@@ -22,8 +23,7 @@ std::unexpected<ServiceError> reject(std::string text) {
 
 template <class T>
 ServiceResult<T> own(Result<T> result) {
-  return map_error(std::move(result),
-                   [](Error error) { return ServiceError{false, std::move(error.text)}; });
+  return map_error(std::move(result), own_failure);
 }
 
 ServiceResult<> check(const Deadline& deadline) {
@@ -111,6 +111,10 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
   }
   std::vector<Answer> answers;
   for (auto& answer : asked) answers.push_back(answer.take());
+  Round round;
+  const auto heads = answers | std::views::transform(&Answer::head);
+  round.wrong_clock =
+      clock_is_wrong({heads.begin(), heads.end()}, release_.scope, clock_.unix_seconds());
   std::erase_if(answers, [this](const Answer& answer) {
     return !answer.head || !validate_head(release_.scope, *answer.head, clock_.unix_seconds());
   });
@@ -120,7 +124,6 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
   });
 
   const ledger::HistoryContext context = chain_->history().context();  // the chain may be replaced
-  Round round;
   for (const auto& [origin, head] : answers) {
     const bool reached =
         follow(ServedChain(client, origin, context, *head, {}, deadline), cache, timing, deadline)

@@ -23,6 +23,7 @@ class PublicSync {
   struct Round {
     std::optional<std::uint64_t> verified_height;  // if a service could be followed to its end
     std::optional<std::uint64_t> cached_height;    // up to which receipts are there
+    bool wrong_clock = false;                      // of this computer: no service could be used
   };
   // At most eight minutes, and only a moment longer once it is unwanted. `applied` is the block
   // that the user's wallet has shown last: up to there it needs no more receipts.

@@ -12,6 +12,12 @@ constexpr std::uint64_t GREATEST_EXACT_NUMBER = (std::uint64_t{1} << 53) - 1;  /
 constexpr std::uint64_t OLDEST_SECONDS = 300;
 constexpr std::uint64_t FASTEST_CLOCK_SECONDS = 30;
 
+bool is_of_these_minutes(const Head& head, std::uint64_t now_unix_seconds) {
+  const std::uint64_t oldest = now_unix_seconds - std::min(now_unix_seconds, OLDEST_SECONDS);
+  const std::uint64_t newest = saturating_add(now_unix_seconds, FASTEST_CLOCK_SECONDS);
+  return head.published_unix_seconds >= oldest && head.published_unix_seconds <= newest;
+}
+
 }  // namespace
 
 Result<Head> Head::decode(ByteView json) {
@@ -43,14 +49,15 @@ bool Head::matches(const WalletScope& scope) const {
 
 Result<> validate_head(const WalletScope& scope, const Head& head, std::uint64_t now_unix_seconds,
                        std::uint64_t most_height) {
-  const std::uint64_t oldest = now_unix_seconds - std::min(now_unix_seconds, OLDEST_SECONDS);
-  const std::uint64_t newest = saturating_add(now_unix_seconds, FASTEST_CLOCK_SECONDS);
-  const std::uint64_t published = head.published_unix_seconds;
   if (!head.well_formed() || !head.matches(scope) || head.height > most_height ||
-      published < oldest || published > newest) {
+      !is_of_these_minutes(head, now_unix_seconds)) {
     return fail("Wallet head rejected.");
   }
   return {};
+}
+
+bool differs_in_time(const WalletScope& scope, const Head& head, std::uint64_t now_unix_seconds) {
+  return head.well_formed() && head.matches(scope) && !is_of_these_minutes(head, now_unix_seconds);
 }
 
 Result<> check_previous(const std::optional<VerifiedHead>& previous, const Head& head) {

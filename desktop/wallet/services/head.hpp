@@ -33,6 +33,8 @@ struct Head {
 // Whether a scan may take it for its goal: it must be of this network, and of these minutes.
 Result<> validate_head(const WalletScope& scope, const Head& head, std::uint64_t now_unix_seconds,
                        std::uint64_t most_height = ledger::GREATEST_HEIGHT);
+// Whether nothing but its time speaks against it.
+bool differs_in_time(const WalletScope& scope, const Head& head, std::uint64_t now_unix_seconds);
 // No service may go back behind what this wallet has verified. At the same height another block may
 // have taken the place of the last one.
 Result<> check_previous(const std::optional<VerifiedHead>& previous, const Head& head);

@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "desktop/wallet/channel/computer_trouble.hpp"
+
 namespace korvane::wallet {
 
 namespace {
@@ -31,9 +33,18 @@ bool means_later(unsigned status) {
 ServiceError origin_unavailable() { return {true, "Wallet service unavailable."}; }
 
 ServiceError transport(const IoError& error) {
+  if (error.text == web_client::OTHER_DATE) {
+    ServiceError other = origin_unavailable();
+    other.other_time = true;
+    return other;
+  }
   // An answer that is no HTTP at all is as good as none.
   return error.kind == IoError::Kind::other ? ServiceError{false, error.text}
                                             : origin_unavailable();
+}
+
+ServiceError own_failure(const Error& error) {
+  return {false, trouble_sentence(error.cause) ? error.cause : error.text};
 }
 
 ServiceResult<Response> ServiceClient::get(const std::string& url, std::size_t most,
@@ -88,6 +99,19 @@ ServiceResult<std::optional<Bytes>> ServiceClient::find_scan_bytes(const std::st
     return reject("Wallet artifact size rejected.");
   }
   return std::move(response.body);
+}
+
+bool clock_is_wrong(const std::vector<ServiceResult<Head>>& answers, const WalletScope& scope,
+                    std::uint64_t now_unix_seconds) {
+  bool other_time = false;
+  for (const auto& head : answers) {
+    if (!head && head.error().unavailable && !head.error().other_time) continue;
+    if (head ? !differs_in_time(scope, *head, now_unix_seconds) : !head.error().other_time) {
+      return false;
+    }
+    other_time = true;
+  }
+  return other_time;
 }
 
 ServiceResult<WalletService> probe_bound(const Origins& origins, const WalletScope& scope,

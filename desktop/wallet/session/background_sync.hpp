@@ -23,6 +23,7 @@ struct SyncStatus {
   std::optional<std::uint64_t> cached_height;
   std::optional<std::uint64_t> applied_height;  // of the view that the user sees
   std::optional<std::uint64_t> applied_at;
+  std::optional<std::string> trouble;  // what the user has to mend before it comes further
 
   JsonValue to_json() const;
 };
@@ -62,8 +63,12 @@ class BackgroundSync {
   void applied(const Summary& summary);
   void publish(std::optional<std::uint64_t> verified_height,
                std::optional<std::uint64_t> cached_height);
+  // What has hindered the last look at the chain. It is soon repeated, to see whether that is over.
+  void note_trouble(const std::optional<std::string>& trouble);
 
  private:
+  void hurry(std::chrono::seconds wait);  // the next look comes then at the latest
+
   const Clock& clock_;
   const SendEvent send_event_;
 

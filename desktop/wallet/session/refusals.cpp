@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/session/session.hpp"
 
 namespace korvane::wallet {
@@ -97,6 +98,7 @@ CommandError error_of(const Refusal& refusal) {
 
 CommandError refusal_of(std::string_view word) {
   if (word == "consolidation_fee_locked") return wallet_locked();
+  if (auto sentence = trouble_sentence(word)) return {"WALLET_COMPUTER", *std::move(sentence)};
   const auto* const found = std::ranges::lower_bound(REFUSALS, word, {}, &Refusal::word);
   if (found == std::end(REFUSALS) || found->word != word) return wallet_unavailable();
   return error_of(*found);

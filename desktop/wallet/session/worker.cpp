@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/session/refusals.hpp"
 #include "foundation/system/files/paths.hpp"
 
@@ -165,6 +166,10 @@ CommandResult<Outcome> Worker::run(const Operation& operation, Session::Ticket t
     return run_process(operation, kind, ticket, cancellation);
   }();
   turn.unlock();
+  if (const auto* const open = outcome ? std::get_if<reply::Open>(&outcome->reply) : nullptr;
+      open != nullptr && !open->wallet.local_view) {
+    sync_.note_trouble(open->wallet.trouble);
+  }
   if (kind.silent) {
     silent.unlock();
     if (!shows_chain(outcome)) services_.send_event("wallet-silent-scan-paused", {});
@@ -183,7 +188,11 @@ CommandResult<Outcome> Worker::run_process(const Operation& operation, const Kin
   const bool network = services_.scope->network.has_value();
   std::error_code failure;
   std::filesystem::create_directories(file.parent_path(), failure);
-  if (failure) return std::unexpected(wallet_unavailable());
+  if (failure) {
+    const auto trouble =
+        missing_permission(system::FileError{system::FileStep::create, failure.value()}, file);
+    return std::unexpected(refusal_of(trouble.value_or("unavailable")));
+  }
   std::filesystem::permissions(file.parent_path(), std::filesystem::perms::owner_all, failure);
 
   // At the path of this program there may be another version by now.
@@ -305,7 +314,9 @@ void Worker::sync_once(BackgroundSync::Generation generation) {
   if (unwanted()) return;
   const Followed followed = services_.follow_chain(sync_.applied_view(), unwanted);
   if (!unwanted()) follower_gave_way_ = false;
-  if (sync_.current(generation)) sync_.publish(followed.verified_height, followed.cached_height);
+  if (!sync_.current(generation)) return;
+  sync_.publish(followed.verified_height, followed.cached_height);
+  sync_.note_trouble(followed.trouble);
 }
 
 bool Worker::public_sync_allowed() { return !session_.is_open() && !at_work_; }

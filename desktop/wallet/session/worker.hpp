@@ -21,6 +21,7 @@ namespace korvane::wallet {
 struct Followed {
   std::optional<std::uint64_t> verified_height;
   std::optional<std::uint64_t> cached_height;
+  std::optional<std::string> trouble;  // why there is nothing new, if the user can mend it
 };
 // Goes on from the block that the user's view has. Ends soon once `unwanted` is true.
 using FollowChain = std::function<Followed(const std::optional<AppliedView>& applied,

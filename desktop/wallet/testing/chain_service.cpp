@@ -100,7 +100,10 @@ ChainServices::Answer ChainServices::answer(std::size_t number,
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
   }
-  Answer answer = chain_answer(*chain, target);
+  std::uint64_t now = clock_.unix_seconds();
+  if (fault == Fault::early) now += 45;
+  if (fault == Fault::late) now -= 420;
+  Answer answer = chain_answer(*chain, target, now);
   if (fault == Fault::damaged && target.starts_with("receipts") && !answer.body.empty()) {
     answer.body[answer.body.size() / 2] ^= 1;
   }
@@ -121,7 +124,7 @@ ChainServices::Answer ChainServices::payment_answer(Fault fault,
 }
 
 ChainServices::Answer ChainServices::chain_answer(const ChainForWallets& chain,
-                                                  std::string_view target) {
+                                                  std::string_view target, std::uint64_t now) {
   const Id& network = context_.rules.network_id;
   const auto binding = context_.binding();
   const auto id = [&](std::size_t i) { return to_hex(ByteView(binding).subspan(i * 32, 32)); };
@@ -135,7 +138,7 @@ ChainServices::Answer ChainServices::chain_answer(const ChainForWallets& chain,
         {"fee_mode", 0},
         {"height", chain.height()},
         {"tip", chain.blocks.empty() ? id(1) : to_hex(id_of(chain.blocks.back(), network))},
-        {"published_unix_seconds", clock_.unix_seconds()}});
+        {"published_unix_seconds", now}});
     return {200, Bytes(json.begin(), json.end())};
   }
   if (target.starts_with("checkpoint")) {

@@ -49,6 +49,8 @@ class ChainServices {
     refuses,  // payments, with 400
     silent,   // takes payments, and then says nothing
     forgets,  // says that it takes payments, and drops them
+    early,    // its clock, or all others are late
+    late,
   };
   void disturb(std::size_t service, Fault fault);
   web_client::WebServer::Answer answer(std::size_t service,
@@ -68,7 +70,7 @@ class ChainServices {
   };
 
   Answer payment_answer(Fault fault, const web_client::WebServer::Request& request);
-  Answer chain_answer(const ChainForWallets& chain, std::string_view target);
+  Answer chain_answer(const ChainForWallets& chain, std::string_view target, std::uint64_t now);
 
   const SystemClock system_clock_;
   const Clock& clock_;

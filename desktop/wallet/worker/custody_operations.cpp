@@ -1,3 +1,4 @@
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/payments/payment_lock.hpp"
 #include "desktop/wallet/payments/unreadable_books.hpp"
 #include "desktop/wallet/records/recovery_check.hpp"
@@ -60,7 +61,8 @@ Step store(const WorkerRun& run, WalletMaterial material, ByteView sealed) {
   if (run.chain != nullptr) {
     const auto records = KORVANE_TRY(or_refused(records_of(run, material), "unavailable"));
     const auto payments = KORVANE_TRY(or_refused(PaymentLock::acquire(records.folder())));
-    if (!check_recovery_records(records)) {
+    if (const auto checked = check_recovery_records(records); !checked) {
+      if (trouble_sentence(checked.error().cause)) return refused(checked.error().cause);
       KORVANE_TRY(or_refused(put_records_aside(run.custody_file)));
     }
   }
@@ -106,7 +108,10 @@ Step recover_wallet(const WorkerRun& run) {
     if (run.chain == nullptr) return true;
     const auto records =
         KORVANE_TRY(or_error(records_of(run, material), Word("recovery_mismatch")));
-    KORVANE_TRY(or_error(check_recovery_records(records), Word("recovery_mismatch")));
+    if (const auto checked = check_recovery_records(records); !checked) {
+      const std::string& cause = checked.error().cause;
+      return std::unexpected(trouble_sentence(cause) ? cause : "recovery_mismatch");
+    }
     return true;
   };
   KORVANE_TRY(or_refused(check()));
@@ -119,10 +124,10 @@ Step recover_wallet(const WorkerRun& run) {
   std::vector<std::string> unreadable;
   if (run.chain != nullptr) {
     const auto folder =
-        KORVANE_TRY(or_refused(WalletFolder::open(run.custody_file), "payment_journal"));
+        KORVANE_TRY(or_refused(WalletFolder::open(run.custody_file), "unavailable"));
     payments = KORVANE_TRY(or_refused(PaymentLock::acquire(folder)));
     const auto records = KORVANE_TRY(or_refused(records_of(run, material), "unavailable"));
-    unreadable = unreadable_books(*run.chain, records);
+    unreadable = KORVANE_TRY(or_refused(unreadable_books(*run.chain, records)));
   }
   KORVANE_TRY(
       or_refused(replace_recovered_wallet(run.custody_file, previous, next, check, unreadable)));

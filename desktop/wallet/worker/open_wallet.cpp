@@ -2,6 +2,7 @@
 
 #include "chain/addresses/descriptor.hpp"
 #include "chain/addresses/recipient_chain.hpp"
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/records/sealed_records.hpp"
 #include "desktop/wallet/worker/questions.hpp"
 #include "desktop/wallet_engine/keys/wallet_keys.hpp"
@@ -9,18 +10,14 @@
 namespace korvane::wallet {
 namespace {
 
-std::optional<Summary> summary_of(const WorkerRun& run, const SessionMaterial& material,
-                                  View view) {
+Result<Summary> summary_of(const WorkerRun& run, const SessionMaterial& material, View view) {
   const Engine& engine = run.program.engine;
   const OpenWallet wallet = on_network(run, material);
-  Result<Summary> summary = fail("unavailable");
-  if (view == View::saved) {
-    if (engine.saved_view) summary = engine.saved_view(wallet);
-  } else if (engine.summarize) {
-    summary = engine.summarize(wallet, view == View::silent);
+  if (view == View::saved && engine.saved_view) return engine.saved_view(wallet);
+  if (view != View::saved && engine.summarize) {
+    return engine.summarize(wallet, view == View::silent);
   }
-  if (!summary) return std::nullopt;
-  return *std::move(summary);
+  return fail("unavailable");
 }
 
 // Everything that depends on the network.
@@ -38,7 +35,11 @@ Result<> add_network(const WorkerRun& run, const SessionMaterial& material,
     const RecordKey key = records->key("pelmira desktop wallet payment recovery scope v1");
     wallet.batch_resume_scope = to_hex(key.key.view());
   }
-  wallet.chain = summary_of(run, material, view);
+  if (auto summary = summary_of(run, material, view)) {
+    wallet.chain = *std::move(summary);
+  } else {
+    wallet.trouble = trouble_sentence(summary.error().text);
+  }
   return {};
 }
 

@@ -7,6 +7,7 @@
 
 #include <charconv>
 
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/worker/operations.hpp"
 #include "desktop/wallet/worker/watched_keychain.hpp"
 
@@ -60,7 +61,11 @@ Reply run_operation(std::span<const std::string> arguments, const WorkerProgram&
     const std::uint8_t body[] = {waits};
     if (program.reports_progress) std::ignore = channel.write(Tag::keychain, body);
   });
-  return operation->run({program, channel, keychain, file, account, *scope, chain});
+  Reply reply = operation->run({program, channel, keychain, file, account, *scope, chain});
+  if (reply == UNAVAILABLE) {
+    if (auto trouble = missing_permission(file)) return reply::Refused{*std::move(trouble)};
+  }
+  return reply;
 }
 
 }  // namespace

@@ -76,7 +76,7 @@ function network(state: Known): StatusItem {
   return item(joined(isSynced(state) && "Synced", facts), short.filter(Boolean).join(" "));
 }
 
-function wallet({ summary }: Known): StatusItem {
+function wallet({ summary, sync }: Known): StatusItem {
   const pending =
     summary?.pending !== undefined &&
     `${count(summary.pending)} ${summary.pending === 1 ? "payment" : "payments"} pending`;
@@ -87,6 +87,7 @@ function wallet({ summary }: Known): StatusItem {
     warning,
   });
 
+  if (sync?.trouble && !summary?.scanning) return item(sync.trouble, "Wallet scan paused", true);
   if (summary?.scan) {
     const [done, total] = summary.scan;
     const share = total === 0 ? "—" : percent(Math.min(1, Math.max(0, done / total)));

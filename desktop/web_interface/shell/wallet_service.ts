@@ -17,6 +17,7 @@ export interface SyncStatus {
   applied_at?: number;
   verified_height?: number;
   applied_height?: number;
+  trouble?: string; // what the user has to mend before the wallet comes further
 }
 
 // What the open wallet view tells the rest of the window. There is none in other sections.

@@ -617,8 +617,16 @@ const INPUTS: Trial[] = [
         await see(complaint);
         if (field.value !== "") throw new Error(`"${text.slice(0, 20)}" was taken`);
       }
-      paste(field, ` ${fullAddress(21)}\n`);
-      await until("the address", () => field.value === fullAddress(21));
+      // As mail programs and messengers hand them on.
+      const whole = fullAddress(21);
+      for (const sign of ["\r\n", " ", "\u00a0", "\u00ad", "\u200b", "\u2060", "\ufeff", "\u200e"]) {
+        const broken = sign + whole.replace(/.{76}/g, `$&${sign}`) + sign;
+        paste(field, broken);
+        await until("the pasted address", () => field.value === whole);
+        await fill("Recipient address", "");
+        await fill("Recipient address", broken);
+        await until("the typed address", () => field.value === whole);
+      }
     },
   },
 ];
@@ -765,6 +773,23 @@ const WALLET_OVERTAKEN: Trial[] = [
       await press("Verify short address");
       const [field] = fieldsOf("Amount (DUV)") as HTMLInputElement[];
       if (field.value !== "250") throw new Error("the amount is lost");
+    },
+  },
+  {
+    name: "the clock of this computer is wrong for a while",
+    async run({ backend, wallets }) {
+      const trouble = "Check this computer's date and time.";
+      await openWallet();
+      await see("Today");
+      await seeGone("Loading complete wallet history…");
+      backend.send("wallet-sync-status", { trouble });
+      backend.send("wallet-silent-scan-paused", null);
+      await until("all places that tell", () => document.body.innerText.split(trouble).length >= 3);
+      if (shows("Reconnect to verify the chain before sending.")) throw new Error("it misleads");
+      backend.send("wallet-sync-status", {});
+      backend.send("wallet-synced", wallets.view);
+      await seeGone(trouble);
+      await press("Send");
     },
   },
   {

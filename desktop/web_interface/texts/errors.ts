@@ -85,10 +85,12 @@ const SENTENCES: Record<string, string> = {
 // What the application says with these codes tells more than one sentence for all of them could.
 // Those of the wallet stand in desktop/wallet/session/refusals.cpp.
 const TELLING = [
+  "MINING_FOLDER",
   "SAFE_OPERATION_FAILED",
   "WALLET_BACKUP_DESTINATION",
   "WALLET_BACKUP_PASSWORD",
   "WALLET_BACKUP_VERIFICATION",
+  "WALLET_COMPUTER",
   "WALLET_CONSOLIDATION_FEE_INPUT",
   "WALLET_CONSOLIDATION_FEE_UNCONFIRMED",
   "WALLET_METADATA_ANCHOR",

@@ -7,7 +7,7 @@ import { walletTexts } from "../texts/wallet_texts";
 import type { AddressBook, Book, Contact, PaymentRequest } from "./address_book";
 import { csvOf } from "./csv";
 import { CsvControl } from "./csv_control";
-import { isFullAddress, LONGEST_ADDRESS, PaymentForm } from "./payment_form";
+import { cleanAddress, isFullAddress, PaymentForm } from "./payment_form";
 import { QrCode } from "./qr_code";
 import { atoms } from "./records";
 import type { Wallet } from "./wallet";
@@ -190,9 +190,9 @@ function ContactForm({
   onCancel: () => void;
 }) {
   const [name, setName] = useState(contact?.name ?? "");
+  const [recipient, setRecipient] = useState(contact?.recipient ?? "");
   const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
-    const recipient = String(new FormData(event.currentTarget).get("recipient")).trim();
     onSave({ name: name.trim(), recipient });
   };
   return (
@@ -207,15 +207,14 @@ function ContactForm({
       </Field>
       <Field label={walletTexts.walletRecipient}>
         <input
-          name="recipient"
           className="identifier"
           required
-          maxLength={LONGEST_ADDRESS}
-          pattern="\s*[pP][eE][vV][fF]1.+"
+          pattern="[pP][eE][vV][fF]1.+"
           autoComplete="off"
           spellCheck={false}
           placeholder={walletTexts.walletPasteFullAddress}
-          defaultValue={contact?.recipient ?? ""}
+          value={recipient}
+          onChange={({ target }) => setRecipient(cleanAddress(target.value))}
         />
       </Field>
       <div className="buttons">

@@ -188,7 +188,7 @@ function NoBalance({ wallet }: { wallet: Wallet }) {
 
 // How far the scan is. The first one takes the place of the balance.
 export function ScanLine({ wallet }: { wallet: Wallet }) {
-  const { scan: shownScan, scanFailed, view, stale, access } = useStore(wallet);
+  const { scan: shownScan, scanFailed, trouble, view, stale, access } = useStore(wallet);
   const { chain, scans } = wallet;
   const scan = wallet.follows ? null : shownScan;
   const help = scan !== null && (scans || access === "missing") && chain === null;
@@ -208,7 +208,7 @@ export function ScanLine({ wallet }: { wallet: Wallet }) {
       ? ""
       : texts.walletScanPausedAt(...scan)
     : scanFailed
-      ? texts.walletScanUnavailable
+      ? trouble || texts.walletScanUnavailable
       : "";
   const context =
     view?.local_view && chain?.synced_at

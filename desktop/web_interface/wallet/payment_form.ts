@@ -7,8 +7,7 @@ import { atoms, awaitsInclusion, Batch, Chain, Payment, paymentsOf } from "./rec
 import type { Wallet } from "./wallet";
 
 const RECORD_KEY = "korvane.wallet.pending-payment.";
-// With the white space that people paste along, as the application takes it.
-export const LONGEST_ADDRESS = 2058;
+const LONGEST_ADDRESS = 2058; // that the application looks at
 const MOST_SINGLE = 2n ** 64n - 1n;
 const MOST_BATCH = 2n ** 128n - 1n;
 const IDENTIFIER = /^[0-9a-f]{64}$/;
@@ -54,7 +53,7 @@ interface Resolution {
 
 interface State {
   open: boolean;
-  recipient: string;
+  recipient: string; // clean
   recipientError: string;
   amount: string; // as it was typed
   sendsAll: boolean;
@@ -80,7 +79,11 @@ const EMPTY = {
 };
 
 const startsWith = (text: string, prefix: string) => text.toLowerCase().startsWith(prefix);
-export const isFullAddress = (text: string) => startsWith(text.trim(), "pevf1");
+export const isFullAddress = (text: string) => startsWith(text, "pevf1");
+
+// Mail programs and messengers break long addresses, and put signs between that nobody sees.
+const FOREIGN_SIGNS = /[\p{White_Space}\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}]+/gu;
+export const cleanAddress = (text: string) => text.replace(FOREIGN_SIGNS, "");
 
 function newIdentifier(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(32));
@@ -147,7 +150,7 @@ export class PaymentForm extends Store<State> {
 
   // Whether the recipient is to be found in the directory first.
   get isShort(): boolean {
-    return this.takesShort && startsWith(this.state.recipient.trim(), "pe1p");
+    return this.takesShort && startsWith(this.state.recipient, "pe1p");
   }
 
   get verifies(): boolean {
@@ -156,13 +159,13 @@ export class PaymentForm extends Store<State> {
 
   // Why nothing can be sent now; "" if something can.
   get blocked(): string {
-    const { busy, stale, view } = this.wallet.state;
+    const { busy, stale, view, trouble } = this.wallet.state;
     const { chain } = this.wallet;
     if (busy) return walletTexts.walletWorking;
     if (this.batches && this.state.storageFailed) return walletTexts.walletBatchStorage;
     if (this.batches && this.state.pendingId) return walletTexts.walletBatchRecover;
     if (view?.network_pending) return walletTexts.walletNotLaunched;
-    if (stale || chain === null) return walletTexts.walletSendNoChain;
+    if (stale || chain === null) return trouble || walletTexts.walletSendNoChain;
     if (chain.finality_paused) return walletTexts.walletSendFinalityPaused;
     if (this.paused && chain.max_single_atoms == null) return this.pausedText;
     if (paymentsOf(chain).some(awaitsInclusion)) return walletTexts.walletSendPending;
@@ -179,9 +182,9 @@ export class PaymentForm extends Store<State> {
   }
 
   get pausedText(): string {
-    return this.wallet.chain?.payment_records_unreadable
-      ? walletTexts.walletSendRecords
-      : walletTexts.walletSendPaused;
+    const { payment_records_trouble: trouble, payment_records_unreadable: unreadable } =
+      this.wallet.chain ?? {};
+    return trouble ?? (unreadable ? walletTexts.walletSendRecords : walletTexts.walletSendPaused);
   }
 
   get shown(): boolean {
@@ -260,18 +263,18 @@ export class PaymentForm extends Store<State> {
     this.set({ open: true });
   }
 
-  typeRecipient(recipient: string) {
+  typeRecipient(typed: string) {
     this.forgetVerification();
-    this.set({ recipient, recipientError: "" });
+    this.set({ recipient: cleanAddress(typed), recipientError: "" });
     if (this.isShort && this.usesDirectory && !this.batches) void this.verify();
   }
 
   async paste(pasted: string) {
     this.typeRecipient("");
     const { copied } = this.wallet;
-    const text = pasted.trim();
+    const text = cleanAddress(pasted);
     const complain = (recipientError: string) => this.set({ recipientError });
-    if (copied && performance.now() < copied.until && copied.text !== pasted) {
+    if (copied && performance.now() < copied.until && cleanAddress(copied.text) !== text) {
       return complain(walletTexts.walletClipboardChanged);
     }
     if (text === "" || text.length > LONGEST_ADDRESS) {
@@ -289,7 +292,7 @@ export class PaymentForm extends Store<State> {
   }
 
   async verify() {
-    const address = this.state.recipient.trim();
+    const address = this.state.recipient;
     const isCurrent = this.askedForRecipient();
     const record = { address, recipient: null, reviewed: false, error: "" };
     this.wallet.say("");
@@ -317,7 +320,7 @@ export class PaymentForm extends Store<State> {
   }
 
   async resolve() {
-    const shortAddress = this.state.recipient.trim();
+    const shortAddress = this.state.recipient;
     const isCurrent = this.askedForRecipient();
     this.set({ resolving: true, resolution: null, resolutionError: "" });
     try {
@@ -362,7 +365,7 @@ export class PaymentForm extends Store<State> {
 
   private failVerification(error: string) {
     const { verification } = this.state;
-    const address = verification?.address ?? this.state.recipient.trim();
+    const address = verification?.address ?? this.state.recipient;
     this.set({
       verification: { address, state: "failed", recipient: null, reviewed: false, error },
     });
@@ -370,7 +373,7 @@ export class PaymentForm extends Store<State> {
 
   private get reviewed(): DirectoryRecipient | null {
     const { verification, recipient } = this.state;
-    const holds = verification?.reviewed && verification.address === recipient.trim();
+    const holds = verification?.reviewed && verification.address === recipient;
     return holds ? verification.recipient : null;
   }
 
@@ -465,7 +468,7 @@ export class PaymentForm extends Store<State> {
         ? resolution.full_address
         : refuse(walletTexts.walletResolveFirst);
     }
-    return isFullAddress(recipient) ? recipient.trim() : refuse(this.hint);
+    return isFullAddress(recipient) ? recipient : refuse(this.hint);
   }
 
   private async sendSingle() {
@@ -481,7 +484,7 @@ export class PaymentForm extends Store<State> {
           ? await backend!.call<Payment | null>("wallet_send", request)
           : await backend!.call<Payment | null>("wallet_send_short_address", {
               ...request,
-              shortAddress: this.state.recipient.trim(),
+              shortAddress: this.state.recipient,
               reviewedFingerprint: reviewed.fingerprint,
               recordId: reviewed.record_id,
             });
@@ -521,7 +524,7 @@ export class PaymentForm extends Store<State> {
     if (recipient === null || (amount === null && !this.state.sendsAll)) return;
     const { reviewed } = this;
     const shortRecipient = reviewed && {
-      address: this.state.recipient.trim(),
+      address: this.state.recipient,
       fingerprint: reviewed.fingerprint,
       record_id: reviewed.record_id,
     };

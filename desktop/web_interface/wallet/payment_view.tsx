@@ -4,7 +4,7 @@ import { Icon } from "../icons/icon";
 import { Notice } from "../shell/notices";
 import { useStore } from "../shell/store";
 import { walletTexts as texts } from "../texts/wallet_texts";
-import { LONGEST_ADDRESS, type PaymentForm } from "./payment_form";
+import { isFullAddress, type PaymentForm } from "./payment_form";
 import { atoms, awaitsInclusion, paymentsOf } from "./records";
 import type { Wallet } from "./wallet";
 
@@ -128,8 +128,8 @@ function RecipientField({
   contactOf: ((address: string) => string | null) | null;
 }) {
   const { recipient, recipientError } = useStore(form);
-  const full = recipient.trim().toLowerCase().startsWith("pevf1");
-  const contact = full ? (contactOf?.(recipient.trim()) ?? null) : null;
+  const full = isFullAddress(recipient);
+  const contact = full ? (contactOf?.(recipient) ?? null) : null;
   return (
     <div>
       <Field label={texts.walletRecipient}>
@@ -137,7 +137,6 @@ function RecipientField({
           className="identifier"
           data-focus
           required
-          maxLength={LONGEST_ADDRESS}
           autoComplete="off"
           spellCheck={false}
           placeholder={form.hint}

@@ -108,6 +108,7 @@ export interface Chain {
   payment_batches_set_aside?: boolean;
   payments_paused?: boolean;
   payment_records_unreadable?: boolean;
+  payment_records_trouble?: string;
   coordinated_payments_ready?: boolean;
   consolidation_attempts?: ConsolidationAttempt[];
   consolidation_history_unavailable?: boolean;

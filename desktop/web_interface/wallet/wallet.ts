@@ -2,7 +2,7 @@ import type { Backend } from "../shell/backend";
 import { Loop } from "../shell/loop";
 import { remember, remembered } from "../shell/preferences";
 import { Store } from "../shell/store";
-import type { WalletService, WalletSummary } from "../shell/wallet_service";
+import type { SyncStatus, WalletService, WalletSummary } from "../shell/wallet_service";
 import { codeOf, sentenceOf } from "../texts/errors";
 import { walletTexts } from "../texts/wallet_texts";
 import { atoms, awaitsInclusion, Batch, Chain, OpenWallet, paymentsOf } from "./records";
@@ -30,6 +30,7 @@ interface State {
   scan: [done: number, total: number] | null;
   scansLive: boolean;
   scanFailed: boolean;
+  trouble: string; // why nothing new is known, if the user can mend it
   inclusions: Map<string, number>; // found by the scan that runs: payment and height
   submitted: Batch[]; // here and not yet in the chain's list; the newest comes first
   busy: boolean;
@@ -86,6 +87,7 @@ export class Wallet extends Store<State> {
   ) {
     super({
       ...CLOSED,
+      trouble: service.state.sync?.trouble ?? "",
       access: backend === null ? "unavailable" : "loading",
       awaitsKeychain: false,
       backupRestores: false,
@@ -95,6 +97,7 @@ export class Wallet extends Store<State> {
     void this.find();
     this.hear<ScanProgress>("wallet-scan-progress", (progress) => this.onScan(progress));
     this.hear<boolean>("wallet-awaits-keychain", (awaitsKeychain) => this.set({ awaitsKeychain }));
+    this.hear<SyncStatus>("wallet-sync-status", ({ trouble = "" }) => this.set({ trouble }));
     this.hear("wallet-silent-scan-paused", () => this.onScanPaused());
     this.hear<OpenWallet>("wallet-synced", (view) => void this.onSynced(view));
     this.loops.push(
@@ -148,14 +151,16 @@ export class Wallet extends Store<State> {
     this.set({ access: "loading" });
     const isCurrent = this.asked();
     let access: Access;
+    let error = "";
     try {
       access = (await this.backend!.call<boolean>("wallet_status")) ? "locked" : "missing";
     } catch (rejection) {
       const notStarted = codeOf(rejection) === "WALLET_NETWORK_NOT_STARTED";
       access = notStarted ? "not-started" : "unavailable";
+      if (codeOf(rejection) === "WALLET_COMPUTER") error = sentenceOf(rejection);
     }
     if (!isCurrent()) return;
-    this.set({ access });
+    this.set({ access, error });
     if (access !== "missing") return;
     const restores = await this.backend!.call<boolean>("wallet_backup_restore_available").catch(
       () => false,

@@ -24,7 +24,7 @@ struct Extension {
 };
 
 Certificate certify(const char* name, EVP_PKEY* key, const char* issuer, EVP_PKEY* issuer_key,
-                    std::initializer_list<Extension> extensions) {
+                    std::initializer_list<Extension> extensions, int first_day = -1) {
   Certificate made(X509_new(), X509_free);
   X509* const x509 = made.get();
   const auto write = [](X509_NAME* to, const char* text) {
@@ -37,8 +37,8 @@ Certificate certify(const char* name, EVP_PKEY* key, const char* issuer, EVP_PKE
        RAND_bytes(reinterpret_cast<unsigned char*>(&serial), sizeof serial) == 1);
   must(X509_set_version(x509, X509_VERSION_3) == 1 &&
        ASN1_INTEGER_set(X509_get_serialNumber(x509), long{serial} + 1) == 1 &&
-       X509_gmtime_adj(X509_getm_notBefore(x509), -DAY) != nullptr &&
-       X509_gmtime_adj(X509_getm_notAfter(x509), 3650 * DAY) != nullptr &&
+       X509_gmtime_adj(X509_getm_notBefore(x509), first_day * DAY) != nullptr &&
+       X509_gmtime_adj(X509_getm_notAfter(x509), (first_day + 3650) * DAY) != nullptr &&
        write(X509_get_subject_name(x509), name) && write(X509_get_issuer_name(x509), issuer) &&
        X509_set_pubkey(x509, key) == 1);
   for (const auto& [number, value] : extensions) {
@@ -61,13 +61,14 @@ std::string pem(Write write) {
 
 }  // namespace
 
-ServerIdentity ServerIdentity::create() {
+ServerIdentity ServerIdentity::create(int first_day) {
   const Key root_key(EVP_EC_gen("P-256"), EVP_PKEY_free), key(EVP_EC_gen("P-256"), EVP_PKEY_free);
   must(root_key != nullptr && key != nullptr);
   const auto root = certify("root of this machine", root_key.get(), "root of this machine",
                             root_key.get(), {{NID_basic_constraints, "critical,CA:TRUE"}});
-  const auto server = certify("server", key.get(), "root of this machine", root_key.get(),
-                              {{NID_subject_alt_name, "IP:127.0.0.1,IP:::1,DNS:localhost"}});
+  const auto server =
+      certify("server", key.get(), "root of this machine", root_key.get(),
+              {{NID_subject_alt_name, "IP:127.0.0.1,IP:::1,DNS:localhost"}}, first_day);
   return {pem([&](BIO* out) { return PEM_write_bio_X509(out, root.get()); }),
           pem([&](BIO* out) { return PEM_write_bio_X509(out, server.get()); }) + pem([&](BIO* out) {
             return PEM_write_bio_PrivateKey(out, key.get(), nullptr, nullptr, 0, nullptr, nullptr);

@@ -9,7 +9,8 @@ struct ServerIdentity {
   std::string root_certificate;
   std::string certificate_and_key;
 
-  static ServerIdentity create();  // another one each time
+  // Another one each time. It is valid for ten years, from so many days after today.
+  static ServerIdentity create(int first_day = -1);
 };
 
 }  // namespace korvane::web_client

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 
+#include "desktop/wallet/payments/unreadable_books.hpp"
 #include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 
@@ -73,6 +75,68 @@ TEST(JournalTrouble, ItsCauseStandsInTheLog) {
     }
     EXPECT_GE(refusals, least);
   }
+}
+
+// As after one start by root, or a backup that root has put back. Whoever is told that such records
+// are lost gives up payments that are under way.
+TEST(JournalTrouble, RecordsOfAnotherUserAreNotLost) {
+  namespace fs = std::filesystem;
+  PayingWallet wallet(4);
+  must(wallet.pay(1'000'000));
+  must(wallet.pay_batch({{7}}, 1'000'000));
+  wallet.refresh(true);
+  const fs::path folder = wallet.custody_file.parent_path();
+
+  constexpr uid_t NOBODY = 65534;
+  const bool root = geteuid() == 0;
+  if (root) {
+    ASSERT_EQ(lchown(wallet.home.path().c_str(), NOBODY, NOBODY), 0);
+    for (const auto& entry : fs::recursive_directory_iterator(wallet.home.path())) {
+      ASSERT_EQ(lchown(entry.path().c_str(), NOBODY, NOBODY), 0);
+    }
+  }
+  // Whether an ordinary user is told of this place, or of nothing because he can pay without it.
+  const auto told = [&](const fs::path& place, bool pays) {
+    const auto names = [&](const std::string& text) {
+      const auto sentence = trouble_sentence(text);
+      return sentence && sentence->find(place.native() + ". ") != std::string::npos;
+    };
+    const auto run = system::run_disturbed([&] {
+      if (root && (setgid(NOBODY) != 0 || setuid(NOBODY) != 0)) return 1;
+      wallet.confirms = [pays] { return pays; };
+      const auto paid = wallet.pay(1'000'000);
+      if (!paid && !names(paid.error())) return 2;
+      const auto summary = wallet.engine().summarize(wallet.open(), false);
+      if (!summary) return names(summary.error().text) ? 0 : 3;
+      if (summary->payment_records_unreadable) return 4;
+      if (summary->payments_paused != !paid && !pays) return 5;
+      const auto lost = unreadable_books(wallet.services.release(), wallet.records());
+      return lost && !lost->empty() ? 6 : 0;
+    });
+    return run.exit_status;
+  };
+  const auto close = [&](const fs::path& place, fs::perms left) {
+    if (root) ASSERT_EQ(lchown(place.c_str(), 0, 0), 0);
+    fs::permissions(place, root ? left : fs::perms::none);
+  };
+  const auto give_back = [&](const fs::path& place) {
+    if (root) ASSERT_EQ(lchown(place.c_str(), NOBODY, NOBODY), 0);
+    fs::permissions(place, fs::perms(fs::is_directory(place) ? 0700 : 0600));
+  };
+  std::vector<fs::path> records;
+  for (const auto& entry : fs::directory_iterator(folder)) records.push_back(entry.path());
+  EXPECT_GE(records.size(), 8u);
+  for (const fs::path& record : records) {
+    close(record, fs::perms(0600));
+    EXPECT_EQ(told(record, false), 0) << record;
+    give_back(record);
+  }
+  for (const int mode : {0700, 0755}) {  // to be read, but not to be written
+    close(folder, fs::perms(mode));
+    EXPECT_EQ(told(folder, true), 0) << mode;
+    give_back(folder);
+  }
+  EXPECT_EQ(told(folder, false), 0);
 }
 
 }  // namespace korvane::wallet

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/records/activity.hpp"
 #include "desktop/wallet/records/local_view.hpp"
 #include "desktop/wallet/testing/paying_wallet.hpp"
@@ -41,6 +42,30 @@ TEST(WalletSummary, ShowsWhatTheWalletHasAndIsThereAtTheNextOpening) {
   EXPECT_EQ(refusal(wallet.engine().summarize(wallet.open(), false)),
             "Wallet service unavailable.");
   EXPECT_EQ(must(load_local_view(records)), saved);
+}
+
+TEST(WalletSummary, TellsAWrongClockFromAWrongService) {
+  using Fault = ChainServices::Fault;
+  PayingWallet wallet;
+  const struct {
+    std::array<Fault, 3> services;
+    bool wrong, usable;
+  } cases[] = {{{Fault::early, Fault::early, Fault::early}, true, false},
+               {{Fault::late, Fault::late, Fault::late}, true, false},
+               {{Fault::dead, Fault::late, Fault::busy}, true, false},
+               {{Fault::early, Fault::none, Fault::late}, false, true},
+               {{Fault::early, Fault::damaged, Fault::dead}, false, true},
+               {{Fault::dead, Fault::dead, Fault::dead}, false, false},
+               {{Fault::none, Fault::none, Fault::none}, false, true}};
+  for (const auto& [services, wrong, usable] : cases) {
+    for (std::size_t i = 0; i < services.size(); ++i) wallet.services.disturb(i, services[i]);
+    const auto summary = wallet.engine().summarize(wallet.open(), true);
+    EXPECT_EQ(summary.has_value(), usable);
+    EXPECT_EQ(refusal(summary) == wrong_clock(), wrong) << refusal(summary);
+    if (usable) continue;
+    const auto paid = wallet.pay(1'000'000);
+    EXPECT_EQ(paid ? "" : paid.error(), wrong ? wrong_clock() : "payment_network");
+  }
 }
 
 // Whoever opens the wallet after a payment and doesn't see it pays again.

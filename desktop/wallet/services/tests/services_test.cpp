@@ -83,6 +83,16 @@ TEST(Head, OnlyOneOfThisNetworkAndOfTheseMinutesCounts) {
     EXPECT_EQ(validate_head(SCOPE, *head, NOON).has_value(), valid) << to_json(json);
   }
 
+  const auto differs_in_time = [](std::uint64_t published, const Id& network) {
+    const auto json =
+        with(with(head_json(), "published_unix_seconds", published), "network", to_hex(network));
+    return wallet::differs_in_time(SCOPE, *Head::decode(body(json)), NOON);
+  };
+  EXPECT_TRUE(differs_in_time(NOON - 301, SCOPE.network));
+  EXPECT_TRUE(differs_in_time(NOON + 31, SCOPE.network));
+  EXPECT_FALSE(differs_in_time(NOON, SCOPE.network));
+  EXPECT_FALSE(differs_in_time(NOON + 31, SCOPE.genesis));  // of another network
+
   const Head head = *Head::decode(body(head_json()));
   EXPECT_TRUE(check_previous({}, head));
   EXPECT_TRUE(check_previous(VerifiedHead{6, {}}, head));

@@ -127,6 +127,17 @@ TEST(BackgroundSync, LooksAtTheChainWhenItIsTime) {
   }
   EXPECT_EQ(heard, R"(wallet-sync-status {"verified_height":null,"verified_at":null,)"
                    R"("cached_height":null,"applied_height":7,"applied_at":8})");
+
+  // Whoever sets his clock right does not wait for ten minutes.
+  ASSERT_TRUE(sync.next());
+  sync.note_trouble("Look at it.");
+  EXPECT_TRUE(heard.ends_with(R"("applied_at":8,"trouble":"Look at it."})")) << heard;
+  EXPECT_FALSE(begins(29s));
+  EXPECT_TRUE(begins(1s));
+  ASSERT_TRUE(sync.next());
+  sync.note_trouble({});
+  EXPECT_TRUE(heard.ends_with(R"("applied_at":8})")) << heard;
+  EXPECT_FALSE(begins(30s));
   sync.schedule(false, true);
   EXPECT_FALSE(sync.next());
 }
