@@ -7,11 +7,13 @@ namespace {
 using miner::Miner;
 using Reply = CommandResult<JsonValue>;
 
-// The page knows these errors by their text alone.
+// The page knows these errors by their text alone, but for those that it shows.
 template <class T>
 CommandResult<T> bare(Result<T> result) {
-  return map_error(std::move(result),
-                   [](Error error) { return CommandError{"", std::move(error.text)}; });
+  return map_error(std::move(result), [](Error error) {
+    const char* const code = error.cause == miner::FOR_THE_USER ? "MINING_FOLDER" : "";
+    return CommandError{code, std::move(error.text)};
+  });
 }
 
 template <class Word>

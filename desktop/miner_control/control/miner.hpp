@@ -11,6 +11,7 @@
 #include "desktop/wallet/short_addresses/node_lookup.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/concurrency/time/clock.hpp"
+#include "foundation/system/machine/machine_id.hpp"
 #include "foundation/system/sockets/listener.hpp"
 
 namespace korvane::miner {
@@ -40,6 +41,7 @@ class Miner {
     std::function<std::optional<std::uint64_t>()> memory = [] {  // that mining may take
       return mining_memory(system::memory());
     };
+    std::function<std::optional<std::string>()> machine_id = system::machine_id;
     CanListen can_listen = [](const system::SocketAddress& address) {
       return system::Listener::bind_tcp(address).has_value();
     };

@@ -125,6 +125,7 @@ Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
                       .threads = threads,
                       .randomx_mode = word(mode),
                       .wallet_height = may_replace_ ? services_.wallet_height() : std::nullopt,
+                      .machine_id = services_.machine_id(),
                       .go_on = go_on,
                       .fetches_chain = [&](pid_t process) {
                         may_replace_ = false;

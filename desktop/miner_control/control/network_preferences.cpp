@@ -218,6 +218,12 @@ Result<> FixedPeers::clear(const std::filesystem::path& data_directory) {
   return or_text(open.flush(), FAILED);
 }
 
+std::vector<PeerIdentity> FixedPeers::identities() const {
+  std::vector<PeerIdentity> identities;
+  for (const Peer& peer : peers_) identities.push_back(peer.identity);
+  return identities;
+}
+
 void FixedPeers::apply(NodeConfiguration& configuration) const {
   JsonArray peers;
   for (const Peer& peer : peers_) {

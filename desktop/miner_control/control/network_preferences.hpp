@@ -52,6 +52,7 @@ class FixedPeers {
   static Result<> clear(const std::filesystem::path& data_directory);
 
   void apply(NodeConfiguration& configuration) const;
+  std::vector<PeerIdentity> identities() const;
 
   bool operator==(const FixedPeers&) const = default;
 

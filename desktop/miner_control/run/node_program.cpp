@@ -62,6 +62,9 @@ void remove_abandoned_folders(std::string_view prefix) {
 }  // namespace
 
 std::unexpected<Error> unavailable() { return fail("Mining is unavailable."); }
+std::unexpected<Error> ask_user(std::string sentence) {
+  return fail(std::move(sentence), std::string(FOR_THE_USER));
+}
 
 NodeProgram NodeProgram::installed(const Id& digest) {
   std::error_code failure;  // then there is no such file
@@ -119,19 +122,24 @@ Result<> NodeProgram::run(std::vector<std::string> arguments, const GoOn& go_on,
   if (begun) begun(process.id());
   auto errors = process.take_errors();
   std::string said;  // at the end of its last sentence stands why it failed
-  for (;;) {
+  const auto listen = [&] {
     std::array<std::uint8_t, 4096> more;
     const auto read = errors ? errors->read_some(more, Deadline(20ms)) : IoResult<std::size_t>(0);
     if (read && *read > 0) {
       said += text_of(ByteView(more).first(*read));
       if (said.size() > 2 * more.size()) said.erase(0, said.size() - more.size());
-      continue;
+      return true;
     }
     if (read || read.error().kind != IoError::Kind::timed_out) errors.reset();  // they are closed
+    return false;
+  };
+  for (;;) {
+    if (listen()) continue;
     const auto ended = process.exit_status();
     if (!ended) return unavailable();
     if (*ended) {
       if ((*ended)->success()) return {};
+      while (listen()) continue;  // to what it has said since
       while (said.ends_with('\n')) said.pop_back();
       return fail(unavailable().error().text, said.substr(said.rfind('\n') + 1));
     }

@@ -14,6 +14,9 @@ namespace korvane::miner {
 
 // What the user reads when mining or its preparation fails, whatever the reason.
 std::unexpected<Error> unavailable();
+// But for what only he can mend. Such errors have this cause.
+inline constexpr std::string_view FOR_THE_USER = "the user can mend it";
+std::unexpected<Error> ask_user(std::string sentence);
 
 // Asked again and again by whatever takes time. False: it is to end soon.
 using GoOn = std::function<bool()>;

@@ -36,13 +36,15 @@ struct PreparationOrder {
   std::uint64_t threads = 0;
   std::string randomx_mode;
   std::optional<std::uint64_t> wallet_height;  // how far the chain is, as the wallet knows
+  std::optional<std::string> machine_id;       // of this computer
   GoOn go_on;
   // The node fetches its first chain from others, with this process. It may take hours.
   std::function<void(pid_t)> fetches_chain;
 };
 
 // Makes the node's directory, or looks whether it is sound. After an interruption it goes on where
-// it was, and a chain that is too old to be continued is replaced.
+// it was. A chain that is damaged or too old is replaced, and so are keys that another computer
+// has; the proofs of rewards stay.
 Result<PreparedNode> prepare_node(const PreparationOrder& order);
 
 }  // namespace korvane::miner

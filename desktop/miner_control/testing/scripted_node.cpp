@@ -15,7 +15,8 @@ constexpr std::string_view SCRIPT = R"(#!/bin/sh
 home=HOME
 dir=$2
 echo "$1" >> $home/calls
-[ ! -e $home/fails-$1 ] || exit 1
+[ ! -e $home/fails-$1 ] || { cat $home/fails-$1 >&2; exit 1; }
+keys=$dir/native-peer-identity.secret
 [ ! -e $home/slow ] || sleep 0.02
 new_id() { od -An -N32 -tx1 /dev/urandom | tr -d ' \n'; }
 status() {
@@ -26,11 +27,13 @@ status() {
 }
 case $1 in
   --randomx-modes) echo "fast light" ;;
-  identity-public) [ -e $dir/keys ] && [ -e $dir/secret ] ;;
-  identity-init) [ ! -e $dir/secret ] && touch $dir/secret && touch $dir/keys ;;
-  peer-pin) touch $dir/peer-$4.pin ;;
+  identity-public) [ -s $keys ] || { echo "existing versioned identity unavailable" >&2; exit 1; } ;;
+  identity-init) [ ! -e $keys ] && touch $keys && new_id > $keys ;;
+  peer-pin) head -c 134 /dev/zero > $dir/peer-$4.pin ;;
   init-store) [ ! -e $dir/chain ] && touch $dir/chain ;;
-  restart-check) [ -e $dir/chain ] ;;
+  restart-check)
+    [ -s $keys ] || exit 1
+    [ -e $dir/chain ] && ! grep -q damaged $dir/chain || { echo "to begin anew, delete it" >&2; exit 1; } ;;
   configure-miner) cp $4 $dir/recipient ;;
   bootstrap-signed)
     cp $3 $home/start-configuration

@@ -1,0 +1,67 @@
+#include "desktop/miner_control/run/restored_folder.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include "desktop/miner_control/run/node_program.hpp"
+#include "foundation/system/files/lock_file.hpp"
+#include "foundation/system/files/paths.hpp"
+
+namespace korvane::miner {
+namespace {
+
+using std::filesystem::path;
+using system::FileKind;
+
+// Another name of the file may be a backup's. Whoever has locked it keeps it.
+bool separate(const path& file) {
+  auto open = system::open_path(file, O_RDONLY);
+  const auto lock =
+      open ? system::FileLock::try_lock(*std::move(open), false) : std::unexpected(open.error());
+  if (!lock) return false;
+  const path copy = file.native() + ".copy";
+  std::error_code failure;
+  std::filesystem::copy_file(file, copy, std::filesystem::copy_options::overwrite_existing,
+                             failure);
+  if (!failure) std::filesystem::rename(copy, file, failure);
+  return !failure;
+}
+
+}  // namespace
+
+std::unexpected<Error> belongs_to_another(const path& place) {
+  return ask_user(fmt::format(
+      "{} belongs to another user of this computer. Give it back to your user account, with all "
+      "that is in it, and start mining again.",
+      place.native()));
+}
+
+Result<> close_to_others(const path& place) {
+  constexpr std::uint64_t MOST_SEPARATED = 1 << 20;  // the node reads larger ones as they are
+  const auto facts = system::facts_at(place);
+  if (!facts && facts.error().missing()) return {};
+  if (!facts) return unavailable();
+  if (facts->kind == FileKind::link) {
+    return ask_user(fmt::format("{} is a link. Put there what it leads to, and start mining again.",
+                                place.native()));
+  }
+  if (!facts->own) return belongs_to_another(place);
+  if (facts->kind != FileKind::file && facts->kind != FileKind::directory) return {};
+  const bool folder = facts->kind == FileKind::directory;
+  const std::uint32_t mode = folder ? 0700 : 0600;
+  if (facts->mode != mode && chmod(place.c_str(), mode) != 0) return unavailable();
+  if (!folder) {
+    const bool shared = facts->links > 1 && facts->size <= MOST_SEPARATED;
+    return shared && !separate(place) ? unavailable() : Result<>();
+  }
+  std::error_code failure;
+  std::filesystem::directory_iterator entry(place, failure), end;
+  for (; !failure && entry != end; entry.increment(failure)) {
+    KORVANE_TRY(close_to_others(entry->path()));
+  }
+  if (failure) return unavailable();
+  return {};
+}
+
+}  // namespace korvane::miner
