@@ -89,8 +89,11 @@ Result<ConnectionRegistry::Connected> ConnectionRegistry::admit(const Newcomer& 
   constexpr std::string_view REFUSED = "duplicate or excessive established session";
   const auto same = records->connections.find(newcomer.peer);
   if (same != records->connections.end()) {
-    // Whoever has lost his address or his power comes again before his old connection is over.
-    if (same->second.initiator == newcomer.initiator) same->second.end.cancel();
+    // Whoever has lost his address or his power comes again before his old connection is over. One
+    // that lives belongs to another machine with the same keys, which would come again in its turn.
+    const Connection& old = same->second;
+    const bool lives = old.is_there && old.is_there();
+    if (old.initiator == newcomer.initiator && !lives) old.end.cancel();
     return fail(std::string(REFUSED));
   }
   if (records->block_only.contains(newcomer.peer)) return fail(std::string(REFUSED));
@@ -107,6 +110,7 @@ Result<ConnectionRegistry::Connected> ConnectionRegistry::admit(const Newcomer& 
   connection.mesh = newcomer.mesh_version.has_value();
   connection.renewal_level = newcomer.mesh_version.value_or(0) >= 2 ? 1 : 0;
   connection.end = newcomer.end;
+  connection.is_there = newcomer.is_there;
   connection.address = newcomer.address;
   if (!newcomer.initiator && !pinned(newcomer.peer)) {
     connection.inbound = Inbound{newcomer.arrived, {}, {}};

@@ -66,7 +66,8 @@ class ConnectionRegistry {
     std::uint8_t role = 0;
     bool seed = false;
     std::optional<system::IpAddress> address;
-    Cancellation end;         // ends its connection
+    Cancellation end;  // ends its connection
+    IsThere is_there = {};
     std::set<Id> delivering;  // who is sending a block to this node, and stays
     Instant arrived = std::chrono::steady_clock::now();
   };
@@ -103,7 +104,7 @@ class ConnectionRegistry {
   };
   // Refused if there is a session with the peer already, or no room for another one. The refused
   // one may still have made room for its next attempt: it ends a session of the same peer that
-  // may be dead. A stranger who comes to a full node takes the place of another one.
+  // is dead. A stranger who comes to a full node takes the place of another one.
   Result<Connected> admit(const Newcomer& newcomer);
   Result<bool> has_session(const Id& peer);
   Result<std::set<Id>> connected();
@@ -287,6 +288,7 @@ class ConnectionRegistry {
     std::optional<Inbound> inbound;
     std::optional<system::IpAddress> address;
     Cancellation end;
+    IsThere is_there;
     std::optional<RenewalCandidate> staged;
 
     std::optional<mesh::NetworkGroup> network_group() const {

@@ -39,6 +39,7 @@ Result<> ConnectionRegistry::install_renewal(const RenewalCandidate& candidate) 
   const auto found = records->connections.find(candidate.peer.fingerprint());
   if (found == records->connections.end()) return fail("established session disappeared");
   Connection& connection = found->second;
+  connection.is_there = candidate.is_there;
   if (!connection.initiator) {
     // Whoever ends the session from now on ends this connection.
     if (connection.end.cancelled()) candidate.end.cancel();

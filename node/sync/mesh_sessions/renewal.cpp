@@ -96,7 +96,8 @@ void RenewalDialer::maintain(bool wanted) {
   if (thread) running_.emplace(end, result, *std::move(thread));
 }
 
-Result<> stage_renewal(Peer peer, ConnectionRegistry& status, const Cancellation& end) {
+Result<> stage_renewal(Peer peer, ConnectionRegistry& status, const Cancellation& end,
+                       IsThere is_there) {
   constexpr std::string_view INVALID = "invalid mesh renewal candidate";
   const Deadline deadline(STAGE_TIME, end);
   const auto message = KORVANE_TRY(
@@ -108,7 +109,8 @@ Result<> stage_renewal(Peer peer, ConnectionRegistry& status, const Cancellation
   KORVANE_TRY(or_text(peer.send_before(FRAME_ID, hello, deadline),
                       "mesh renewal candidate response unavailable"));
   const auto token = fixed_bytes<32>(ByteView(hello).last<32>());
-  return status.stage_renewal({std::move(peer), std::chrono::steady_clock::now(), end, token});
+  return status.stage_renewal(
+      {std::move(peer), std::chrono::steady_clock::now(), end, token, std::move(is_there)});
 }
 
 Reply<std::optional<RenewalCandidate>> exchange_renewal(Peer& peer, RenewalDialer* dialer,

@@ -44,7 +44,8 @@ class RenewalDialer {
 };
 
 // The accepting side of a new connection.
-Result<> stage_renewal(peers::Peer peer, ConnectionRegistry& status, const Cancellation& end);
+Result<> stage_renewal(peers::Peer peer, ConnectionRegistry& status, const Cancellation& end,
+                       IsThere is_there = {});
 
 // In each round of a session. Gives the connection that takes over. `dialer` is null on the side
 // that has not dialled.

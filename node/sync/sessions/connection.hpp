@@ -9,6 +9,7 @@
 #include "foundation/system/sockets/address.hpp"
 #include "node/peers/exchanges/peer.hpp"
 #include "node/sync/connection_registry/exit_cause.hpp"
+#include "node/sync/mesh_sessions/renewal_candidate.hpp"
 
 namespace korvane::sync {
 
@@ -44,6 +45,7 @@ struct Connection {
   bool initiator = false;  // this node has dialled
   bool seed = false;
   std::optional<system::IpAddress> address;
+  IsThere is_there = {};
   std::shared_ptr<void> newcomer = {};  // a place, until it is decided whether it gets a session
   // Opens another one to the same peer. Missing: it cannot be renewed from here.
   std::function<peers::ChannelResult<peers::Peer>(const Cancellation&)> reconnect = {};

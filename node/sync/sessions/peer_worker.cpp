@@ -1,5 +1,6 @@
 #include "node/sync/sessions/peer_worker.hpp"
 
+#include "foundation/system/sockets/presence.hpp"
 #include "node/mesh/discovery/introductions.hpp"
 #include "node/mesh/discovery/network_group.hpp"
 #include "node/mesh/discovery/optional_probes.hpp"
@@ -19,6 +20,8 @@ namespace {
 constexpr std::size_t STACK = 2 << 20;
 // A stranger who does not say what he wants holds one of few places.
 constexpr auto FIRST_REQUEST_TIME = 10s;
+// With a machine that does not answer any more: two questions may be lost.
+constexpr auto SILENCE = 6s;
 
 ConnectionOutcome ended(ExitCode code) { return outcome_of(std::unexpected(code)); }
 
@@ -120,7 +123,7 @@ namespace {
 
 // Who has come on another route than that of a session.
 ExitResult<> serve_route(mesh::Route route, Peer peer, const system::IpAddress& address,
-                         const ConnectionEnd& end, const WorkerContext& context) {
+                         IsThere is_there, const ConnectionEnd& end, const WorkerContext& context) {
   const SessionContext& node = context.session;
   switch (route) {
     case mesh::Route::introduction:
@@ -131,7 +134,7 @@ ExitResult<> serve_route(mesh::Route route, Peer peer, const system::IpAddress& 
           context.hole_punching ? mesh::respond_probe_or_punch(peer) : mesh::respond_probe(peer),
           "mesh probe request failed");
     case mesh::Route::renewal:
-      return stage_renewal(std::move(peer), node.status, end.flag());
+      return stage_renewal(std::move(peer), node.status, end.flag(), std::move(is_there));
     default:
       return std::unexpected(ExitCode::authentication);
   }
@@ -169,6 +172,9 @@ ConnectionOutcome serve_accepted(Newcomers::Entered newcomer, const ConnectionEn
     return ended(ExitCode::local_admission);
   }
 
+  IsThere is_there = [presence = std::make_shared<const system::Presence>(newcomer.socket)] {
+    return presence->lasts(SILENCE);
+  };
   auto arrived = context.connector.accept_routed(std::move(newcomer.socket), newcomer.arrived,
                                                  context.accept_mode, end.flag());
   if (!arrived) return ended(ExitCode::authentication);
@@ -177,18 +183,23 @@ ConnectionOutcome serve_accepted(Newcomers::Entered newcomer, const ConnectionEn
   const bool session = arrived->route == mesh::Route::pinned || arrived->route == mesh::Route::seed;
   if (!session && arrived->route != mesh::Route::block_only &&
       arrived->route != mesh::Route::renewal) {
-    return outcome_of(serve_route(arrived->route, std::move(peer), address->ip, end, context));
+    return outcome_of(serve_route(arrived->route, std::move(peer), address->ip, std::move(is_there),
+                                  end, context));
   }
   if (arrived->route != mesh::Route::pinned &&
       !guard.verified(peer.fingerprint(), address->ip, std::chrono::steady_clock::now())) {
     return ended(ExitCode::local_admission);
   }
   if (arrived->route == mesh::Route::renewal) {
-    return outcome_of(serve_route(arrived->route, std::move(peer), address->ip, end, context));
+    return outcome_of(serve_route(arrived->route, std::move(peer), address->ip, std::move(is_there),
+                                  end, context));
   }
   peers::bind_mesh_uploads(peer, node.status.uploads(), end.flag(),
                            mesh::network_group(address->ip));
-  Connection connection{.end = end, .address = address->ip, .newcomer = std::move(newcomer.place)};
+  Connection connection{.end = end,
+                        .address = address->ip,
+                        .is_there = std::move(is_there),
+                        .newcomer = std::move(newcomer.place)};
   if (arrived->route == mesh::Route::block_only) {
     return run_block_only(std::move(peer), std::move(connection), node);
   }

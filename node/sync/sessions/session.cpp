@@ -335,6 +335,7 @@ ConnectionOutcome run_session(Peer peer, Connection connection, const SessionCon
                                          .seed = connection.seed,
                                          .address = connection.address,
                                          .end = connection.end.flag(),
+                                         .is_there = std::move(connection.is_there),
                                          .delivering = context.round.bodies.sources()});
   connection.newcomer.reset();
   if (!connected) return outcome_of(std::unexpected(ExitCode::session_admission));

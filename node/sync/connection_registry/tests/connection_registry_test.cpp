@@ -108,9 +108,15 @@ TEST(PinnedPeersTest, EachHasASessionAndItsLanesHoweverManyStrangersThereAre) {
   }
 }
 
-TEST_F(ConnectionRegistryTest, WhoComesAgainEndsHisOldSessionInTheSameDirection) {
+// A copied folder has the keys of the first one, and both machines would come again and again.
+TEST_F(ConnectionRegistryTest, WhoComesAgainEndsHisOldSessionInTheSameDirectionOnceThatIsDead) {
   const Cancellation end;
-  std::optional old = must(status.admit({.peer = id(1), .end = end}));
+  bool is_there = true;
+  std::optional old =
+      must(status.admit({.peer = id(1), .end = end, .is_there = [&is_there] { return is_there; }}));
+  EXPECT_EQ(refusal(status.admit({.peer = id(1)})), REFUSED);
+  EXPECT_FALSE(end.cancelled());
+  is_there = false;
   EXPECT_EQ(refusal(status.admit({.peer = id(1), .initiator = true})), REFUSED);
   EXPECT_FALSE(end.cancelled());
   EXPECT_EQ(refusal(status.admit({.peer = id(1)})), REFUSED);
