@@ -11,7 +11,7 @@ namespace korvane::system {
 
 Presence::Presence(const Stream& connection)
     : descriptor_(fcntl(connection.descriptor(), F_DUPFD_CLOEXEC, 0)) {
-  constexpr int EVERY_SECONDS = 2, MOST_UNANSWERED = 60;
+  constexpr int EVERY_SECONDS = 1, MOST_UNANSWERED = 120;
   const auto set = [this](int level, int option, int value) {
     // Without it a connection on which nobody sends looks dead.
     std::ignore = setsockopt(descriptor_.number(), level, option, &value, sizeof value);

@@ -8,7 +8,7 @@
 namespace korvane::system {
 
 // Whether the machine at the other end of a TCP connection is still there, however long the program
-// on it has nothing to say. As long as this lives, the system asks that machine every two seconds;
+// on it has nothing to say. As long as this lives, the system asks that machine every second;
 // after two minutes without an answer the connection ends. For the other side it is over only when
 // the stream and this are gone.
 class Presence {

@@ -21,7 +21,7 @@ constexpr std::size_t STACK = 2 << 20;
 // A stranger who does not say what he wants holds one of few places.
 constexpr auto FIRST_REQUEST_TIME = 10s;
 // With a machine that does not answer any more: two questions may be lost.
-constexpr auto SILENCE = 6s;
+constexpr auto SILENCE = 3s;
 
 ConnectionOutcome ended(ExitCode code) { return outcome_of(std::unexpected(code)); }
 
