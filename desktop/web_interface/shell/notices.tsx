@@ -10,13 +10,12 @@ const Place = createContext<HTMLElement | null>(null);
 // presses another button than the one that he has aimed at.
 export function WithNotices({ below, children }: { below: ReactNode; children: ReactNode }) {
   const [place, setPlace] = useState<HTMLElement | null>(null);
-  // Whatever scrolls has as much room at its end.
+  // Whatever scrolls has as much room at its end. In the next frame: others watch its size.
   useLayoutEffect(() => {
     if (place === null) return;
     const { style } = document.documentElement;
-    const watcher = new ResizeObserver(() =>
-      style.setProperty("--covered", `${place.offsetHeight}px`),
-    );
+    const leaveRoom = () => style.setProperty("--covered", `${place.offsetHeight}px`);
+    const watcher = new ResizeObserver(() => requestAnimationFrame(leaveRoom));
     watcher.observe(place);
     return () => watcher.disconnect();
   }, [place]);

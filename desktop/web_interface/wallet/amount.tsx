@@ -2,6 +2,8 @@ import { Fragment, useLayoutEffect, useRef } from "react";
 import { formats } from "../texts/formats";
 import { walletTexts } from "../texts/wallet_texts";
 
+const SHORT_FRACTION = 6; // with its separator
+
 // In a column amounts hang on their decimal separator.
 export function Amount({ atoms, signed = false }: { atoms: bigint; signed?: boolean }) {
   const { whole, fraction } = formats.duvParts(atoms, signed);
@@ -10,7 +12,7 @@ export function Amount({ atoms, signed = false }: { atoms: bigint; signed?: bool
       <span className="whole">
         <Groups text={whole} />
       </span>
-      <span className="rest">
+      <span className={fraction.length > SHORT_FRACTION ? "rest long" : "rest"}>
         {fraction}
         {"\u00a0"}
         <span className="unit">{walletTexts.unit}</span>

@@ -148,7 +148,7 @@ function Facts({ item, context }: ItemProps) {
           {recipient ? <Recipient address={recipient} /> : presentation.unavailable}
         </Fact>
       )}
-      <Fact name={presentation.time}>
+      <Fact name={presentation.time} span={kind === "sent" ? undefined : "two"}>
         {time === null ? presentation.unavailable : englishDateTime(time)}
       </Fact>
       <Fact name={texts.walletTransactionId} span="all">

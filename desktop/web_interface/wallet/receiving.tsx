@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { Backend } from "../shell/backend";
 import { AddressText, Button, Checkbox, Disclosure } from "../shell/controls";
 import { useCopying } from "../shell/copying";
@@ -14,13 +14,31 @@ import type { Wallet } from "./wallet";
 const PUBLISHED_KEY = "korvane.wallet.published.";
 const short = texts.walletShortAddress;
 
+// It stays while the page scrolls. What is higher than the window stays with its end in sight.
+function useStaying() {
+  const section = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const element = section.current!;
+    const scroller = element.closest("main")!;
+    const place = () => {
+      element.style.top = `${Math.min(0, scroller.clientHeight - element.offsetHeight)}px`;
+    };
+    const watcher = new ResizeObserver(() => requestAnimationFrame(place));
+    watcher.observe(element);
+    watcher.observe(scroller);
+    return () => watcher.disconnect();
+  }, []);
+  return section;
+}
+
 export function Receiving({ wallet, form }: { wallet: Wallet; form: PaymentForm }) {
   const view = useStore(wallet).view!;
+  const section = useStaying();
   const words = { copied: texts.walletAddressCopied, failed: texts.walletClipboardFailed };
   const [told, copy] = useCopying(words, (text) => wallet.noteCopied(text));
   const own = form.ownShortAddress;
   return (
-    <section className="receiving">
+    <section ref={section} className="receiving">
       <h2>{texts.walletReceive}</h2>
       <AddressText name={texts.walletFullAddress} text={view.address} rows={3} />
       <Button wide onClick={() => copy(view.address)}>
