@@ -9,6 +9,8 @@ export interface Scene {
   all?: boolean; // shows what releases hide
   prepare?: (world: World) => unknown;
   show?: (place: HTMLElement) => () => void; // in place of the interface
+  // What it is about, as a selector. The pictures begin there and go on until all of it was seen.
+  subject?: string;
   visit: (world: World) => Promise<unknown>;
 }
 
@@ -36,7 +38,7 @@ export async function openAll(world: World) {
 // A line of the history, by what it says.
 const openItem = (text: string) =>
   until(`the entry "${text}"`, () => {
-    const lines = [...document.querySelectorAll<HTMLElement>(".item summary")];
+    const lines = [...document.querySelectorAll<HTMLElement>(".item > summary")];
     const line = lines.find((line) => nameOf(line).includes(text));
     line?.click();
     return line;
@@ -299,6 +301,7 @@ const FRAME: Scene[] = [
   },
   {
     name: "settings-open",
+    subject: ".settings .body",
     async visit() {
       await press("Settings");
       await press("Advanced settings");
@@ -309,6 +312,7 @@ const FRAME: Scene[] = [
   },
   {
     name: "settings-update",
+    subject: ".settings .group:nth-of-type(3)",
     prepare: ({ node }) => {
       const notes = "Folders open faster.\nThe miner says why it has paused.";
       const release = { releaseId: "7", version: "0.2.0", sizeBytes: 48_200_113, notes };
@@ -418,16 +422,33 @@ const WALLET: Scene[] = [
   },
   {
     name: "wallet-open",
+    subject: ".wallet .balance",
     async visit() {
       await openWallet();
       await see("Today");
+    },
+  },
+  {
+    name: "wallet-schedule",
+    subject: ".balance .parts",
+    async visit() {
+      await openWallet();
       await press("Unlock schedule");
       await see("Locked until H434,220");
-      await press("Unlock schedule");
+    },
+  },
+  {
+    name: "wallet-send-new",
+    subject: ".payment",
+    async visit() {
+      await openWallet();
+      await press("Send");
+      await see("Review payment");
     },
   },
   {
     name: "wallet-send",
+    subject: ".payment",
     async visit() {
       await openWallet();
       await press("Send");
@@ -437,6 +458,7 @@ const WALLET: Scene[] = [
   },
   {
     name: "wallet-send-short",
+    subject: ".payment",
     async visit() {
       await openWallet();
       await press("Send");
@@ -448,6 +470,7 @@ const WALLET: Scene[] = [
   },
   {
     name: "payment-saved",
+    subject: ".activity > header",
     async visit() {
       await openWallet();
       await press("Send");
@@ -459,6 +482,7 @@ const WALLET: Scene[] = [
   },
   {
     name: "payment-working",
+    subject: ".payment",
     prepare: ({ backend }) => backend.faults.set("wallet_send_batch", "silent"),
     async visit() {
       await openWallet();
@@ -471,6 +495,7 @@ const WALLET: Scene[] = [
   },
   {
     name: "payment-confirming",
+    subject: ".item[open]",
     async visit() {
       await openWallet();
       await see("Today");
@@ -479,6 +504,7 @@ const WALLET: Scene[] = [
   },
   {
     name: "payment-in-parts",
+    subject: ".item[open]",
     prepare: ({ wallets }) => wallets.payInParts(),
     async visit() {
       await openWallet();
@@ -488,10 +514,22 @@ const WALLET: Scene[] = [
   },
   {
     name: "wallet-reward",
+    subject: ".item[open]",
     async visit() {
       await openWallet();
       await see("Today");
       await openItem("Mining reward +78.0961 DUV");
+    },
+  },
+  {
+    name: "payment-kinds",
+    subject: ".day",
+    prepare: ({ wallets }) => wallets.payInAllWays(),
+    async visit() {
+      await openWallet();
+      await see("Today");
+      for (const line of document.querySelectorAll<HTMLElement>(".item > summary")) line.click();
+      await see("Full address");
     },
   },
   {
@@ -560,7 +598,16 @@ const WALLET: Scene[] = [
     },
   },
   {
+    name: "wallet-empty",
+    prepare: ({ wallets }) => wallets.beNew(),
+    async visit() {
+      await openWallet();
+      await see("No verified transaction history.");
+    },
+  },
+  {
     name: "wallet-qr-code",
+    subject: ".receiving",
     async visit() {
       await openWallet();
       await press("Full address QR code");
@@ -568,6 +615,7 @@ const WALLET: Scene[] = [
   },
   {
     name: "wallet-book",
+    subject: ".contacts",
     all: true,
     async visit() {
       await openWallet();
@@ -583,7 +631,6 @@ const WALLET: Scene[] = [
       await fill("Request label (local)", "Rent");
       await press("Create request");
       await press("Rent · 1.5 DUV");
-      document.querySelector(".contacts")!.scrollIntoView();
     },
   },
 ];
@@ -593,6 +640,7 @@ const running = ({ node }: World) => (node.miner = node.running);
 const MINING: Scene[] = [
   {
     name: "mining-running",
+    subject: ".mining",
     prepare: running,
     async visit() {
       await press("Mining");
@@ -609,16 +657,17 @@ const MINING: Scene[] = [
   },
   {
     name: "mining-rewards",
+    subject: "[aria-label='Verified mined blocks']",
     prepare: running,
     async visit() {
       await openWallet();
       await press("Mining");
       await see("Immature");
-      document.querySelector('[aria-label="Verified mined blocks"]')!.scrollIntoView();
     },
   },
   {
     name: "mining-choose",
+    subject: ".reward-modes",
     async visit() {
       await openWallet();
       await press("Mining");
@@ -667,12 +716,12 @@ const MINING: Scene[] = [
   },
   {
     name: "mining-network",
+    subject: "[aria-label='Detected device']",
     prepare: running,
     async visit() {
       await press("Mining");
       await press("Advanced details");
       await see("Detected device");
-      document.querySelector('[aria-label="Detected device"]')!.scrollIntoView();
     },
   },
 ];

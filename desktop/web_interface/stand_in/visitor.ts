@@ -97,3 +97,21 @@ export function see(text: string) {
 export function seeGone(text: string) {
   return until(`"${text}" to go`, () => !shows(text));
 }
+
+// Brings what follows the shown part of it into the window. False once all was seen.
+export function scrollOn(subject: Element): boolean {
+  let scroller = subject;
+  while (scroller.parentElement && !/auto|scroll/.test(getComputedStyle(scroller).overflowY)) {
+    scroller = scroller.parentElement;
+  }
+  const edge = subject.closest("dialog") ? null : document.querySelector(".lower-edge");
+  const from = Math.max(0, scroller.getBoundingClientRect().top);
+  const to = Math.min(
+    scroller.getBoundingClientRect().bottom,
+    edge?.getBoundingClientRect().top ?? innerHeight,
+  );
+  const end = subject.getBoundingClientRect().top - subject.scrollTop + subject.scrollHeight;
+  const before = scroller.scrollTop;
+  if (end > to + 1) scroller.scrollTop += 0.9 * (to - from);
+  return scroller.scrollTop > before;
+}

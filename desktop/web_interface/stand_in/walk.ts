@@ -7,14 +7,29 @@ import { TRIALS, untried } from "./faults";
 import { testFormats } from "./formats_test";
 import { testFunctions } from "./views_test";
 import { Scene, SCENES } from "./scenes";
-import { pause, until } from "./visitor";
+import { pause, scrollOn, until } from "./visitor";
 import { makeWorld, World } from "./world";
 
 const ANSWERS_AFTER = 10; // milliseconds, so that nothing relies on answers that are there at once
-const SIZES = [
-  [1000, 680],
-  [360, 500],
-] as const;
+// Two columns in the wallet; four columns in the least room; all below each other.
+const FORMS = [
+  { suffix: "", width: 1000, height: 680 },
+  { suffix: "-medium", width: 740, height: 620 },
+  { suffix: "-narrow", width: 360, height: 500 },
+];
+
+// It is always the same afternoon: what was paid some minutes ago was paid today, and pictures of
+// different days can be compared.
+function setClock() {
+  const Real = Date;
+  const ahead = new Real(2026, 9, 14, 18, 39).getTime() - Real.now();
+  window.Date = class extends Real {
+    constructor(...values: []) {
+      super(...(values.length > 0 ? values : ([Real.now() + ahead] as unknown as [])));
+    }
+    static now = () => Real.now() + ahead;
+  } as DateConstructor;
+}
 
 // Goes through every scene, looks at it in each form, and tells the laboratory. It takes the
 // pictures and says what is wrong.
@@ -23,6 +38,7 @@ export async function walk(
   laboratory: Backend,
   { pictures, refusals }: { pictures: boolean; refusals: object[] },
 ) {
+  setClock();
   const errors: string[] = [];
   addEventListener("error", ({ message }) => errors.push(message));
   addEventListener("unhandledrejection", ({ reason }) => errors.push(`unhandled: ${reason}`));
@@ -38,7 +54,7 @@ export async function walk(
 
   const still = document.head.appendChild(document.createElement("style"));
   still.textContent = "* { transition: none !important }";
-  const resize = async ([width, height]: readonly [number, number]) => {
+  const resize = async ({ width, height }: (typeof FORMS)[0]) => {
     await laboratory.call("laboratory_resize", { width, height });
     await until("the new size", () => innerWidth === width);
     await pause(20);
@@ -73,18 +89,22 @@ export async function walk(
 
   for (const trial of TRIALS) await attempt(trial, trial.run);
   for (const scene of SCENES) {
-    await resize(SIZES[0]);
+    await resize(FORMS[0]);
     await attempt(scene, async (world, complain) => {
       await scene.visit(world);
-      for (const size of SIZES) {
-        await resize(size);
+      for (const form of FORMS) {
+        await resize(form);
         for (const text of complaints()) await complain(`${innerWidth} wide: ${text}`);
         for (const theme of pictures ? ["light", "dark"] : []) {
           document.documentElement.dataset.theme = theme;
           await pause(30); // images of the theme are read
-          const wide = size === SIZES[0] ? "" : "-narrow";
-          const file = `${scene.name}${wide}-${theme}.png`;
-          await laboratory.call("laboratory_picture", { file });
+          const name = `${scene.name}${form.suffix}-${theme}`;
+          const subject = scene.subject ? document.querySelector(scene.subject) : null;
+          subject?.scrollIntoView();
+          for (let part = 1; part === 1 || (subject && scrollOn(subject)); ++part) {
+            const file = `${name}${part === 1 ? "" : `-${part}`}.png`;
+            await laboratory.call("laboratory_picture", { file });
+          }
         }
       }
     });

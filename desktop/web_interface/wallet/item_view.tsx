@@ -61,7 +61,7 @@ function Fact({
   children,
 }: {
   name: string;
-  span?: "two" | "all"; // columns
+  span?: "two" | "all" | "last"; // columns; the last one is wide
   children: ReactNode;
 }) {
   return (
@@ -142,13 +142,13 @@ function Facts({ item, context }: ItemProps) {
       <Fact name={presentation.fee}>
         {item.fee === null ? presentation.unavailable : texts.inDuv(item.fee)}
       </Fact>
-      <Fact name={presentation.status}>{status}</Fact>
+      <Fact name={presentation.status} span="last">{status}</Fact>
       {kind === "sent" && (
         <Fact name={presentation.to} span="two">
           {recipient ? <Recipient address={recipient} /> : presentation.unavailable}
         </Fact>
       )}
-      <Fact name={presentation.time} span={kind === "sent" ? undefined : "two"}>
+      <Fact name={presentation.time} span={kind === "sent" ? "last" : "two"}>
         {time === null ? presentation.unavailable : englishDateTime(time)}
       </Fact>
       <Fact name={texts.walletTransactionId} span="all">
@@ -164,7 +164,7 @@ function Facts({ item, context }: ItemProps) {
         {height === null ? presentation.unavailable : formats.count(height)}
       </Fact>
       <Fact name={presentation.confirmations}>{formats.count(confirmations)}</Fact>
-      <Fact name={presentation.checkpoint}>
+      <Fact name={presentation.checkpoint} span="last">
         {batch
           ? batchCheckpoint(covered && whole, context)
           : checkpointText(confirmations, covered, chain)}
@@ -258,7 +258,7 @@ function BatchSums({ batch, context }: { batch: Batch; context: HistoryContext }
       <Fact name={texts.walletBatchRemaining}>
         {texts.inDuv(atoms(batch.amount_atoms) - included)}
       </Fact>
-      <Fact name={texts.walletBatchCheckpointCovered}>
+      <Fact name={texts.walletBatchCheckpointCovered} span="last">
         {context.chain.finality_paused
           ? texts.walletFinalityPaused
           : texts.inDuv(atoms(batch.finalized_atoms))}
