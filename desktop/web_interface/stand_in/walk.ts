@@ -57,7 +57,8 @@ export async function walk(
   const resize = async ({ width, height }: (typeof FORMS)[0]) => {
     await laboratory.call("laboratory_resize", { width, height });
     await until("the new size", () => innerWidth === width);
-    await pause(20);
+    // What is fitted to its size is so one frame later, and what depends on that another.
+    for (let frame = 0; frame < 4; ++frame) await new Promise(requestAnimationFrame);
   };
 
   const expect = (what: string, actual: unknown, expected: unknown) => {
@@ -101,6 +102,7 @@ export async function walk(
           const name = `${scene.name}${form.suffix}-${theme}`;
           const subject = scene.subject ? document.querySelector(scene.subject) : null;
           subject?.scrollIntoView();
+          subject?.scrollTo(0, 0);
           for (let part = 1; part === 1 || (subject && scrollOn(subject)); ++part) {
             const file = `${name}${part === 1 ? "" : `-${part}`}.png`;
             await laboratory.call("laboratory_picture", { file });
