@@ -46,5 +46,9 @@ SecretBytes wallet_batch_payment_details(std::string_view recipient, const Batch
 
 // Payments that another computer with the same wallet has queued: how many, and what they pay.
 SecretBytes wallet_queue_question(std::uint64_t payments, U128 amount);
+// Before they are left to it.
+inline constexpr std::string_view WALLET_QUEUE_LEFT =
+    "This computer will never send these payments, and you cannot change that later. What the "
+    "other computer does not send stays unpaid.";
 
 }  // namespace korvane::user_messages

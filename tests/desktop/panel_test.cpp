@@ -262,4 +262,27 @@ TEST_F(Panels, LetNobodyAgreeBeforeHeHasRead) {
   EXPECT_EQ(press_until_answered(U"\xff09\xff0d"), "the caller gets \"Confirm\"");
 }
 
+// The question opens by itself while somebody writes, who then goes on as in a form.
+TEST_F(Panels, LeaveNoQueuedPaymentsToWhoeverTypes) {
+  constexpr std::u32string_view SENTENCE = U"The rent for May, paid on the first.\xff09\xff0d";
+  constexpr std::u32string_view WORD = U"Rent-in-May\xff09\xff0d";  // no space says "later"
+  constexpr std::u32string_view ESCAPES = U"\xff1b\xff1b\xff1b";
+  const std::pair<std::u32string_view, std::chrono::milliseconds> cases[] = {
+      {SENTENCE, 5ms}, {SENTENCE, 60ms}, {WORD, 250ms}};
+  for (const auto& [typed, pause] : cases) {
+    OpenPanel panel = open("queue", "Queued payments");
+    auto line = std::async(std::launch::async, [&] { return panel.line(); });
+    const auto press = [&](char32_t key, std::chrono::milliseconds wait) {
+      const auto second = display.find("Leave queued payments");
+      const auto window = second ? second : display.find("Queued payments");
+      if (window) display.type(*window, {&key, 1});
+      return line.wait_for(wait) == std::future_status::ready;
+    };
+    const bool answered =
+        std::ranges::any_of(typed, [&, wait = pause](char32_t key) { return press(key, wait); });
+    if (!answered) std::ranges::any_of(ESCAPES, [&](char32_t key) { return press(key, 1s); });
+    EXPECT_EQ(line.get(), "nothing is decided") << pause.count();
+  }
+}
+
 }  // namespace korvane

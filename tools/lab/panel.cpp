@@ -16,6 +16,7 @@
 #include "desktop/prompts/recovery_words.hpp"
 #include "desktop/prompts/secret_prompts.hpp"
 #include "desktop/user_messages/confirmations.hpp"
+#include "desktop/wallet/session/queue_question.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "tools/lab/lab.hpp"
 
@@ -108,6 +109,16 @@ const std::map<std::string, Kind> KINDS = {
      {"Controlled vault owner identity",
       [](const Stage& stage) { return told(ask_owner_words(stage.screen, stage.title)); }}},
     {"payment", question("Confirm payment", example_payment, {"Confirm", "Cancel"})},
+    {"queue",
+     {"Queued payments",
+      [](const Stage& stage) -> std::string {
+        const SecretBytes text = user_messages::wallet_queue_question(2, 150'000'000);
+        const auto answer = wallet::ask_about_queue(stage.dialogs, std::string(text.text()),
+                                                    [&] { return !stage.still_current(); });
+        return answer == wallet::QueueAnswer::send    ? "they are sent from here"
+               : answer == wallet::QueueAnswer::leave ? "they are left for good"
+                                                      : "nothing is decided";
+      }}},
     {"replaced", question("Restore wallet", [] { return wallet_replaced(COPIES); }, {"OK"})},
     {"replacement",
      question("Restore wallet", [] { return wallet_replacement(COPIES); }, {"Continue", "Cancel"})},

@@ -27,6 +27,7 @@ KeychainResult<std::optional<SecretBytes>> FileKeychain::load(const ItemName& it
 }
 
 KeychainResult<> FileKeychain::store(const ItemName& item, ByteView value) {
+  if (locked_) return std::unexpected(KeychainError::unavailable);
   // The line of a writer who was killed may have no end. Hence its own beginning and mark.
   const std::string line = "\n" + key_of(item) + " " + to_hex(value) + std::string(WHOLE) + "\n";
   const system::Descriptor file(
@@ -38,6 +39,7 @@ KeychainResult<> FileKeychain::store(const ItemName& item, ByteView value) {
 }
 
 KeychainResult<> FileKeychain::read_on() {
+  if (locked_) return std::unexpected(KeychainError::unavailable);
   const system::Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
   if (!file && errno == ENOENT) return {};
   const auto facts = system::facts_of(file.number());

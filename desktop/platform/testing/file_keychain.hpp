@@ -17,10 +17,14 @@ class FileKeychain : public Keychain {
   KeychainResult<std::optional<SecretBytes>> load(const ItemName& item) override;
   KeychainResult<> store(const ItemName& item, ByteView value) override;
 
+  // From now on everything is `unavailable`, or no longer.
+  void lock(bool locked = true) { locked_ = locked; }
+
  private:
   KeychainResult<> read_on();
 
   std::string path_;
+  bool locked_ = false;
   std::uint64_t read_ = 0;  // bytes of the file that `values_` has seen
   std::map<std::string, std::string> values_;
 };

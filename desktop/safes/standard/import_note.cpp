@@ -1,9 +1,6 @@
 #include "desktop/safes/standard/import_note.hpp"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <sys/utsname.h>
-
+#include "foundation/system/files/file_birth.hpp"
 #include "foundation/values/bytes/endian.hpp"
 #include "foundation/values/bytes/writer.hpp"
 
@@ -15,18 +12,11 @@ constexpr std::size_t HEAD = 48;
 
 // With what the note begins, if this is the very file that was made for it.
 SafeResult<Bytes> head(int file, const ImportNote::Keys& keys, std::uint64_t generation) {
-  struct statx facts{};
-  utsname computer{};
-  if (statx(file, "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &facts) != 0 ||
-      uname(&computer) != 0) {
-    return std::unexpected(SafeError::io);
-  }
-  if ((facts.stx_mask & STATX_BTIME) == 0) return std::unexpected(SafeError::unsupported);
-  ByteWriter only;
-  only.u64(generation).u64(facts.stx_ino);
-  only.u64(static_cast<std::uint64_t>(facts.stx_btime.tv_sec)).u32(facts.stx_btime.tv_nsec);
   // Two computers may have one network share open whose locks do not work.
-  only.text(computer.nodename);
+  const auto birth = KORVANE_TRY(or_error(system::birth_of(file), SafeError::io));
+  if (!birth) return std::unexpected(SafeError::unsupported);
+  ByteWriter only;
+  only.u64(generation).bytes(*birth);
   const auto key = crypto::derive(keys.safe_key, keys.salt.bytes, bytes_of(MAGIC));
   ByteWriter out;
   out.text(MAGIC).u64(generation).bytes(crypto::mac(key.view(), only.view()));

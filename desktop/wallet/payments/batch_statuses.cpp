@@ -65,7 +65,7 @@ PaymentBatchStatus Statuses::status_of(const DuvBatchReservation& batch) const {
       part.statement_id = to_hex(attempt->statement_id);
       display.attempted_at =
           std::min(display.attempted_at.value_or(attempt->attempted_at), attempt->attempted_at);
-      if (const auto* const block = view_.index.block_of(attempt->statement_id)) {
+      if (const auto block = view_.index.block_of(attempt->statement_id)) {
         part.height = block->height;
         part.checkpoint_covered =
             checkpoint && !view_.finality.paused &&

@@ -43,7 +43,7 @@ class BatchRound {
     sending_.most_in_flight =
         MOST_UNRESOLVED - std::min(MOST_UNRESOLVED, operation.journal->pending());
     sending_.is_pending = [&view, displaced = operation.displaced(view)](const Id& id) {
-      return view.index.block_of(id) == nullptr && !displaced.contains(id);
+      return !view.index.block_of(id) && !displaced.contains(id);
     };
   }
 

@@ -21,9 +21,13 @@ class BatchStore {
   const Index& index() const { return index_; }
   std::vector<Id> batches() const;
 
-  // Whether all that was ever sent for these batches has a mark, by which every copy of the wallet
-  // finds it on the chain. That is so from the first batch on, but for those of older programs.
-  bool is_marked() const { return marks_ || digest_ == Id{}; }
+  // Whether all that was ever sent for a batch has a mark, by which every copy of the wallet finds
+  // it on the chain. Older programs left none, and may have sent something since that no index
+  // here knows.
+  bool has_marks(const wallet_engine::DuvBatchReservation& batch) const {
+    return marks_ && batch.anchor_height > marks_->last_without;
+  }
+  // From now on all that is sent has one. Before this, an older copy of the index is set aside.
   Result<> begin_marks();
   // Whether another computer has written the index, which may go on sending.
   bool is_from_elsewhere() const { return from_elsewhere_; }
@@ -57,9 +61,10 @@ class BatchStore {
  private:
   // From when on all that is sent has a mark.
   struct Marks {
-    std::uint64_t since = 0;  // revision of the index
-    // The highest anchor of what was sent before. Nothing: nobody knows.
-    std::optional<std::uint64_t> last_without = {};
+    std::uint64_t since = 0;         // revision of the index
+    std::uint64_t last_without = 0;  // the highest anchor of batches and of what was sent before
+
+    bool operator==(const Marks&) const = default;
   };
   // Nothing: what was sent up to this revision may have no mark.
   static std::optional<Marks> read_marks(const WalletFolder& folder, std::uint64_t revision);
@@ -67,7 +72,14 @@ class BatchStore {
   BatchStore(const SealedRecords& records, platform::Keychain& keychain, Index index)
       : records_(&records), keychain_(&keychain), index_(std::move(index)) {}
 
-  void remember(std::uint64_t revision, ByteView index) const;
+  Marks marks_from_now() const;
+  Result<> write_marks(const Marks& marks);
+  Result<> keep_marks(const Index& next);
+
+  // Whether the keychain does it.
+  bool remember(std::uint64_t revision, ByteView index) const;
+  // The same for an index that this computer begins or takes over.
+  void claim(std::uint64_t revision, ByteView index) const;
 
   // Those that only the present index names.
   void remove_unnamed_packets(const Index& next) const;
@@ -77,8 +89,8 @@ class BatchStore {
   const SealedRecords* records_;
   platform::Keychain* keychain_;
   Index index_;
-  Id digest_;  // of its file; zeros without one
-  std::optional<Marks> marks_;
+  Id digest_;                   // of its file; zeros without one
+  std::optional<Marks> marks_;  // nothing without a file, too
   bool from_elsewhere_ = false;
 };
 

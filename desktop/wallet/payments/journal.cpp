@@ -119,7 +119,7 @@ std::size_t Journal::pending() const {
 Result<> Journal::settle(const ChainView& view, U128 unknown_inputs) {
   for (JournalEntry& entry : entries) {
     const Id statement = KORVANE_TRY(addresses::hex_array<32>(entry.status.statement_id));
-    if (const auto* const block = view.index.block_of(statement)) {
+    if (const auto block = view.index.block_of(statement)) {
       settle_included(view, *block, entry);
     } else {
       KORVANE_TRY(settle_absent(view, unknown_inputs, entry));

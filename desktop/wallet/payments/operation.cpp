@@ -137,9 +137,8 @@ std::set<Id> PaymentOperation::displaced(const ChainView& view) const {
 }
 
 std::size_t PaymentOperation::in_flight(const ChainView& view) const {
-  return batches->index().in_flight_attempts(displaced(view), [&](const Id& statement) {
-    return view.index.block_of(statement) == nullptr;
-  });
+  return batches->index().in_flight_attempts(
+      displaced(view), [&](const Id& statement) { return !view.index.block_of(statement); });
 }
 
 HeldCoins PaymentOperation::batch_coins() const {

@@ -2,10 +2,16 @@
 
 #include "desktop/platform/keychain_items.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/crypto/sealing/sealing.hpp"
+#include "foundation/system/files/file_birth.hpp"
 #include "foundation/values/bytes/writer.hpp"
 
 namespace korvane::wallet {
 namespace {
+
+// "KRPC0001", and a MAC over what only this very file has.
+constexpr std::string_view NOTE = "payment-computer";
+constexpr std::string_view NOTE_MAGIC = "KRPC0001";
 
 Bytes marker_of(std::uint64_t revision, ByteView index) {
   ByteWriter marker;
@@ -34,7 +40,7 @@ BatchGuard::Age BatchGuard::age(std::uint64_t revision, ByteView index) const {
 
 bool BatchGuard::is_known_here() const {
   const auto marker = platform::wallet_batch_marker(keychain_, account_);
-  return !marker || marker->has_value();
+  return !marker || marker->has_value() || has_note();
 }
 
 std::uint64_t BatchGuard::newest_revision() const {
@@ -43,8 +49,39 @@ std::uint64_t BatchGuard::newest_revision() const {
 }
 
 platform::KeychainResult<> BatchGuard::remember(std::uint64_t revision, ByteView index) const {
-  return platform::store_wallet_batch_marker(keychain_, records_.folder().directory(), account_,
-                                             marker_of(revision, index));
+  const WalletFolder& folder = records_.folder();
+  KORVANE_TRY(platform::store_wallet_batch_marker(keychain_, folder.directory(), account_,
+                                                  marker_of(revision, index)));
+  std::ignore = folder.remove(NOTE);
+  return {};
+}
+
+Result<Bytes> BatchGuard::note_in(int file) const {
+  const auto birth = KORVANE_TRY(map_error(system::birth_of(file), file_error));
+  if (!birth) return fail("The system does not say when files were made.");
+  ByteWriter note;
+  note.text(NOTE_MAGIC).bytes(crypto::mac(records_.key(NOTE_MAGIC).key.view(), *birth));
+  return std::move(note).take();
+}
+
+bool BatchGuard::has_note() const {
+  constexpr std::uint64_t MOST_READ = 4096;
+  const WalletFolder& folder = records_.folder();
+  const auto file =
+      system::PrivateFile::open(folder.directory(), folder.file_name(NOTE), system::ANY_FILE);
+  if (!file) return false;
+  const auto found = file->read_all(MOST_READ);
+  const auto own = note_in(file->descriptor());
+  return found && own && equal(*found, *own);
+}
+
+Result<> BatchGuard::leave_note() const {
+  if (has_note()) return {};
+  const WalletFolder& folder = records_.folder();
+  auto file = KORVANE_TRY(map_error(system::PendingFile::create(folder.directory()), file_error));
+  const Bytes note = KORVANE_TRY(note_in(file.descriptor()));
+  KORVANE_TRY(map_error(file.write(note), file_error));
+  return map_error(file.replace(folder.file_name(NOTE)), file_error);
 }
 
 }  // namespace korvane::wallet

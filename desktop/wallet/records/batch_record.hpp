@@ -29,8 +29,8 @@ class BatchGuard {
   };
   // Of an index as it was read, with the revision that the engine finds in it.
   Age age(std::uint64_t revision, ByteView index) const;
-  // Whether this computer has written an index of the wallet before, as far as the keychain can
-  // tell: one that it doesn't know comes from another computer.
+  // Whether this computer has written an index of the wallet before, as far as the keychain and
+  // its own note in the folder can tell: one that it doesn't know comes from another computer.
   bool is_known_here() const;
   // Of the newest index. What takes the place of an older copy comes after it: else the next older
   // copy would pass for newer.
@@ -39,8 +39,14 @@ class BatchGuard {
   // After an index was written, and before anything of it is sent. Without a keychain it fails, and
   // nothing but this protection is lost.
   platform::KeychainResult<> remember(std::uint64_t revision, ByteView index) const;
+  // Says that this computer has written the index, until the keychain can: on many it is locked
+  // until somebody needs it. Copies of the note say nothing, nor does it on another computer.
+  Result<> leave_note() const;
 
  private:
+  Result<Bytes> note_in(int file) const;
+  bool has_note() const;
+
   const SealedRecords& records_;
   platform::Keychain& keychain_;
   std::string account_;

@@ -53,9 +53,12 @@ bool TransactionIndex::checked_absent(const Id& statement) const {
   return found != outgoing_.end() && !found->second;
 }
 
-const TransactionIndex::Block* TransactionIndex::block_of(const Id& statement) const {
+std::optional<TransactionIndex::Block> TransactionIndex::block_of(const Id& statement) const {
   const auto found = outgoing_.find(statement);
-  return found != outgoing_.end() && found->second ? &*found->second : nullptr;
+  if (found != outgoing_.end()) return found->second;
+  const auto* const spend = spends_.find(statement);
+  if (spend == nullptr) return std::nullopt;
+  return Block{spend->height, spend->block_id};
 }
 
 Result<> TransactionIndex::resume(const LightState& state,

@@ -35,7 +35,8 @@ class TransactionIndex {
 
   // Whether a payment was looked for in every block and is in none.
   bool checked_absent(const Id& statement) const;
-  const Block* block_of(const Id& statement) const;  // null pointer: none
+  // Nothing: none has it. Finds also what another copy of the wallet has sent.
+  std::optional<Block> block_of(const Id& statement) const;
 
   // Whether it can go on with these payments to look for. A new one may not have been missed in a
   // block that was already read.

@@ -6,6 +6,7 @@
 #include "desktop/prompts/new_password.hpp"
 #include "desktop/prompts/recovery_words.hpp"
 #include "desktop/prompts/secret_prompts.hpp"
+#include "desktop/wallet/session/queue_question.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -176,14 +177,17 @@ class Broker {
     return answer(pressed == YES, "confirmed");
   }
 
-  // The refresh that asks may be killed for the sake of another operation.
   CommandResult<> queue() const {
     const SecretBytes text = KORVANE_TRY(read_text());
+    if (rights_.silent && answers_.queue_put_off == rights_.ticket) return answer("");
+    // The refresh that asks may be killed for the sake of another operation.
     const auto obsolete = [this] { return !authorized() || answers_.session.worker_state().ended; };
-    const auto pressed = answers_.dialogs.confirm(
-        {"Queued payments", std::string(text.text()), {"Send from here", "Leave them"}}, obsolete);
+    const auto chosen = ask_about_queue(answers_.dialogs, std::string(text.text()), obsolete);
     if (!authorized()) return std::unexpected(wallet_locked());
-    return answer(!pressed ? "" : *pressed == YES ? "send" : "leave");
+    if (chosen == QueueAnswer::none && !obsolete()) answers_.queue_put_off = rights_.ticket;
+    return answer(chosen == QueueAnswer::send    ? "send"
+                  : chosen == QueueAnswer::leave ? "leave"
+                                                 : "");
   }
 
   CommandResult<> replace() const {

@@ -26,6 +26,9 @@ struct Answers {
   prompts::Screen screen;
   SendEvent send_event;
   ReviewRecipient review_recipient;
+  // Under which the user wanted to decide later about queued payments. Silent refreshes don't ask
+  // again before the wallet is opened the next time.
+  std::optional<Session::Ticket>& queue_put_off;
   Cancellation cancellation;
   user_messages::WalletCopies copies = {};  // that a recovery leaves
 };

@@ -235,7 +235,7 @@ CommandResult<Outcome> Worker::run_process(const Operation& operation, const Kin
     } else {
       served = serve(channel,
                      {session_, services_.dialogs, services_.screen, services_.send_event,
-                      services_.review_recipient, cancellation, copies_of(file)},
+                      services_.review_recipient, queue_put_off_, cancellation, copies_of(file)},
                      {.ticket = ticket,
                       .most_reply = network ? MOST_REPLY : MOST_REPLY_WITHOUT_NETWORK,
                       .has_material = kind.needs_open_wallet,

@@ -114,7 +114,8 @@ class Worker {
   // Nobody waits for these two. A silent refresh holds the first one, every worker the second.
   std::mutex silent_refresh_;
   std::mutex operation_;
-  std::atomic<bool> at_work_ = false;  // somebody has the second one
+  std::optional<Session::Ticket> queue_put_off_;  // see `Answers`; belongs to who has `operation_`
+  std::atomic<bool> at_work_ = false;             // somebody has the second one
   std::atomic<bool> refresh_gave_way_ = false;
   std::atomic<bool> follower_gave_way_ = false;
   std::atomic<bool> paying_ = false;

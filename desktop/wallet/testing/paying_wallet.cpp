@@ -4,6 +4,7 @@
 
 #include "chain/ledger/economics/subsidy.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
+#include "desktop/wallet/payments/batch_store.hpp"
 #include "desktop/wallet/short_addresses/recipient.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 
@@ -92,12 +93,34 @@ WordResult<std::optional<QueuedBatch>> PayingWallet::pay_batch(const Id& id,
                             });
 }
 
-std::multiset<std::uint64_t> PayingWallet::received() const {
-  auto person = wallet_engine::Person::light_state(network.genesis(), payee);
+void PayingWallet::send_without_marks(const Id& batch, std::size_t parts) {
+  const auto state = follow(must(
+      wallet_engine::LightState::create(network.genesis().encode(), network.genesis().genesis_id(),
+                                        material.secret, material.account)));
+  const auto sealed = records();
+  const auto store = must(BatchStore::open(sealed, keychain, state));
+  const auto& index = store.index();
+  const auto& queued = *index.reservation(batch);
+  for (std::uint32_t number = 0; parts > 0 && number < queued.parts.size(); ++number) {
+    if (index.was_sent({batch, number})) continue;
+    auto payment = must(wallet_engine::stage_duv_payment(
+        state, queued.parts[number], queued.terms.recipient, queued.terms.priority));
+    must(network.submit(
+        must(wallet_engine::prove_duv_payment(state, std::move(payment), network.proofs()))));
+    --parts;
+  }
+}
+
+wallet_engine::LightState PayingWallet::follow(wallet_engine::LightState person) const {
   for (std::uint64_t i = 1; i <= network.height(); ++i) {
     const auto& block = network.block(i);
     must(person.append_receipt(block.header, block.receipt, clock.unix_seconds()));
   }
+  return person;
+}
+
+std::multiset<std::uint64_t> PayingWallet::received() const {
+  const auto person = follow(wallet_engine::Person::light_state(network.genesis(), payee));
   std::multiset<std::uint64_t> values;
   for (const auto& coin : person.wallet().notes()) values.insert(coin.note.value);
   return values;

@@ -30,6 +30,9 @@ struct PayingWallet {
   Engine::Paid pay(std::uint64_t amount);
   // Nothing as amount: all.
   WordResult<std::optional<QueuedBatch>> pay_batch(const Id& id, std::optional<U128> amount);
+  // Sends the next parts of a queued payment as programs without marks did, from a copy of the
+  // wallet: this one doesn't hear of it.
+  void send_without_marks(const Id& batch, std::size_t parts);
   const Engine& engine() const { return engine_; }
   std::uint64_t fee() const;
   std::string recipient() const;  // full address of `payee`
@@ -67,6 +70,9 @@ struct PayingWallet {
   };
 
  private:
+  // Up to the newest block.
+  wallet_engine::LightState follow(wallet_engine::LightState person) const;
+
   std::mutex submitting_;
   Engine engine_;
 };

@@ -52,8 +52,7 @@ Result<std::optional<DuvBatchPart>> next_duv_batch_submission(const LightState& 
 // `spends`, here and below, are those of all blocks.
 Result<DuvBatchPacket> prove_duv_batch_part(const LightState& state, const DuvBatchIndex& index,
                                             const DuvBatchPart& part, const HeldCoins& pending,
-                                            const PaymentProofs& proofs,
-                                            const OwnSpends& spends = NO_SPENDS);
+                                            const PaymentProofs& proofs, const OwnSpends& spends);
 
 // Whether a transaction that was sent can still come into the chain.
 enum class DuvAttemptStatus : std::uint8_t {
@@ -77,7 +76,7 @@ Result<> check_duv_batch_detached_packet(const LightState& state, const DuvBatch
 // is ruled out, or another transaction has spent its coin. Nothing if there is nothing new.
 Result<std::optional<SecretBytes>> stage_duv_batch_final_absences(
     const LightState& state, const DuvBatchIndex& index, const VerifiedCheckpoint& checkpoint,
-    const CheckedAbsent& checked_absent, const OwnSpends& spends = NO_SPENDS);
+    const CheckedAbsent& checked_absent, const OwnSpends& spends);
 // What is recorded and holds on this chain.
 Result<std::set<Id>> current_duv_batch_final_absences(const LightState& state,
                                                       const DuvBatchIndex& index,
@@ -87,7 +86,7 @@ Result<std::set<Id>> current_duv_batch_final_absences(const LightState& state,
 struct DuvFinality {
   std::optional<VerifiedCheckpoint> checkpoint;
   CheckedAbsent checked_absent;
-  const OwnSpends& spends = NO_SPENDS;  // outlives this
+  const OwnSpends& spends;  // outlives this
   // Whether what was sent for a part publishes this nullifier.
   std::function<bool(const DuvBatchPart&, const ledger::Nullifier&)> publishes{};
   // Whether nobody here can send it again, although it may still come. It has a mark.

@@ -51,7 +51,4 @@ class OwnSpends {
   std::map<ledger::Nullifier, std::uint64_t> published_;  // and the height
 };
 
-// For callers who know of none.
-inline const OwnSpends NO_SPENDS;
-
 }  // namespace korvane::wallet_engine

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <csignal>
+#include <deque>
 #include <fstream>
 #include <future>
 #include <thread>
@@ -342,24 +343,71 @@ TEST_F(WorkerTest, AsksWhatBecomesOfAnotherComputersPayments) {
   worker();
   ASSERT_EQ(run("restore"), "open");
   const auto material = worker_->session().material(*worker_->session().ticket());
-  const struct {
-    std::optional<std::size_t> pressed;
-    std::string word, answer;
-  } cases[] = {{0, "refresh_silent", "WALLET_FEE"},
-               {1, "refresh_silent", "WALLET_FUNDS"},
-               {{}, "refresh_silent", "WALLET_PAYMENT_OUTPUT"},
-               {0, "send_batch", "WALLET_FEE"},
-               {0, "refresh", "WALLET_UNAVAILABLE"}};  // sends nothing, so it has no right to ask
-  for (const auto& [button, word, answer] : cases) {
-    worker("asks about the queue");
+  const auto open = [&] {
     std::ignore =
         worker_->session().open(*worker_->session().ticket(),
                                 OpenedWallet{material->clone(), {}, binding_of(scope_of_tests())});
-    pressed = button;
+  };
+  std::deque<std::optional<std::size_t>> buttons;
+  std::size_t asked = 0;
+  on_panel = [&] {
+    ++asked;
+    ASSERT_FALSE(buttons.empty());
+    pressed = buttons.front();
+    buttons.pop_front();
+  };
+  constexpr auto CLOSED = std::nullopt;
+  const std::string SENT = "WALLET_FEE", LEFT = "WALLET_FUNDS", UNDECIDED = "WALLET_PAYMENT_OUTPUT";
+  const struct {
+    std::deque<std::optional<std::size_t>> buttons;
+    std::string word, answer;
+  } cases[] = {{{0}, "refresh_silent", SENT},
+               {{1, 0}, "refresh_silent", LEFT},
+               // Who is not sure is asked again from the beginning.
+               {{1, 1, 0}, "refresh_silent", SENT},
+               {{1, CLOSED, CLOSED}, "refresh_silent", UNDECIDED},
+               {{2}, "refresh_silent", UNDECIDED},
+               {{0}, "send_batch", SENT},
+               {{}, "refresh", "WALLET_UNAVAILABLE"}};  // sends nothing, so it has no right to ask
+  for (const auto& [pressed_then, word, answer] : cases) {
+    worker("asks about the queue");
+    open();
+    buttons = pressed_then;
     read_.clear();
     EXPECT_EQ(run(word, true), answer);
-    EXPECT_EQ(read_.contains("Payments: 2"), word != "refresh");
+    EXPECT_TRUE(buttons.empty());
+    EXPECT_EQ(read_.empty(), word == "refresh");
   }
+
+  // Who decides later is left alone until he opens the wallet again, or pays with it.
+  for (const std::optional<std::size_t> later : {std::optional<std::size_t>(2), {}}) {
+    worker("asks about the queue");
+    for (int opened = 0; opened < 2; ++opened) {
+      open();
+      buttons = {later, later, later};
+      asked = 0;
+      for (int i = 0; i < 3; ++i) EXPECT_EQ(run("refresh_silent", true), UNDECIDED);
+      EXPECT_EQ(asked, 1u);
+      EXPECT_EQ(run("send_batch", true), UNDECIDED);
+      EXPECT_EQ(asked, 2u);
+      EXPECT_EQ(run("refresh_silent", true), UNDECIDED);
+      EXPECT_EQ(asked, 2u);
+      worker_->session().lock();
+    }
+  }
+
+  // The refresh had to make room for somebody else, so he has not answered.
+  open();
+  buttons = {CLOSED, 0};
+  const auto answer = on_panel;
+  on_panel = [&] {
+    answer();
+    if (pressed) return;
+    worker_->session().kill_worker();
+    while (!worker_->session().worker_state().ended) std::this_thread::sleep_for(1ms);
+  };
+  EXPECT_EQ(run("refresh_silent", true), "WALLET_UNAVAILABLE");
+  EXPECT_EQ(run("refresh_silent", true), SENT);
 }
 
 TEST_F(WorkerTest, DiesWithALockWhateverItDoes) {

@@ -48,6 +48,7 @@ struct BatchIndex : testing::Test {
   LightState payer = Person::light_state(network.genesis(), 0);
   const DuvBatchTerms terms{Person::keys(payer.chain().network(), 1).address(), 18'000'000,
                             3'000'000, false};
+  const OwnSpends none;
 };
 
 TEST_F(BatchIndex, KeepsWhatHappenedInTheLowestVersion) {
@@ -71,7 +72,7 @@ TEST_F(BatchIndex, KeepsWhatHappenedInTheLowestVersion) {
 
   // Inline and detached attempts, which never stand together.
   const auto prove = [&](const DuvBatchIndex& index, std::uint32_t number) {
-    return must(prove_duv_batch_part(payer, index, {BATCH, number}, {}, network.proofs()));
+    return must(prove_duv_batch_part(payer, index, {BATCH, number}, {}, network.proofs(), none));
   };
   const SecretBytes inlined = must(confirmed.stage_attempt(prove(confirmed, 0), 50));
   EXPECT_EQ(text_of(ByteView(inlined).first(8)), "PM2DUX02");
@@ -131,7 +132,7 @@ TEST_F(BatchIndex, APacketInsideKeepsItsPart) {
   const DuvBatchIndex confirmed =
       open(must(confirm_duv_batch(payer, empty, BATCH, terms, HeldCoins())).value());
   DuvBatchPacket packet =
-      must(prove_duv_batch_part(payer, confirmed, {BATCH, 0}, {}, network.proofs()));
+      must(prove_duv_batch_part(payer, confirmed, {BATCH, 0}, {}, network.proofs(), none));
   const Id lost = packet.statement_id;
   const DuvBatchIndex index = open(must(confirmed.stage_attempt(std::move(packet), 50)));
 
@@ -152,12 +153,12 @@ TEST_F(BatchIndex, CountsWhatOthersPaidBesideAPacketInside) {
       open(must(confirm_duv_batch(payer, empty, BATCH, terms, HeldCoins())).value());
   ASSERT_EQ(confirmed.reservation(BATCH)->parts.size(), 2u);
   DuvBatchPacket own =
-      must(prove_duv_batch_part(payer, confirmed, {BATCH, 0}, {}, network.proofs()));
+      must(prove_duv_batch_part(payer, confirmed, {BATCH, 0}, {}, network.proofs(), none));
   const Id waits = own.statement_id;
   const DuvBatchIndex index = open(must(confirmed.stage_attempt(std::move(own), 50)));
 
   const DuvBatchPacket other =
-      must(prove_duv_batch_part(payer, confirmed, {BATCH, 1}, {}, network.proofs()));
+      must(prove_duv_batch_part(payer, confirmed, {BATCH, 1}, {}, network.proofs(), none));
   must(network.submit(other.bytes));
   network.add_blocks(1);
   const ServedBlock& block = network.block(2);

@@ -67,7 +67,8 @@ class Worker {
     if (state_.height() > 24) {
       const std::uint64_t height = state_.height() - 24;
       checkpoint = {network_.genesis().genesis_id(), must(state_.id_at(height)), height};
-      store(must(stage_duv_batch_final_absences(state_, *index_, *checkpoint, checked_absent_)));
+      store(must(
+          stage_duv_batch_final_absences(state_, *index_, *checkpoint, checked_absent_, spends_)));
       absent =
           must(current_duv_batch_final_absences(state_, *index_, *checkpoint, checked_absent_));
     }
@@ -79,11 +80,11 @@ class Worker {
     send_again(absent);
 
     const PaymentProofs proofs = network_.proofs();
-    const DuvFinality finality{checkpoint, checked_absent_};
+    const DuvFinality finality{checkpoint, checked_absent_, spends_};
     while (true) {
       const DuvSending sending{4, {}, absent, checked_absent_};
       if (const auto part = must(next_duv_batch_submission(state_, *index_, sending))) {
-        auto packet = must(prove_duv_batch_part(state_, *index_, *part, {}, proofs));
+        auto packet = must(prove_duv_batch_part(state_, *index_, *part, {}, proofs, spends_));
         submit(must(index_->stage_detached_attempt(std::move(packet), ++machine_.clock)));
       } else if (const auto old = checkpoint ? must(next_duv_batch_replacement(state_, *index_,
                                                                                sending, finality))
@@ -183,6 +184,7 @@ class Worker {
   LightState state_;
   std::optional<DuvBatchIndex> index_;
   std::set<Id> found_;
+  const OwnSpends spends_;  // nobody else has this wallet
   CheckedAbsent checked_absent_ = [this](const Id& id) { return !found_.contains(id); };
 };
 
