@@ -98,7 +98,7 @@ Result<std::unique_ptr<Miner>> Miner::open(const NodeProcess& folder, Proofs pro
                           "the miner has no identity")));
   std::unique_ptr<Miner> miner(new Miner(folder, std::move(identity), std::move(genesis)));
   const proofs::ProofGenesis proved = miner->genesis_.proof_genesis();
-  if (proofs == Proofs::real) {
+  if (proofs != Proofs::stand_ins) {
     miner->prover_ = std::make_unique<proofs::NativeProver>(
         KORVANE_TRY(proofs::NativeProver::for_genesis(proved, miner->pool_)));
     miner->verifier_ = std::make_shared<const proofs::NativeVerifier>(

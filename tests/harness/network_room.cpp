@@ -35,7 +35,9 @@ Result<> run(std::vector<std::string> words) {
                           {words.begin() + 1, words.end()},
                           {"PATH=/usr/sbin:/usr/bin:/sbin:/bin"}};
   command.pipe_errors = true;
-  auto process = KORVANE_TRY(system::ChildProcess::start(command));
+  auto process =
+      KORVANE_TRY(or_text(system::ChildProcess::start(command),
+                          fmt::format("the program {} cannot be started", words.front())));
   const auto errors = process.take_errors();
   std::array<std::uint8_t, 500> text;
   const auto length = errors->read_some(text, Deadline(10s));

@@ -94,8 +94,9 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
 
 }  // namespace
 
-std::string node_program(Proofs proofs) {
-  return proofs == Proofs::real ? KORVANE_NODE : KORVANE_STAND_IN_NODE;
+system::Command node_command(Proofs proofs, std::vector<std::string> arguments) {
+  if (proofs == Proofs::real) arguments.insert(arguments.begin(), "--real-proofs");
+  return {proofs == Proofs::product ? KORVANE_NODE : KORVANE_STAND_IN_NODE, std::move(arguments)};
 }
 
 Result<system::SocketAddress> free_address() {
@@ -107,8 +108,9 @@ Result<system::SocketAddress> free_address() {
 Result<std::string> run_node(Proofs proofs, std::vector<std::string> arguments) {
   const Deadline deadline(5min);
   const std::string name = arguments.empty() ? "" : arguments.front();
-  auto process = KORVANE_TRY(system::ChildProcess::start(
-      {node_program(proofs), std::move(arguments), {}, false, true, true}));
+  system::Command command = node_command(proofs, std::move(arguments));
+  command.pipe_output = command.pipe_errors = true;
+  auto process = KORVANE_TRY(system::ChildProcess::start(command));
   std::string output = read_to_end(*process.take_output(), deadline);
   std::string errors = read_to_end(*process.take_errors(), deadline);
   const auto status = KORVANE_TRY(process.wait(deadline));
@@ -239,7 +241,8 @@ Result<> NodeProcess::start_program(const Settings& settings, std::vector<std::s
                                     const std::string& shell) {
   KORVANE_TRY(write("peers.json", configuration_file(settings)));
   arguments.insert(arguments.end(), {"--expected-genesis", genesis_id_});
-  system::Command command{node_program(proofs_), std::move(arguments), settings.environment};
+  system::Command command = node_command(proofs_, std::move(arguments));
+  command.environment = settings.environment;
   const auto run_by = [&command](const std::vector<std::string>& prefix) {
     command.arguments.insert(command.arguments.begin(), command.program);
     command.arguments.insert(command.arguments.begin(), prefix.begin() + 1, prefix.end());

@@ -13,8 +13,13 @@
 
 namespace korvane::harness {
 
-enum class Proofs { real, stand_ins };
-std::string node_program(Proofs proofs);  // its path
+// What nodes take for a proof, and the program that they run.
+enum class Proofs {
+  product,    // real ones, in the program that people get
+  real,       // in the laboratory's, which mines however little memory is free
+  stand_ins,  // the same, and proofs take no time
+};
+system::Command node_command(Proofs proofs, std::vector<std::string> arguments);
 
 // What a node that shall answer for past blocks gets in its environment.
 inline const std::string SERVES_HISTORY =

@@ -22,7 +22,7 @@ class NodeRun : public testing::Test {
     network_id.bytes.fill(7);
     const auto network = ledger::FixtureNetwork::for_nodes(network_id);
     EXPECT_TRUE(system::write_once(folder_.open(), "genesis.bin", network.genesis.encode()));
-    node_ = NodeProcess::set_up(folder_.path(), Proofs::real).value();
+    node_ = NodeProcess::set_up(folder_.path(), Proofs::product).value();
   }
 
   // Waits until the node has published how it is.
@@ -58,7 +58,7 @@ TEST_F(NodeRun, StopsInOrderForSystemdAndForACommand) {
 }
 
 TEST_F(NodeRun, RefusesASecondRunInItsFolder) {
-  NodeProcess second = NodeProcess::set_up(folder_.path(), Proofs::real).value();
+  NodeProcess second = NodeProcess::set_up(folder_.path(), Proofs::product).value();
   ASSERT_TRUE(node_->start({}));
   running_status(*node_);
   ASSERT_TRUE(second.start({}));
@@ -82,7 +82,7 @@ TEST_F(NodeRun, MeetsItsSeedsOnTheRoutesOfTheMesh) {
       other.open(), "genesis.bin",
       service_files::read_local_file(folder_.path("genesis.bin"), system::Access::any, 1 << 20, "")
           .value()));
-  NodeProcess seed = NodeProcess::set_up(other.path(), Proofs::real).value();
+  NodeProcess seed = NodeProcess::set_up(other.path(), Proofs::product).value();
   ASSERT_TRUE(node_->pin(seed.fingerprint(), seed.descriptor()));
   ASSERT_TRUE(seed.pin(node_->fingerprint(), node_->descriptor()));
   const auto address = free_address().value();

@@ -4,8 +4,9 @@
 #include <random>
 #include <thread>
 
-#include "foundation/system/files/disk_space.hpp"
+#include "node/mining/search/memory_rule.hpp"
 #include "node/runtime/service/stop_signals.hpp"
+#include "tools/lab/networks_folder.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -14,8 +15,29 @@ using namespace std::chrono_literals;
 using harness::MiningNetwork;
 using harness::NodeProcess;
 
-// Blocks with real proofs fill 7 GB in an hour.
-constexpr std::uint64_t LEAST_ROOM = 10'000'000'000;
+constexpr std::uint64_t GB = 1'000'000'000;
+
+constexpr std::uint64_t MIB = 1 << 20;
+
+// What the nodes of such a network take at most, without a long chain.
+std::uint64_t memory_of(const MiningNetwork::Kind& kind) {
+  if (kind.randomx_mode.empty()) return 0;
+  constexpr std::uint64_t DATASET = 2080 * MIB;
+  std::uint64_t miner = (kind.proofs == harness::Proofs::real ? 1100 : 350) * MIB;
+  if (kind.randomx_mode == "fast") miner += DATASET;
+  return kind.relays * 350 * MIB + kind.miners * miner;
+}
+
+Result<> check_memory(const MiningNetwork::Kind& kind) {
+  const std::uint64_t needed = memory_of(kind);
+  const auto available = mining::effective_available();
+  if (!available || *available >= needed) return {};
+  const auto gib = [](std::uint64_t bytes) { return static_cast<double>(bytes / MIB) / 1024; };
+  return fail(
+      fmt::format("this network needs {:.1f} GiB of free memory, and {:.1f} are left; close "
+                  "other programs, and try again",
+                  gib(needed), gib(*available)));
+}
 
 std::uint64_t number(const JsonValue* value) { return value ? value->u64().value_or(0) : 0; }
 
@@ -23,13 +45,20 @@ class Miners {
  public:
   Miners(MiningNetwork network, const MinersRun& run)
       : network_(std::move(network)),
+        directory_(run.directory),
+        // Blocks with real proofs fill 8 GB in an hour.
+        least_room_(run.kind.proofs == harness::Proofs::real ? 10 * GB : GB),
         blocks_(run.blocks),
         kills_(run.kills),
         companions_(run.companions) {}
 
   Result<> run() {
+    KORVANE_TRY(check_room(directory_, least_room_));
     KORVANE_TRY(network_.start());
-    for (Companion* const companion : companions_) KORVANE_TRY(companion->start(network_));
+    KORVANE_TRY(await_nodes());
+    for (Companion* const companion : companions_) {
+      if (!signals_.received()) KORVANE_TRY(companion->start(network_));
+    }
     say("A node says how it is with: ./run pelmira-zer2-node status {}",
         network_.node(0).directory());
     say("Ctrl-C stops the network; the next call goes on with its chain.\n");
@@ -43,6 +72,17 @@ class Miners {
   }
 
  private:
+  // Until all say how they are. One with a long chain may take minutes to open it.
+  Result<> await_nodes() {
+    const auto anyhow = [](const JsonValue&) { return true; };
+    for (std::size_t i = 0; i < network_.size(); ++i) {
+      while (!signals_.received() && !network_.node(i).await_status(anyhow, Deadline(1s))) {
+        KORVANE_TRY(check_nodes());
+      }
+    }
+    return {};
+  }
+
   Result<> watch() {
     say("{:>6}  {:<16}  found by", "height", "block");
     std::optional<std::uint64_t> first;
@@ -63,11 +103,7 @@ class Miners {
         }
         if (blocks_ && height >= *first + *blocks_) return {};
       }
-      const auto room = system::free_disk_space(network_.node(0).directory());
-      if (room && *room < LEAST_ROOM) {
-        say("        less than 10 GB are free: the network stops");
-        return {};
-      }
+      KORVANE_TRY(check_room(directory_, least_room_));
       std::this_thread::sleep_for(200ms);
     }
     return {};
@@ -135,6 +171,8 @@ class Miners {
 
   const runtime::StopSignals signals_;
   MiningNetwork network_;
+  std::string directory_;
+  std::uint64_t least_room_;
   std::optional<std::uint64_t> blocks_;
   std::uint64_t kills_, killed_ = 0;
   const std::vector<Companion*> companions_;
@@ -144,6 +182,7 @@ class Miners {
 }  // namespace
 
 Result<> run_miners(const MinersRun& run) {
+  KORVANE_TRY(check_memory(run.kind));
   MiningNetwork::Kind kind = run.kind;
   kind.environment = [&run](const NodeProcess& node) {
     std::vector<std::string> all;

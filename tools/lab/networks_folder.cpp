@@ -4,11 +4,23 @@
 
 #include <cstdlib>
 
+#include "foundation/system/files/disk_space.hpp"
+
 namespace korvane::lab {
 
 namespace {
 
 const std::string PREFIX = "run-";  // and the number of the process
+constexpr std::uint64_t GB = 1'000'000'000;
+
+std::uint64_t size_of(const std::filesystem::path& folder) {
+  std::uint64_t bytes = 0;
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder, ignored)) {
+    if (entry.is_regular_file(ignored)) bytes += entry.file_size(ignored);
+  }
+  return bytes;
+}
 
 }  // namespace
 
@@ -19,6 +31,26 @@ std::filesystem::path networks_folder(const Call& call) {
   if (state == nullptr && user == nullptr) give_up("name a folder with --directory");
   const std::filesystem::path home = state != nullptr ? state : std::string(user) + "/.local/state";
   return home / "korvane-devnet";
+}
+
+Result<> check_room(const std::filesystem::path& network, std::uint64_t least_bytes) {
+  const auto room = system::free_disk_space(network);
+  if (!room || *room >= least_bytes) return {};
+  std::string text = fmt::format("this network needs {} GB of free disk, and {:.1f} are left",
+                                 least_bytes / GB, static_cast<double>(*room) / GB);
+  // Networks of earlier versions lie beside it.
+  std::string commands;
+  for (const auto& entry : std::filesystem::directory_iterator(network.parent_path())) {
+    const std::uint64_t size =
+        std::filesystem::exists(entry.path() / "genesis.bin") ? size_of(entry.path()) : 0;
+    if (size < GB / 10) continue;
+    commands += fmt::format("\n  rm -r '{}'  # {:.1f} GB", entry.path().native(),
+                            static_cast<double>(size) / GB);
+  }
+  if (!commands.empty()) {
+    text += ". Each of these commands deletes a network, with its chain and all money on it:";
+  }
+  return fail(text + commands);
 }
 
 RunFolder::RunFolder(const Call& call) : stays_(call.has("--directory")) {

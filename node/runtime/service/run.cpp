@@ -232,7 +232,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   Configuration configuration =
       KORVANE_TRY(Configuration::load(home, configuration_path, genesis, *identity));
   KORVANE_TRY(choose_lookup_socket(home, configuration));
-  if (configuration.randomx_mode) {
+  if (configuration.randomx_mode && !proofs.mines_with_any_memory) {
     KORVANE_TRY(mining::admit_mode(*configuration.randomx_mode));
   }
   std::optional<MiningSetup> mining;

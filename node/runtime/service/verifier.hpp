@@ -24,6 +24,7 @@ struct ProofSystem {
   MakeProver make_prover;
   unsigned registration_zero_bits = addresses::WORK_ZERO_BITS;  // of short addresses
   mining::Pace pace = {};
+  bool mines_with_any_memory = false;  // a miner starts however little is free
 };
 
 // The real one: the only one that a program of the product knows.

@@ -37,15 +37,7 @@ std::string action(std::uint64_t sequence, std::string_view operation, JsonObjec
 class Verifier {
  public:
   explicit Verifier(const std::string& folder)
-      : process_(need(
-            or_text(system::ChildProcess::start({harness::node_program(harness::Proofs::stand_ins),
-                                                 {"historical-verify", folder},
-                                                 {},
-                                                 true,
-                                                 true}),
-                    "the verifier cannot be started"))),
-        input_(*process_.take_input()),
-        output_(*process_.take_output()) {}
+      : process_(start(folder)), input_(*process_.take_input()), output_(*process_.take_output()) {}
 
   // Gives what it says of the prefix, or the code of its refusal.
   Result<JsonValue> ask(std::string_view operation, JsonObject fields) {
@@ -63,6 +55,13 @@ class Verifier {
   }
 
  private:
+  static system::ChildProcess start(const std::string& folder) {
+    system::Command command =
+        harness::node_command(harness::Proofs::stand_ins, {"historical-verify", folder});
+    command.pipe_input = command.pipe_output = true;
+    return need(or_text(system::ChildProcess::start(command), "the verifier cannot be started"));
+  }
+
   system::ChildProcess process_;
   system::Stream input_, output_;
   const Deadline deadline_{std::chrono::minutes(10)};
@@ -189,7 +188,7 @@ LaidDown capture_stopped(const service_files::Lease& lease, const std::string& o
 }
 
 LaidDown capture_running(const std::string& directory, const std::string& out) {
-  harness::HistoryClient client(directory, harness::Proofs::real);
+  harness::HistoryClient client(directory, harness::Proofs::product);
   const Request request = need(client.first_blocks(FIRST_BLOCKS));
   const Id id = need(client.capture(request, out));
   say("the running node has handed out its blocks up to {}", request.target.height);
