@@ -11,9 +11,11 @@ namespace {
 
 using wallet_engine::LightState;
 
-constexpr std::string_view MAGIC("KORVANE-TRANSACTIONS-1\0", 23);
-constexpr std::uint64_t APART = 24;           // blocks; deeper ones are hardly ever replaced
-constexpr std::uint64_t BETWEEN_WRITES = 12;  // blocks that are quickly read again
+constexpr std::string_view NAME = "KORVANE-TRANSACTIONS-";
+constexpr std::uint8_t LAYOUT = '1';
+constexpr std::size_t HEAD = NAME.size() + 2;  // a zero stands behind the layout
+constexpr std::uint64_t APART = 24;            // blocks; deeper ones are hardly ever replaced
+constexpr std::uint64_t BETWEEN_WRITES = 12;   // blocks that are quickly read again
 
 constexpr RecordKind SECOND_CURSOR{"scan-cursor-2", SCAN_CURSOR.label, MOST_SCAN_BYTES};
 constexpr std::array<RecordKind, 3> ALL_KINDS{SCAN_COMPLETE, SCAN_CURSOR, SECOND_CURSOR};
@@ -39,11 +41,17 @@ struct PointParts {
   ByteView cache;
 
   static Result<PointParts> of(ByteView bytes) {
-    if (!text_of(bytes).starts_with(MAGIC)) {
+    if (!text_of(bytes).starts_with(NAME)) {
       if (bytes.size() < FIRST_FORM) return fail("Invalid legacy scan binding.");
       return PointParts{true, bytes.first(FIRST_FORM), bytes.subspan(FIRST_FORM)};
     }
-    ByteReader reader(bytes.subspan(MAGIC.size()), "Incomplete scan index.");
+    ByteReader reader(bytes.subspan(NAME.size()), "Incomplete scan index.");
+    const auto layout = KORVANE_TRY(reader.u8());
+    const auto zero = KORVANE_TRY(reader.u8());
+    // Every earlier layout was like this one. Where one differs, it is told apart here.
+    if (layout < '0' || layout > LAYOUT || zero != 0) {
+      return fail("Another version of this program has saved this scan.");
+    }
     const auto length = KORVANE_TRY(reader.u32());
     const auto index = KORVANE_TRY(reader.take(length));
     return PointParts{false, index, bytes.last(reader.remaining())};
@@ -68,8 +76,13 @@ bool lies_on(const ScanPoint& point, const VerifiedHead& head) {
 Result<SecretBytes> encode_point(const ScanPoint& point) {
   const auto index = KORVANE_TRY(point.index.encode());
   const auto cache = KORVANE_TRY(point.state.local_cache());
-  SecretWriter writer(MAGIC.size() + 4 + index.size() + cache.size());
-  writer.text(MAGIC).u32(static_cast<std::uint32_t>(index.size())).bytes(index).bytes(cache);
+  SecretWriter writer(HEAD + 4 + index.size() + cache.size());
+  writer.text(NAME)
+      .u8(LAYOUT)
+      .u8(0)
+      .u32(static_cast<std::uint32_t>(index.size()))
+      .bytes(index)
+      .bytes(cache);
   return std::move(writer).take();
 }
 
@@ -94,8 +107,12 @@ const std::optional<VerifiedHead>& SavedScans::head_of(std::size_t kind) {
   if (std::exchange(file.was_read, true)) return file.head;
   auto bytes = timing_.decrypt.measure(0, [&] { return records_.load(ALL_KINDS[kind]); });
   if (!bytes || !*bytes) return file.head;
-  // What cannot be read is no point to go on from.
-  if (const auto head = korvane::wallet::head_of(records_, **bytes)) file.head = *head;
+  if (const auto head = korvane::wallet::head_of(records_, **bytes)) {
+    file.head = *head;
+  } else {
+    // No point to go on from: perhaps the whole chain has to be read again.
+    records_.folder().log(std::string(ALL_KINDS[kind].name) + ": " + head.error().text);
+  }
   content_.emplace(kind, **std::move(bytes));
   return file.head;
 }

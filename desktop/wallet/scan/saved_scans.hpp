@@ -18,6 +18,10 @@ struct ScanPoint {
 
 // As bytes: "KORVANE-TRANSACTIONS-1" and a zero, the length of the index (u32, little-endian), the
 // index as JSON, and the cache of the light client.
+//
+// A new field becomes a member of the index that may be missing, as "spends" may, and the number
+// stays. With another number older programs read the whole chain again; newer ones go on from files
+// with a lower number.
 Result<SecretBytes> encode_point(const ScanPoint& point);
 // `fresh` knows no block yet.
 Result<ScanPoint> decode_point(ByteView bytes, wallet_engine::LightState fresh,
