@@ -89,6 +89,8 @@ Reply access(Worker& worker, const Arguments& arguments, const Cancellation& can
   if (const auto& chain = open->wallet.chain) {
     if (open->wallet.local_view) {
       worker.sync().restore_applied(*chain);
+      worker.sync()
+          .sync_now();  // it is as old as the last look, and payments may wait for the next
     } else {
       worker.sync().applied(*chain);
     }

@@ -11,6 +11,7 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds PERIOD = 600s;
 constexpr std::chrono::seconds IN_TROUBLE = 30s;
+constexpr std::chrono::seconds BEFORE_REST = 60s;
 
 }  // namespace
 
@@ -55,7 +56,9 @@ void BackgroundSync::hurry(std::chrono::seconds wait) {
   changed_.notify_all();
 }
 
-std::optional<BackgroundSync::Generation> BackgroundSync::next() {
+std::optional<BackgroundSync::Generation> BackgroundSync::next(const std::function<void()>& rest) {
+  const Instant resting_at = clock_.monotonic() + BEFORE_REST;
+  bool rests = !rest;
   std::unique_lock held(schedule_mutex_);
   for (;;) {
     if (stopped_) return std::nullopt;
@@ -68,7 +71,14 @@ std::optional<BackgroundSync::Generation> BackgroundSync::next() {
       due_ = now + PERIOD;
       return generation_;
     }
-    changed_.wait_for(held, due_ - now);
+    if (!rests && now >= resting_at) {
+      rests = true;
+      held.unlock();
+      rest();
+      held.lock();
+      continue;
+    }
+    changed_.wait_for(held, (rests ? due_ : std::min(due_, resting_at)) - now);
   }
 }
 

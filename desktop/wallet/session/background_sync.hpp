@@ -48,8 +48,9 @@ class BackgroundSync {
   void sync_now();
   void schedule_payment(std::uint64_t unix_seconds);
 
-  // Waits until it is time. Nothing: it has stopped. For one thread.
-  std::optional<Generation> next();
+  // Waits until it is time. Nothing: it has stopped. If that takes more than a minute, `rest` is
+  // called once. For one thread.
+  std::optional<Generation> next(const std::function<void()>& rest = {});
   // Whether `next` would not wait.
   bool is_due();
   // Whether what began with this one is still wanted.

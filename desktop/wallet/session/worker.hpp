@@ -62,6 +62,11 @@ class Worker {
   const Services& services() const { return services_; }
   Session& session() { return session_; }
   BackgroundSync& sync() { return sync_; }
+  // What the user of an open wallet sees of the chain. A locked one does not look at it again, and
+  // its last block may have been replaced since.
+  std::optional<AppliedView> open_view() {
+    return session_.is_open() ? sync_.applied_view() : std::nullopt;
+  }
 
   // The threads that lock an idle wallet, and keep an open one up to date.
   Result<> start_idle_timer();

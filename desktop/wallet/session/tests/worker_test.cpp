@@ -517,6 +517,9 @@ TEST_F(WorkerTest, RefreshesAnOpenWalletByItself) {
   while (heard("wallet-synced {\"address\":") == 0) std::this_thread::sleep_for(5ms);
   EXPECT_EQ(worker_->sync().status().applied_height, 7);
   EXPECT_EQ(heard("wallet-silent-scan-paused"), 0);
+  EXPECT_EQ(worker_->open_view()->height, 7);
+  worker_->session().lock();
+  EXPECT_FALSE(worker_->open_view());
 }
 
 TEST_F(WorkerTest, FollowsTheChainAgainBehindEachCommand) {
