@@ -27,8 +27,7 @@ Mining::Mining(const Services& services)
                   },
               .wallet_height =
                   [&wallet = services.wallet] { return chain_height(wallet.worker().sync()); },
-              .wallet_view =
-                  [&wallet = services.wallet] { return wallet.worker().sync().applied_view(); },
+              .wallet_view = [&wallet = services.wallet] { return wallet.worker().open_view(); },
               .ask_wallet = [&wallet = services.wallet] { wallet.worker().sync().sync_now(); },
               // Without a keychain the miner's status alone tells of it.
               .stopped =
