@@ -21,6 +21,9 @@ struct FileQuestion {
   std::string title;                 // may be empty
   std::string name = {};             // what a new file would be called
   std::optional<FileFilter> filter;  // none: all files
+  // The folder that is chosen gets something new, and is proposed again the next time. Otherwise
+  // the next question begins beside what was chosen.
+  bool gets_something = false;
 };
 
 struct Question {

@@ -26,6 +26,8 @@ struct Dialogs::Kind {
 };
 
 std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind) {
+  const bool opens_folder =
+      kind.action == GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER && !question.gets_something;
   std::vector<Path> chosen;
   const auto make = [&](GtkWindow* parent) {
     keep_recent_files_as_they_are();
@@ -39,6 +41,8 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
     gtk_file_chooser_set_select_multiple(chooser, kind.many);
     const char* const folder = folder_.empty() ? g_get_home_dir() : folder_.c_str();
     gtk_file_chooser_set_current_folder(chooser, folder);
+    // Whoever has mistyped its password wants the same folder again.
+    if (opens_folder && !opened_.empty()) gtk_file_chooser_set_filename(chooser, opened_.c_str());
     if (kind.action == GTK_FILE_CHOOSER_ACTION_SAVE) {
       gtk_file_chooser_set_current_name(chooser, question.name.c_str());
     }
@@ -56,7 +60,9 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
       chosen.emplace_back(static_cast<const char*>(name->data));
     }
     g_slist_free_full(names, g_free);
-    if (!chosen.empty()) folder_ = chosen[0].parent_path();
+    if (chosen.empty()) return;
+    folder_ = question.gets_something ? chosen[0] : chosen[0].parent_path();
+    opened_ = opens_folder ? chosen[0] : Path();
   };
   questions_.ask({make, read});
   return chosen;

@@ -22,7 +22,9 @@ class Dialogs final : public platform::Dialogs {
   std::vector<platform::Path> choose(const platform::FileQuestion& question, const Kind& kind);
 
   Questions& questions_;
-  platform::Path folder_;  // of what was chosen last; on the window's thread
+  // On the window's thread.
+  platform::Path folder_;  // in which the next question begins
+  platform::Path opened_;  // the folder that was chosen last to be opened, until another answer
 };
 
 }  // namespace korvane::platform_linux

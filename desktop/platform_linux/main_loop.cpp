@@ -10,9 +10,12 @@
 
 #include "desktop/platform_linux/colour_scheme.hpp"
 #include "desktop/platform_linux/display_end.hpp"
+#include "desktop/platform_linux/gtk_messages.hpp"
 
 namespace korvane::platform_linux {
 namespace {
+
+constexpr unsigned BETWEEN_MESSAGES_MS = 20;
 
 int on_signal(void* loop) noexcept {
   static_cast<MainLoop*>(loop)->quit();
@@ -120,6 +123,12 @@ bool MainLoop::iterate() {
 
 void MainLoop::quit() {
   quits_ = true;
+  // Whoever waits in a loop of GTK's own has to come back to ours, however often it asks.
+  const auto come_back = +[](void*) -> int {
+    gtk_messages_are_gone();
+    return G_SOURCE_CONTINUE;
+  };
+  g_timeout_add(BETWEEN_MESSAGES_MS, come_back, nullptr);
   g_main_context_wakeup(nullptr);
 }
 

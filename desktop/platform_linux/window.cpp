@@ -16,12 +16,19 @@ namespace {
 constexpr const char* ORIGIN = "app://korvane/";
 constexpr const char* CHANNEL = "korvane";
 constexpr unsigned PAUSE_BEFORE_RELOAD_MS = 500;  // a page that always breaks down must not busy us
+constexpr unsigned LONGEST_UNSEEN_MS = 1500;  // then the window is shown, whatever the page does
+constexpr std::size_t MOST_HELD = 256;        // keys and clicks
 
 struct Release {
   void operator()(gpointer object) const { g_object_unref(object); }
 };
 template <class T>
 using Owned = std::unique_ptr<T, Release>;
+
+struct ReleaseEvent {
+  void operator()(GdkEvent* event) const { gdk_event_free(event); }
+};
+using OwnedEvent = std::unique_ptr<GdkEvent, ReleaseEvent>;
 
 std::string take(char* text) {
   std::string taken = text == nullptr ? "" : text;
@@ -121,13 +128,23 @@ struct Window::Impl {
   std::vector<Owned<WebKitURISchemeRequest>> waiting;
   std::string rest;  // that the next page finds in its address
 
+  // What is typed and clicked while one page takes the place of another is for the new one, which
+  // looks the same.
+  bool takes_input = false;
+  std::vector<OwnedEvent> held;
+
   void open(const platform::WindowSettings& settings);
   void make_view(const platform::WindowSettings& settings);
   void load() { webkit_web_view_load_uri(view, (ORIGIN + std::exchange(rest, "")).c_str()); }
   void serve(WebKitURISchemeRequest* request) const;
+  // Until the next page has painted itself, its place has the colour that this one has now.
+  void keep_colour(void (Impl::*then)());
+  void end_page() { webkit_web_view_terminate_web_process(view); }
+  void show_page();
 
   // Signals of GTK and of the web view.
   static int on_close(GtkWidget*, GdkEvent*, Impl* self) noexcept;
+  static int on_input(GtkWidget*, GdkEvent* event, Impl* self) noexcept;
   static void on_active(GtkWindow* window, GParamSpec*, Impl* self) noexcept;
   static void on_request(WebKitURISchemeRequest* request, void* self) noexcept;
   static void on_load(WebKitWebView*, WebKitLoadEvent event, Impl* self) noexcept;
@@ -159,7 +176,8 @@ bool Window::in_front() const { return impl_->in_front; }
 void Window::load_anew(std::string rest) {
   impl_->loop.run([this, rest = std::move(rest)] {
     impl_->rest = "#" + rest;
-    webkit_web_view_terminate_web_process(impl_->view);
+    impl_->takes_input = false;
+    impl_->keep_colour(&Impl::end_page);
   });
 }
 
@@ -198,8 +216,10 @@ void Window::Impl::open(const platform::WindowSettings& settings) {
   gtk_widget_set_size_request(GTK_WIDGET(view), static_cast<int>(settings.least.width * scale),
                               settings.least.height);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
-  gtk_widget_show_all(window);
+  gtk_widget_show(GTK_WIDGET(view));
   load();
+  const auto show = +[](void* window) { gtk_widget_show(GTK_WIDGET(window)); };
+  g_timeout_add_once(LONGEST_UNSEEN_MS, show, window);
 }
 
 void Window::Impl::make_view(const platform::WindowSettings& settings) {
@@ -222,6 +242,7 @@ void Window::Impl::make_view(const platform::WindowSettings& settings) {
   view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
                                       "user-content-manager", content.get(), "settings",
                                       web_settings.get(), nullptr));
+  g_signal_connect(view, "event", G_CALLBACK(on_input), this);
   g_signal_connect(view, "load-changed", G_CALLBACK(on_load), this);
   g_signal_connect(view, "load-failed", G_CALLBACK(on_load_failed), this);
   g_signal_connect(view, "web-process-terminated", G_CALLBACK(on_page_ended), this);
@@ -239,10 +260,54 @@ void Window::Impl::on_active(GtkWindow* window, GParamSpec*, Impl* self) noexcep
   self->in_front = gtk_window_is_active(window);
 }
 
+int Window::Impl::on_input(GtkWidget*, GdkEvent* event, Impl* self) noexcept {
+  if (self->takes_input) return FALSE;
+  switch (event->type) {
+    case GDK_BUTTON_PRESS:
+    case GDK_2BUTTON_PRESS:
+    case GDK_3BUTTON_PRESS:
+    case GDK_BUTTON_RELEASE:
+    case GDK_KEY_PRESS:
+    case GDK_KEY_RELEASE:
+      if (self->held.size() < MOST_HELD) self->held.emplace_back(gdk_event_copy(event));
+      return TRUE;
+    default:
+      return FALSE;
+  }
+}
+
 // --- pages and their files -----------------------------------------------------------------------
+
+void Window::Impl::keep_colour(void (Impl::*then)()) {
+  struct Asked {
+    Impl* self;
+    void (Impl::*then)();
+  };
+  const auto answered = +[](GObject* view, GAsyncResult* result, void* data) {
+    const std::unique_ptr<Asked> asked(static_cast<Asked*>(data));
+    const Owned<JSCValue> colour(webkit_web_view_call_async_javascript_function_finish(
+        WEBKIT_WEB_VIEW(view), result, nullptr));
+    GdkRGBA parsed;
+    if (colour && gdk_rgba_parse(&parsed, take(jsc_value_to_string(colour.get())).c_str())) {
+      webkit_web_view_set_background_color(WEBKIT_WEB_VIEW(view), &parsed);
+    }
+    (asked->self->*asked->then)();
+  };
+  constexpr const char* ASK = "return getComputedStyle(document.documentElement).backgroundColor";
+  webkit_web_view_call_async_javascript_function(view, ASK, -1, nullptr, nullptr, nullptr, nullptr,
+                                                 answered, new Asked{this, then});
+}
+
+void Window::Impl::show_page() {
+  if (!page_there) return;  // it has ended meanwhile
+  gtk_widget_show(window);
+  takes_input = true;
+  for (const auto& event : std::exchange(held, {})) gtk_main_do_event(event.get());
+}
 
 void Window::Impl::on_load(WebKitWebView*, WebKitLoadEvent event, Impl* self) noexcept {
   if (event == WEBKIT_LOAD_COMMITTED) self->page_there = true;
+  if (event == WEBKIT_LOAD_FINISHED) self->keep_colour(&Impl::show_page);
   if (event != WEBKIT_LOAD_STARTED) return;
   self->page_there = false;
   const std::uint64_t load = ++self->loads;
@@ -264,6 +329,7 @@ int Window::Impl::on_load_failed(WebKitWebView*, WebKitLoadEvent event, char*, G
 void Window::Impl::on_page_ended(WebKitWebView*, WebKitWebProcessTerminationReason reason,
                                  Impl* self) noexcept {
   self->page_there = false;
+  self->takes_input = false;
   if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API) return self->load();
   const auto load_again = [](void* window) -> int {
     static_cast<Impl*>(window)->load();

@@ -24,7 +24,8 @@ Reply create(const ControlledServices& services, const Arguments& arguments,
   const LocalPeer device = KORVANE_TRY(LocalPeer::parse(address, identifier));
   const bool prepared = KORVANE_TRY(services.owner.prepare());
   if (!prepared) return JsonValue();
-  const auto place = services.safes.dialogs.choose_folder({"Choose location for new vault"});
+  const auto place = services.safes.dialogs.choose_folder(
+      {.title = "Choose location for new vault", .gets_something = true});
   if (!place) return JsonValue();
   const auto password = KORVANE_TRY(services.safes.passwords.ask_new("Set vault password"));
   if (!password) return JsonValue();

@@ -32,7 +32,8 @@ Reply create(const SafeServices& services, const Arguments& arguments,
   }
   const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   KORVANE_TRY(check_safe_name(name));
-  const auto place = services.dialogs.choose_folder({"Choose location for new vault"});
+  const auto place = services.dialogs.choose_folder(
+      {.title = "Choose location for new vault", .gets_something = true});
   if (!place) return JsonValue();
   const auto password = KORVANE_TRY(services.passwords.ask_new("Set vault password"));
   if (!password) return JsonValue();
@@ -137,7 +138,11 @@ Reply import(const SafeServices& services, const Arguments& arguments,
   JsonArray refused;
   for (std::size_t i = 0; i < files.size(); ++i) {
     if (imported[i]) continue;
-    const CommandError& error = imported[i].error();
+    CommandError error = imported[i].error();
+    std::error_code gone;
+    if (std::filesystem::is_symlink(files[i], gone)) {
+      error.message += " Links are not imported. Choose the file to which it leads.";
+    }
     refused.push_back(
         JsonObject{{"name", readable_name(files[i])},
                    {"reason", JsonObject{{"code", error.code}, {"message", error.message}}}});

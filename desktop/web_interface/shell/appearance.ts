@@ -1,33 +1,23 @@
-import { remember, remembered } from "./preferences";
+import { remember } from "./preferences";
 import { Store } from "./store";
-
-const KEY = "korvane.appearance";
-export const APPEARANCES = ["system", "light", "dark"] as const;
-export type Appearance = (typeof APPEARANCES)[number];
+import { APPEARANCE_KEY, type Appearance, chosenAppearance, systemIsDark, wear } from "./theme";
 
 export class Theme extends Store<{ appearance: Appearance }> {
-  private readonly dark = matchMedia("(prefers-color-scheme: dark)");
-
   constructor() {
-    const stored = remembered(KEY);
-    super({ appearance: APPEARANCES.find((appearance) => appearance === stored) ?? "system" });
-    this.dark.addEventListener("change", this.apply);
+    super({ appearance: chosenAppearance() });
+    systemIsDark.addEventListener("change", this.apply);
     this.apply();
   }
 
   choose(appearance: Appearance) {
-    remember(KEY, appearance);
+    remember(APPEARANCE_KEY, appearance);
     this.set({ appearance });
     this.apply();
   }
 
   end() {
-    this.dark.removeEventListener("change", this.apply);
+    systemIsDark.removeEventListener("change", this.apply);
   }
 
-  private readonly apply = () => {
-    const { appearance } = this.state;
-    const system = this.dark.matches ? "dark" : "light";
-    document.documentElement.dataset.theme = appearance === "system" ? system : appearance;
-  };
+  private readonly apply = () => wear(this.state.appearance);
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { Icon, IconName } from "../icons/icon";
 import { Miner } from "../mining/miner";
@@ -13,7 +14,7 @@ import { Theme } from "./appearance";
 import type { Backend } from "./backend";
 import { Build } from "./build";
 import { Button, IconButton } from "./controls";
-import { keepFocus } from "./focus";
+import { focusContents, keepFocus } from "./focus";
 import { Messages } from "./messages";
 import { MessagesView } from "./messages_view";
 import { WithNotices } from "./notices";
@@ -69,8 +70,9 @@ export function show(place: HTMLElement, backend: Backend | null): () => void {
     backend?.call("miner_power_protection", { enabled: false }).catch(() => {});
   }
   const root = createRoot(place);
-  root.render(<Page parts={parts} />);
+  flushSync(() => root.render(<Page parts={parts} />)); // what was typed meanwhile comes at once
   const letFocusGo = keepFocus(place);
+  if (parts.rest !== null) focusContents(place);
   return () => {
     letFocusGo();
     root.unmount();

@@ -2,7 +2,7 @@ import { ReactNode, useEffect, useRef, useState } from "react";
 import type { Miner } from "../mining/miner";
 import { texts } from "../texts/catalogue";
 import { formats } from "../texts/formats";
-import { APPEARANCES } from "./appearance";
+import { APPEARANCES } from "./theme";
 import type { Backend } from "./backend";
 import type { Build } from "./build";
 import { Button, Checkbox, Dialog, Disclosure, Field, MessageLine } from "./controls";

@@ -10,6 +10,7 @@ const SENTENCES: Record<string, string> = {
   UPDATE_INSTALLING: "An update is being installed. Try again afterwards.",
   SAFE_LOCKED: "This vault is locked. Open it again.",
   INVALID_ENTRY: "Select a file to export.",
+  INVALID_DESTINATION: "Choose a destination outside the safe folder.",
   INVALID_NAME: "Enter a valid name.",
   INVALID_PATH: "Choose a local file.",
   EMPTY_PASSWORD: "Enter a password.",
@@ -25,7 +26,8 @@ const SENTENCES: Record<string, string> = {
   OWNER_INVALID_PHRASE: `Enter ${formats.count(24)} valid English recovery words in order.`,
   OWNER_BAD_BACKUP: "The recovery words did not match the requested positions.",
   OWNER_WRONG_IDENTITY: "That phrase does not match this installation's owner.",
-  CONTROLLED_ENROLLMENT_FAILED: "The controlled vault could not be enrolled.",
+  CONTROLLED_ENROLLMENT_FAILED:
+    "The controlled vault could not be enrolled. The approval device needs the key store (keyring) of its computer, unlocked.",
   CONTROLLED_OPEN_DENIED:
     "The approval device did not approve this opening. Check the password and ask the owner to verify the attempt allowance or access status.",
   CONTROLLED_COMMAND_FAILED: "The approval device did not confirm this command.",

@@ -105,6 +105,11 @@ TEST_F(SafeCommands, KeepFilesFromCreationToLock) {
             R"({"chosen":2,"stored":1,"refused":[{"name":"no?ne","reason":)"
             R"({"code":"SAFE_OPERATION_FAILED",)"
             R"("message":"The name or destination is not supported."}}]})");
+  std::filesystem::create_symlink(a, temporary.path("link"));
+  EXPECT_EQ(reply("safe_import", {{"sessionId", session}}, {temporary.path("link")}),
+            R"({"chosen":1,"stored":0,"refused":[{"name":"link","reason":)"
+            R"({"code":"SAFE_OPERATION_FAILED","message":"The name or destination is not )"
+            R"(supported. Links are not imported. Choose the file to which it leads."}}]})");
   EXPECT_EQ(reply("safe_import", {{"sessionId", session}}, {""}), "0");
   reply("safe_list", {{"sessionId", session}, {"parent", nullptr}});
   EXPECT_EQ(last.array()->size(), 2u) << "the file behind the refused one is missing";
