@@ -218,7 +218,7 @@ void Window::Impl::open(const platform::WindowSettings& settings) {
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   gtk_widget_show(GTK_WIDGET(view));
   load();
-  const auto show = +[](void* window) { gtk_widget_show(GTK_WIDGET(window)); };
+  const auto show = +[](void* hidden) { gtk_widget_show(GTK_WIDGET(hidden)); };
   g_timeout_add_once(LONGEST_UNSEEN_MS, show, window);
 }
 

@@ -1,6 +1,7 @@
 #include "desktop/approval_device/ledger/slot_store.hpp"
 
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <tuple>
@@ -91,7 +92,7 @@ AuthorityResult<SlotMaterial> open_material(const PrivateDirectory& directory,
 // What a recovery has sealed gets this name when another one takes its place. That happens under an
 // older copy of the keyring, and the right one still asks for the first.
 std::string kept_name(const Id& digest) {
-  return std::string(RECOVERY_MATERIAL) + "-" + to_hex(digest).substr(0, 16);
+  return fmt::format("{}-{:.16}", RECOVERY_MATERIAL, to_hex(digest));
 }
 
 AuthorityResult<> keep_recovery_material(const PrivateDirectory& directory) {
