@@ -13,6 +13,7 @@ class FixedPayload : public Payload {
   bool fixed() const override { return true; }
   bool read_only() const override { return safe_.read_only(); }
   bool can_manage_decoy() const override { return safe_.can_manage_decoy(); }
+  SafeResult<> check_in_place() const override { return safe_.check_in_place(); }
 
   CommandResult<std::vector<EntryInfo>> entries() const override;
   CommandResult<EntryInfo> create_directory(const std::string& name,

@@ -38,6 +38,7 @@ class Payload {
   virtual bool read_only() const = 0;
   virtual bool can_manage_decoy() const { return false; }
   virtual bool controlled() const { return false; }  // opens only with the approval of a device
+  virtual SafeResult<> check_in_place() const = 0;   // as Directory::check_in_place
 
   // All entries, those inside folders too.
   virtual CommandResult<std::vector<EntryInfo>> entries() const = 0;

@@ -79,8 +79,11 @@ JsonValue SafeInfo::to_json() const {
 
 CommandResult<std::unique_ptr<Payload>> SafeAdapter::open_payload(
     const Path& folder, std::string_view password, bool read_only,
-    const Cancellation& cancellation) const {
+    const Cancellation& cancellation) {
   if (!system_path(folder)) return refuse(SafeError::io);
+  // The folder may be that of the open safe, where it is now. So that one gives its lock back.
+  const auto in_place = session_ ? session_->payload->check_in_place() : SafeResult<>();
+  if (!in_place && in_place.error() == SafeError::moved) session_.reset();
   std::error_code ignored;
   if (std::filesystem::exists(folder / "s-00000000", ignored)) {
     if (standard_only_) return unavailable();

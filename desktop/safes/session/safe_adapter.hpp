@@ -103,7 +103,7 @@ class SafeAdapter {
 
   CommandResult<std::unique_ptr<Payload>> open_payload(const Path& folder,
                                                        std::string_view password, bool read_only,
-                                                       const Cancellation& cancellation) const;
+                                                       const Cancellation& cancellation);
   CommandResult<Session*> session(const std::string& session_id, bool writable);
 
   bool standard_only_;

@@ -13,6 +13,7 @@ class StandardPayload : public Payload {
 
   bool read_only() const override { return safe_.read_only(); }
   bool controlled() const override { return controlled_; }
+  SafeResult<> check_in_place() const override { return safe_.directory().check_in_place(); }
   CommandResult<std::vector<EntryInfo>> entries() const override;
   CommandResult<EntryInfo> create_directory(const std::string& name,
                                             const std::optional<std::string>& parent) override;

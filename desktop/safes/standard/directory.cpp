@@ -65,6 +65,10 @@ SafeError error_of(const system::FileError& error) {
 
 SafeError last_error() { return error_of({system::FileStep::open, errno}); }
 
+SafeError export_error(const system::FileError& error) {
+  return error.exists() ? SafeError::destination_taken : error_of(error);
+}
+
 SafeResult<const char*> system_path(const Path& path) {
   if (path.native().find('\0') != std::string::npos) return io();
   return path.c_str();

@@ -45,6 +45,9 @@ std::string_view text(SafeError error) {
       return "You do not have permission for this file or folder.";
     case SafeError::moved:
       return "The folder of this safe was moved or deleted. Open it where it is now.";
+    case SafeError::destination_taken:
+      return "The file operation could not be completed. A file of this name is already there: "
+             "choose another name.";
     case SafeError::conflicted_copies:
       return "The safe is damaged or uses an unsupported format. Move the conflicted copies out of "
              "its folder and keep them: they may list what another computer has stored.";

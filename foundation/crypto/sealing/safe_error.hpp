@@ -28,8 +28,9 @@ enum class SafeError : std::uint8_t {
   file_changed,
   no_access,
   moved,
-  // Of safes that another program has changed. The first sentence of these is that of `io` or of
-  // `invalid_format`; the second says what to do.
+  // The first sentence of these is that of `io` or of `invalid_format`; the second says what to do.
+  destination_taken,
+  // Of safes that another program has changed.
   conflicted_copies,
   piece_missing,
   piece_damaged,

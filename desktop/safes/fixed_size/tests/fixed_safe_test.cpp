@@ -57,7 +57,7 @@ TEST(FixedSafeFolder, OpensWithEitherPassword) {
     EXPECT_EQ(entries[0].name, file.filename());
     ASSERT_TRUE(safe.export_file(entries[0].id, out));
     EXPECT_EQ(content(out), content(file));
-    EXPECT_EQ(safe.export_file(entries[0].id, out).error(), SafeError::io);
+    EXPECT_EQ(safe.export_file(entries[0].id, out).error(), SafeError::destination_taken);
     std::filesystem::remove(out);
     EXPECT_EQ(safe.export_file({}, out).error(), SafeError::invalid_name);
     EXPECT_EQ(put(safe, false, mine).has_value(), !opened_read_only);

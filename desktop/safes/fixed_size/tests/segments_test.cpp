@@ -138,7 +138,7 @@ TEST(Segments, ExportOnlyToNewFilesOutside) {
   EXPECT_EQ(refused(folder.path("way in/out")), SafeError::invalid_name);
   EXPECT_EQ(refused(folder.path("..")), SafeError::invalid_name);
   EXPECT_EQ(refused(folder.path("missing/out")), SafeError::io);
-  EXPECT_EQ(refused(folder.path("way in")), SafeError::io);
+  EXPECT_EQ(refused(folder.path("way in")), SafeError::destination_taken);
   EXPECT_TRUE(fs::is_empty(safe / "inner"));
 
   // A folder on the way that may be passed through and not be read.

@@ -183,6 +183,8 @@ TEST_F(Session, StoresOnlyWhereItsFolderWasOpened) {
   EXPECT_TRUE(adapter.import(session, {source}, std::nullopt).value().at(0));
   std::filesystem::rename(safe_folder, elsewhere);
   EXPECT_EQ(message(adapter.unlock(safe->id, PASSWORD, true)), moved);
+  EXPECT_TRUE(adapter.list(session, std::nullopt));
+  EXPECT_TRUE(adapter.open(elsewhere, PASSWORD, false)) << "it was open where it had been";
 }
 
 TEST_F(Session, ExportsNothingOfADamagedFile) {
