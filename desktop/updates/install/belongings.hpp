@@ -6,7 +6,7 @@
 // everything in a folder into which they have unpacked the program.
 namespace korvane::updates {
 
-// Moves what lies right beside the program. What does not fit in as it is stays.
+// Moves what is not the program's own to the same place. What does not fit in as it is stays.
 void take_along(const platform::ApplicationBundle& bundle, const std::filesystem::path& from,
                 const std::filesystem::path& to);
 

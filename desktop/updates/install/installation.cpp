@@ -1,6 +1,7 @@
 #include "desktop/updates/install/installation.hpp"
 
 #include <poll.h>
+#include <unistd.h>
 
 #include "desktop/safes/session/uuid.hpp"
 #include "desktop/updates/failures.hpp"
@@ -41,14 +42,16 @@ Result<platform::BundleFacts> stage(const platform::ApplicationBundle& bundle, c
   const auto own = KORVANE_TRY(or_error(bundle.describe(running), Error{PACKAGE_INVALID, {}}));
   KORVANE_TRY(require(facts.identifier == own.identifier && facts.version == artifact.version,
                       PACKAGE_INVALID));
+  // Or the supervisor could not exchange it.
+  KORVANE_TRY(require(access(running.c_str(), W_OK) == 0, FAILED));
   // Somebody may have put a newer version there since this one was started.
   KORVANE_TRY(
       require(Version::parse(own.version) < Version::parse(artifact.version), OFFER_CHANGED));
   std::filesystem::rename(folder, control.staged(), failure);
   KORVANE_TRY(require(!failure, PACKAGE_INVALID));
   // What people keep in the folder stays as closed to others as it was.
-  const auto access = std::filesystem::status(running, failure).permissions();
-  std::filesystem::permissions(control.staged(), access, failure);
+  const auto permissions = std::filesystem::status(running, failure).permissions();
+  std::filesystem::permissions(control.staged(), permissions, failure);
   KORVANE_TRY(require(!failure, FAILED));
   std::filesystem::remove_all(unpacked, failure);
   KORVANE_TRY(control.flush());

@@ -1,6 +1,7 @@
 #include "desktop/updates/install/installation.hpp"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -43,23 +44,28 @@ class PlainBundle final : public platform::StillBundle {
 };
 
 TEST(Installation, BeginsOnlyWhatASupervisorCanFinish) {
+  using std::filesystem::perms;
   const struct {
     const char* folder;
     const char* version;  // that lies there now
     const char* archive;
     std::string failure;
     const char* at_work = "";
+    perms access = perms::owner_all;  // to the program's folder
   } cases[] = {{"korvane", "1.0.0", "archive", ""},
                {"korvane", "1.0.0", "archive", VAULT_BUSY, VAULT_BUSY},
                {"korvane", "1.2.0", "archive", OFFER_CHANGED},
                {"korvane", "1.0.0", "damaged", PACKAGE_INVALID},
                {"korvane", "1.0.0", "too large", FAILED},
-               {"korvane\xff", "1.0.0", "archive", FAILED}};
-  for (const auto& [folder, version, archive, failure, at_work] : cases) {
+               {"korvane\xff", "1.0.0", "archive", FAILED},
+               // root may write everywhere
+               {"korvane", "1.0.0", "archive", geteuid() == 0 ? "" : FAILED, "",
+                perms::owner_read | perms::owner_exec}};
+  for (const auto& [folder, version, archive, failure, at_work, access] : cases) {
     const system::TemporaryDirectory room;
     const PlainBundle bundle(room.path(folder), version);
     bool quits = false, mines = true;
-    std::filesystem::permissions(*bundle.folder(), std::filesystem::perms::owner_all);
+    std::filesystem::permissions(*bundle.folder(), access);
     const auto installed = install(bundle, archive, {.version = "1.1.0", .format = "linux-tar-gz"},
                                    {.may_begin = [&]() -> Result<> {
                                       if (*at_work != 0) return fail(at_work);
@@ -79,7 +85,7 @@ TEST(Installation, BeginsOnlyWhatASupervisorCanFinish) {
     EXPECT_TRUE(mines || failure != VAULT_BUSY);
     if (failure.empty()) {
       EXPECT_EQ(std::filesystem::status(control->staged()).permissions(),
-                std::filesystem::perms::owner_all);  // as closed as the folder has been
+                access);  // as closed as the folder has been
     }
   }
 }

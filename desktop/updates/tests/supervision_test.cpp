@@ -65,6 +65,7 @@ void write(const Path& file, std::string_view text) {
 // something of that name. Each file has its name as its content.
 const std::map<std::string, std::string> BELONGINGS = {
     {"vault/keys", "vault/keys"},
+    {"tools/mine", "tools/mine"},
     {"notes", "notes.before-update-2"},
     {"notes.before-update", "notes.before-update"},
     {"guide", "guide.before-update"},
@@ -89,8 +90,8 @@ class Prepared {
   // `traits` are words in the new version: "well" if it reports, "breaks" if it fails at its end,
   // "cannot begin" if this system cannot even load it.
   explicit Prepared(std::initializer_list<const char*> traits) {
-    make(live, {"parts/old/tool", "parts/other"});
-    std::vector<const char*> files{"new", "notes", "guide/page", "parts"};
+    make(live, {"parts/old/tool", "parts/other", "tools/one"});
+    std::vector<const char*> files{"new", "notes", "guide/page", "parts", "tools/two"};
     files.insert(files.end(), traits);
     make(control.staged(), files);
     for (const auto& [name, beside_new] : BELONGINGS) write(live / name, name);
@@ -182,6 +183,25 @@ TEST(Supervision, RemovesNothingOfAFolderThatItCannotSort) {
   EXPECT_TRUE(installation.is_new());
   EXPECT_FALSE(installation.control.has_work());  // so that the next update can come
   EXPECT_EQ(belongings_in(installation.room.path("live-before-1.0.0-2")).size(), BELONGINGS.size());
+}
+
+// Also when the disk is full for long, so that the earlier version can't go.
+TEST(Supervision, KeepsBelongingsAtTheirPlaceWhileItCannotFinish) {
+  const Prepared installation({"well"});
+  constexpr auto READ_ONLY =
+      std::filesystem::perms::owner_read | std::filesystem::perms::owner_exec;
+  for (const char* folder : {"closed", "tools/closed"}) {
+    std::filesystem::create_directory(installation.live / folder);
+    std::filesystem::permissions(installation.live / folder, READ_ONLY);
+  }
+  std::filesystem::create_directory(installation.control.path() / "outcome.json");
+  std::ignore = installation.supervise();
+  ASSERT_TRUE(installation.is_new());
+  EXPECT_TRUE(installation.control.has_work());
+  EXPECT_TRUE(belongings_in(installation.live).contains("tools/mine"));
+  for (const char* folder : {"closed", "tools/closed"}) {
+    EXPECT_EQ(std::filesystem::status(installation.live / folder).permissions(), READ_ONLY);
+  }
 }
 
 TEST(Supervision, OpensTheApplicationWhenNothingCanBeFinished) {
