@@ -443,9 +443,10 @@ TEST(Bundle, ReplacesNothingButAnEarlierRelease) {
   const std::string make = KORVANE_BUNDLE " korvane 1.0.0 /usr/bin/true /usr/bin/true ''";
   shell(room.path(), make + " && " + make);
   EXPECT_TRUE(std::filesystem::exists(room.path("korvane/licences/README.md")));
-  write(room.path("korvane/bin/mine"), "keys");
-  shell(room.path(), "! " + make);
-  EXPECT_EQ(read(room.path("korvane/bin/mine")), "keys");
+  const path mine = room.path("korvane/bin/M\xfcller");  // as older systems have written it
+  write(mine, "keys");
+  shell(room.path(), "! LC_ALL=C.UTF-8 " + make);
+  EXPECT_EQ(read(mine), "keys");
 }
 
 // Or every installation would refuse its own network.
