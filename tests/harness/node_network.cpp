@@ -41,6 +41,26 @@ Result<> stop_leftover(const std::string& directory, Proofs proofs) {
   return {};
 }
 
+// Whether a network's folder holds nodes with this genesis and what belongs to them, and nothing
+// else: somebody may have named a folder of his own.
+Result<> check_contents(const std::string& path, ByteView genesis) {
+  std::error_code failure;
+  for (std::filesystem::directory_iterator entry(path, failure), end; !failure && entry != end;
+       entry.increment(failure)) {
+    const std::string name = entry->path().filename();
+    if (name == GENESIS || name == "wallet-services" || name.ends_with("-signer")) continue;
+    const auto folder = system::PrivateDirectory::open(entry->path());
+    const auto file =
+        folder ? system::PrivateFile::open(*folder, GENESIS) : std::unexpected(folder.error());
+    const auto content = file ? file->read_all(genesis.size()) : std::unexpected(file.error());
+    const bool begun = folder && std::filesystem::is_empty(entry->path(), failure);
+    if (begun || (content && std::ranges::equal(*content, genesis))) continue;
+    return fail(fmt::format("{} is not of this network", entry->path().native()));
+  }
+  if (failure) return fail("the network's folder cannot be read: " + path);
+  return {};
+}
+
 // With the nodes that may still run in it.
 Result<> remove_network(const std::string& path, Proofs proofs) {
   std::error_code failure;
@@ -65,8 +85,16 @@ Result<OpenedNetwork> open_network(const std::string& path, Proofs proofs,
     Bytes old =
         KORVANE_TRY(or_text(file->read_all(1 << 20), "the network's genesis cannot be read"));
     const auto decoded = ledger::Genesis::decode(old);
-    if (decoded && make(&decoded->rules()).encode() == old) {
-      return OpenedNetwork{std::move(directory), std::move(old)};
+    const auto next = decoded ? std::optional(make(&decoded->rules())) : std::nullopt;
+    if (next && next->encode() == old) return OpenedNetwork{std::move(directory), std::move(old)};
+    // The owners of these networks are always the same.
+    const bool made_here =
+        next && next->governance().owner_keys() == decoded->governance().owner_keys();
+    const Result<> own =
+        made_here ? check_contents(path, old) : fail("its genesis was not made here");
+    if (!own) {
+      return fail(fmt::format("{} holds another network, which is not removed: {}", path,
+                              own.error().text));
     }
     KORVANE_TRY(remove_network(path, proofs));
     directory = KORVANE_TRY(open());

@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "chain/ledger/testing/fixture_network.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "tests/harness/node_network.hpp"
 
@@ -57,6 +61,32 @@ TEST_F(SmallNetwork, ComesBackTogetherOnTheLongerChain) {
   ASSERT_TRUE(network_.await_sync(Deadline(300s)));
   EXPECT_EQ(network_.miner(0).tip(), longer);
   ASSERT_TRUE(network_.stop());
+}
+
+// Whoever starts a laboratory names its folder, and may name one of his own.
+TEST(Network, ReplacesNothingButAnEarlierOneOfItsKind) {
+  const system::TemporaryDirectory room;
+  const std::string path = room.path("network");
+  const auto open = [&] { return NodeNetwork::open(path, 1, Proofs::stand_ins).has_value(); };
+  const auto write = [&](const std::string& name, ByteView content) {
+    std::ofstream(path + "/" + name) << std::string(content.begin(), content.end());
+  };
+  ASSERT_TRUE(open());
+  const ledger::FixtureNetwork::Work work{
+      .genesis_timestamp = 1, .target = U256::max().to_be(), .iterations = 1000};
+  const Bytes other = ledger::FixtureNetwork::for_miners(new_network_id(), work).genesis.encode();
+  for (const char* folder : {"", "node1/", "miner1/", "miner2/"}) {
+    write(std::string(folder) + "genesis.bin", other);
+  }
+  const std::string mine = path + "/mine";
+  write("mine", {});
+  EXPECT_FALSE(open());
+  ASSERT_TRUE(std::filesystem::remove(mine));
+  EXPECT_TRUE(open());
+
+  write("genesis.bin", bytes_of("of a network that is not known here"));
+  EXPECT_FALSE(open());
+  EXPECT_TRUE(std::filesystem::exists(path + "/node1/genesis.bin"));
 }
 
 }  // namespace
