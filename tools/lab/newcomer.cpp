@@ -215,10 +215,14 @@ class Joining {
 
 Result<> run_newcomer(const Call& call, const std::string& directory) {
   const Proofs proofs = call.has("--real-proofs") ? Proofs::real : Proofs::stand_ins;
-  const std::string home = std::filesystem::absolute(directory);
+  const std::string home = std::filesystem::absolute(directory), newcomer = home + "/newcomer";
+  // Made anew each time, so it must be a node's.
+  if (std::filesystem::exists(newcomer) && !std::filesystem::exists(newcomer + "/genesis.bin")) {
+    give_up(newcomer + " is in the way");
+  }
   NodeNetwork network = need(NodeNetwork::open(home, call.number("--nodes", 4), proofs));
   KORVANE_TRY(network.appoint_signers(3));
-  Joining joining(std::move(network), home + "/newcomer", proofs);
+  Joining joining(std::move(network), newcomer, proofs);
   KORVANE_TRY(joining.prepare(call.number("--blocks", 400)));
   const std::uint64_t kills = call.number("--kill", 0);
   KORVANE_TRY(kills > 0 ? joining.join_killed(kills) : joining.join());
