@@ -98,7 +98,12 @@ Finished finish(const platform::ApplicationBundle& bundle, const ControlDirector
   const bool installed = exchanged && (supervised ? proves_healthy(bundle, control, transaction)
                                                   : control.healthy(transaction.nonce));
   if (exchanged && !installed) KORVANE_TRY(change_places(bundle, control, live));
-  KORVANE_TRY(written(control.write(Outcome{transaction.nonce, installed})));
+  const Outcome outcome{transaction.nonce, installed};
+  if (!control.write(outcome)) {
+    // The version that goes may be what the disk is full of.
+    KORVANE_TRY(written(remove_version(bundle, control.staged(), live)));
+    KORVANE_TRY(written(control.write(outcome)));
+  }
   return written(control.remove_work(bundle, live));
 }
 

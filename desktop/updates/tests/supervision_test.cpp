@@ -49,9 +49,12 @@ class SmallBundle final : public platform::StillBundle {
       const auto control = ControlDirectory::open(ControlDirectory::path_for(*folder()));
       if (control) std::ignore = control->mark_healthy(arguments[1]);
     }
+    const auto has = [&](const char* name) {
+      return std::filesystem::exists(program.parent_path() / name);
+    };
     const bool breaks =
-        std::filesystem::exists(program.parent_path() / "cannot begin") ||
-        (!arguments.empty() && std::filesystem::exists(program.parent_path() / "breaks"));
+        has("cannot begin") ||
+        (!arguments.empty() && (has("breaks") || (has("needs mine") && !has("tools/mine"))));
     return system::ChildProcess::start({.program = breaks ? "/bin/false" : "/bin/true"});
   }
 };
@@ -88,7 +91,8 @@ std::map<std::string, std::string> belongings_in(const Path& folder) {
 class Prepared {
  public:
   // `traits` are words in the new version: "well" if it reports, "breaks" if it fails at its end,
-  // "cannot begin" if this system cannot even load it.
+  // "needs mine" if it does so without what its user keeps, "cannot begin" if this system cannot
+  // even load it.
   explicit Prepared(std::initializer_list<const char*> traits) {
     make(live, {"parts/old/tool", "parts/other", "tools/one"});
     std::vector<const char*> files{"new", "notes", "guide/page", "parts", "tools/two"};
@@ -141,8 +145,10 @@ TEST(Supervision, EndsWithOneWholeVersionWhereverItIsInterrupted) {
   const struct {
     std::initializer_list<const char*> traits;
     bool stays;
-  } versions[] = {
-      {{"well"}, true}, {{}, false}, {{"well", "breaks"}, false}, {{"cannot begin"}, false}};
+  } versions[] = {{{"well", "needs mine"}, true},
+                  {{}, false},
+                  {{"well", "breaks"}, false},
+                  {{"cannot begin"}, false}};
   for (const auto& [traits, stays] : versions) {
     const Prepared undisturbed(traits);
     const auto whole = system::run_disturbed([&] { return undisturbed.supervise(); });
@@ -185,22 +191,19 @@ TEST(Supervision, RemovesNothingOfAFolderThatItCannotSort) {
   EXPECT_EQ(belongings_in(installation.room.path("live-before-1.0.0-2")).size(), BELONGINGS.size());
 }
 
-// Also when the disk is full for long, so that the earlier version can't go.
-TEST(Supervision, KeepsBelongingsAtTheirPlaceWhileItCannotFinish) {
+TEST(Supervision, TakesFoldersAlongThatMayNotBeWrittenTo) {
   const Prepared installation({"well"});
   constexpr auto READ_ONLY =
       std::filesystem::perms::owner_read | std::filesystem::perms::owner_exec;
-  for (const char* folder : {"closed", "tools/closed"}) {
-    std::filesystem::create_directory(installation.live / folder);
-    std::filesystem::permissions(installation.live / folder, READ_ONLY);
+  const auto folders = {installation.live / "closed", installation.live / "tools/closed"};
+  for (const Path& folder : folders) {
+    std::filesystem::create_directory(folder);
+    std::filesystem::permissions(folder, READ_ONLY);
   }
-  std::filesystem::create_directory(installation.control.path() / "outcome.json");
-  std::ignore = installation.supervise();
+  ASSERT_EQ(installation.supervise(), 0);
   ASSERT_TRUE(installation.is_new());
-  EXPECT_TRUE(installation.control.has_work());
-  EXPECT_TRUE(belongings_in(installation.live).contains("tools/mine"));
-  for (const char* folder : {"closed", "tools/closed"}) {
-    EXPECT_EQ(std::filesystem::status(installation.live / folder).permissions(), READ_ONLY);
+  for (const Path& folder : folders) {
+    EXPECT_EQ(std::filesystem::status(folder).permissions(), READ_ONLY) << folder;
   }
 }
 
@@ -238,6 +241,8 @@ TEST(Supervision, OpensTheApplicationWhenNothingCanBeFinished) {
   const SmallBundle bundle(stuck.live / "program", stuck.live);
   EXPECT_EQ(begin(bundle, {}).exit_status, std::nullopt);
   EXPECT_TRUE(stuck.control.has_work());
+  // But no version that is of no use fills the disk.
+  EXPECT_FALSE(std::filesystem::exists(stuck.control.staged()));
 }
 
 TEST(Supervision, GoesOnWhenTheApplicationIsOpenedBeforeItHasTheLease) {
