@@ -283,13 +283,13 @@ void Window::Impl::keep_colour(void (Impl::*then)()) {
     Impl* self;
     void (Impl::*then)();
   };
-  const auto answered = +[](GObject* view, GAsyncResult* result, void* data) {
+  const auto answered = +[](GObject* asked_view, GAsyncResult* result, void* data) {
     const std::unique_ptr<Asked> asked(static_cast<Asked*>(data));
     const Owned<JSCValue> colour(webkit_web_view_call_async_javascript_function_finish(
-        WEBKIT_WEB_VIEW(view), result, nullptr));
+        WEBKIT_WEB_VIEW(asked_view), result, nullptr));
     GdkRGBA parsed;
     if (colour && gdk_rgba_parse(&parsed, take(jsc_value_to_string(colour.get())).c_str())) {
-      webkit_web_view_set_background_color(WEBKIT_WEB_VIEW(view), &parsed);
+      webkit_web_view_set_background_color(WEBKIT_WEB_VIEW(asked_view), &parsed);
     }
     (asked->self->*asked->then)();
   };

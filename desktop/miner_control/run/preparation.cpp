@@ -176,7 +176,7 @@ class Preparation {
     const auto old = PrivateDirectory::open(replaced(), DIRECTORY);
     if (!old && old.error().missing()) return {};
     if (!old) return unavailable();
-    KORVANE_TRY(or_unavailable(old->each_name([&](const std::string& name) -> system::FileResult<> {
+    const auto take_back = [&](const std::string& name) -> system::FileResult<> {
       if (!is_reward(name)) return {};
       // A backup may have brought one back, and a whole one does not give way to a cut one.
       const auto here = KORVANE_TRY(folder_->facts(name));
@@ -186,7 +186,8 @@ class Preparation {
         return system::file_fail(system::FileStep::publish);
       }
       return {};
-    })));
+    };
+    KORVANE_TRY(or_unavailable(old->each_name(take_back)));
     KORVANE_TRY(or_unavailable(folder_->flush()));
     std::error_code failure;
     std::filesystem::remove_all(replaced(), failure);

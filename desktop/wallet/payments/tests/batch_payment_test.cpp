@@ -346,7 +346,7 @@ TEST(BatchPayment, AnOlderCopyPaysExactlyWhatIsLeft) {
 
 // At its first refresh it sees what has arrived, and has room for what is left.
 TEST(BatchPayment, AnOlderCopyGoesOnAtOnce) {
-  for (const std::size_t arrived : {4, 8, 12}) {
+  for (const std::size_t arrived : {4u, 8u, 12u}) {
     for (const bool other_computer : {false, true}) {
       SCOPED_TRACE(std::to_string(arrived) + (other_computer ? " elsewhere" : ""));
       PayingWallet wallet(10);  // enough to pay it twice

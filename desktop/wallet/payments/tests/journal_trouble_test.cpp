@@ -116,11 +116,15 @@ TEST(JournalTrouble, RecordsOfAnotherUserAreNotLost) {
     return run.exit_status;
   };
   const auto close = [&](const fs::path& place, fs::perms left) {
-    if (root) ASSERT_EQ(lchown(place.c_str(), 0, 0), 0);
+    if (root) {
+      ASSERT_EQ(lchown(place.c_str(), 0, 0), 0);
+    }
     fs::permissions(place, root ? left : fs::perms::none);
   };
   const auto give_back = [&](const fs::path& place) {
-    if (root) ASSERT_EQ(lchown(place.c_str(), NOBODY, NOBODY), 0);
+    if (root) {
+      ASSERT_EQ(lchown(place.c_str(), NOBODY, NOBODY), 0);
+    }
     fs::permissions(place, fs::perms(fs::is_directory(place) ? 0700 : 0600));
   };
   std::vector<fs::path> records;
