@@ -338,7 +338,9 @@ Uploads::Permit Uploads::take_place(const Taker& taker) const {
 
 std::optional<Uploads::Permit> Uploads::try_acquire(const Taker& taker) const {
   const std::lock_guard held(state_->mutex);
-  if (!state_->queue.empty() || state_->places.size() >= state_->parallelism) return std::nullopt;
+  if (!state_->queue.empty() || !state_->free_place(std::chrono::steady_clock::now())) {
+    return std::nullopt;
+  }
   return take_place(taker);
 }
 

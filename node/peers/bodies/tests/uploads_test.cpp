@@ -281,8 +281,8 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
     std::deque<Uploads::BodyReservation> answers;
     for (std::uint8_t i = 0; i < 8; ++i) {
       places.push_back(uploads.try_acquire(taker(i, i)).value());
-      answers.push_back(reserve(i, before).value());
     }
+    for (std::uint8_t i = 0; i < 8; ++i) answers.push_back(reserve(i, before).value());
     const auto go_on = [&] {
       if (!reads) return;
       for (auto& answer : answers) answer.wrote(BODY / 4);
@@ -291,6 +291,7 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
     EXPECT_EQ(reserve(9, before).error(), 2s);
     EXPECT_EQ(reserve(9, before + 3s).has_value(), !reads);
     go_on();
+    EXPECT_EQ(uploads.try_acquire(taker(9, 9)).has_value(), !reads);
     const auto refuse_to_wait = []() -> Reply<> { return std::unexpected(Code::interrupted); };
     EXPECT_EQ(uploads.acquire(Deadline(60s), {}, refuse_to_wait, taker(9, 9)).has_value(), !reads);
     // What was not set aside for them any more counts once they have taken it.
