@@ -13,6 +13,7 @@ namespace {
 
 using chain_driver::BranchingNode;
 using chain_driver::Driver;
+using chain_driver::ReorganizationStatus;
 using ledger::MadeBlock;
 using ledger::MinedChain;
 using Miner = std::unique_ptr<MinedChain>;
@@ -53,7 +54,8 @@ class Race {
       known_ = last->new_tip;
       ++changes;
       say("change of {} blocks behind height {}: {} -> {}, {}", last->depth, last->ancestor_height,
-          short_id(last->old_tip), short_id(last->new_tip), node.driver().reorganization_status());
+          short_id(last->old_tip), short_id(last->new_tip),
+          text(node.driver().reorganization_status()));
     }
   }
 
@@ -130,9 +132,9 @@ Result<> go_back(const Call& call) {
   if (depth <= 24 || call.has("--generations")) return race.compare(*other);
 
   for (const char* const when : {"now", "after a restart"}) {
-    say("{}: {}, {}", when, race.node.driver().reorganization_status(),
+    say("{}: {}, {}", when, text(race.node.driver().reorganization_status()),
         race.node.driver().reorganization_alarm().value_or("no alarm"));
-    if (race.node.driver().reorganization_status() != "manual_recovery_required") {
+    if (race.node.driver().reorganization_status() != ReorganizationStatus::stopped) {
       return fail("the change was not refused");
     }
     KORVANE_TRY(race.node.restart());
@@ -198,7 +200,7 @@ Result<> attack(const Call& call) {
     give_up("attacks are double-spend, withheld and ahead");
   }
   race.settle();
-  say("{}, {}", race.node.driver().reorganization_status(),
+  say("{}, {}", text(race.node.driver().reorganization_status()),
       race.node.driver().reorganization_alarm().value_or("no alarm"));
   if (race.changes > 0) return fail("the branch has won");
   if (kind == "double-spend") {

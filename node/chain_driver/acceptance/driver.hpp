@@ -15,6 +15,19 @@ struct Reorganization;
 struct ReorganizationSettings;
 class ShadowReplay;
 
+// How the node stands to the other branches of its chain.
+enum class ReorganizationStatus : std::uint8_t {
+  unconfigured,  // it never changes its branch
+  ready,         // on the best one that it knows
+  resuming,      // a better one is here, and the chain not there yet
+  verifying,     // a better one is executed on the side
+  applying,      // the chain is between two branches
+  lacks_memory,  // for a better one
+  lacks_disk,    // for a better one
+  stopped,       // there are no more changes and no blocks: a person must look
+};
+std::string_view text(ReorganizationStatus status);
+
 // The one owner of the node's chain. It lives behind the owner lock, as Guarded<Driver>, and every
 // call is made by the holder of that lock.
 class Driver final : public Owner {
@@ -169,7 +182,7 @@ class Driver final : public Owner {
   Discarded take_discarded();
 
   // For the status of the node.
-  std::string_view reorganization_status() const;
+  ReorganizationStatus reorganization_status() const;
   std::optional<std::string_view> reorganization_alarm() const;
   std::optional<JsonValue> reorganization_depth_warning() const;
   std::optional<JsonValue> reorganization_shared_byte_budget() const;

@@ -29,6 +29,28 @@ Result<std::optional<Position>> finalized_position(const chain_store::Store& sto
   return Position{checkpoint->statement.anchor_height, checkpoint->statement.anchor_block_id};
 }
 
+std::string_view text(ReorganizationStatus status) {
+  switch (status) {
+    case ReorganizationStatus::unconfigured:
+      return "unconfigured";
+    case ReorganizationStatus::ready:
+      return "ready";
+    case ReorganizationStatus::resuming:
+      return "resuming_best_branch";
+    case ReorganizationStatus::verifying:
+      return "verifying_shadow_branch";
+    case ReorganizationStatus::applying:
+      return "applying_validated_branch";
+    case ReorganizationStatus::lacks_memory:
+      return "waiting_for_shared_byte_budget";
+    case ReorganizationStatus::lacks_disk:
+      return "waiting_for_disk_space";
+    case ReorganizationStatus::stopped:
+      break;
+  }
+  return "manual_recovery_required";
+}
+
 Result<> Reorganization::keep_own_block(const chain_store::Store& chain,
                                         const ledger::Header& header, const ledger::Body& body,
                                         const ledger::CommittedBlock& committed) {
@@ -217,16 +239,20 @@ Driver::Discarded Driver::take_discarded() {
   return discarded;
 }
 
-std::string_view Driver::reorganization_status() const {
-  if (!reorganization_) return "unconfigured";
+ReorganizationStatus Driver::reorganization_status() const {
+  using enum ReorganizationStatus;
+  if (!reorganization_) return unconfigured;
   const Reorganization& state = *reorganization_;
-  if (state.stop) return "manual_recovery_required";
-  if (state.active) return "applying_validated_branch";
-  if (state.job) return "verifying_shadow_branch";
-  if (state.memory.waiting()) return "waiting_for_shared_byte_budget";
-  if (state.alarm == NO_DISK_SPACE) return "waiting_for_disk_space";
-  if (state.resuming) return "resuming_best_branch";
-  return "ready";
+  if (state.stop) return stopped;
+  if (state.active) return applying;
+  if (state.job) return verifying;
+  if (state.memory.waiting()) return lacks_memory;
+  // Our own chain may have overtaken what waits there.
+  const bool behind = state.certificate || state.branches.greatest_work() >
+                                               store_.engine().state().chain.head().tip.work;
+  if (state.parked && state.parked->lacks_room && behind) return lacks_disk;
+  if (state.resuming) return resuming;
+  return ready;
 }
 
 std::optional<std::string_view> Driver::reorganization_alarm() const {

@@ -13,9 +13,6 @@ namespace korvane::chain_driver {
 // The newest block that is final for this node, if there is one.
 Result<std::optional<Position>> finalized_position(const chain_store::Store& store);
 
-// The alarm while a better branch waits for room on the disk.
-inline constexpr std::string_view NO_DISK_SPACE = "reorganization_disk_space_waiting";
-
 // What a search for a better branch depends on.
 struct BranchSearch {
   std::uint64_t revision = 0;  // of the branches
@@ -73,6 +70,7 @@ struct Reorganization {
   struct Parked {
     std::unique_ptr<ShadowReplay> replay;
     Instant not_before, deadline;
+    bool lacks_room = false;  // on the disk
   };
   std::optional<Parked> parked;
   Driver::Discarded discarded;

@@ -126,10 +126,10 @@ Result<> Driver::watch_replay(const Barrier& barrier) {
   }
   if (end.error().deferred) {
     if (state.parked) state.discard(std::move(state.parked->replay));
-    state.parked = {std::move(replay), now + PAUSE, now + LONGEST_STANDSTILL};
-    state.alarm = end.error().reason == ShadowReplay::NO_ROOM
-                      ? NO_DISK_SPACE
-                      : std::string_view("reorganization_shadow_replay_deferred");
+    const bool lacks_room = end.error().reason == ShadowReplay::NO_ROOM;
+    state.parked = {std::move(replay), now + PAUSE, now + LONGEST_STANDSTILL, lacks_room};
+    state.alarm =
+        lacks_room ? "reorganization_disk_space_waiting" : "reorganization_shadow_replay_deferred";
     return {};
   }
   state.discard(std::move(replay));

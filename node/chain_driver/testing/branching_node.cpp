@@ -87,10 +87,10 @@ std::string BranchingNode::settle() {
     driver_->take_discarded().clear();
     after_tick();
     if (!ticked) return ticked.error().text;
-    const std::string_view status = driver_->reorganization_status();
-    if (status == "verifying_shadow_branch") {
+    const ReorganizationStatus status = driver_->reorganization_status();
+    if (status == ReorganizationStatus::verifying) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    } else if (tip().id == before && status != "applying_validated_branch") {
+    } else if (tip().id == before && status != ReorganizationStatus::applying) {
       ++idle;
       clock->advance(std::chrono::seconds(2));  // the next look for a branch
       continue;

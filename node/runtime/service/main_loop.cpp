@@ -19,8 +19,6 @@ constexpr auto CHECKPOINTS_EVERY = 1s;
 constexpr auto STATUS_EVERY = 2s;
 constexpr auto LATEST_STATUS = 3s;  // behind that: readers take one that is older than 5 s for none
 
-constexpr std::string_view REPLAYING = "verifying_shadow_branch";
-
 // A replay holds a second state of the chain. The allocator would keep that memory.
 struct ReturnMemory {
   ~ReturnMemory() {
@@ -54,7 +52,10 @@ Result<> look_after_chain(Resident& node) {
   ReturnMemory after_replay;
   chain_driver::Driver::Discarded discarded;  // goes after the lock
   const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
-  const bool replaying = driver->reorganization_status() == REPLAYING;
+  const auto replaying = [&driver] {
+    return driver->reorganization_status() == chain_driver::ReorganizationStatus::verifying;
+  };
+  const bool replayed = replaying();
   const auto followed =
       driver->reorganization_tick([&node](std::uint64_t ancestor_height) -> Result<> {
         node.headers->revoke_forwarding_context();
@@ -67,7 +68,7 @@ Result<> look_after_chain(Resident& node) {
   }
   KORVANE_TRY(tell_header_hub(node, *driver));
   discarded = driver->take_discarded();
-  after_replay.due = replaying && driver->reorganization_status() != REPLAYING;
+  after_replay.due = replayed && !replaying();
   if (node.finality) KORVANE_TRY(node.finality->look_after(*driver));
   if (!node.finality || !node.finality->undecided()) {
     const auto* const checkpoint =

@@ -8,6 +8,7 @@
 namespace korvane::runtime {
 
 using chain_driver::Driver;
+using chain_driver::ReorganizationStatus;
 using sync::PeerReadiness;
 
 namespace {
@@ -48,14 +49,15 @@ JsonObject common(const Resident& node, std::uint64_t sequence, std::uint64_t no
 
 JsonObject without_chain(Phase phase) {
   const bool ended = phase == Phase::stopped || phase == Phase::error;
+  const std::string_view lost = text(ReorganizationStatus::stopped);
   return {
       {"error_code", NO_CHAIN},
       {"height", nullptr},
-      {"phase", ended ? text(phase) : "manual_recovery_required"},
+      {"phase", ended ? text(phase) : lost},
       {"ready", false},
       {"ready_reason_code", NO_CHAIN},
       {"reorganization_alarm", NO_CHAIN},
-      {"reorganization_status", "manual_recovery_required"},
+      {"reorganization_status", lost},
       {"signed_bootstrap_available", false},
       {"state_available", false},
       {"sync_status", NO_CHAIN},
@@ -92,10 +94,12 @@ JsonObject readiness(Resident& node, const Driver& driver, PeerReadiness peers,
   const auto waits = [](std::string_view reason) {
     return JsonObject{{"ready", false}, {"ready_reason_code", reason}, {"sync_status", reason}};
   };
-  const std::string_view branches = driver.reorganization_status();
-  if (branches == "waiting_for_disk_space") return waits(branches);
+  const ReorganizationStatus branches = driver.reorganization_status();
+  if (branches == ReorganizationStatus::lacks_disk) return waits(text(branches));
   if (!driver.activities_allowed()) {
-    return waits(branches == "ready" || branches == "unconfigured" ? NO_CHAIN : branches);
+    const bool settled =
+        branches == ReorganizationStatus::ready || branches == ReorganizationStatus::unconfigured;
+    return waits(settled ? NO_CHAIN : text(branches));
   }
   if (finality.blocks_mining) return waits(*finality.blocks_mining);
   const bool in_sync = peers == PeerReadiness::ready;
@@ -123,7 +127,7 @@ JsonObject peer_rounds(Resident& node, const Driver& driver, const Driver::Head&
                             {"cumulative_work", to_decimal(head.work)},
                             {"height", head.tip.height},
                             {"peer_reason", code(peers)},
-                            {"reorganization_status", driver.reorganization_status()},
+                            {"reorganization_status", text(driver.reorganization_status())},
                             {"tip", to_hex(head.tip.block_id)}}});
   return observation;
 }
@@ -208,7 +212,7 @@ JsonObject reorganization(const Driver& driver) {
       {"reorganization_depth", last ? JsonValue(last->depth) : JsonValue()},
       {"reorganization_depth_warning", driver.reorganization_depth_warning()},
       {"reorganization_shared_byte_budget", driver.reorganization_shared_byte_budget()},
-      {"reorganization_status", driver.reorganization_status()},
+      {"reorganization_status", text(driver.reorganization_status())},
   };
 }
 
