@@ -9,6 +9,7 @@
 
 #include "desktop/application/commands/arguments.hpp"
 #include "desktop/application/start/assets.hpp"
+#include "desktop/miner_control/control/miner_status.hpp"
 #include "desktop/platform_linux/main_loop.hpp"
 #include "desktop/platform_linux/testing/screenshot.hpp"
 #include "desktop/platform_linux/testing/virtual_display.hpp"
@@ -72,10 +73,13 @@ class Interface final : public platform::Life, platform::PageHost {
       for (const CommandError& error : wallet::all_refusals()) {
         refusals.push_back(JsonObject{{"code", error.code}, {"message", error.message}});
       }
+      JsonArray phases;
+      for (const std::string_view phase : json_words(miner::Phase{}).words) phases.push_back(phase);
       return answer(JsonObject{{"all", all_},
                                {"walks", walks_},
                                {"pictures", !folder_.empty()},
-                               {"refusals", std::move(refusals)}});
+                               {"refusals", std::move(refusals)},
+                               {"phases", std::move(phases)}});
     }
     if (call.name == "laboratory_resize") {
       platform_linux::resize_window({static_cast<int>(*arguments.number("width")),

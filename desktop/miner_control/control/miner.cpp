@@ -164,30 +164,29 @@ Result<Status> Miner::status() const {
     return state_;
   }();
   Status status;
-  status.phase = state.failed ? "failed" : "paused";
+  status.phase = state.failed ? Phase::failed : Phase::paused;
   status.threads = state.threads.value_or(ThreadBudget::of_this_machine().recommended);
   status.reward_mode = state.reward;
   status.reward_mode_confirmed = state.reward.has_value();
   if (!state.run) {
     show_without_run(status, state);
-    if (!plan) status.phase = "not_started";
+    if (!plan) status.phase = Phase::not_started;
     return status;
   }
   const Run& run = *state.run;
   status.active_reward_mode = run.reward;
-  status.phase = "starting";
+  status.phase = Phase::starting;
   if (run.fetches_chain) show_signed_start(status, *run.fetches_chain);
   const std::uint64_t now = services_.clock.unix_ms();
   const bool stopping = run.stopping || !state.wanted;
   if (run.node && !stopping) {
     if (const auto frame = run.node->frame(); frame && frame->is_fresh(now)) {
       frame->show_running(status, now);
-      const bool claims = status.phase == "preparing" || status.phase == "mining";
-      if (claims && run.on_other_chain) status.phase = "other_chain";
+      const bool claims = status.phase == Phase::preparing || status.phase == Phase::mining;
+      if (claims && run.on_other_chain) status.phase = Phase::other_chain;
     }
   }
-  const bool fault = status.phase == "error" || status.phase == "recovery_required";
-  if (stopping || (state.restart && !fault)) status.phase = "pausing";
+  if (stopping || (state.restart && !is_fault(status.phase))) status.phase = Phase::pausing;
   return status;
 }
 
@@ -202,12 +201,12 @@ void Miner::show_without_run(Status& status, const State& state) const {
       status.node_tip.reset();
     }
   }
-  if (state.pause == Pause::battery) status.phase = "power_paused";
-  if (state.pause == Pause::unknown_power) status.phase = "power_unknown";
+  if (state.pause == Pause::battery) status.phase = Phase::power_paused;
+  if (state.pause == Pause::unknown_power) status.phase = Phase::power_unknown;
 }
 
 void Miner::show_signed_start(Status& status, pid_t process) const {
-  status.phase = "preparing";
+  status.phase = Phase::preparing;
   const auto read = [&]() -> Result<FetchProgress> {
     const Plan plan = KORVANE_TRY(needed_plan());
     const auto directory =

@@ -8,6 +8,11 @@ namespace {
 
 constexpr std::string_view REWARD_MODES[] = {"voyager", "holder"};
 constexpr std::string_view MODES[] = {"fast", "light"};
+constexpr std::string_view PHASES[] = {
+    "not_started", "paused",    "power_paused", "power_unknown",    "failed",
+    "starting",    "preparing", "dataset",      "mining",           "pausing",
+    "other_chain", "disk_full", "error",        "recovery_required"};
+static_assert(std::size(PHASES) == static_cast<std::size_t>(Phase::recovery_required) + 1);
 
 const char* text(system::PowerSource source) {
   switch (source) {
@@ -27,6 +32,7 @@ const char* text(system::PowerSource source) {
 
 JsonWords json_words(RewardMode) { return {REWARD_MODES}; }
 JsonWords json_words(Mode) { return {MODES}; }
+JsonWords json_words(Phase) { return {PHASES}; }
 std::string word(RewardMode mode) {
   return std::string(REWARD_MODES[static_cast<std::size_t>(mode)]);
 }

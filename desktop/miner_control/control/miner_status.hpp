@@ -8,8 +8,31 @@ namespace korvane::miner {
 enum class RewardMode : std::uint8_t { voyager, holder };
 enum class Mode : std::uint8_t { fast, light };
 
+// What the miner does, or why it does nothing. The page has a text for each of the words.
+enum class Phase : std::uint8_t {
+  not_started,  // the network is yet to begin
+  paused,
+  power_paused,
+  power_unknown,
+  failed,  // ended unasked, or never ran
+  starting,
+  preparing,
+  dataset,
+  mining,
+  pausing,
+  other_chain,
+  disk_full,
+  error,
+  recovery_required,
+};
+// The node runs, and does nothing until somebody helps.
+constexpr bool is_fault(Phase phase) {
+  return phase == Phase::error || phase == Phase::recovery_required;
+}
+
 JsonWords json_words(RewardMode);
 JsonWords json_words(Mode);
+JsonWords json_words(Phase);
 std::string word(RewardMode mode);
 std::string word(Mode mode);
 
@@ -126,7 +149,7 @@ struct LocalBlocks {
 };
 
 struct Status {
-  std::string phase;
+  Phase phase = Phase::paused;
   std::uint64_t threads = 0;
   std::optional<Mode> mode;
   std::optional<std::uint64_t> hashes_per_second;

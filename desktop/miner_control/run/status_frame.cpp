@@ -38,22 +38,19 @@ bool Frame::is_fresh(std::uint64_t now_ms) const {
   return now_ms <= updated_unix_ms || now_ms - updated_unix_ms <= FRESH_MS;
 }
 
-std::string_view Frame::display_phase() const {
-  if (phase == RECOVERY || reorganization_status == RECOVERY) return "recovery_required";
-  if (reorganization_status == "waiting_for_disk_space") return "disk_full";
-  if (production_failure_code) return "error";
-  if (phase == "mining") return pow_dataset_progress ? "dataset" : "mining";
-  return phase == "error" ? "error" : "preparing";
+Phase Frame::display_phase() const {
+  if (phase == RECOVERY || reorganization_status == RECOVERY) return Phase::recovery_required;
+  if (reorganization_status == "waiting_for_disk_space") return Phase::disk_full;
+  if (production_failure_code) return Phase::error;
+  if (phase == "mining") return pow_dataset_progress ? Phase::dataset : Phase::mining;
+  return phase == "error" ? Phase::error : Phase::preparing;
 }
 
 bool Frame::tells_orderly_end() const {
   return phase == "stopped" && !production_failure_code && !error_code;
 }
 
-bool Frame::is_well() const {
-  const std::string_view shown = display_phase();
-  return state_available && shown != "error" && shown != "recovery_required";
-}
+bool Frame::is_well() const { return state_available && !is_fault(display_phase()); }
 
 bool Frame::contradicts(const wallet::AppliedView& verified) const {
   const JsonArray* const ids = newest_blocks.value.array();
@@ -99,7 +96,7 @@ void Frame::show_running(Status& status, std::uint64_t now_ms) const {
   if (pow_search_threads) status.threads = *pow_search_threads;
   status.mode = pow_mode;
   status.hash_rate_supported = pow_hashes_per_second.supported;
-  if (status.phase != "error" && status.phase != "recovery_required") {
+  if (!is_fault(status.phase)) {
     status.hashes_per_second = pow_hashes_per_second.value;
     status.hashes_per_second_1m = pow_hashes_per_second_1m;
     status.hashes_per_second_10m = pow_hashes_per_second_10m;
@@ -108,7 +105,7 @@ void Frame::show_running(Status& status, std::uint64_t now_ms) const {
     if (!from_future) status.sync_progress = body_progress();
   }
   show_blocks(status);
-  if (status.phase != "recovery_required") status.node_height = height;
+  if (status.phase != Phase::recovery_required) status.node_height = height;
   status.peer_count = connections;
   status.dataset = pow_dataset_progress;
   if (!mesh_status) return;

@@ -120,8 +120,7 @@ struct Frame {
 
   // At most five seconds old. One from the future is.
   bool is_fresh(std::uint64_t now_ms) const;
-  // The word for it in the web interface.
-  std::string_view display_phase() const;
+  Phase display_phase() const;  // as the user sees it
   // Whether it was written at an orderly end.
   bool tells_orderly_end() const;
   // Whether the node has its chain and nothing is wrong with it.

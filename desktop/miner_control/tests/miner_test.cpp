@@ -60,13 +60,17 @@ class MinerTest : public testing::Test {
     return miner;
   }
 
+  // As the page is told.
+  static std::string_view phase_of(const Result<Status>& status) {
+    return json_words(status->phase).words[static_cast<std::size_t>(status->phase)];
+  }
   static bool await(const Miner& miner, std::string_view phase) {
     const Deadline deadline(30s);
     while (deadline.check()) {
-      if (miner.status()->phase == phase) return true;
+      if (phase_of(miner.status()) == phase) return true;
       std::this_thread::sleep_for(10ms);
     }
-    ADD_FAILURE() << "the phase stays " << miner.status()->phase << ", not " << phase;
+    ADD_FAILURE() << "the phase stays " << phase_of(miner.status()) << ", not " << phase;
     return false;
   }
 
@@ -95,7 +99,7 @@ class MinerTest : public testing::Test {
 
 TEST_F(MinerTest, StartsMinesChangesItsRewardAndStops) {
   const auto miner = open();
-  EXPECT_EQ(miner->status()->phase, "paused");
+  EXPECT_EQ(phase_of(miner->status()), "paused");
   EXPECT_EQ(miner->set({.use_recommended_threads = true}, {}).error().text,
             "Mining is unavailable.");  // no reward was chosen yet
   const auto started = miner->set(RECOMMENDED, {});
@@ -124,7 +128,7 @@ TEST_F(MinerTest, StartsMinesChangesItsRewardAndStops) {
   EXPECT_EQ(configuration->find("randomx_mode")->text(), "light");
 
   EXPECT_FALSE(miner->reward(RewardMode::holder, false));
-  EXPECT_EQ(miner->reward(RewardMode::holder, true)->phase, "pausing");
+  EXPECT_EQ(phase_of(miner->reward(RewardMode::holder, true)), "pausing");
   const Deadline deadline(30s);
   while (miner->status()->active_reward_mode != RewardMode::holder && deadline.check()) {
     std::this_thread::sleep_for(10ms);
@@ -164,7 +168,7 @@ TEST_F(MinerTest, TellsWhatKeepsTheNodeFromTheNetworksChain) {
   tells("members", blocks(2, 3));  // the wallet has block 1 there
   pass(1min);
   pass(4min);
-  EXPECT_EQ(miner->status()->phase, "mining");  // what the wallet knows may be old
+  EXPECT_EQ(phase_of(miner->status()), "mining");  // what the wallet knows may be old
   pass(2min);
   ASSERT_TRUE(await(*miner, "other_chain"));
   EXPECT_EQ(looks, 1);
@@ -180,7 +184,7 @@ TEST_F(MinerTest, TellsWhatKeepsTheNodeFromTheNetworksChain) {
   pass(1min);
   ASSERT_TRUE(await(*miner, "mining"));
   tells("members", R"("reorganization_status":"waiting_for_disk_space",)");
-  EXPECT_EQ(miner->status()->phase, "disk_full");
+  EXPECT_EQ(phase_of(miner->status()), "disk_full");
 }
 
 TEST_F(MinerTest, TellsOfANodeThatWasKilledOnce) {
@@ -245,7 +249,7 @@ TEST_F(MinerTest, ANodeThatHangsClaimsNothingAndDoesNotHoldTheEndUp) {
 TEST_F(MinerTest, StopsOnBatteryAndForUpdates) {
   const auto miner = open();
   power = system::PowerSource::battery;
-  EXPECT_EQ(miner->set(RECOMMENDED, {})->phase, "power_paused");
+  EXPECT_EQ(phase_of(miner->set(RECOMMENDED, {})), "power_paused");
   power = system::PowerSource::external;
   ASSERT_TRUE(await(*miner, "mining"));
   power = system::PowerSource::unknown;
@@ -260,7 +264,7 @@ TEST_F(MinerTest, StopsOnBatteryAndForUpdates) {
   ASSERT_TRUE(miner->set(RECOMMENDED, {}));
   ASSERT_TRUE(await(*miner, "mining"));
   EXPECT_TRUE(miner->stop_for_update_install());
-  EXPECT_EQ(miner->status()->phase, "paused");
+  EXPECT_EQ(phase_of(miner->status()), "paused");
   EXPECT_EQ(notices, 0);
 }
 
@@ -268,11 +272,11 @@ TEST_F(MinerTest, RefusesWithoutAWalletAndWithAnotherProgram) {
   const auto miner = open();
   locked = true;
   EXPECT_EQ(miner->set(RECOMMENDED, {}).error().text, "MINING_WALLET_LOCKED");
-  EXPECT_EQ(miner->status()->phase, "paused");
+  EXPECT_EQ(phase_of(miner->status()), "paused");
   locked = false;
   std::ofstream(node.data().parent_path() / "node", std::ios::app) << "\n";
   EXPECT_EQ(miner->set(RECOMMENDED, {}).error().text, "Mining is unavailable.");
-  EXPECT_EQ(miner->status()->phase, "failed");
+  EXPECT_EQ(phase_of(miner->status()), "failed");
   EXPECT_FALSE((*miner->device())->light_supported);
 }
 
@@ -420,7 +424,7 @@ TEST_F(MinerTest, FetchesItsChainAndReplacesOneThatIsTooOld) {
   (*node.launch)->signed_start = Bytes(bytes_of(POLICY).begin(), bytes_of(POLICY).end());
   node.set("fetching");
   const auto miner = open();
-  ASSERT_EQ(miner->set(RECOMMENDED, {})->phase, "preparing");
+  ASSERT_EQ(phase_of(miner->set(RECOMMENDED, {})), "preparing");
   const Deadline deadline(30s);
   while (!miner->status()->sync_progress && deadline.check()) std::this_thread::sleep_for(10ms);
   EXPECT_EQ(miner->status()->sync_progress, (SyncProgress{"headers", 7, 10, 70}));
@@ -474,7 +478,7 @@ TEST_F(MinerTest, ReplacesTheChainOfARunningNodeOnceTheWalletIsOpen) {
     std::this_thread::sleep_for(600ms);
   }
   EXPECT_EQ(process(), first);
-  EXPECT_EQ(miner->status()->phase, "mining");
+  EXPECT_EQ(phase_of(miner->status()), "mining");
 
   locked = false;
   clock.ahead = clock.ahead.load() + 10s;

@@ -26,7 +26,7 @@ struct RunningMiner {
                .memory = [] { return LIGHT_MEMORY; }}) {
     std::ignore = miner.start();
     std::ignore = miner.set({.use_recommended_threads = true, .reward = RewardMode::voyager}, {});
-    while (miner.status()->phase != "mining") std::this_thread::sleep_for(10ms);
+    while (miner.status()->phase != Phase::mining) std::this_thread::sleep_for(10ms);
   }
 
   ScriptedNode node;

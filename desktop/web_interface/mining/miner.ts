@@ -1,12 +1,11 @@
 import { sentenceOf } from "../texts/errors";
-import type { miningTexts } from "../texts/mining_texts";
 import type { Backend } from "../shell/backend";
 import { Loop } from "../shell/loop";
 import { Store } from "../shell/store";
+import { isPhase, Phase } from "./phases";
 
 const PAUSE = 1000;
 
-export type Phase = keyof typeof miningTexts.phase;
 export type RewardMode = "voyager" | "holder";
 export type RandomxMode = "fast" | "light";
 
@@ -103,11 +102,16 @@ export class Miner extends Store<State> {
     ++this.changes;
     ++this.changing;
     try {
-      this.set({ status: await this.backend!.call<MinerStatus>(command, args), error: "" });
+      this.set({ status: await this.read(this.backend!, command, args), error: "" });
     } finally {
       --this.changing;
       ++this.changes;
     }
+  }
+
+  private async read(backend: Backend, command: string, args?: object): Promise<MinerStatus> {
+    const status = await backend.call<MinerStatus>(command, args);
+    return isPhase(status.phase) ? status : { ...status, phase: "unknown" };
   }
 
   private ratesWith({ phase, hashes_per_second: rate }: MinerStatus): number[] {
@@ -128,7 +132,7 @@ export class Miner extends Store<State> {
     const { changes } = this;
     const isCurrent = () => loop.running && changes === this.changes;
     try {
-      const status = await backend.call<MinerStatus>("miner_status");
+      const status = await this.read(backend, "miner_status");
       if (isCurrent()) this.set({ status, error: "", rates: this.ratesWith(status) });
     } catch (rejection) {
       if (isCurrent()) this.set({ error: sentenceOf(rejection) });

@@ -26,12 +26,12 @@ import type { Miner, MinerStatus, RewardMode } from "./miner";
 import { MiningDialog, WalletWish } from "./mining_dialog";
 import { MiningPanel } from "./panel";
 import { peerDetails } from "./peer_details";
+import { PHASES } from "./phases";
 import { networkRate, NetworkStatistics } from "./statistics";
 import { blocksBehind, catchingUpText, isCount, syncView } from "./sync_progress";
 
 const REWARD_MODES: RewardMode[] = ["voyager", "holder"];
 const MOST_RECENT = 8;
-const ACTIVE = ["starting", "preparing", "dataset", "mining", "pausing"];
 
 interface Props {
   miner: Miner;
@@ -138,21 +138,10 @@ function State({
   const { phase } = status;
   const lacksMemory = panel.stopped && panel.readiness === "ready" && panel.lacksMemory;
   const text = stateText(status, panel, networkHeight);
-  const failed = ["failed", "disk_full", "other_chain"].includes(phase) || panel.fault;
+  const { runs, trouble } = PHASES[phase];
+  const failed = trouble !== undefined;
   const starts = panel.stopped || phase === "not_started";
-  const tone = failed ? "failed" : ACTIVE.includes(phase) && !panel.statusFailed ? "live" : "";
-  const failure =
-    phase === "failed" && !refused
-      ? texts.unexpectedExit
-      : phase === "recovery_required"
-        ? texts.recoveryRequired
-        : phase === "error"
-          ? texts.productionError
-          : phase === "disk_full"
-            ? texts.diskFull
-            : phase === "other_chain"
-              ? texts.otherChain
-              : "";
+  const tone = failed ? "failed" : runs && !panel.statusFailed ? "live" : "";
   return (
     <Row title={texts.title}>
       <div className="mining-state">
@@ -175,7 +164,7 @@ function State({
           </Button>
         )}
       </div>
-      {failure && <MessageLine kind="error" text={failure} />}
+      {trouble && !(phase === "failed" && refused) && <MessageLine kind="error" text={trouble} />}
       {device !== null && lacksMemory && <p>{memoryVerdict(device, panel)}</p>}
       {panel.stopped && panel.supported && panel.readiness === "locked" && (
         <div className="unlock">

@@ -15,6 +15,7 @@ import {
   requirementText,
 } from "./memory";
 import type { Miner, RandomxMode, RewardMode } from "./miner";
+import { PHASES } from "./phases";
 
 const DEVICE_PAUSE = 10_000;
 const MOST_THREADS = 256;
@@ -66,12 +67,16 @@ export class MiningPanel extends Store<State> {
     return this.miner.state.status?.phase;
   }
 
+  private get traits() {
+    return this.phase && PHASES[this.phase];
+  }
+
   get stopped() {
-    return this.phase === "paused" || this.phase === "failed";
+    return this.traits?.stopped === true;
   }
 
   get fault() {
-    return this.phase === "error" || this.phase === "recovery_required";
+    return this.traits?.fault === true;
   }
 
   get supported() {
@@ -133,9 +138,8 @@ export class MiningPanel extends Store<State> {
   }
 
   get canToggle(): boolean {
-    const { phase } = this;
-    if (this.statusFailed || this.state.busy || phase === undefined) return false;
-    if (["not_started", "starting", "pausing"].includes(phase)) return false;
+    const { traits } = this;
+    if (this.statusFailed || this.state.busy || !traits || traits.busy) return false;
     if (!this.stopped) return true;
     if (this.wallet.state.busy || this.readiness === "unavailable") return false;
     return this.readiness !== "ready" || (this.validThreads && !this.lacksMemory);

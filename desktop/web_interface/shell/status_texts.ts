@@ -3,20 +3,10 @@ import { formats } from "../texts/formats";
 import { miningTexts } from "../texts/mining_texts";
 import { catchingUpText } from "../mining/sync_progress";
 import type { MinerStatus } from "../mining/miner";
+import { PHASES } from "../mining/phases";
 import type { ServicePosition, ServiceState, SyncStatus, WalletSummary } from "./wallet_service";
 
 const { count, percent, dateTime } = formats;
-const ACTIVE = [
-  "starting",
-  "preparing",
-  "dataset",
-  "mining",
-  "pausing",
-  "error",
-  "recovery_required",
-  "disk_full",
-  "other_chain",
-];
 const PAUSED = "Finality paused · Reconnect in Wallet";
 
 // One place of the status bar.
@@ -39,7 +29,7 @@ export interface Known {
 }
 
 const isActive = (miner: MinerStatus | null): miner is MinerStatus =>
-  miner !== null && ACTIVE.includes(miner.phase);
+  miner !== null && PHASES[miner.phase].runs === true;
 const isSynced = ({ summary, service }: Known) =>
   summary?.current === true && service !== "unreachable" && service !== "not-started";
 const joined = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(" · ");
@@ -134,8 +124,8 @@ function walletService({ service, serviceText, position, inWallet }: Known): Sta
 function node(state: Known): StatusItem | null {
   const { miner } = state;
   if (!isActive(miner)) return null;
-  const stopped = miner.phase === "error" || miner.phase === "recovery_required";
-  const failed = stopped || miner.phase === "disk_full" || miner.phase === "other_chain";
+  const { fault, trouble } = PHASES[miner.phase];
+  const failed = trouble !== undefined;
   const stalled = miner.mesh_status?.checkpoint_stalled === true;
   const catchingUp = catchingUpText(miner);
   const phase = catchingUp ?? miningTexts.phase[miner.phase];
@@ -153,7 +143,7 @@ function node(state: Known): StatusItem | null {
       ? "Checkpoint stalled"
       : miner.phase === "mining" && numbers
         ? `Node: ${numbers}`
-        : stopped
+        : fault
           ? "Mining stopped"
           : catchingUp !== null
             ? miningTexts.catchingUp

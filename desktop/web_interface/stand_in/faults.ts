@@ -704,6 +704,17 @@ const OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "the miner does what the page has no text for",
+    async run({ node }) {
+      await openWallet();
+      node.miner = { ...node.running, phase: "polishing" as never };
+      await press("Mining");
+      await see("Miner status unknown");
+      await press("Wallet");
+      await see("Today");
+    },
+  },
+  {
     name: "the approval device stops while it is asked about",
     all: true,
     async run(world) {

@@ -11,11 +11,12 @@ interface Wishes {
   walks: boolean;
   pictures: boolean; // of what the walk sees
   refusals: object[]; // of the application's wallet
+  phases: string[]; // of its miner
 }
 
 const wishes: Wishes = application
   ? await application.call("laboratory_wishes")
-  : { all: location.search === "?all", walks: false, pictures: false, refusals: [] };
+  : { all: location.search === "?all", walks: false, pictures: false, refusals: [], phases: [] };
 const place = document.getElementById("root")!;
 if (application !== null && wishes.walks) {
   await walk(place, application, wishes);

@@ -1,3 +1,4 @@
+import { isPhase } from "../mining/phases";
 import type { Backend } from "../shell/backend";
 import { show } from "../shell/page";
 import { texts } from "../texts/catalogue";
@@ -36,7 +37,7 @@ function setClock() {
 export async function walk(
   place: HTMLElement,
   laboratory: Backend,
-  { pictures, refusals }: { pictures: boolean; refusals: object[] },
+  { pictures, refusals, phases }: { pictures: boolean; refusals: object[]; phases: string[] },
 ) {
   setClock();
   const errors: string[] = [];
@@ -70,6 +71,7 @@ export async function walk(
   testFunctions(expect);
   const unexplained = refusals.filter((refusal) => sentenceOf(refusal) === texts.genericError);
   expect("refusals without a sentence", JSON.stringify(unexplained), "[]");
+  expect("phases without a text", phases.filter((phase) => !isPhase(phase)), "");
   expect("what was never refused", untried(makeWorld({ all: true })), "");
 
   // Shows the page anew and does something with it.

@@ -35,6 +35,7 @@ export const miningTexts = {
     "For some minutes the node has not had the blocks that your wallet has verified. Blocks that you mine now may be lost.",
 
   phase: {
+    unknown: "Miner status unknown",
     windows_coming_soon: "Mining on Windows is coming soon",
     starting: "Starting",
     preparing: "Preparing block",

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { MiningPanelView } from "../mining/mining_view";
 import type { WalletWish } from "../mining/mining_dialog";
+import { PHASES } from "../mining/phases";
 import { Button } from "../shell/controls";
 import { Notice } from "../shell/notices";
 import type { Parts } from "../shell/page";
@@ -78,7 +79,7 @@ function RewardsPrompt({
 }) {
   const { view, access, busy } = useStore(wallet);
   const { status } = useStore(parts.miner);
-  const stopped = status?.phase === "paused" || status?.phase === "failed";
+  const stopped = status !== null && PHASES[status.phase].stopped;
   if (view !== null || access !== "locked" || stopped) return null;
   return (
     <div className="unlock">

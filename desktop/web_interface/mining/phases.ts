@@ -1,0 +1,33 @@
+import { miningTexts as texts } from "../texts/mining_texts";
+
+// The application's words stand in desktop/miner_control/control/miner_status.cpp.
+export type Phase = keyof typeof texts.phase;
+
+interface Traits {
+  runs?: true; // there is a node
+  stopped?: true; // it can be started
+  busy?: true; // it can be neither started nor stopped
+  fault?: true; // it does nothing more by itself
+  trouble?: string;
+}
+
+export const PHASES: Record<Phase, Traits> = {
+  unknown: {},
+  windows_coming_soon: {},
+  not_started: { busy: true },
+  paused: { stopped: true },
+  power_paused: {},
+  power_unknown: {},
+  failed: { stopped: true, trouble: texts.unexpectedExit },
+  starting: { runs: true, busy: true },
+  preparing: { runs: true },
+  dataset: { runs: true },
+  mining: { runs: true },
+  pausing: { runs: true, busy: true },
+  other_chain: { runs: true, trouble: texts.otherChain },
+  disk_full: { runs: true, trouble: texts.diskFull },
+  error: { runs: true, fault: true, trouble: texts.productionError },
+  recovery_required: { runs: true, fault: true, trouble: texts.recoveryRequired },
+};
+
+export const isPhase = (word: string): word is Phase => Object.hasOwn(PHASES, word);
