@@ -10,7 +10,7 @@ namespace korvane::user_messages {
 
 CommandResult<> LocalMessages::publish(std::string_view source, Kind kind,
                                        const Cancellation& cancellation) const {
-  if (kind != Kind::mining_stopped) return {};
+  if (!is_news(kind)) return {};
   const NoticeStore store = KORVANE_TRY(storage());
   const std::uint64_t now = services_.clock.unix_seconds();
   if (now == 0) return messages_unavailable();
@@ -45,7 +45,7 @@ CommandResult<std::vector<Notice>> LocalMessages::list(const Cancellation& cance
   std::vector<Notice> notices;
   const auto look = [&](const std::vector<Item>& items) -> CommandResult<bool> {
     for (const Item& item : items | std::views::reverse) {
-      if (item.notice.kind == Kind::mining_stopped) notices.push_back(item.notice);
+      if (is_news(item.notice.kind)) notices.push_back(item.notice);
     }
     return false;
   };
@@ -58,9 +58,8 @@ CommandResult<> LocalMessages::acknowledge(std::string_view id,
   const NoticeStore store = KORVANE_TRY(storage());
   if (!safes::uuid_from_text(id)) return messages_unavailable();
   const auto mark = [&](std::vector<Item>& items) -> CommandResult<bool> {
-    const auto found = std::ranges::find_if(items, [&](const Item& item) {
-      return item.notice.id == id && item.notice.kind == Kind::mining_stopped;
-    });
+    const auto found = std::ranges::find_if(
+        items, [&](const Item& item) { return item.notice.id == id && is_news(item.notice.kind); });
     if (found == items.end()) return messages_unavailable();
     return std::exchange(found->notice.unread, false);
   };

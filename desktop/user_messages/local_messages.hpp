@@ -24,7 +24,7 @@ class LocalMessages {
   explicit LocalMessages(const Services& services) : services_(services) {}
 
   // Keeps a notice, once for each source and kind, and points the user to it unless he has the
-  // window before him. Only `mining_stopped` is kept; the others are no news.
+  // window before him. Only news are kept.
   CommandResult<> publish(std::string_view source, Kind kind,
                           const Cancellation& cancellation = {}) const;
   // Newest first.

@@ -16,6 +16,8 @@
 namespace korvane::user_messages {
 
 enum class Kind : std::uint8_t { block_mined, reward_matured, mining_stopped };
+// What the user is told of.
+constexpr bool is_news(Kind kind) { return kind == Kind::mining_stopped; }
 
 struct Notice {
   std::string id;  // a UUID
