@@ -7,6 +7,7 @@
 #include "desktop/miner_control/run/node_program.hpp"
 #include "foundation/system/files/lock_file.hpp"
 #include "foundation/system/files/paths.hpp"
+#include "foundation/system/files/private_file.hpp"
 
 namespace korvane::miner {
 namespace {
@@ -14,18 +15,20 @@ namespace {
 using std::filesystem::path;
 using system::FileKind;
 
+constexpr std::uint64_t MOST_SEPARATED = 1 << 20;  // the node reads larger ones as they are
+
 // Another name of the file may be a backup's. Whoever has locked it keeps it.
 bool separate(const path& file) {
   auto open = system::open_path(file, O_RDONLY);
   const auto lock =
       open ? system::FileLock::try_lock(*std::move(open), false) : std::unexpected(open.error());
-  if (!lock) return false;
-  const path copy = file.native() + ".copy";
-  std::error_code failure;
-  std::filesystem::copy_file(file, copy, std::filesystem::copy_options::overwrite_existing,
-                             failure);
-  if (!failure) std::filesystem::rename(copy, file, failure);
-  return !failure;
+  const auto folder = system::PrivateDirectory::open(file.parent_path(), system::ANY_FILE);
+  if (!lock || !folder) return false;
+  const auto shared =
+      system::PrivateFile::open(*folder, file.filename().native(), system::ANY_FILE);
+  const auto content =
+      shared ? shared->read_secret(MOST_SEPARATED) : std::unexpected(shared.error());
+  return content && system::replace_file(*folder, file.filename().native(), *content);
 }
 
 }  // namespace
@@ -38,7 +41,6 @@ std::unexpected<Error> belongs_to_another(const path& place) {
 }
 
 Result<> close_to_others(const path& place) {
-  constexpr std::uint64_t MOST_SEPARATED = 1 << 20;  // the node reads larger ones as they are
   const auto facts = system::facts_at(place);
   if (!facts && facts.error().missing()) return {};
   if (!facts) return unavailable();

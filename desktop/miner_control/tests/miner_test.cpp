@@ -419,6 +419,58 @@ TEST_F(MinerTest, KeysOfAnotherComputerAreReplaced) {
   EXPECT_EQ(fs::file_size(folder / reward), 15u);
 }
 
+// Folders from before the application noted whose the keys are.
+TEST_F(MinerTest, KeysWithoutANoteStayWhereTheyHaveMined) {
+  const fs::path folder = node.directory(), moved = node.data().parent_path() / "moved";
+  const fs::path keys = folder / "native-peer-identity.secret";
+  const auto mine = [&] {
+    const auto miner = open();
+    EXPECT_TRUE(miner->set(RECOMMENDED, {}));
+    EXPECT_TRUE(await(*miner, "mining"));
+    miner->stop_for_exit();
+    fs::remove(folder / "desktop-key-home");
+    std::ifstream file(keys);
+    return std::string{std::istreambuf_iterator<char>(file), {}};
+  };
+  // As programs for backups copy, last week.
+  const auto move_to_new_disk = [&] {
+    fs::rename(folder, moved);
+    fs::copy(moved, folder, fs::copy_options::recursive);
+    for (const auto& entry : fs::directory_iterator(folder)) {
+      fs::last_write_time(entry, fs::file_time_type::clock::now() - 24h * 7);
+    }
+    fs::remove_all(moved);
+  };
+  const auto first = mine();
+  move_to_new_disk();
+  fs::last_write_time(folder / "service-status.json", fs::file_time_type::clock::now());
+  EXPECT_EQ(mine(), first);
+  move_to_new_disk();
+  EXPECT_NE(mine(), first);
+}
+
+// Whoever puts a backup back easily copies it into the folder in place of over it.
+TEST_F(MinerTest, ProofsOfRewardsInFoldersWithinOutliveANewBeginning) {
+  const auto reward = [](char letter) { return "reward-" + std::string(64, letter) + ".secret"; };
+  const fs::path folder = node.directory();
+  const auto miner = open();
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  ASSERT_TRUE(await(*miner, "mining"));
+  ASSERT_TRUE(miner->set({}, {}));
+  ASSERT_TRUE(await(*miner, "paused"));
+  for (const auto& [place, letter] : {std::pair(folder / folder.filename(), 'a'),
+                                      std::pair(folder / "backup.2026" / "mining", 'b'),
+                                      std::pair(folder / "genesis.bin", 'c')}) {
+    fs::remove(place);
+    fs::create_directories(place);
+    std::ofstream(place / reward(letter)) << "worth something";
+  }
+  std::ofstream(folder / "chain") << "damaged";
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  EXPECT_TRUE(await(*miner, "mining"));
+  for (const char letter : {'a', 'b', 'c'}) EXPECT_TRUE(fs::exists(folder / reward(letter)));
+}
+
 TEST_F(MinerTest, FetchesItsChainAndReplacesOneThatIsTooOld) {
   constexpr const char* POLICY = "the network's policy";
   (*node.launch)->signed_start = Bytes(bytes_of(POLICY).begin(), bytes_of(POLICY).end());

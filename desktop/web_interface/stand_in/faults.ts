@@ -619,7 +619,8 @@ const INPUTS: Trial[] = [
       }
       // As mail programs and messengers hand them on.
       const whole = fullAddress(21);
-      for (const sign of ["\r\n", " ", "\u00a0", "\u00ad", "\u200b", "\u2060", "\ufeff", "\u200e"]) {
+      const signs = ["\r\n", "\r\n> > ", "=\r\n", " ", "\u00a0", "\u00ad", "\u200b", "\u2060"];
+      for (const sign of [...signs, "\ufeff", "\u200e"]) {
         const broken = sign + whole.replace(/.{76}/g, `$&${sign}`) + sign;
         paste(field, broken);
         await until("the pasted address", () => field.value === whole);

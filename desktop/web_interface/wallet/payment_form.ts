@@ -81,8 +81,9 @@ const EMPTY = {
 const startsWith = (text: string, prefix: string) => text.toLowerCase().startsWith(prefix);
 export const isFullAddress = (text: string) => startsWith(text, "pevf1");
 
-// Mail programs and messengers break long addresses, and put signs between that nobody sees.
-const FOREIGN_SIGNS = /[\p{White_Space}\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}]+/gu;
+// Mail programs and messengers break long addresses, mark the breaks and what they quote, and put
+// signs between that nobody sees.
+const FOREIGN_SIGNS = /[\p{White_Space}\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}<>=]+/gu;
 export const cleanAddress = (text: string) => text.replace(FOREIGN_SIGNS, "");
 
 function newIdentifier(): string {
