@@ -2,8 +2,10 @@
 
 #include <fcntl.h>
 
+#include <cerrno>
 #include <set>
 
+#include "desktop/miner_control/run/restored_folder.hpp"
 #include "foundation/system/files/paths.hpp"
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/values/bytes/utf8.hpp"
@@ -37,6 +39,7 @@ Result<std::optional<Bytes>> read_saved(const std::filesystem::path& directory, 
   if (!open) return invalid();
   const auto file = system::PrivateFile::open(*open, name, ANY);
   if (!file && file.error().missing()) return std::nullopt;
+  if (!file && file.error().number == EACCES) return belongs_to_another(directory / name);
   if (!file) return invalid();
   return or_text(file->read_all(MOST_BYTES), invalid().error().text);
 }

@@ -43,6 +43,13 @@ Result<T> or_unavailable(std::expected<T, E> result) {
   return or_error(std::move(result), unavailable().error());
 }
 
+// What the user can mend he is told.
+template <class T>
+Result<T> or_unavailable(Result<T> result) {
+  if (!result && result.error().cause == FOR_THE_USER) return result;
+  return or_error(std::move(result), unavailable().error());
+}
+
 // The application's own directory without any link in its path, closed to others.
 Result<std::filesystem::path> own_directory(const std::filesystem::path& directory) {
   const std::filesystem::path real = KORVANE_TRY(or_unavailable(system::real_path(directory)));

@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <random>
 #include <thread>
 
+#include "desktop/miner_control/run/preparation.hpp"
 #include "desktop/miner_control/testing/scripted_node.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/values/json/json.hpp"
 
 namespace korvane::miner {
@@ -417,6 +420,76 @@ TEST_F(MinerTest, KeysOfAnotherComputerAreReplaced) {
   copy();
   EXPECT_NE(mine_on(std::nullopt), back);
   EXPECT_EQ(fs::file_size(folder / reward), 15u);
+}
+
+// The new beginning breaks off at one step after the other.
+TEST_F(MinerTest, ProofsOfRewardsOutliveAnInterruptedNewBeginning) {
+  const fs::path folder = node.directory(), sound = node.data().parent_path() / "sound";
+  const fs::path replaced = folder.native() + ".replaced";
+  const std::string reward = "reward-" + std::string(64, 'a') + ".secret";
+  const NodeProgram program = node.program();
+  const auto prepare = [&] {
+    const PreparationOrder order{.data_directory = node.data(),
+                                 .launch = **node.launch,
+                                 .node = program,
+                                 .threads = 1,
+                                 .randomx_mode = "light",
+                                 .machine_id = "first",
+                                 .go_on = [] { return true; }};
+    return prepare_node(order) ? 0 : 1;
+  };
+  ASSERT_EQ(prepare(), 0);
+  std::ofstream(folder / reward) << "worth something";
+  std::ofstream(folder / "chain") << "damaged";
+  fs::rename(folder, sound);
+  const auto size_of = [&](const fs::path& place) {
+    std::error_code missing;
+    const auto size = fs::file_size(place / reward, missing);
+    return missing ? 0 : size;
+  };
+  std::uint64_t at = 0;
+  for (bool more = true; more; at += 5) {
+    SCOPED_TRACE(at);
+    fs::remove_all(folder);
+    fs::remove_all(replaced);
+    fs::copy(sound, folder, fs::copy_options::recursive);
+    more =
+        system::run_disturbed(prepare, system::Disturbance{.at = at, .power_cut = true}).changes >
+        at;
+    EXPECT_EQ(std::max(size_of(folder), size_of(replaced)), 15u);
+    EXPECT_EQ(prepare(), 0);
+    EXPECT_EQ(size_of(folder), 15u);
+  }
+  EXPECT_GT(at, 10u);
+}
+
+// After one use as root.
+TEST_F(MinerTest, NamesWhatBelongsToAnotherUser) {
+  if (geteuid() != 0) GTEST_SKIP() << "nobody else can give files away";
+  constexpr uid_t NOBODY = 65534;
+  const fs::path data = node.data(), home = data.parent_path(), folder = node.directory();
+  {
+    const auto miner = open();
+    ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+    ASSERT_TRUE(await(*miner, "mining"));
+  }
+  ASSERT_TRUE(NetworkPreferences().save(data));
+  ASSERT_EQ(lchown(home.c_str(), NOBODY, NOBODY), 0);
+  for (const auto& entry : fs::recursive_directory_iterator(home)) {
+    ASSERT_EQ(lchown(entry.path().c_str(), NOBODY, NOBODY), 0);
+  }
+  for (const fs::path& place : {data, folder, folder / "chain", data / "miner-network.json"}) {
+    ASSERT_EQ(lchown(place.c_str(), 0, 0), 0);
+    const auto run = system::run_disturbed([&] {
+      if (setgid(NOBODY) != 0 || setuid(NOBODY) != 0) return 1;
+      const auto miner = open();
+      const auto started = miner->set(RECOMMENDED, {});
+      if (started) return 2;
+      return started.error().text.starts_with(place.native() + " belongs to another user") ? 0 : 3;
+    });
+    EXPECT_EQ(run.exit_status, 0) << place;
+    ASSERT_EQ(lchown(place.c_str(), NOBODY, NOBODY), 0);
+  }
 }
 
 // Folders from before the application noted whose the keys are.
