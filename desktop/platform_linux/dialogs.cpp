@@ -17,6 +17,10 @@ void keep_recent_files_as_they_are() {
   GTK_RECENT_MANAGER_CLASS(g_type_class_ref(GTK_TYPE_RECENT_MANAGER))->changed = nullptr;
 }
 
+void focus_accepting_button(GtkDialog* dialog) noexcept {
+  gtk_widget_grab_focus(gtk_dialog_get_widget_for_response(dialog, GTK_RESPONSE_ACCEPT));
+}
+
 }  // namespace
 
 struct Dialogs::Kind {
@@ -26,8 +30,9 @@ struct Dialogs::Kind {
 };
 
 std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind) {
-  const bool opens_folder =
-      kind.action == GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER && !question.gets_something;
+  const bool asks_folder = kind.action == GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER;
+  const bool opens_folder = asks_folder && !question.gets_something;
+  Path& last = asks_folder ? folders_ : files_;
   std::vector<Path> chosen;
   const auto make = [&](GtkWindow* parent) {
     keep_recent_files_as_they_are();
@@ -39,10 +44,15 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
     GtkFileChooser* const chooser = GTK_FILE_CHOOSER(dialog);
     gtk_file_chooser_set_local_only(chooser, TRUE);
     gtk_file_chooser_set_select_multiple(chooser, kind.many);
-    const char* const folder = folder_.empty() ? g_get_home_dir() : folder_.c_str();
-    gtk_file_chooser_set_current_folder(chooser, folder);
-    // Whoever has mistyped its password wants the same folder again.
-    if (opens_folder && !opened_.empty()) gtk_file_chooser_set_filename(chooser, opened_.c_str());
+    std::error_code gone;
+    const bool is_there = std::filesystem::is_directory(last, gone);
+    gtk_file_chooser_set_current_folder(chooser, is_there ? last.c_str() : g_get_home_dir());
+    // Whoever has mistyped its password wants the same folder again. In the list Return would lead
+    // into it.
+    if (opens_folder && std::filesystem::is_directory(opened_, gone)) {
+      gtk_file_chooser_set_filename(chooser, opened_.c_str());
+      g_signal_connect_after(dialog, "map", G_CALLBACK(focus_accepting_button), nullptr);
+    }
     if (kind.action == GTK_FILE_CHOOSER_ACTION_SAVE) {
       gtk_file_chooser_set_current_name(chooser, question.name.c_str());
     }
@@ -61,8 +71,8 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
     }
     g_slist_free_full(names, g_free);
     if (chosen.empty()) return;
-    folder_ = question.gets_something ? chosen[0] : chosen[0].parent_path();
-    opened_ = opens_folder ? chosen[0] : Path();
+    last = question.gets_something ? chosen[0] : chosen[0].parent_path();
+    if (asks_folder) opened_ = opens_folder ? chosen[0] : Path();
   };
   questions_.ask({make, read});
   return chosen;

@@ -23,8 +23,9 @@ class Dialogs final : public platform::Dialogs {
 
   Questions& questions_;
   // On the window's thread.
-  platform::Path folder_;  // in which the next question begins
-  platform::Path opened_;  // the folder that was chosen last to be opened, until another answer
+  platform::Path files_;    // in which the next question for files begins
+  platform::Path folders_;  // the same for folders
+  platform::Path opened_;   // the folder that was chosen last to be opened, until another is chosen
 };
 
 }  // namespace korvane::platform_linux

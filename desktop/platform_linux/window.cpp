@@ -16,8 +16,8 @@ namespace {
 constexpr const char* ORIGIN = "app://korvane/";
 constexpr const char* CHANNEL = "korvane";
 constexpr unsigned PAUSE_BEFORE_RELOAD_MS = 500;  // a page that always breaks down must not busy us
-constexpr unsigned LONGEST_UNSEEN_MS = 1500;  // then the window is shown, whatever the page does
-constexpr std::size_t MOST_HELD = 256;        // keys and clicks
+constexpr unsigned LONGEST_UNSEEN_MS = 10000;  // then the window is shown, whatever the page does
+constexpr std::size_t MOST_HELD = 256;         // keys and clicks
 
 struct Release {
   void operator()(gpointer object) const { g_object_unref(object); }
@@ -129,9 +129,10 @@ struct Window::Impl {
   std::string rest;  // that the next page finds in its address
 
   // What is typed and clicked while one page takes the place of another is for the new one, which
-  // looks the same.
-  bool takes_input = false;
+  // looks the same. After a page that has broken down comes another one, which gets nothing of it.
+  bool holds_input = true;
   std::vector<OwnedEvent> held;
+  Owned<GtkCssProvider> ground{gtk_css_provider_new()};  // what is seen where there is no page
 
   void open(const platform::WindowSettings& settings);
   void make_view(const platform::WindowSettings& settings);
@@ -176,7 +177,7 @@ bool Window::in_front() const { return impl_->in_front; }
 void Window::load_anew(std::string rest) {
   impl_->loop.run([this, rest = std::move(rest)] {
     impl_->rest = "#" + rest;
-    impl_->takes_input = false;
+    impl_->holds_input = true;
     impl_->keep_colour(&Impl::end_page);
   });
 }
@@ -206,6 +207,9 @@ void Window::Impl::open(const platform::WindowSettings& settings) {
                                 settings.icon_size.height, settings.icon_size.width * 4));
   g_bytes_unref(icon);
   gtk_window_set_icon(GTK_WINDOW(window), picture.get());
+  gtk_style_context_add_provider(gtk_widget_get_style_context(window),
+                                 GTK_STYLE_PROVIDER(ground.get()),
+                                 GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
   g_signal_connect(window, "delete-event", G_CALLBACK(on_close), this);
   g_signal_connect(window, "notify::is-active", G_CALLBACK(on_active), this);
 
@@ -261,7 +265,7 @@ void Window::Impl::on_active(GtkWindow* window, GParamSpec*, Impl* self) noexcep
 }
 
 int Window::Impl::on_input(GtkWidget*, GdkEvent* event, Impl* self) noexcept {
-  if (self->takes_input) return FALSE;
+  if (!self->holds_input) return FALSE;
   switch (event->type) {
     case GDK_BUTTON_PRESS:
     case GDK_2BUTTON_PRESS:
@@ -290,6 +294,8 @@ void Window::Impl::keep_colour(void (Impl::*then)()) {
     GdkRGBA parsed;
     if (colour && gdk_rgba_parse(&parsed, take(jsc_value_to_string(colour.get())).c_str())) {
       webkit_web_view_set_background_color(WEBKIT_WEB_VIEW(asked_view), &parsed);
+      const std::string style = "window { background: " + take(gdk_rgba_to_string(&parsed)) + "; }";
+      gtk_css_provider_load_from_data(asked->self->ground.get(), style.c_str(), -1, nullptr);
     }
     (asked->self->*asked->then)();
   };
@@ -301,7 +307,7 @@ void Window::Impl::keep_colour(void (Impl::*then)()) {
 void Window::Impl::show_page() {
   if (!page_there) return;  // it has ended meanwhile
   gtk_widget_show(window);
-  takes_input = true;
+  holds_input = false;
   for (const auto& event : std::exchange(held, {})) gtk_main_do_event(event.get());
 }
 
@@ -329,8 +335,9 @@ int Window::Impl::on_load_failed(WebKitWebView*, WebKitLoadEvent event, char*, G
 void Window::Impl::on_page_ended(WebKitWebView*, WebKitWebProcessTerminationReason reason,
                                  Impl* self) noexcept {
   self->page_there = false;
-  self->takes_input = false;
   if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API) return self->load();
+  self->holds_input = false;
+  self->held.clear();
   const auto load_again = [](void* window) -> int {
     static_cast<Impl*>(window)->load();
     return G_SOURCE_REMOVE;

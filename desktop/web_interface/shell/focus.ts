@@ -1,5 +1,13 @@
-export function focusContents(place: HTMLElement) {
-  place.querySelector("main")?.focus({ preventScroll: true });
+const STOPS = "main, main a, main button, main input, main select, main summary";
+
+// Where in the contents the focus is, for a later page that looks the same.
+export function focusedStop(): number {
+  return Array.from(document.querySelectorAll(STOPS)).indexOf(document.activeElement!);
+}
+
+export function focusContents(place: HTMLElement, stop = 0) {
+  const stops = place.querySelectorAll<HTMLElement>(STOPS);
+  (stops[stop] ?? stops[0])?.focus({ preventScroll: true });
 }
 
 // When what had the focus disappears, whoever uses the keyboard goes on in the contents and not at

@@ -72,7 +72,7 @@ export function show(place: HTMLElement, backend: Backend | null): () => void {
   const root = createRoot(place);
   flushSync(() => root.render(<Page parts={parts} />)); // what was typed meanwhile comes at once
   const letFocusGo = keepFocus(place);
-  if (parts.rest !== null) focusContents(place);
+  if (parts.rest !== null) focusContents(place, parts.rest.focused);
   return () => {
     letFocusGo();
     root.unmount();

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import type { KnownVault } from "../safes/vaults";
+import { focusedStop } from "./focus";
 import type { Parts, Section } from "./page";
 import { useStore } from "./store";
 
@@ -13,6 +14,8 @@ export interface Rest {
   selected: KnownVault | null;
   notice: string;
   rates: number[];
+  walletLocked: boolean;
+  focused: number;
 }
 
 export function restOfLastPage(): Rest | null {
@@ -40,7 +43,15 @@ export function useRenewal(parts: Parts, section: Section, occupied: boolean) {
       clearInterval(timer);
       const { known, selected } = vaults.state;
       const { notice } = operations.state;
-      const rest: Rest = { section, known, selected, notice, rates: miner.state.rates };
+      const rest: Rest = {
+        section,
+        known,
+        selected,
+        notice,
+        rates: miner.state.rates,
+        walletLocked: wallet.state.summary?.locked === true,
+        focused: focusedStop(),
+      };
       const text = encodeURIComponent(JSON.stringify(rest));
       backend.call("load_page_anew", { rest: text }).catch(() => {});
     };

@@ -84,11 +84,12 @@ export class Wallet extends Store<State> {
   constructor(
     readonly backend: Backend | null,
     private readonly service: WalletService,
+    locked: boolean, // as far as is known already
   ) {
     super({
       ...CLOSED,
       trouble: service.state.sync?.trouble ?? "",
-      access: backend === null ? "unavailable" : "loading",
+      access: backend === null ? "unavailable" : locked ? "locked" : "loading",
       awaitsKeychain: false,
       backupRestores: false,
       idleMinutes: storedMinutes(),
@@ -148,7 +149,7 @@ export class Wallet extends Store<State> {
   // --- finding and opening
 
   async find() {
-    this.set({ access: "loading" });
+    this.set({ access: this.state.access === "locked" ? "locked" : "loading" });
     const isCurrent = this.asked();
     let access: Access;
     let error = "";

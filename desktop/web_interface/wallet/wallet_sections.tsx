@@ -22,7 +22,9 @@ export function WalletSections({
   onSection: (section: "wallet" | "mining") => void;
 }) {
   const { backend, wallet: service, miner, build } = parts;
-  const [walletParts] = useState(() => walletPartsOf(backend, service));
+  const [walletParts] = useState(() =>
+    walletPartsOf(backend, service, parts.rest?.walletLocked === true),
+  );
   const { wallet, loader } = walletParts;
   useEffect(
     () => () => {
