@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds PERIOD = 600s;
 constexpr std::chrono::seconds IN_TROUBLE = 30s;
-constexpr std::chrono::seconds BEFORE_REST = 60s;
+constexpr std::chrono::seconds BETWEEN_RESTS = 60s;
 
 }  // namespace
 
@@ -26,6 +26,12 @@ JsonValue SyncStatus::to_json() const {
 }
 
 // --- when ----------------------------------------------------------------------------------------
+
+BackgroundSync::BackgroundSync(const Clock& clock, SendEvent send_event)
+    : clock_(clock),
+      send_event_(std::move(send_event)),
+      due_(clock.monotonic()),
+      resting_at_(due_ + BETWEEN_RESTS) {}
 
 void BackgroundSync::schedule(bool suspended, bool stop) {
   const std::lock_guard held(schedule_mutex_);
@@ -57,8 +63,6 @@ void BackgroundSync::hurry(std::chrono::seconds wait) {
 }
 
 std::optional<BackgroundSync::Generation> BackgroundSync::next(const std::function<void()>& rest) {
-  const Instant resting_at = clock_.monotonic() + BEFORE_REST;
-  bool rests = !rest;
   std::unique_lock held(schedule_mutex_);
   for (;;) {
     if (stopped_) return std::nullopt;
@@ -67,18 +71,18 @@ std::optional<BackgroundSync::Generation> BackgroundSync::next(const std::functi
       continue;
     }
     const Instant now = clock_.monotonic();
-    if (now >= due_) {
-      due_ = now + PERIOD;
-      return generation_;
-    }
-    if (!rests && now >= resting_at) {
-      rests = true;
+    if (rest && now >= resting_at_) {
+      resting_at_ = now + BETWEEN_RESTS;
       held.unlock();
       rest();
       held.lock();
       continue;
     }
-    changed_.wait_for(held, (rests ? due_ : std::min(due_, resting_at)) - now);
+    if (now >= due_) {
+      due_ = now + PERIOD;
+      return generation_;
+    }
+    changed_.wait_for(held, (rest ? std::min(due_, resting_at_) : due_) - now);
   }
 }
 

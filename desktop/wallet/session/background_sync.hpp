@@ -40,16 +40,15 @@ class BackgroundSync {
  public:
   using Generation = std::uint64_t;
 
-  BackgroundSync(const Clock& clock, SendEvent send_event)
-      : clock_(clock), send_event_(std::move(send_event)), due_(clock.monotonic()) {}
+  BackgroundSync(const Clock& clock, SendEvent send_event);
 
   // What runs is given up, and begins anew at once unless it is suspended. `stop` is for good.
   void schedule(bool suspended, bool stop);
   void sync_now();
   void schedule_payment(std::uint64_t unix_seconds);
 
-  // Waits until it is time. Nothing: it has stopped. If that takes more than a minute, `rest` is
-  // called once. For one thread.
+  // Waits until it is time. Nothing: it has stopped. Calls `rest` once a minute, however short the
+  // waits are. For one thread.
   std::optional<Generation> next(const std::function<void()>& rest = {});
   // Whether `next` would not wait.
   bool is_due();
@@ -76,6 +75,7 @@ class BackgroundSync {
   std::mutex schedule_mutex_;
   std::condition_variable changed_;
   Instant due_;
+  Instant resting_at_;
   Generation generation_ = 0;
   bool suspended_ = false;
   bool stopped_ = false;

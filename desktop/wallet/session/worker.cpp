@@ -289,8 +289,9 @@ Result<> Worker::start_idle_timer() {
 Result<> Worker::start_sync() {
   if (!services_.scope || !services_.scope->network || !services_.data_directory) return {};
   sync_thread_ = KORVANE_TRY(start_thread("wallet-sync", 0, [this] {
-    // Nobody else in this process checks proofs of work.
-    while (const auto generation = sync_.next(ledger::release_light_caches)) sync_once(*generation);
+    while (const auto generation = sync_.next(ledger::release_unused_light_caches)) {
+      sync_once(*generation);
+    }
   }));
   return {};
 }
