@@ -74,9 +74,6 @@ std::string escaped(std::string_view name) {
   return text;
 }
 
-// A full address begins with its version and its network, which says nothing of the recipient.
-constexpr std::size_t SHARED_LETTERS = 57;
-
 void add_recipient(SecretBytes& text, std::string_view address) {
   add_line(text, {"Recipient address:"});
   const std::string shown = display_address(address);

@@ -11,6 +11,8 @@
 // What the user reads before he agrees to something that costs money or openings.
 namespace korvane::user_messages {
 
+// A full address begins with its version and its network, which says nothing of the recipient.
+inline constexpr std::size_t SHARED_LETTERS = 57;
 // Of a full address what tells its recipient from others: the beginning of the owner and the end.
 std::string display_address(std::string_view address);
 

@@ -14,6 +14,7 @@
 #include "desktop/platform_linux/testing/screenshot.hpp"
 #include "desktop/platform_linux/testing/virtual_display.hpp"
 #include "desktop/platform_linux/window.hpp"
+#include "desktop/user_messages/confirmations.hpp"
 #include "desktop/wallet/session/refusals.hpp"
 #include "foundation/values/json/json.hpp"
 #include "tools/lab/lab.hpp"
@@ -79,7 +80,8 @@ class Interface final : public platform::Life, platform::PageHost {
                                {"walks", walks_},
                                {"pictures", !folder_.empty()},
                                {"refusals", std::move(refusals)},
-                               {"phases", std::move(phases)}});
+                               {"phases", std::move(phases)},
+                               {"sharedLetters", user_messages::SHARED_LETTERS}});
     }
     if (call.name == "laboratory_resize") {
       platform_linux::resize_window({static_cast<int>(*arguments.number("width")),

@@ -7,6 +7,9 @@
 // after the other.
 namespace korvane::wallet {
 
+// After which a payment that is in no block is sent again.
+inline constexpr std::uint64_t RETRY_SECONDS = 600;
+
 // Confirming the same once more changes nothing, and asks nobody.
 WordResult<std::optional<QueuedBatch>> send_batch(const OpenWallet& wallet,
                                                   const PaymentMeans& means,
@@ -18,7 +21,7 @@ WordResult<std::optional<QueuedBatch>> lookup_batch(const OpenWallet& wallet,
 // When something is to be done for batches next, in seconds since 1970.
 using NextStep = std::optional<std::uint64_t>;
 
-// Sends one transaction again that has waited for ten minutes, or else proves and sends the next
+// Sends one transaction again that has waited for so long, or else proves and sends the next
 // part. Only if payments are allowed, and finality is not paused.
 Result<NextStep> advance_batches(PaymentOperation& operation, const ChainView& view);
 

@@ -10,7 +10,6 @@ using namespace wallet_engine;
 using Next = BatchStore::Next;
 using Reach = PaymentOperation::Reach;
 
-constexpr std::uint64_t RETRY_SECONDS = 600;
 // After which somebody looks whether there is room for the next part.
 constexpr std::uint64_t ROOM_SECONDS = 30;
 

@@ -12,8 +12,6 @@ using wallet_engine::HeldCoins;
 using wallet_engine::LightState;
 using wallet_engine::PlanError;
 
-constexpr auto HEAD_LIMIT = 4s;
-
 // Whether a service stands where the view does, or above it.
 bool is_at(const Head& head, const WalletScope& scope, const ChainPin& pin,
            const VerifiedHead& view) {
@@ -108,8 +106,7 @@ WordResult<ChainView> PaymentOperation::scan_to_pay() {
 }
 
 WordResult<> PaymentOperation::prepare(const ChainView& view) {
-  const auto allowed =
-      KORVANE_TRY(or_journal_trouble(payments_allowed(records.folder())));
+  const auto allowed = KORVANE_TRY(or_journal_trouble(payments_allowed(records.folder())));
   if (!allowed) return std::unexpected("payment_pending");
   if (view.finality.paused) return std::unexpected("payment_finality");
   return or_journal_trouble(journal->settle(view, 0));
@@ -172,7 +169,7 @@ bool PaymentOperation::submit(const ChainView& view, const std::string& statemen
   for (const std::string& origin : origins.list()) {
     if (std::ranges::count(view.failed_services, origin) != 0 || silent_.contains(origin)) continue;
     if (origins.trusted()) {
-      const auto head = services.read_head(origin, Deadline(HEAD_LIMIT));
+      const auto head = services.read_head(origin, Deadline(ServiceClient::HEAD_LIMIT));
       if (!head || !is_at(*head, wallet.chain.scope, submission.pin, view.head())) continue;
     }
     if (!wallet.still_allowed()) return taken;

@@ -26,8 +26,6 @@ using wallet_engine::OwnedNote;
 
 // Services that nobody reaches may be back soon.
 constexpr std::array PAUSES{500ms, 1500ms};
-// After which a payment that is in no block is sent again.
-constexpr std::uint64_t RETRY_SECONDS = 600;
 
 std::string amount_of(const wallet_engine::Wallet::Amounts& amounts) {
   const auto found = amounts.find(proofs::DUV_ASSET_ID);

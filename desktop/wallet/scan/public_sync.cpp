@@ -105,8 +105,9 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
   std::vector<InBackground<Answer>> asked;
   for (const std::string& origin : release_.origins.list()) {
     asked.emplace_back("service", [&client, &origin, &deadline] {
-      return Answer{origin, client.read_head(
-                                origin, deadline.capped_at(std::chrono::steady_clock::now() + 4s))};
+      return Answer{origin,
+                    client.read_head(origin, deadline.capped_at(std::chrono::steady_clock::now() +
+                                                                ServiceClient::HEAD_LIMIT))};
     });
   }
   std::vector<Answer> answers;

@@ -37,6 +37,7 @@ class ServiceClient {
  public:
   explicit ServiceClient(const Origins& origins) : client_(origins.client()) {}
 
+  static constexpr std::chrono::seconds HEAD_LIMIT{4};  // for whoever waits for one
   ServiceResult<Head> read_head(const std::string& origin, const Deadline& deadline) const;
   // A file of 1 to `most` bytes. A service that is slower than 10 KB a second for so long is given
   // up: a large file needs no limit of time beside that.

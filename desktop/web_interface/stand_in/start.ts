@@ -6,17 +6,25 @@ import { show } from "../shell/page";
 import { walk } from "./walk";
 import { makeWorld } from "./world";
 
-interface Wishes {
+export interface Wishes {
   all: boolean;
   walks: boolean;
   pictures: boolean; // of what the walk sees
   refusals: object[]; // of the application's wallet
   phases: string[]; // of its miner
+  sharedLetters: number; // of full addresses
 }
 
 const wishes: Wishes = application
   ? await application.call("laboratory_wishes")
-  : { all: location.search === "?all", walks: false, pictures: false, refusals: [], phases: [] };
+  : {
+      all: location.search === "?all",
+      walks: false,
+      pictures: false,
+      refusals: [],
+      phases: [],
+      sharedLetters: 0,
+    };
 const place = document.getElementById("root")!;
 if (application !== null && wishes.walks) {
   await walk(place, application, wishes);

@@ -10,6 +10,8 @@ import { testFunctions } from "./views_test";
 import { Scene, SCENES } from "./scenes";
 import { pause, scrollOn, until } from "./visitor";
 import { makeWorld, World } from "./world";
+import type { Wishes } from "./start";
+import { SHARED_LETTERS } from "../wallet/item_view";
 
 const ANSWERS_AFTER = 10; // milliseconds, so that nothing relies on answers that are there at once
 // Two columns in the wallet; four columns in the least room; all below each other.
@@ -37,7 +39,7 @@ function setClock() {
 export async function walk(
   place: HTMLElement,
   laboratory: Backend,
-  { pictures, refusals, phases }: { pictures: boolean; refusals: object[]; phases: string[] },
+  { pictures, refusals, phases, sharedLetters }: Wishes,
 ) {
   setClock();
   const errors: string[] = [];
@@ -72,6 +74,7 @@ export async function walk(
   const unexplained = refusals.filter((refusal) => sentenceOf(refusal) === texts.genericError);
   expect("refusals without a sentence", JSON.stringify(unexplained), "[]");
   expect("phases without a text", phases.filter((phase) => !isPhase(phase)), "");
+  expect("the letters that addresses share", SHARED_LETTERS, sharedLetters);
   expect("what was never refused", untried(makeWorld({ all: true })), "");
 
   // Shows the page anew and does something with it.

@@ -180,7 +180,7 @@ function batchCheckpoint(final: boolean, { chain }: HistoryContext): string {
 }
 
 // A full address begins with its version and its network, which says nothing of the recipient.
-const SHARED_LETTERS = 57;
+export const SHARED_LETTERS = 57;
 const SHOWN_LETTERS = 18;
 
 function Recipient({ address }: { address: string }) {

@@ -1,3 +1,4 @@
+#include "chain/ledger/deepest_change.hpp"
 #include "node/chain_driver/reorganization/reorganization.hpp"
 
 // Changes of branch in the same file. The branch is executed on the side first; then the chain goes
@@ -11,7 +12,6 @@ using chain_store::branches::CandidatePath;
 
 namespace {
 
-constexpr std::uint64_t MOST_DEPTH = 24;
 constexpr ReplacementLimits LIMITS{
     .blocks = 256, .body_bytes = std::uint64_t{4} << 30, .time = std::chrono::seconds(900)};
 
@@ -30,7 +30,7 @@ Result<> Driver::begin_switch(const CandidatePath& path, const Barrier& barrier)
   const Position tip{store_.engine().height(), store_.engine().tip_id()};
   const Id& candidate = path.attached.back();
   state.resuming = true;
-  if (path.depth() > MOST_DEPTH) {
+  if (path.depth() > ledger::DEEPEST_CHANGE) {
     const auto recorded = branches.persist_deep_refusal(tip, candidate, path);
     return stop_changes(
         "reorganization_depth_exceeds_twenty_four",

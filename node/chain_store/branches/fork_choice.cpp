@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "chain/ledger/deepest_change.hpp"
 #include "node/chain_store/branches/branch_store.hpp"
 
 // Which branch is the best, and the way to it.
@@ -11,7 +12,6 @@ namespace {
 
 // What the shared budget is charged for each header of a scan.
 constexpr std::uint64_t ROW_CHARGE = 424;
-constexpr std::uint64_t MOST_DETACHED = 24;
 // Miners may add so many blocks to a branch until they hear that another one is certified.
 constexpr std::uint64_t LATE_BLOCKS = 6;
 
@@ -294,7 +294,7 @@ Result<SwitchReplay> BranchStore::prepare_switch(const Id& tip, const Id& candid
       return fail("candidate is not preferred by verified work and arrival");
     }
   }
-  if (change.path.depth() > MOST_DETACHED) {
+  if (change.path.depth() > ledger::DEEPEST_CHANGE) {
     return fail("reorganization depth exceeds retained window");
   }
   const std::vector<Id> detached(change.path.detached.rbegin(), change.path.detached.rend());

@@ -11,7 +11,6 @@ using ledger::SnapshotState;
 
 namespace {
 
-constexpr std::uint64_t KEPT_HEIGHTS = 120;
 constexpr std::uint64_t CONTEXT_BYTES = 1'049'632;  // a genesis, and what stands beside it
 
 const crypto::HashContext INPUT("pelmira zer2 checkpoint captured reconstruction input v1");

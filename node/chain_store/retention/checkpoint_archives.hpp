@@ -8,6 +8,8 @@
 namespace korvane::chain_store::retention {
 
 inline constexpr std::uint64_t ARCHIVE_SPACING = 12;
+// For so many blocks an old state stays, here and in the published files.
+inline constexpr std::uint64_t KEPT_HEIGHTS = 120;
 
 // Keeps the state at the head, whose height is a multiple of 12. Of older ones stay those of the
 // last 120 heights, that of the finalised checkpoint, and those that lead to the heights in

@@ -1,5 +1,6 @@
 #include "node/chain_store/store/replacement.hpp"
 
+#include "chain/ledger/deepest_change.hpp"
 #include "node/chain_store/store/finality.hpp"
 
 namespace korvane::chain_store {
@@ -7,8 +8,6 @@ namespace korvane::chain_store {
 using ledger::CommittedBlock;
 
 namespace {
-
-constexpr std::uint64_t MOST_DEPTH = 24;
 
 std::unexpected<ReplacementFailure> defer(std::string reason) {
   return std::unexpected(ReplacementFailure{{}, std::move(reason)});
@@ -54,7 +53,7 @@ ReplacementResult<PrevalidatedReplacement> PrevalidatedReplacement::create(
     return defer("replacement local work budget rejected");
   }
   if (ancestor_height > base.height) return defer("replacement ancestor is above canonical head");
-  if (base.height - ancestor_height > MOST_DEPTH) {
+  if (base.height - ancestor_height > ledger::DEEPEST_CHANGE) {
     return defer("replacement old-chain depth exceeds transition limit");
   }
   const LocalTime time(limits.time);

@@ -5,6 +5,7 @@
 
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/values/json/json.hpp"
+#include "node/chain_store/retention/checkpoint_archives.hpp"
 #include "node/publication/export_directory/file_names.hpp"
 
 namespace korvane::publication {
@@ -13,7 +14,6 @@ using system::PrivateDirectory;
 
 namespace {
 
-constexpr std::uint64_t KEPT_HEIGHTS = 120;
 // So many of the newest publications are asked which snapshot is whose. What they do not name is
 // too old, or its publication was never finished.
 constexpr std::size_t RECENT_PUBLICATIONS = 64;
@@ -87,7 +87,8 @@ void StateFiles::add(std::string name, std::uint64_t anchor_height) {
 void StateFiles::remove_old(const PrivateDirectory& directory, std::uint64_t tip_height) {
   std::erase_if(anchors_, [&](const auto& file) {
     const auto& [name, height] = file;
-    if (name == published_ || tip_height <= height + KEPT_HEIGHTS) return false;
+    if (name == published_ || tip_height <= height + chain_store::retention::KEPT_HEIGHTS)
+      return false;
     const auto removed = directory.remove(name);
     return removed || removed.error().missing();  // else next time
   });
