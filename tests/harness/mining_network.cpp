@@ -67,7 +67,7 @@ Result<> choose_reward(const NodeProcess& miner, std::size_t number, ByteView ge
 }  // namespace
 
 Result<MiningNetwork> MiningNetwork::open(const std::string& path, const Kind& kind) {
-  const auto [directory, genesis] = KORVANE_TRY(open_network(
+  auto [directory, lock, genesis] = KORVANE_TRY(open_network(
       path, kind.proofs, [&](const ledger::Config* old) { return make_genesis(kind, old); }));
   std::vector<NodeProcess> nodes;
   for (std::size_t i = 0; i < kind.relays + kind.miners; ++i) {
@@ -79,7 +79,7 @@ Result<MiningNetwork> MiningNetwork::open(const std::string& path, const Kind& k
     const std::size_t known = kind.unknown ? kind.relays : nodes.size();
     for (std::size_t j = 0; j < known; ++j) KORVANE_TRY(pin_node(nodes[i], nodes[j]));
   }
-  MiningNetwork network(std::move(nodes), kind);
+  MiningNetwork network(std::move(lock), std::move(nodes), kind);
   const auto decoded = KORVANE_TRY(ledger::Genesis::decode(genesis));
   for (std::size_t slot = 0; slot < std::min(kind.signers, kind.relays); ++slot) {
     auto key = KORVANE_TRY(appoint_signer(network.nodes_[slot], decoded, slot));

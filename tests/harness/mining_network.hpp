@@ -2,7 +2,7 @@
 
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "chain/proofs/notes/encryption.hpp"
-#include "foundation/system/files/private_directory.hpp"
+#include "foundation/system/files/lock_file.hpp"
 #include "tests/harness/node_process.hpp"
 
 namespace korvane::harness {
@@ -49,9 +49,10 @@ class MiningNetwork {
   Result<> stop();
 
  private:
-  MiningNetwork(std::vector<NodeProcess> nodes, Kind kind)
-      : nodes_(std::move(nodes)), kind_(std::move(kind)) {}
+  MiningNetwork(system::LockFile lock, std::vector<NodeProcess> nodes, Kind kind)
+      : lock_(std::move(lock)), nodes_(std::move(nodes)), kind_(std::move(kind)) {}
 
+  system::LockFile lock_;
   std::vector<NodeProcess> nodes_;
   Kind kind_;
   std::vector<std::string> signer_keys_;  // paths, of the first nodes

@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::string_view GENESIS = "genesis.bin";
+constexpr std::string_view LOCK = "laboratory.lock";
 
 // Somebody may have killed the program that had started the node.
 Result<> stop_leftover(const std::string& directory, Proofs proofs) {
@@ -48,7 +49,8 @@ Result<> check_contents(const std::string& path, ByteView genesis) {
   for (std::filesystem::directory_iterator entry(path, failure), end; !failure && entry != end;
        entry.increment(failure)) {
     const std::string name = entry->path().filename();
-    if (name == GENESIS || name == "wallet-services" || name.ends_with("-signer")) continue;
+    if (name == GENESIS || name == LOCK || name == "wallet-services" || name.ends_with("-signer"))
+      continue;
     const auto folder = system::PrivateDirectory::open(entry->path());
     const auto file =
         folder ? system::PrivateFile::open(*folder, GENESIS) : std::unexpected(folder.error());
@@ -76,33 +78,38 @@ Result<> remove_network(const std::string& path, Proofs proofs) {
 
 Result<OpenedNetwork> open_network(const std::string& path, Proofs proofs,
                                    const MakeGenesis& make) {
-  const auto open = [&] {
-    return or_text(system::PrivateDirectory::create(path),
-                   "the network's folder cannot be made: " + path);
+  const auto open = [&]() -> Result<OpenedNetwork> {
+    auto directory = KORVANE_TRY(or_text(system::PrivateDirectory::create(path),
+                                         "the network's folder cannot be made: " + path));
+    auto lock = system::LockFile::try_lock(directory, LOCK);
+    if (lock) return OpenedNetwork{std::move(directory), std::move(*lock), {}};
+    return fail((lock.error().number == EWOULDBLOCK ? "this network is running already: "
+                                                    : "the network's folder cannot be locked: ") +
+                path);
   };
-  auto directory = KORVANE_TRY(open());
-  if (const auto file = system::PrivateFile::open(directory, GENESIS)) {
-    Bytes old =
+  OpenedNetwork network = KORVANE_TRY(open());
+  if (const auto file = system::PrivateFile::open(network.directory, GENESIS)) {
+    network.genesis =
         KORVANE_TRY(or_text(file->read_all(1 << 20), "the network's genesis cannot be read"));
-    const auto decoded = ledger::Genesis::decode(old);
+    const auto decoded = ledger::Genesis::decode(network.genesis);
     const auto next = decoded ? std::optional(make(&decoded->rules())) : std::nullopt;
-    if (next && next->encode() == old) return OpenedNetwork{std::move(directory), std::move(old)};
+    if (next && next->encode() == network.genesis) return network;
     // The owners of these networks are always the same.
     const bool made_here =
         next && next->governance().owner_keys() == decoded->governance().owner_keys();
     const Result<> own =
-        made_here ? check_contents(path, old) : fail("its genesis was not made here");
+        made_here ? check_contents(path, network.genesis) : fail("its genesis was not made here");
     if (!own) {
       return fail(fmt::format("{} holds another network, which is not removed: {}", path,
                               own.error().text));
     }
     KORVANE_TRY(remove_network(path, proofs));
-    directory = KORVANE_TRY(open());
+    network = KORVANE_TRY(open());
   }
-  Bytes genesis = make(nullptr).encode();
-  KORVANE_TRY(or_text(system::write_once(directory, GENESIS, genesis),
+  network.genesis = make(nullptr).encode();
+  KORVANE_TRY(or_text(system::write_once(network.directory, GENESIS, network.genesis),
                       "the network's genesis cannot be written"));
-  return OpenedNetwork{std::move(directory), std::move(genesis)};
+  return network;
 }
 
 Id new_network_id() {
@@ -129,7 +136,7 @@ Result<> pin_node(const NodeProcess& node, const NodeProcess& peer) {
 
 Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count, Proofs proofs,
                                       bool with_stranger) {
-  const auto [directory, genesis] =
+  auto [directory, lock, genesis] =
       KORVANE_TRY(open_network(path, proofs, [](const ledger::Config* old) {
         return ledger::FixtureNetwork::for_nodes(old ? old->network_id : new_network_id()).genesis;
       }));
@@ -158,7 +165,7 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
     for (const NodeProcess& peer : nodes) KORVANE_TRY(pin_node(node, peer));
     for (const MinerFolder& miner : miners) KORVANE_TRY(pin_node(node, miner.folder));
   }
-  return NodeNetwork(std::move(nodes), std::move(miners), std::move(stranger));
+  return NodeNetwork(std::move(lock), std::move(nodes), std::move(miners), std::move(stranger));
 }
 
 Result<std::string> appoint_signer(const NodeProcess& node, const ledger::Genesis& genesis,

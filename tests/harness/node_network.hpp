@@ -3,7 +3,7 @@
 #include <array>
 
 #include "chain/ledger/snapshots/genesis.hpp"
-#include "foundation/system/files/private_directory.hpp"
+#include "foundation/system/files/lock_file.hpp"
 #include "tests/harness/miner.hpp"
 #include "tests/harness/relay.hpp"
 
@@ -54,13 +54,17 @@ class NodeNetwork {
     std::size_t from, to;
     std::unique_ptr<Relay> relay;
   };
-  NodeNetwork(std::vector<NodeProcess> nodes, std::vector<MinerFolder> miners,
-              std::optional<MinerFolder> stranger)
-      : nodes_(std::move(nodes)), miners_(std::move(miners)), stranger_(std::move(stranger)) {}
+  NodeNetwork(system::LockFile lock, std::vector<NodeProcess> nodes,
+              std::vector<MinerFolder> miners, std::optional<MinerFolder> stranger)
+      : lock_(std::move(lock)),
+        nodes_(std::move(nodes)),
+        miners_(std::move(miners)),
+        stranger_(std::move(stranger)) {}
 
   std::size_t half_of(std::size_t i) const { return i < nodes_.size() / 2 ? 0 : 1; }
   system::SocketAddress address_for(std::size_t i, std::size_t of) const;
 
+  system::LockFile lock_;
   std::vector<NodeProcess> nodes_;
   std::vector<MinerFolder> miners_;
   std::optional<MinerFolder> stranger_;
@@ -74,6 +78,7 @@ class NodeNetwork {
 using MakeGenesis = std::function<ledger::Genesis(const ledger::Config* old)>;
 struct OpenedNetwork {
   system::PrivateDirectory directory;
+  system::LockFile lock;  // for as long as nodes run: others would stop them as leftovers
   Bytes genesis;
 };
 // The network in this folder. One that an earlier version has made otherwise gives way to a new

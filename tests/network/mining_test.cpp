@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 
@@ -20,6 +21,10 @@ TEST(Mining, ANodeMakesBlocksAndGoesOnAfterItWasKilled) {
   MiningNetwork network = must(
       MiningNetwork::open(folder.path("network"), MiningNetwork::Kind{.miners = 1, .seconds = 1}));
   must(network.start());
+  // Whoever opens it once more does not end these nodes.
+  const auto again = MiningNetwork::open(folder.path("network"), MiningNetwork::Kind{});
+  ASSERT_FALSE(again);
+  EXPECT_THAT(again.error().text, testing::HasSubstr("is running already"));
   NodeProcess& miner = network.node(network.relays());
   const auto reaches = [&](std::uint64_t height) {
     return must(miner.await_status(
