@@ -48,14 +48,14 @@ struct Miner::Handout final : chain_driver::NoChain {
 struct Miner::Network {
   Network(Miner& miner, service_files::Configuration with)
       : configuration(std::move(with)),
-        status(sync::NetworkSettings::of(configuration)),
+        registry(sync::NetworkSettings::of(configuration)),
         events(miner.directory_,
                {std::string(64, '0'), std::string(64, '0'), miner.genesis_.rules().network_id,
                 miner.genesis_.genesis_id(), miner.identity_->fingerprint()},
                clock),
         blocks(must(sync::BlockTraffic::create({.driver = *miner.driver_,
                                                 .hub = *miner.headers_,
-                                                .status = status,
+                                                .registry = registry,
                                                 .events = events,
                                                 .genesis = miner.genesis_,
                                                 .configuration = configuration,
@@ -74,7 +74,7 @@ struct Miner::Network {
   const service_files::Configuration configuration;
   const SystemClock clock;
   const Cancellation stop;
-  sync::ConnectionRegistry status;
+  sync::ConnectionRegistry registry;
   service_files::Recorder events;
   const std::unique_ptr<sync::BlockTraffic> blocks;
   const sync::NetworkSetup setup;
@@ -305,7 +305,7 @@ Result<ledger::Header> Miner::empty_header() {
 }
 
 bool Miner::ready() {
-  const auto ready = network_->status.ready_at(tip());
+  const auto ready = network_->registry.ready_at(tip());
   return ready && *ready && headers_->search_gate() == sync::SearchGate::open;
 }
 

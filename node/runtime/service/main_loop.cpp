@@ -33,7 +33,7 @@ Result<> tell_header_hub(Resident& node, const chain_driver::Driver& driver) {
   const auto head = driver.head();
   if (head && !headers.failed() && headers.tip() != head->tip) {
     headers.after_commit(driver);
-    std::ignore = node.network.invalidate_head_evidence();
+    std::ignore = node.registry.invalidate_head_evidence();
   }
   if (const auto finalized = chain_driver::finalized_position(driver.store());
       finalized && *finalized) {
@@ -85,7 +85,7 @@ Result<> look_after_checkpoints(Resident& node) {
   const auto driver = KORVANE_TRY(node.driver.lock(OWNER_POISONED));
   KORVANE_TRY(driver->store().ensure_exportable());
   const auto head = KORVANE_TRY(driver->head());
-  const bool in_step = KORVANE_TRY(node.network.ready_at(head.tip));
+  const bool in_step = KORVANE_TRY(node.registry.ready_at(head.tip));
   return node.finality->tick(*driver, in_step);
 }
 

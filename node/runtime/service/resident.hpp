@@ -36,7 +36,7 @@ struct Resident {
   std::shared_ptr<service_files::Recorder> events;  // of blocks
   Guarded<chain_driver::Driver> driver;             // behind the owner lock
   std::shared_ptr<sync::Hub> headers;               // that were announced
-  sync::ConnectionRegistry network;
+  sync::ConnectionRegistry registry;
   ProofUpkeep proofs;  // of the main loop alone
   // Of the blocks that this node makes itself, if it does.
   Guarded<mining::ProductionStatus> production = Guarded<mining::ProductionStatus>();

@@ -118,7 +118,7 @@ mining::Context mining_context(Resident& node, const MiningSetup& setup) {
           .budget = node.budget,
           .verifier = setup.verifier,
           .make_prover = setup.make_prover,
-          .peers_ready = [&node](const auto& tip) { return node.network.ready_at(tip); },
+          .peers_ready = [&node](const auto& tip) { return node.registry.ready_at(tip); },
           .checkpoint_blocks =
               [&node](const Driver& driver) { return node.finality->blocks_mining(driver); },
           .pace = setup.pace,
@@ -138,7 +138,7 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
   };
   node.blocks = KORVANE_TRY(sync::BlockTraffic::create({.driver = node.driver,
                                                         .hub = *node.headers,
-                                                        .status = node.network,
+                                                        .registry = node.registry,
                                                         .events = *node.events,
                                                         .genesis = genesis,
                                                         .configuration = node.configuration,

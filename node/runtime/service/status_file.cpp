@@ -142,7 +142,7 @@ std::optional<JsonObject> mesh_summary(Resident& node, const sync::NetworkObserv
     return value == nullptr ? JsonValue() : *value;
   };
   const auto& [inbound, outbound, reserved] = *network.mesh_sessions;
-  const auto uploads = node.network.uploads().snapshot(std::chrono::steady_clock::now());
+  const auto uploads = node.registry.uploads().snapshot(std::chrono::steady_clock::now());
   return JsonObject{
       {"checkpoint_stalled", finality.stalled},
       {"data_served_bytes", uploads.served[0] + uploads.served[1] + uploads.served[2]},
@@ -187,7 +187,7 @@ JsonObject header_members(Resident& node) {
 }
 
 Result<JsonObject> peer_members(Resident& node, Phase phase) {
-  const auto network = KORVANE_TRY(node.network.snapshot());
+  const auto network = KORVANE_TRY(node.registry.snapshot());
   const auto& age = network.last_completed_round_age;
   return JsonObject{
       {"body_lanes", network.body_lanes},
@@ -200,7 +200,7 @@ Result<JsonObject> peer_members(Resident& node, Phase phase) {
       {"inbound_listener", node.configuration.listener.has_value() && phase == Phase::networking},
       {"last_completed_round_age_ms", age ? JsonValue(milliseconds(*age)) : JsonValue()},
       {"last_lane_failure", network.last_lane_failure},
-      {"mesh_upload", node.network.uploads().snapshot(std::chrono::steady_clock::now()).json()},
+      {"mesh_upload", node.registry.uploads().snapshot(std::chrono::steady_clock::now()).json()},
   };
 }
 
@@ -257,7 +257,7 @@ Result<> export_status(Resident& node, Phase phase, std::uint64_t sequence) {
     } else {
       append(status, chain_members(*head));
       status.push_back({"newest_blocks", KORVANE_TRY(newest_blocks(driver->store()))});
-      const auto [peers, observed] = KORVANE_TRY(node.network.observed_readiness_at(head->tip));
+      const auto [peers, observed] = KORVANE_TRY(node.registry.observed_readiness_at(head->tip));
       Finality::Status finality;
       if (node.finality) finality = KORVANE_TRY(node.finality->status(driver->store()));
       append(status, std::move(finality.members));

@@ -54,8 +54,8 @@ ConnectionRegistry::ConnectionRegistry(NetworkSettings settings)
 ConnectionRegistry::~ConnectionRegistry() = default;
 
 ConnectionRegistry::Connected::~Connected() {
-  if (status_ == nullptr) return;
-  status_->disconnect(peer_, {{}, code_, phase_, cause_});
+  if (registry_ == nullptr) return;
+  registry_->disconnect(peer_, {{}, code_, phase_, cause_});
 }
 
 void ConnectionRegistry::disconnect(const Id& peer, Disconnect how) {

@@ -77,7 +77,7 @@ class ConnectionRegistry {
   class Connected {
    public:
     Connected(Connected&& other) noexcept
-        : status_(std::exchange(other.status_, nullptr)),
+        : registry_(std::exchange(other.registry_, nullptr)),
           peer_(other.peer_),
           phase_(other.phase_),
           code_(other.code_),
@@ -94,9 +94,9 @@ class ConnectionRegistry {
 
    private:
     friend class ConnectionRegistry;
-    Connected(ConnectionRegistry& status, const Id& peer) : status_(&status), peer_(peer) {}
+    Connected(ConnectionRegistry& registry, const Id& peer) : registry_(&registry), peer_(peer) {}
 
-    ConnectionRegistry* status_;
+    ConnectionRegistry* registry_;
     Id peer_;
     std::string_view phase_ = "admission";
     std::optional<ExitCode> code_;
@@ -227,15 +227,16 @@ class ConnectionRegistry {
   class BlockOnlySlot {
    public:
     BlockOnlySlot(BlockOnlySlot&& other) noexcept
-        : status_(std::exchange(other.status_, nullptr)), peer_(other.peer_) {}
+        : registry_(std::exchange(other.registry_, nullptr)), peer_(other.peer_) {}
     BlockOnlySlot& operator=(BlockOnlySlot&&) = delete;
     ~BlockOnlySlot();
 
    private:
     friend class ConnectionRegistry;
-    BlockOnlySlot(ConnectionRegistry& status, const Id& peer) : status_(&status), peer_(peer) {}
+    BlockOnlySlot(ConnectionRegistry& registry, const Id& peer)
+        : registry_(&registry), peer_(peer) {}
 
-    ConnectionRegistry* status_;
+    ConnectionRegistry* registry_;
     Id peer_;
   };
   Result<BlockOnlySlot> admit_block_only(const Id& peer, bool outbound);

@@ -135,7 +135,7 @@ Result<std::map<Id, BodyLaneSource>> ConnectionRegistry::ordinary_body_sessions(
 }
 
 ConnectionRegistry::BlockOnlySlot::~BlockOnlySlot() {
-  if (status_ != nullptr) status_->records_.lock_always()->block_only.erase(peer_);
+  if (registry_ != nullptr) registry_->records_.lock_always()->block_only.erase(peer_);
 }
 
 Result<ConnectionRegistry::BlockOnlySlot> ConnectionRegistry::admit_block_only(const Id& peer,

@@ -52,7 +52,7 @@ void Forwarding::forwarding_deferred() const {
 
 Result<std::unique_ptr<Transfers>> Transfers::create(Guarded<chain_driver::Driver>& driver,
                                                      Hub& hub, body_admission::Queue& decoded,
-                                                     ConnectionRegistry& status,
+                                                     ConnectionRegistry& registry,
                                                      service_files::Recorder& events,
                                                      const peers::BodyCodec& codec,
                                                      std::vector<Id> destinations) {
@@ -61,7 +61,7 @@ Result<std::unique_ptr<Transfers>> Transfers::create(Guarded<chain_driver::Drive
   }
   auto book = KORVANE_TRY(or_text(hub.bodies().budget().reserve(REGISTRY_BYTES),
                                   "piece job registry memory unavailable"));
-  return std::unique_ptr<Transfers>(new Transfers(driver, hub, decoded, status, events, codec,
+  return std::unique_ptr<Transfers>(new Transfers(driver, hub, decoded, registry, events, codec,
                                                   std::move(destinations), std::move(book)));
 }
 
@@ -151,12 +151,12 @@ Result<Transfers::Jobs> Transfers::jobs() {
 Result<std::optional<Batch>> Transfers::batch(const BodyLaneSource& source) {
   Hub::LaneCandidates candidates;
   if (source.epoch) {
-    const auto sessions = KORVANE_TRY(status_.ordinary_body_sessions());
+    const auto sessions = KORVANE_TRY(registry_.ordinary_body_sessions());
     const auto own = sessions.find(source.peer);
     if (own == sessions.end() || own->second != source) return std::nullopt;
     for (const auto& [peer, session] : sessions) candidates[peer] = session.lane;
   } else {
-    for (const Id& peer : KORVANE_TRY(status_.body_sources())) candidates[peer] = std::nullopt;
+    for (const Id& peer : KORVANE_TRY(registry_.body_sources())) candidates[peer] = std::nullopt;
     if (!candidates.contains(source.peer)) return std::nullopt;
     candidates[source.peer] = source.lane;
   }
@@ -249,7 +249,7 @@ void Transfers::finish(Job& job) {
   }();
   if (!body || job.cancelled.cancelled()) {
     if (!body && body.error().error == TransferError::invalid_body && body.error().source) {
-      status_.invalid_mesh_data(*body.error().source);
+      registry_.invalid_mesh_data(*body.error().source);
     }
     report(job, "decode_rejected_or_cancelled");
     ++failed_count_;

@@ -90,7 +90,7 @@ class Transfers {
   // `destinations` are the pinned peers, partners first: they may help each other out with pieces.
   static Result<std::unique_ptr<Transfers>> create(Guarded<chain_driver::Driver>& driver, Hub& hub,
                                                    body_admission::Queue& decoded,
-                                                   ConnectionRegistry& status,
+                                                   ConnectionRegistry& registry,
                                                    service_files::Recorder& events,
                                                    const peers::BodyCodec& codec,
                                                    std::vector<Id> destinations);
@@ -121,12 +121,12 @@ class Transfers {
   using Jobs = std::vector<std::shared_ptr<Job>>;
 
   Transfers(Guarded<chain_driver::Driver>& driver, Hub& hub, body_admission::Queue& decoded,
-            ConnectionRegistry& status, service_files::Recorder& events,
+            ConnectionRegistry& registry, service_files::Recorder& events,
             const peers::BodyCodec& codec, std::vector<Id> destinations, Budget::Reservation book)
       : driver_(driver),
         hub_(hub),
         decoded_(decoded),
-        status_(status),
+        registry_(registry),
         events_(events),
         codec_(codec),
         budget_(hub.bodies().budget()),
@@ -144,7 +144,7 @@ class Transfers {
   Guarded<chain_driver::Driver>& driver_;
   Hub& hub_;
   body_admission::Queue& decoded_;
-  ConnectionRegistry& status_;
+  ConnectionRegistry& registry_;
   service_files::Recorder& events_;
   const peers::BodyCodec codec_;
   const Budget budget_;

@@ -21,7 +21,7 @@ std::vector<Id> destinations(const service_files::Configuration& configuration) 
 Result<std::unique_ptr<BlockTraffic>> BlockTraffic::create(const Node& node) {
   std::unique_ptr<BlockTraffic> traffic(new BlockTraffic(node));
   traffic->transfers_ = KORVANE_TRY(Transfers::create(
-      node.driver, node.hub, traffic->decoded_, node.status, node.events,
+      node.driver, node.hub, traffic->decoded_, node.registry, node.events,
       peers::BodyCodec::for_blocks(node.genesis.body_policy()), destinations(node.configuration)));
   traffic->relay_ = KORVANE_TRY(Relay::create(node.configuration, node.hub.bodies().budget()));
   traffic->piece_lists_book_ =
@@ -31,13 +31,13 @@ Result<std::unique_ptr<BlockTraffic>> BlockTraffic::create(const Node& node) {
       LaneContext{.driver = node.driver,
                   .hub = node.hub,
                   .decoded = traffic->decoded_,
-                  .status = node.status,
+                  .registry = node.registry,
                   .transfers = *traffic->transfers_,
                   .relay = *traffic->relay_,
                   .events = node.events,
                   .piece_lists = std::make_shared<peers::propagation::PieceLists>(),
                   .role = static_cast<std::uint8_t>(node.configuration.role)});
-  node.status.uploads().follow([hub = node.hub.shared_from_this()] { return hub->tip_height(); });
+  node.registry.uploads().follow([hub = node.hub.shared_from_this()] { return hub->tip_height(); });
   return traffic;
 }
 
@@ -47,8 +47,8 @@ Result<> BlockTraffic::admit_bodies() {
        .hub = node_.hub,
        .queue = decoded_,
        .stop = node_.stop,
-       .penalise = [this](const Id& peer) { node_.status.invalid_mesh_data(peer); },
-       .note_block_source = [this](const Id& peer) { node_.status.note_block_source(peer); },
+       .penalise = [this](const Id& peer) { node_.registry.invalid_mesh_data(peer); },
+       .note_block_source = [this](const Id& peer) { node_.registry.note_block_source(peer); },
        .observe_mining_head = {}});
 }
 

@@ -12,7 +12,7 @@ class BlockTraffic {
   struct Node {
     Guarded<chain_driver::Driver>& driver;
     Hub& hub;
-    ConnectionRegistry& status;
+    ConnectionRegistry& registry;
     service_files::Recorder& events;
     const ledger::Genesis& genesis;
     const service_files::Configuration& configuration;

@@ -66,7 +66,7 @@ class BodyLane {
       KORVANE_TRY(node_.transfers.reap());
       return true;
     }
-    const std::set<Id> sources = KORVANE_TRY(node_.status.body_sources());
+    const std::set<Id> sources = KORVANE_TRY(node_.registry.body_sources());
     auto download = KORVANE_TRY(node_.hub.download_selected(lane_.peer_id(), true, sources));
     if (!download) return false;
     auto ledger = KORVANE_TRY(node_.transfers.ledger(*download, source));
@@ -86,7 +86,7 @@ class BodyLane {
 
   Result<> fetch_whole() {
     const BodyLaneSource source = KORVANE_TRY(lane_.source());
-    const std::set<Id> sources = KORVANE_TRY(node_.status.body_sources());
+    const std::set<Id> sources = KORVANE_TRY(node_.registry.body_sources());
     auto download = KORVANE_TRY(node_.hub.download_selected(lane_.peer_id(), false, sources));
     if (!download) {
       KORVANE_TRY(refresh_body_tip());
@@ -101,14 +101,14 @@ class BodyLane {
         peer_, pulled_, header, claim,
         [&](std::uint64_t received, std::uint64_t total) { download->received(received, total); });
     if (lane_.mesh()) {
-      node_.status.guard().note_timed_download(lane_.peer_id(), peer_.facts.last_fetch);
+      node_.registry.guard().note_timed_download(lane_.peer_id(), peer_.facts.last_fetch);
     }
     node_.events.header(service_files::BodyFetched{lane_.peer_id(), peer_.facts.last_fetch, 0},
                         header);
     if (!body) {
       constexpr std::string_view BROKEN = "body lane download interrupted or rejected";
       if (body.error() == Code::invalid_body && lane_.mesh()) {
-        node_.status.invalid_mesh_data(lane_.peer_id());
+        node_.registry.invalid_mesh_data(lane_.peer_id());
       }
       return leave_alone(download->block_id(), body.error(), BROKEN, BROKEN);
     }
@@ -157,7 +157,7 @@ class BodyLane {
     const std::uint64_t sent = peer_.session().application_bytes() - before;
     std::chrono::milliseconds wait = peers::LONGEST_SILENCE;
     if (lane_.mesh()) {
-      const auto limits = KORVANE_TRY(node_.status.policy_limits());
+      const auto limits = KORVANE_TRY(node_.registry.policy_limits());
       wait = peers::receipt_wait(sent, elapsed(start, now()),
                                  std::chrono::seconds(limits.receipt_ceiling_seconds));
     }

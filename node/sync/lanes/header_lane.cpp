@@ -100,11 +100,11 @@ class HeaderLane {
     std::vector<ledger::Header> headers = batch.headers;
     for (const auto& announcement : batch.announcements) headers.push_back(announcement.header);
     if (lane_.mesh()) {
-      const auto limits = KORVANE_TRY(node_.status.policy_limits());
+      const auto limits = KORVANE_TRY(node_.registry.policy_limits());
       const Instant now = std::chrono::steady_clock::now();
       const auto verdict = rate_.count(headers.size(), limits.message_rate, now);
       if (verdict.first) {
-        node_.status.guard().rate_violation(
+        node_.registry.guard().rate_violation(
             lane_.peer_id(), now, limits.penalty_threshold,
             std::chrono::minutes(limits.rate_violation_ban_minutes));
       }
@@ -113,7 +113,7 @@ class HeaderLane {
     for (const auto& header : headers) {
       const auto taken = node_.hub.offer_inner(header, lane_.peer_id());
       if (!taken && taken.error().false_header && lane_.mesh()) {
-        node_.status.invalid_mesh_data(lane_.peer_id());
+        node_.registry.invalid_mesh_data(lane_.peer_id());
       }
       const bool is_new = KORVANE_TRY(taken);
       if (is_new) node_.events.header(service_files::HeaderQualified{}, header);

@@ -10,7 +10,7 @@ struct LaneContext {
   Guarded<chain_driver::Driver>& driver;
   Hub& hub;
   body_admission::Queue& decoded;
-  ConnectionRegistry& status;
+  ConnectionRegistry& registry;
   Transfers& transfers;
   const Relay& relay;
   service_files::Recorder& events;

@@ -18,7 +18,7 @@ class ConnectedLane {
       : node_(node), peer_(peer), kind_(kind), lane_(lane) {}
   ConnectedLane(const ConnectedLane&) = delete;
   ~ConnectedLane() {
-    node_.status.release_lane(peer_, kind_, lane_);
+    node_.registry.release_lane(peer_, kind_, lane_);
     if (kind_ == LaneKind::headers) {
       node_.hub.disconnected(peer_);
     } else {
@@ -45,11 +45,12 @@ Result<bool> decline(peers::Peer& peer, LaneKind kind, std::optional<std::uint64
 
 Result<bool> Lane::goes_on() const {
   if (end.cancelled() || !peer.session().ready_for_cycle()) return false;
-  const auto now_parent = KORVANE_TRY(node.status.lane_parent(peer_id()));
+  const auto now_parent = KORVANE_TRY(node.registry.lane_parent(peer_id()));
   if (!now_parent || now_parent->session != parent.session) return false;
-  const bool permitted = KORVANE_TRY(node.status.permits_mesh_protocol(peer.settings.mesh_version));
-  return permitted &&
-         (!mesh() || node.status.guard().admits_peer(peer_id(), std::chrono::steady_clock::now()));
+  const bool permitted =
+      KORVANE_TRY(node.registry.permits_mesh_protocol(peer.settings.mesh_version));
+  return permitted && (!mesh() || node.registry.guard().admits_peer(
+                                      peer_id(), std::chrono::steady_clock::now()));
 }
 
 void Lane::pause() {
@@ -60,7 +61,7 @@ void Lane::pause() {
 
 Result<BodyLaneSource> Lane::source() const {
   const auto source =
-      KORVANE_TRY(node.status.current_body_source(peer_id(), peer.session_value(), mesh()));
+      KORVANE_TRY(node.registry.current_body_source(peer_id(), peer.session_value(), mesh()));
   if (!source) return fail("body lane authentication is no longer current");
   return *source;
 }
@@ -105,7 +106,7 @@ Result<bool> lane_session(peers::Peer& peer, const LaneContext& context, LaneKin
                           std::optional<std::uint64_t> opening, const Cancellation& end) {
   constexpr std::uint64_t OPENING_REQUEST = 1;
   const Id& id = peer.fingerprint();
-  const auto parent = KORVANE_TRY(context.status.lane_parent(id));
+  const auto parent = KORVANE_TRY(context.registry.lane_parent(id));
   if (!parent) return decline(peer, kind, opening);
   peer.settings.lane_mode = true;
   peer.settings.streams = true;
@@ -121,7 +122,7 @@ Result<bool> lane_session(peers::Peer& peer, const LaneContext& context, LaneKin
         or_text(peers::open_lane(peer, OPENING_REQUEST, kind), "optional lane opening rejected"));
     if (!accepted) return false;
   }
-  const auto ordinal = KORVANE_TRY(context.status.admit_lane(id, kind, end));
+  const auto ordinal = KORVANE_TRY(context.registry.admit_lane(id, kind, end));
   if (!ordinal) return decline(peer, kind, opening);
   const ConnectedLane connected(context, id, kind, peer.session_value());
   if (opening) {
@@ -133,8 +134,8 @@ Result<bool> lane_session(peers::Peer& peer, const LaneContext& context, LaneKin
     KORVANE_TRY(run_header_lane(lane, !opening));
     return true;
   }
-  const bool registered =
-      KORVANE_TRY(context.status.register_body_session(id, parent->session, peer.session_value()));
+  const bool registered = KORVANE_TRY(
+      context.registry.register_body_session(id, parent->session, peer.session_value()));
   if (registered) KORVANE_TRY(run_body_lane(lane, !opening));
   return registered;
 }

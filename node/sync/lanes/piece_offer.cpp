@@ -128,7 +128,7 @@ Result<bool> relay_own(Lane& lane, std::uint64_t request) {
 Result<bool> push(Lane& lane, std::uint64_t request) {
   const auto& limit = lane.peer.settings.upload_limit;
   const std::vector<Id> targets =
-      KORVANE_TRY(lane.node.status.direct_push_peers(std::chrono::steady_clock::now()));
+      KORVANE_TRY(lane.node.registry.direct_push_peers(std::chrono::steady_clock::now()));
   if (std::ranges::count(targets, lane.peer_id()) == 0) return false;
   if (!limit) return fail("mesh upload queue unavailable");
   if (limit->cancelled.cancelled()) return false;

@@ -10,12 +10,12 @@ using peers::Code;
 namespace {
 
 Result<peers::SourceProbe> probe_for(Lane& lane, const Batch& batch, Instant now) {
-  const auto limits = KORVANE_TRY(lane.node.status.policy_limits());
+  const auto limits = KORVANE_TRY(lane.node.registry.policy_limits());
   const std::uint64_t minimum_rate = std::uint64_t{limits.slow_source_kbit} * 125;
   peers::SourceProbe probe;
   probe.pace.stall_after = std::chrono::seconds(limits.stall_seconds);
   // A slow source is better than none.
-  if (lane.node.status.guard().has_faster_source(batch.alternates, minimum_rate, now)) {
+  if (lane.node.registry.guard().has_faster_source(batch.alternates, minimum_rate, now)) {
     probe.pace.minimum_rate = minimum_rate;
     probe.pace.rate_window = std::chrono::seconds(limits.slow_source_seconds);
   }
@@ -62,10 +62,10 @@ Result<bool> pull_batch(Lane& lane, std::uint64_t request) {
   }
   if (batch->reassigns) lane.node.transfers.note_source_switch();
   if (probe) {
-    mesh::Guard& guard = lane.node.status.guard();
+    mesh::Guard& guard = lane.node.registry.guard();
     const Delivered after = KORVANE_TRY(delivered(job, source.peer));
     if (after.bad_pieces > before.bad_pieces) {
-      lane.node.status.invalid_mesh_data(source.peer);
+      lane.node.registry.invalid_mesh_data(source.peer);
     } else if (probe->slow) {
       guard.slow(source.peer, end);
     } else if (fetched) {

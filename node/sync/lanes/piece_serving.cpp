@@ -89,10 +89,10 @@ Result<> take_offer(Lane& lane, const PieceRequest& request, const peers::OfferM
   if (!accepts(lane)) return reject(lane, request, offer, "relay refusal failed");
   const auto taken = lane.node.hub.offer_inner(offer.header, lane.peer_id());
   if (!taken && taken.error().false_header && lane.mesh()) {
-    lane.node.status.invalid_mesh_data(lane.peer_id());
+    lane.node.registry.invalid_mesh_data(lane.peer_id());
   }
   KORVANE_TRY(taken);
-  const std::set<Id> sources = KORVANE_TRY(lane.node.status.body_sources());
+  const std::set<Id> sources = KORVANE_TRY(lane.node.registry.body_sources());
   auto download = KORVANE_TRY(lane.node.hub.download_offered(
       lane.peer_id(), lane.peer.chain().binding, offer.header, sources));
   if (!download) return reject(lane, request, offer, "relay busy refusal failed");
@@ -135,7 +135,7 @@ Result<> take_offer(Lane& lane, const PieceRequest& request, const peers::OfferM
   const bool described = job != nullptr;
   if (described && lane.mesh()) {
     const Delivered sent = KORVANE_TRY(delivered(*job, lane.peer_id()));
-    if (sent.bad_pieces > 0) lane.node.status.invalid_mesh_data(lane.peer_id());
+    if (sent.bad_pieces > 0) lane.node.registry.invalid_mesh_data(lane.peer_id());
   }
   job.reset();
   if (described) {

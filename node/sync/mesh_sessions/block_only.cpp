@@ -17,20 +17,20 @@ constexpr auto NEXT_ROUND_TIME = 60s;
 static_assert(NEXT_ROUND_TIME <= peers::LONGEST_SILENCE);
 
 // Whether the connection may go on; its limits are those of the active policy.
-Result<bool> admitted(Peer& peer, ConnectionRegistry& status) {
-  const bool permitted = KORVANE_TRY(status.permits_mesh_protocol(peer.settings.mesh_version));
-  const auto limits = KORVANE_TRY(status.policy_limits());
+Result<bool> admitted(Peer& peer, ConnectionRegistry& registry) {
+  const bool permitted = KORVANE_TRY(registry.permits_mesh_protocol(peer.settings.mesh_version));
+  const auto limits = KORVANE_TRY(registry.policy_limits());
   peer.settings.receipt_ceiling = std::chrono::seconds(limits.receipt_ceiling_seconds);
   peer.facts.receipt_wait.reset();
   return permitted &&
-         status.guard().admits_peer(peer.fingerprint(), std::chrono::steady_clock::now());
+         registry.guard().admits_peer(peer.fingerprint(), std::chrono::steady_clock::now());
 }
 
 ExitResult<> run_rounds(Conversation& talk, const Connection& connection,
-                        ConnectionRegistry& status) {
+                        ConnectionRegistry& registry) {
   constexpr ExitCode REJECTED = ExitCode::block_only_round;
   while (!connection.end.raised() && talk.peer.session().ready_for_cycle()) {
-    const bool goes_on = KORVANE_TRY(admitted(talk.peer, status));
+    const bool goes_on = KORVANE_TRY(admitted(talk.peer, registry));
     if (!goes_on) return {};
     if (connection.initiator) {
       KORVANE_TRY(or_error(initiate(talk), REJECTED));
@@ -45,21 +45,21 @@ ExitResult<> run_rounds(Conversation& talk, const Connection& connection,
 
 ExitResult<> run(Peer peer, Connection& connection, const SessionContext& context) {
   constexpr ExitCode REJECTED = ExitCode::block_only_admission;
-  ConnectionRegistry& status = context.status;
+  ConnectionRegistry& registry = context.registry;
   const Id id = peer.fingerprint();
   const Instant now = std::chrono::steady_clock::now();
   using service_files::Role;
   const auto role = static_cast<Role>(peer.role());
   if (!peer.facts.block_only || (role != Role::miner && role != Role::ordinary) ||
-      (!connection.initiator && status.settings().enforce_inbound_guard &&
-       !status.guard().admits_inbound(id, now))) {
+      (!connection.initiator && registry.settings().enforce_inbound_guard &&
+       !registry.guard().admits_inbound(id, now))) {
     return std::unexpected(REJECTED);
   }
   const auto slot =
-      KORVANE_TRY(or_error(status.admit_block_only(id, connection.initiator), REJECTED));
+      KORVANE_TRY(or_error(registry.admit_block_only(id, connection.initiator), REJECTED));
   connection.newcomer.reset();
   Conversation talk{.peer = std::move(peer), .node = context.round, .ids = RequestIds(NEGOTIATED)};
-  const ExitResult<> end = run_rounds(talk, connection, status);
+  const ExitResult<> end = run_rounds(talk, connection, registry);
   if (context.stop.cancelled()) return std::unexpected(ExitCode::local_shutdown);
   if (connection.end.retired()) return std::unexpected(ExitCode::local_retire);
   return end;

@@ -64,23 +64,23 @@ Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer, bool i
   return ReceivedPolicy{theirs, std::move(message.payload), std::move(message.reservation)};
 }
 
-Result<OfferedPolicy> offered_policy(const Driver& driver, ConnectionRegistry& status) {
+Result<OfferedPolicy> offered_policy(const Driver& driver, ConnectionRegistry& registry) {
   const Id roster = roster_of(driver).digest(driver.store().engine().genesis().rules().network_id);
-  const auto schedule = KORVANE_TRY(status.policy());
+  const auto schedule = KORVANE_TRY(registry.policy());
   if (!*schedule) return OfferedPolicy();
   const auto& newest = (*schedule)->pending() ? (*schedule)->pending() : (*schedule)->active();
   if (!newest || newest->values().roster != roster) return OfferedPolicy();
   return OfferedPolicy{newest->values().sequence, newest->packet().encode()};
 }
 
-mesh::policy::Outcome<> accept_network_policy(const Driver& driver, ConnectionRegistry& status,
+mesh::policy::Outcome<> accept_network_policy(const Driver& driver, ConnectionRegistry& registry,
                                               ByteView policy, std::optional<std::uint64_t> offered,
                                               const mesh::policy::ConfirmedRoutes& routes) {
   const ledger::Engine& engine = driver.store().engine();
   auto verified =
       KORVANE_TRY(Verified::decode(policy, engine.genesis().peer_binding(), roster_of(driver)));
   if (offered && verified.values().sequence != *offered) return std::unexpected(Error::malformed);
-  const auto schedule = status.policy();
+  const auto schedule = registry.policy();
   if (!schedule || !**schedule) return std::unexpected(Error::unavailable);
   return (**schedule)->accept(std::move(verified), engine.height(), routes);
 }

@@ -28,11 +28,11 @@ peers::Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer,
 // What this node offers: the newest policy of those who may sign now. The caller has the owner
 // lock, here and below.
 Result<OfferedPolicy> offered_policy(const chain_driver::Driver& driver,
-                                     ConnectionRegistry& status);
+                                     ConnectionRegistry& registry);
 
 // Judges a policy and keeps it. `offered`: the sequence that was promised.
 mesh::policy::Outcome<> accept_network_policy(const chain_driver::Driver& driver,
-                                              ConnectionRegistry& status, ByteView policy,
+                                              ConnectionRegistry& registry, ByteView policy,
                                               std::optional<std::uint64_t> offered,
                                               const mesh::policy::ConfirmedRoutes& routes);
 

@@ -96,7 +96,7 @@ void RenewalDialer::maintain(bool wanted) {
   if (thread) running_.emplace(end, result, *std::move(thread));
 }
 
-Result<> stage_renewal(Peer peer, ConnectionRegistry& status, const Cancellation& end,
+Result<> stage_renewal(Peer peer, ConnectionRegistry& registry, const Cancellation& end,
                        IsThere is_there) {
   constexpr std::string_view INVALID = "invalid mesh renewal candidate";
   const Deadline deadline(STAGE_TIME, end);
@@ -109,12 +109,12 @@ Result<> stage_renewal(Peer peer, ConnectionRegistry& status, const Cancellation
   KORVANE_TRY(or_text(peer.send_before(FRAME_ID, hello, deadline),
                       "mesh renewal candidate response unavailable"));
   const auto token = fixed_bytes<32>(ByteView(hello).last<32>());
-  return status.stage_renewal(
+  return registry.stage_renewal(
       {std::move(peer), std::chrono::steady_clock::now(), end, token, std::move(is_there)});
 }
 
 Reply<std::optional<RenewalCandidate>> exchange_renewal(Peer& peer, RenewalDialer* dialer,
-                                                        ConnectionRegistry& status,
+                                                        ConnectionRegistry& registry,
                                                         const Cancellation& end) {
   const bool worn = !peer.session().ready_for_cycle();
   if (dialer != nullptr) {
@@ -133,7 +133,7 @@ Reply<std::optional<RenewalCandidate>> exchange_renewal(Peer& peer, RenewalDiale
   const auto message = KORVANE_TRY(peer.receive_before(deadline, OFFER_BYTES));
   const auto token = decode_offer(message);
   if (!token) return std::unexpected(Code::rejected);
-  auto taken = status.take_renewal(peer.fingerprint(), *token);
+  auto taken = registry.take_renewal(peer.fingerprint(), *token);
   if (!taken) return std::unexpected(Code::interrupted);
   const std::array<std::uint8_t, ANSWER_BYTES> answer{RENEWAL, std::uint8_t{taken->has_value()},
                                                       std::uint8_t{worn}};

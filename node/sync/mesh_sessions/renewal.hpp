@@ -44,14 +44,14 @@ class RenewalDialer {
 };
 
 // The accepting side of a new connection.
-Result<> stage_renewal(peers::Peer peer, ConnectionRegistry& status, const Cancellation& end,
+Result<> stage_renewal(peers::Peer peer, ConnectionRegistry& registry, const Cancellation& end,
                        IsThere is_there = {});
 
 // In each round of a session. Gives the connection that takes over. `dialer` is null on the side
 // that has not dialled.
 peers::Reply<std::optional<RenewalCandidate>> exchange_renewal(peers::Peer& peer,
                                                                RenewalDialer* dialer,
-                                                               ConnectionRegistry& status,
+                                                               ConnectionRegistry& registry,
                                                                const Cancellation& end);
 // For one who has dialled and never renews. Whether the peer wants to.
 peers::Reply<bool> decline_renewal(peers::Peer& peer, const Deadline& deadline);

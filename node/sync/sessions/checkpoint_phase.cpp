@@ -106,7 +106,7 @@ class CheckpointPhase {
                                                   std::chrono::steady_clock::now()));
     }
     if (*verdict == CheckpointVerdict::invalid_signature && mesh()) {
-      context_.status.invalid_mesh_data(peer_.fingerprint());
+      context_.registry.invalid_mesh_data(peer_.fingerprint());
     }
     if (ends_session(*verdict, by_checkpoints_)) return std::unexpected(ExitCode::other);
     if (*verdict == CheckpointVerdict::accepted) {
@@ -127,7 +127,7 @@ class CheckpointPhase {
     const CheckpointVerdict verdict = KORVANE_TRY(desk.observe(owner->store(), branches, packet));
     const bool unsettled = KORVANE_TRY(desk.unsettled());
     if (was_unsettled && !unsettled && !by_checkpoints_) {
-      KORVANE_TRY(context_.status.invalidate_head_evidence());
+      KORVANE_TRY(context_.registry.invalidate_head_evidence());
     }
     if (mesh() && verdict == CheckpointVerdict::rejected) return std::nullopt;
     return verdict;

@@ -98,7 +98,7 @@ Result<> MeshUpkeep::tick(Instant now) {
     KORVANE_TRY(replace_lagging(now));
     KORVANE_TRY(diversify(now));
   }
-  return node_.session.status.set_mesh_discovery(KORVANE_TRY(observation(now)));
+  return node_.session.registry.set_mesh_discovery(KORVANE_TRY(observation(now)));
 }
 
 // The operator can hand a policy to his node as a file.
@@ -122,7 +122,7 @@ Result<> MeshUpkeep::read_inbox(Instant now) {
   auto driver = KORVANE_TRY(node_.session.driver.try_lock(POISONED));
   if (!driver) return {};
   const auto accepted =
-      accept_network_policy(**driver, node_.session.status, *bytes, std::nullopt, routes);
+      accept_network_policy(**driver, node_.session.registry, *bytes, std::nullopt, routes);
   inbox_status_ = accepted ? "accepted" : word(accepted.error());
   // These two may end otherwise next time.
   const bool again = !accepted && (accepted.error() == mesh::policy::Error::bootstrap_unconfirmed ||
@@ -142,7 +142,7 @@ Result<> MeshUpkeep::follow_chain(Instant now) {
         now, head->tip, finalized ? std::optional(finalized->height) : std::nullopt);
     if (isolated) KORVANE_TRY(discovery_->retry_seeds());
   }
-  const auto schedule = KORVANE_TRY(node_.session.status.policy());
+  const auto schedule = KORVANE_TRY(node_.session.registry.policy());
   // A full disk keeps it pending.
   if (*schedule) std::ignore = (*schedule)->advance(head->tip.height);
   return {};
@@ -151,13 +151,13 @@ Result<> MeshUpkeep::follow_chain(Instant now) {
 Result<> MeshUpkeep::apply_policy() {
   std::optional<mesh::policy::Verified> active;
   {
-    const auto schedule = KORVANE_TRY(node_.session.status.policy());
+    const auto schedule = KORVANE_TRY(node_.session.registry.policy());
     if (*schedule) active = (*schedule)->active();
   }
   node_.connector.set_minimum_protocol(active ? active->limits().minimum_protocol : 1);
   if (active) {
     const mesh::policy::Limits& limits = active->limits();
-    peers::Uploads uploads = node_.session.status.uploads();
+    peers::Uploads uploads = node_.session.registry.uploads();
     KORVANE_TRY(or_text(
         uploads.configure(limits.send_parallelism, std::chrono::seconds(limits.send_queue_seconds)),
         "mesh upload policy unavailable"));
@@ -167,7 +167,7 @@ Result<> MeshUpkeep::apply_policy() {
 }
 
 Result<> MeshUpkeep::count_neighbours() {
-  neighbours_ = KORVANE_TRY(node_.session.status.outbound_neighbours());
+  neighbours_ = KORVANE_TRY(node_.session.registry.outbound_neighbours());
   groups_.clear();
   anchors_.clear();
   for (const auto& neighbour : neighbours_) {
@@ -182,11 +182,11 @@ bool MeshUpkeep::in_new_group(const system::IpAddress& address) const {
 }
 
 Result<std::optional<identity::SignedEndpoint>> MeshUpkeep::candidate_in_new_group(Instant now) {
-  const std::set<Id> connected = KORVANE_TRY(node_.session.status.connected());
+  const std::set<Id> connected = KORVANE_TRY(node_.session.registry.connected());
   const auto candidates = KORVANE_TRY(discovery_->candidates(connected, MOST_CANDIDATES));
   for (const auto& candidate : candidates) {
     if (in_new_group(candidate.address().ip) &&
-        node_.session.status.guard().admits_peer(candidate.descriptor().fingerprint(), now)) {
+        node_.session.registry.guard().admits_peer(candidate.descriptor().fingerprint(), now)) {
       return candidate;
     }
   }
@@ -200,7 +200,7 @@ void MeshUpkeep::rotate(const Id& peer) {
 
 Result<> MeshUpkeep::replace_lagging(Instant now) {
   if (rotating_) return {};
-  const std::vector<Id> behind = KORVANE_TRY(node_.session.status.outbound_behind(now));
+  const std::vector<Id> behind = KORVANE_TRY(node_.session.registry.outbound_behind(now));
   if (behind.empty()) return {};
   const auto better = KORVANE_TRY(candidate_in_new_group(now));
   if (better) rotate(behind.front());
@@ -222,7 +222,7 @@ Result<> MeshUpkeep::diversify(Instant now) {
     recovery_ = "no_verified_route_in_new_group";
     return {};
   }
-  const auto capacity = KORVANE_TRY(node_.session.status.mesh_capacity());
+  const auto capacity = KORVANE_TRY(node_.session.registry.mesh_capacity());
   if (neighbours_.size() < capacity.outbound) {
     recovery_ = "verified_route_available";
     return {};
@@ -239,10 +239,10 @@ Result<> MeshUpkeep::diversify(Instant now) {
 }
 
 Result<JsonObject> MeshUpkeep::observation(Instant now) {
-  ConnectionRegistry& status = node_.session.status;
+  ConnectionRegistry& registry = node_.session.registry;
   const service_files::Configuration& configuration = node_.configuration;
-  const auto capacity = KORVANE_TRY(status.mesh_capacity());
-  const auto slots = KORVANE_TRY(status.block_only_slots());
+  const auto capacity = KORVANE_TRY(registry.mesh_capacity());
+  const auto slots = KORVANE_TRY(registry.block_only_slots());
   const Diversity state = diversity(groups_, neighbours_.size());
   JsonValue warning;
   if (state == Diversity::few) warning = "few_neighbors";
@@ -270,12 +270,12 @@ Result<JsonObject> MeshUpkeep::observation(Instant now) {
                                        {"peer_scoring", configuration.mesh_peer_scoring}}},
       {"outbound_limit", capacity.outbound},
       {"outbound_rotations", rotations_},
-      {"peer_guard", status.guard().report(now)},
+      {"peer_guard", registry.guard().report(now)},
       {"peer_scoring", configuration.mesh_peer_scoring},
       {"policy_inbox", inbox_status_ ? JsonValue(*inbox_status_) : JsonValue()},
   };
   {
-    const auto schedule = KORVANE_TRY(status.policy());
+    const auto schedule = KORVANE_TRY(registry.policy());
     const auto* const active =
         *schedule && (*schedule)->active() ? &(*schedule)->active()->values() : nullptr;
     members.push_back({"minimum_protocol", active ? active->limits.minimum_protocol : 1u});
@@ -328,7 +328,7 @@ Result<> MeshUpkeep::observe_reachability(JsonObject& members, Instant now) {
 
 JsonObject MeshUpkeep::stopped_observation() const {
   JsonObject members;
-  if (const auto last = node_.session.status.mesh_discovery()) {
+  if (const auto last = node_.session.registry.mesh_discovery()) {
     if (last->object() != nullptr) members = *last->object();
   }
   set(members, "inbound_limit", 0u);

@@ -40,12 +40,13 @@ std::unique_ptr<mesh::Connector> make_connector(const NetworkSetup& setup) {
   chain.bodies = peers::BodyCodec::for_blocks(setup.genesis.body_policy());
   std::vector<identity::ExpectedPeer> pinned;
   for (const Destination& peer : setup.configuration.destinations) pinned.push_back(peer.expected);
-  return mesh::Connector::create({.chain = std::move(chain),
-                                  .identity = setup.identity,
-                                  .role = setup.configuration.role,
-                                  .pinned_peers = std::move(pinned),
-                                  .budgets = setup.budgets,
-                                  .pinned_routes = setup.session.status.settings().pinned_routes});
+  return mesh::Connector::create(
+      {.chain = std::move(chain),
+       .identity = setup.identity,
+       .role = setup.configuration.role,
+       .pinned_peers = std::move(pinned),
+       .budgets = setup.budgets,
+       .pinned_routes = setup.session.registry.settings().pinned_routes});
 }
 
 ExitCode exit_code(const mesh::QueryError& error) {
@@ -89,7 +90,7 @@ Result<> open_policy(const NetworkSetup& setup) {
       mesh::policy::PersistentSchedule::open(setup.directory, setup.genesis.peer_binding(),
                                              engine.state().governance.roster(), engine.height()),
       "persisted mesh network policy rejected"));
-  *KORVANE_TRY(setup.session.status.policy()) = std::move(schedule);
+  *KORVANE_TRY(setup.session.registry.policy()) = std::move(schedule);
   return {};
 }
 
@@ -99,7 +100,7 @@ class NetworkOwner {
                std::unique_ptr<Discovery> discovery, std::optional<system::Listener> listener,
                bool mapped_listener)
       : setup_(setup),
-        status_(setup.session.status),
+        registry_(setup.session.registry),
         connector_(std::move(connector)),
         discovery_(std::move(discovery)),
         session_(session_context(setup, discovery_.get())),
@@ -123,7 +124,7 @@ class NetworkOwner {
   Result<> finish() {
     workers_.clear();
     if (!discovery_) return {};
-    KORVANE_TRY(status_.set_mesh_discovery(upkeep_.stopped_observation()));
+    KORVANE_TRY(registry_.set_mesh_discovery(upkeep_.stopped_observation()));
     return discovery_->save_anchors(upkeep_.anchors());
   }
 
@@ -153,7 +154,7 @@ class NetworkOwner {
       if (mesh()) KORVANE_TRY(upkeep_.tick(now));
       if (const auto redundant = upkeep_.take_redundant()) retire({*redundant, Purpose::session});
     }
-    sessions_ = KORVANE_TRY(status_.sessions());
+    sessions_ = KORVANE_TRY(registry_.sessions());
     connected_.clear();
     for (const auto& [peer, session] : sessions_) connected_.insert(connected_.end(), peer);
     for (const Reach& peer : outbound_) dial_unconnected(peer, now);
@@ -209,7 +210,7 @@ class NetworkOwner {
     }
     if (ended.query) exit.phase = "discovery";
     if (exit.phase.empty()) exit.phase = exit.lane != 0 ? "auxiliary_lane" : "worker";
-    return status_.note_exit(std::move(exit));
+    return registry_.note_exit(std::move(exit));
   }
 
   // The status shows such a peer like one that cannot be reached; only the operator can help.
@@ -267,12 +268,12 @@ class NetworkOwner {
     bool configured_connected = false;
     for (const auto& [configured, seed] : known) {
       const Id& peer = seed.expected.fingerprint();
-      const bool connected = KORVANE_TRY(status_.has_session(peer));
+      const bool connected = KORVANE_TRY(registry_.has_session(peer));
       configured_connected = configured_connected || (configured && connected);
       if (!configured) seeds_.push_back({seed.endpoint, seed.expected, true});
     }
     // A service node needs the policy's seeds only while it reaches none of its own.
-    if (!status_.settings().automatic_bootstrap && configured_connected) seeds_.clear();
+    if (!registry_.settings().automatic_bootstrap && configured_connected) seeds_.clear();
     for (const Worker& other : workers_) {
       const auto& target = other.worker.target();
       if (!other.reach || !other.reach->seed || !target || target->purpose != Purpose::session) {
@@ -311,13 +312,13 @@ class NetworkOwner {
       if (!dial(peer, Purpose::body_lane, now)) return;
     }
   }
-  bool vouched_for(const Reach& peer) const { return peer.seed || status_.pinned(peer.peer()); }
+  bool vouched_for(const Reach& peer) const { return peer.seed || registry_.pinned(peer.peer()); }
   // To whom one can be opened now.
   std::vector<Reach> without_lane(peers::LaneKind kind, Instant now) const {
     const Purpose purpose =
         kind == peers::LaneKind::headers ? Purpose::header_lane : Purpose::body_lane;
     std::vector<Reach> peers;
-    for (const Id& peer : status_.without_lane(kind).value_or(std::vector<Id>())) {
+    for (const Id& peer : registry_.without_lane(kind).value_or(std::vector<Id>())) {
       const Worker* const session = find({peer, Purpose::session});
       const Target lane{peer, purpose};
       if (session != nullptr && !running(lane) && !backoff_.waits(lane, now)) {
@@ -347,7 +348,7 @@ class NetworkOwner {
     const auto address = Discovery::dial(endpoint);
     auto expected =
         identity::ExpectedPeer::from_signed_endpoint(setup_.genesis.peer_binding(), endpoint);
-    mesh::Guard& guard = status_.guard();
+    mesh::Guard& guard = registry_.guard();
     if (!address || !expected || !guard.admits_address(address->ip, now) ||
         !guard.admits_peer(expected->fingerprint(), now)) {
       return std::nullopt;
@@ -357,7 +358,7 @@ class NetworkOwner {
 
   // Those who are dialled now count as neighbours.
   Result<> dial_mesh(Instant now) {
-    const auto capacity = KORVANE_TRY(status_.mesh_capacity());
+    const auto capacity = KORVANE_TRY(registry_.mesh_capacity());
     const auto wanted = [&] {
       const auto dialled = std::ranges::count_if(workers_, [](const Worker& other) {
         const auto& target = other.worker.target();
@@ -375,7 +376,7 @@ class NetworkOwner {
     std::vector<Reach> strangers;
     for (const auto& candidate : candidates) {
       auto reach = reach_of(candidate, now);
-      if (reach && !connected_.contains(reach->peer()) && !status_.pinned(reach->peer())) {
+      if (reach && !connected_.contains(reach->peer()) && !registry_.pinned(reach->peer())) {
         strangers.push_back(*std::move(reach));
       }
     }
@@ -399,13 +400,13 @@ class NetworkOwner {
       if (backoff_.has({target->peer, Purpose::session})) other.worker.retire();
     }
     if (running >= ConnectionRegistry::MOST_OUTBOUND_BLOCK_ONLY) return {};
-    const auto neighbours = KORVANE_TRY(status_.outbound_neighbours());
-    const auto capacity = KORVANE_TRY(status_.mesh_capacity());
+    const auto neighbours = KORVANE_TRY(registry_.outbound_neighbours());
+    const auto capacity = KORVANE_TRY(registry_.mesh_capacity());
     // Whole sessions come first.
     if (neighbours.size() < std::min<std::size_t>(capacity.outbound, 2)) return {};
     for (const auto& candidate : KORVANE_TRY(discovery_->candidates(connected_, MOST_CANDIDATES))) {
       const auto reach = reach_of(candidate, now);
-      if (!reach || session_.status.pinned(reach->peer()) ||
+      if (!reach || session_.registry.pinned(reach->peer()) ||
           this->running({reach->peer(), Purpose::session}) ||
           this->running({reach->peer(), Purpose::block_only}) ||
           backoff_.has({reach->peer(), Purpose::session}) ||
@@ -433,7 +434,7 @@ class NetworkOwner {
       const auto pause = session_.directory->has_more(peer) ? DIRECTORY_GOES_ON : DIRECTORY_EVERY;
       if ((asked != asked_directory_.end() && elapsed(asked->second, now) < pause) ||
           (next && asked_directory_[peer] >= asked_directory_[next->peer()]) ||
-          !status_.guard().admits_peer(peer, now)) {
+          !registry_.guard().admits_peer(peer, now)) {
         continue;
       }
       auto reach = KORVANE_TRY(reach_connected(peer, session, now));
@@ -492,7 +493,7 @@ class NetworkOwner {
   }
 
   const NetworkSetup& setup_;
-  ConnectionRegistry& status_;
+  ConnectionRegistry& registry_;
   const std::unique_ptr<mesh::Connector> connector_;
   const std::unique_ptr<Discovery> discovery_;  // null: the node knows only its pinned peers
   const SessionContext session_;

@@ -33,7 +33,7 @@ ConnectionOutcome run_lane(Peer& peer, LaneKind kind, std::optional<std::uint64_
   if (!lane) {
     const ConnectionOutcome outcome = outcome_of(std::unexpected(lane.error()));
     // A peer whose side of the session has ended before ours hangs up.
-    if (outcome.cause != ExitCause::read_eof) context.status.note_failed_lane(lane.error().text);
+    if (outcome.cause != ExitCause::read_eof) context.registry.note_failed_lane(lane.error().text);
     return outcome;
   }
   ConnectionOutcome outcome = outcome_of({});
@@ -74,7 +74,7 @@ peers::ChannelResult<Peer> Reach::connect(const mesh::Connector& connector, mesh
 ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const ConnectionEnd& end,
                                 const WorkerContext& context) {
   const SessionContext& node = context.session;
-  mesh::Guard& guard = node.status.guard();
+  mesh::Guard& guard = node.registry.guard();
   const bool block_only = purpose == Purpose::block_only;
   if (reach.mesh() && !guard.admits_address(reach.address.ip, std::chrono::steady_clock::now())) {
     return ended(ExitCode::local_admission);
@@ -89,7 +89,7 @@ ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const Conne
       !guard.verified(peer->fingerprint(), reach.address.ip, std::chrono::steady_clock::now())) {
     return ended(ExitCode::local_admission);
   }
-  peers::bind_mesh_uploads(*peer, node.status.uploads(), end.flag(),
+  peers::bind_mesh_uploads(*peer, node.registry.uploads(), end.flag(),
                            mesh::network_group(reach.address.ip));
   Connection connection{
       .end = end,
@@ -110,7 +110,7 @@ ConnectionOutcome serve_dialled(const Reach& reach, Purpose purpose, const Conne
       return run_lane(*peer, LaneKind::bodies, std::nullopt, end, node);
     case Purpose::directory:
       if (!node.directory->fetch(*peer, end.flag())) {
-        node.status.invalid_mesh_data(peer->fingerprint());
+        node.registry.invalid_mesh_data(peer->fingerprint());
       }
       break;
   }
@@ -134,7 +134,7 @@ ExitResult<> serve_route(mesh::Route route, Peer peer, const system::IpAddress& 
           context.hole_punching ? mesh::respond_probe_or_punch(peer) : mesh::respond_probe(peer),
           "mesh probe request failed");
     case mesh::Route::renewal:
-      return stage_renewal(std::move(peer), node.status, end.flag(), std::move(is_there));
+      return stage_renewal(std::move(peer), node.registry, end.flag(), std::move(is_there));
     default:
       return std::unexpected(ExitCode::authentication);
   }
@@ -143,13 +143,13 @@ ExitResult<> serve_route(mesh::Route route, Peer peer, const system::IpAddress& 
 // The peer wants entries of the directory. He may have a connection for that beside his session.
 Result<> serve_directory(Peer& peer, std::uint64_t request, const ConnectionEnd& end,
                          const SessionContext& node) {
-  const bool known = KORVANE_TRY(node.status.has_session(peer.fingerprint()));
+  const bool known = KORVANE_TRY(node.registry.has_session(peer.fingerprint()));
   if (node.directory == nullptr || !known) {
     return or_text(peers::send_header_absent(peer, request, peers::OPEN_DIRECTORY),
                    "directory capability unavailable");
   }
   if (!node.directory->serve(peer, request, end.flag())) {
-    node.status.invalid_mesh_data(peer.fingerprint());
+    node.registry.invalid_mesh_data(peer.fingerprint());
   }
   return {};
 }
@@ -167,7 +167,7 @@ ConnectionOutcome serve_accepted(Newcomers::Entered newcomer, const ConnectionEn
   const auto address = newcomer.socket.peer_address();
   if (!address) return ended(ExitCode::other);
   const bool mesh = context.accept_mode != mesh::AcceptMode::pinned_only;
-  mesh::Guard& guard = node.status.guard();
+  mesh::Guard& guard = node.registry.guard();
   if (mesh && !guard.admits_address(address->ip, newcomer.arrived)) {
     return ended(ExitCode::local_admission);
   }
@@ -194,7 +194,7 @@ ConnectionOutcome serve_accepted(Newcomers::Entered newcomer, const ConnectionEn
     return outcome_of(serve_route(arrived->route, std::move(peer), address->ip, std::move(is_there),
                                   end, context));
   }
-  peers::bind_mesh_uploads(peer, node.status.uploads(), end.flag(),
+  peers::bind_mesh_uploads(peer, node.registry.uploads(), end.flag(),
                            mesh::network_group(address->ip));
   Connection connection{.end = end,
                         .address = address->ip,

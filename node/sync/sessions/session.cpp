@@ -65,7 +65,7 @@ class SessionLoop {
               ConnectionRegistry::Connected& connected)
       : connection_(std::move(connection)),
         context_(context),
-        status_(context.status),
+        registry_(context.registry),
         connected_(connected),
         talk_{.peer = std::move(peer), .node = context.round, .ids = RequestIds()},
         transactions_(context.round.try_owner) {
@@ -104,9 +104,9 @@ class SessionLoop {
     if (connection_.end.raised() || worn_out()) return false;
     auto& settings = peer().settings;
     if (!settings.mesh_version) return true;
-    const auto limits = KORVANE_TRY(status_.policy_limits());
+    const auto limits = KORVANE_TRY(registry_.policy_limits());
     if (*settings.mesh_version < limits.minimum_protocol ||
-        !status_.guard().admits_peer(id(), std::chrono::steady_clock::now())) {
+        !registry_.guard().admits_peer(id(), std::chrono::steady_clock::now())) {
       return std::unexpected(ExitCode::local_admission);
     }
     settings.receipt_ceiling = std::chrono::seconds(limits.receipt_ceiling_seconds);
@@ -131,8 +131,8 @@ class SessionLoop {
 
     connected_.enter("checkpoint");
     const auto checkpoints = exchange_checkpoints(peer(), connection_, context_, relay_cursor_);
-    status_.observe_phase(id(),
-                          {.phase = RoundPhase::checkpoint, .succeeded = checkpoints.has_value()});
+    registry_.observe_phase(
+        id(), {.phase = RoundPhase::checkpoint, .succeeded = checkpoints.has_value()});
     KORVANE_TRY(checkpoints);
 
     if (talk_.mesh() && rounds_ % POLICY_EVERY == 0) KORVANE_TRY(exchange_policy());
@@ -140,15 +140,15 @@ class SessionLoop {
     connected_.enter("transactions");
     const auto payments =
         connection_.initiator ? transactions_.initiate(peer()) : transactions_.respond(peer());
-    status_.observe_phase(id(),
-                          {.phase = RoundPhase::transactions, .succeeded = payments.has_value()});
+    registry_.observe_phase(id(),
+                            {.phase = RoundPhase::transactions, .succeeded = payments.has_value()});
     KORVANE_TRY(map_error(payments, [](TransactionError error) { return exit_code(error); }));
 
     const std::uint32_t moved = round.accepted + round.served;
-    KORVANE_TRY(status_.complete_round(id(), {.blocks = moved,
-                                              .checked_head = round.checked_head,
-                                              .peer_behind = round.peer_behind,
-                                              .missing = round.missing}));
+    KORVANE_TRY(registry_.complete_round(id(), {.blocks = moved,
+                                                .checked_head = round.checked_head,
+                                                .peer_behind = round.peer_behind,
+                                                .missing = round.missing}));
     ++rounds_;
     if (peer().speaks_features()) KORVANE_TRY(renew());
     // Whoever still lacks blocks does not wait for the next ones.
@@ -166,7 +166,7 @@ class SessionLoop {
     OfferedPolicy own;
     {
       const auto driver = KORVANE_TRY(owner());
-      own = KORVANE_TRY(offered_policy(*driver, status_));
+      own = KORVANE_TRY(offered_policy(*driver, registry_));
     }
     const auto received =
         KORVANE_TRY(or_error(exchange_policies(peer(), connection_.initiator, own,
@@ -177,21 +177,21 @@ class SessionLoop {
     const auto driver = KORVANE_TRY(owner());
     // Whatever is wrong with it, the peer may not know.
     std::ignore =
-        accept_network_policy(*driver, status_, received->bytes, received->sequence, routes);
+        accept_network_policy(*driver, registry_, received->bytes, received->sequence, routes);
     return {};
   }
 
   ExitResult<> renew() {
     connected_.enter("renewal");
     auto renewed = KORVANE_TRY(or_error(
-        exchange_renewal(peer(), dialer_ ? &*dialer_ : nullptr, status_, connection_.end.flag()),
+        exchange_renewal(peer(), dialer_ ? &*dialer_ : nullptr, registry_, connection_.end.flag()),
         ExitCode::renewal_control));
     if (!renewed) return {};
-    KORVANE_TRY(status_.install_renewal(*renewed));
+    KORVANE_TRY(registry_.install_renewal(*renewed));
     if (!connection_.initiator) connection_.end = ConnectionEnd::of(renewed->end);
     Peer& fresh = renewed->peer;
     const auto& limit = peer().settings.upload_limit;
-    peers::bind_mesh_uploads(fresh, status_.uploads(), connection_.end.flag(),
+    peers::bind_mesh_uploads(fresh, registry_.uploads(), connection_.end.flag(),
                              limit ? limit->taker.network : peers::Taker::Network{});
     fresh.facts.lanes = peer().facts.lanes;
     fresh.facts.exact_blocks = peer().facts.exact_blocks;
@@ -206,14 +206,14 @@ class SessionLoop {
         !peer().speaks_features()) {
       return {};
     }
-    const bool deferred = KORVANE_TRY(status_.mesh_probe_deferred(id(), now));
+    const bool deferred = KORVANE_TRY(registry_.mesh_probe_deferred(id(), now));
     if (deferred) return {};
     connected_.enter("mesh_feature_probe");
     const auto last = talk_.ids.next(2);
     if (!last) return fail("peer sequence exhausted");
     const auto features = peers::probe_mesh_features(peer(), *last - 1, MESH_FEATURES);
     if (!features) {
-      KORVANE_TRY(status_.defer_mesh_probe(id(), now));
+      KORVANE_TRY(registry_.defer_mesh_probe(id(), now));
       return fail("optional mesh feature probe failed");
     }
     probes_ += *features ? 2u : 1u;
@@ -234,7 +234,7 @@ class SessionLoop {
     if (!connection_.initiator) {
       first = KORVANE_TRY(or_error(peer().receive_request(), ExitCode::round_start_transport));
     }
-    KORVANE_TRY(or_error(status_.begin_round(id()), ExitCode::round_owner));
+    KORVANE_TRY(or_error(registry_.begin_round(id()), ExitCode::round_owner));
     const std::uint64_t fetches = peer().facts.fetches;
     const auto round = first ? respond(talk_, *std::move(first), plan) : initiate(talk_, plan);
     observe(round, peer().facts.fetches != fetches);
@@ -246,16 +246,16 @@ class SessionLoop {
     if (round) end.blocks = {round->accepted, round->checked_head};
     if (fetched) {
       end.fetches = {peer().facts.last_fetch, peer().facts.fetches - 1};
-      if (talk_.mesh()) status_.guard().note_timed_download(id(), peer().facts.last_fetch);
+      if (talk_.mesh()) registry_.guard().note_timed_download(id(), peer().facts.last_fetch);
     }
-    status_.observe_phase(id(), end);
+    registry_.observe_phase(id(), end);
   }
 
   Result<> enable_lanes() {
     if (lanes_session_ == peer().session_value()) return {};
     lanes_session_ = peer().session_value();
-    return status_.enable_lanes(id(), peer().session_value(), peer().facts.features.value_or(0),
-                                peer().facts.lanes.value_or(false));
+    return registry_.enable_lanes(id(), peer().session_value(), peer().facts.features.value_or(0),
+                                  peer().facts.lanes.value_or(false));
   }
 
   void pause() const {
@@ -264,7 +264,7 @@ class SessionLoop {
 
   Connection connection_;
   const SessionContext& context_;
-  ConnectionRegistry& status_;
+  ConnectionRegistry& registry_;
   ConnectionRegistry::Connected& connected_;
   Conversation talk_;
   TransactionExchange transactions_;
@@ -290,15 +290,15 @@ ExitResult<> session_end(const ConnectionEnd& end, const SessionContext& context
 SessionContext SessionContext::of(const LaneContext& lanes,
                                   const service_files::Configuration& node,
                                   const Cancellation& stop) {
-  ConnectionRegistry& status = lanes.status;
+  ConnectionRegistry& registry = lanes.registry;
   return {.round = {.with_owner = chain_driver::with_owner(lanes.driver),
                     .try_owner = chain_driver::try_owner(lanes.driver),
                     .bodies = lanes.hub.bodies(),
                     .headers = lanes.hub.shared_from_this(),
-                    .penalise = [&status](const Id& peer) { status.invalid_mesh_data(peer); },
-                    .has_service_peer = [&status] { return status.has_service_peer(); }},
+                    .penalise = [&registry](const Id& peer) { registry.invalid_mesh_data(peer); },
+                    .has_service_peer = [&registry] { return registry.has_service_peer(); }},
           .driver = lanes.driver,
-          .status = status,
+          .registry = registry,
           .lanes = lanes,
           .stop = stop,
           .restricted_checkpoint_peers = node.legacy_checkpoint_peers};
@@ -306,7 +306,7 @@ SessionContext SessionContext::of(const LaneContext& lanes,
 
 Result<mesh::policy::ConfirmedRoutes> confirmed_routes(const SessionContext& context) {
   if (context.discovery != nullptr) return context.discovery->recent_seeds();
-  return context.status.reachable_pinned_routes(std::chrono::steady_clock::now());
+  return context.registry.reachable_pinned_routes(std::chrono::steady_clock::now());
 }
 
 ConnectionOutcome outcome_of(const ExitResult<>& end) {
@@ -323,20 +323,20 @@ ConnectionOutcome run_session(Peer peer, Connection connection, const SessionCon
   constexpr auto LASTING = 60s;
   const Instant start = std::chrono::steady_clock::now();
   if (peer.settings.mesh_version && !connection.initiator &&
-      !context.status.pinned(peer.fingerprint()) &&
-      context.status.settings().enforce_inbound_guard &&
-      !context.status.guard().admits_inbound(peer.fingerprint(), start)) {
+      !context.registry.pinned(peer.fingerprint()) &&
+      context.registry.settings().enforce_inbound_guard &&
+      !context.registry.guard().admits_inbound(peer.fingerprint(), start)) {
     return outcome_of(std::unexpected(ExitCode::other));
   }
-  auto connected = context.status.admit({.peer = peer.fingerprint(),
-                                         .initiator = connection.initiator,
-                                         .mesh_version = peer.settings.mesh_version,
-                                         .role = peer.role(),
-                                         .seed = connection.seed,
-                                         .address = connection.address,
-                                         .end = connection.end.flag(),
-                                         .is_there = std::move(connection.is_there),
-                                         .delivering = context.round.bodies.sources()});
+  auto connected = context.registry.admit({.peer = peer.fingerprint(),
+                                           .initiator = connection.initiator,
+                                           .mesh_version = peer.settings.mesh_version,
+                                           .role = peer.role(),
+                                           .seed = connection.seed,
+                                           .address = connection.address,
+                                           .end = connection.end.flag(),
+                                           .is_there = std::move(connection.is_there),
+                                           .delivering = context.round.bodies.sources()});
   connection.newcomer.reset();
   if (!connected) return outcome_of(std::unexpected(ExitCode::session_admission));
   SessionLoop session(std::move(peer), std::move(connection), context, *connected);

@@ -15,7 +15,7 @@ namespace korvane::sync {
 struct SessionContext {
   RoundContext round;
   Guarded<chain_driver::Driver>& driver;
-  ConnectionRegistry& status;
+  ConnectionRegistry& registry;
   const LaneContext& lanes;
   Cancellation stop;  // of the node
 

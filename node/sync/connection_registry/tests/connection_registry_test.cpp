@@ -23,19 +23,19 @@ constexpr std::string_view REFUSED = "duplicate or excessive established session
 class ConnectionRegistryTest : public testing::Test {
  protected:
   std::string_view readiness(std::chrono::nanoseconds later = {}) {
-    return code(status.readiness_at(HEAD, std::chrono::steady_clock::now() + later).value());
+    return code(registry.readiness_at(HEAD, std::chrono::steady_clock::now() + later).value());
   }
 
   const Head HEAD{7, id(7)};
-  ConnectionRegistry status{{.pinned = {id(1), id(2)}}};
+  ConnectionRegistry registry{{.pinned = {id(1), id(2)}}};
 };
 
 TEST_F(ConnectionRegistryTest, IsReadyOnceAPeerHasTheSameHeadAndOnlyForAWhile) {
   const auto complete = [&](std::uint32_t blocks, std::optional<Head> head) {
-    return status.complete_round(id(1), {.blocks = blocks, .checked_head = head});
+    return registry.complete_round(id(1), {.blocks = blocks, .checked_head = head});
   };
   EXPECT_EQ(readiness(), "no_connected_peers");
-  auto peer = status.admit({.peer = id(1)});
+  auto peer = registry.admit({.peer = id(1)});
   EXPECT_EQ(readiness(), "no_completed_peer_round");
   ASSERT_TRUE(complete(8, HEAD));
   EXPECT_EQ(readiness(), "peer_catchup_in_progress");
@@ -46,7 +46,7 @@ TEST_F(ConnectionRegistryTest, IsReadyOnceAPeerHasTheSameHeadAndOnlyForAWhile) {
   ASSERT_TRUE(complete(0, HEAD));
   EXPECT_EQ(readiness(), "ready");
   EXPECT_EQ(readiness(301s), "peer_round_stale");
-  ASSERT_TRUE(status.invalidate_head_evidence());
+  ASSERT_TRUE(registry.invalidate_head_evidence());
   EXPECT_EQ(readiness(), "peer_catchup_in_progress");
   ASSERT_TRUE(complete(0, HEAD));
 
@@ -54,18 +54,18 @@ TEST_F(ConnectionRegistryTest, IsReadyOnceAPeerHasTheSameHeadAndOnlyForAWhile) {
     const auto ended = *std::move(peer);
   }
   EXPECT_EQ(readiness(), "ready");
-  EXPECT_EQ(code(must(status.observed_readiness_at(HEAD)).first), "no_connected_peers");
+  EXPECT_EQ(code(must(registry.observed_readiness_at(HEAD)).first), "no_connected_peers");
   EXPECT_EQ(readiness(301s), "no_connected_peers");
-  ASSERT_TRUE(status.note_exit({.code = ExitCode::authentication, .other_clock = true}));
-  EXPECT_EQ(code(must(status.observed_readiness_at(HEAD)).first), "peer_clock_differs");
+  ASSERT_TRUE(registry.note_exit({.code = ExitCode::authentication, .other_clock = true}));
+  EXPECT_EQ(code(must(registry.observed_readiness_at(HEAD)).first), "peer_clock_differs");
   EXPECT_EQ(refusal(complete(0, HEAD)), "established session disappeared");
 }
 
 TEST_F(ConnectionRegistryTest, SaysWhenNoPeerHasTheNextBlockAnyMore) {
-  const auto first = status.admit({.peer = id(1)}), second = status.admit({.peer = id(2)});
+  const auto first = registry.admit({.peer = id(1)}), second = registry.admit({.peer = id(2)});
   const Instant start = std::chrono::steady_clock::now();
   const auto lacks = [&](std::uint8_t peer, const Head& behind, std::chrono::seconds ago = 0s) {
-    must(status.complete_round(id(peer), {.missing = MissingBlock{behind, start - ago}}));
+    must(registry.complete_round(id(peer), {.missing = MissingBlock{behind, start - ago}}));
   };
   lacks(1, HEAD);
   EXPECT_EQ(readiness(59s), "peer_round_head_unavailable");
@@ -79,31 +79,32 @@ TEST_F(ConnectionRegistryTest, SaysWhenNoPeerHasTheNextBlockAnyMore) {
   // One who is busy may have it.
   lacks(2, HEAD, 90s);
   EXPECT_EQ(readiness(91s), "peer_blocks_removed");
-  must(status.complete_round(id(2), {}));
+  must(registry.complete_round(id(2), {}));
   EXPECT_EQ(readiness(91s), "peer_round_head_unavailable");
 }
 
 TEST_F(ConnectionRegistryTest, StrangersLeaveThePlacesOfPinnedPeersFree) {
   std::vector<ConnectionRegistry::Connected> sessions;
   for (std::uint8_t i = 10; i < 18; ++i) {
-    sessions.push_back(must(status.admit({.peer = id(i)})));
+    sessions.push_back(must(registry.admit({.peer = id(i)})));
   }
-  EXPECT_EQ(refusal(status.admit({.peer = id(18)})), REFUSED);
-  EXPECT_TRUE(status.admit({.peer = id(1)}));
+  EXPECT_EQ(refusal(registry.admit({.peer = id(18)})), REFUSED);
+  EXPECT_TRUE(registry.admit({.peer = id(1)}));
   sessions.pop_back();
-  EXPECT_TRUE(status.admit({.peer = id(18)}));
+  EXPECT_TRUE(registry.admit({.peer = id(18)}));
 }
 
 TEST(PinnedPeersTest, EachHasASessionAndItsLanesHoweverManyStrangersThereAre) {
   NetworkSettings settings;
   for (std::uint8_t i = 1; i <= 16; ++i) settings.pinned.insert(id(i));
-  ConnectionRegistry status(settings);
+  ConnectionRegistry registry(settings);
   std::vector<ConnectionRegistry::Connected> sessions;
-  for (std::uint8_t i = 101; i <= 108; ++i) sessions.push_back(must(status.admit({.peer = id(i)})));
+  for (std::uint8_t i = 101; i <= 108; ++i)
+    sessions.push_back(must(registry.admit({.peer = id(i)})));
   for (std::uint8_t i = 1; i <= 16; ++i) {
-    sessions.push_back(must(status.admit({.peer = id(i)})));
+    sessions.push_back(must(registry.admit({.peer = id(i)})));
     for (const auto lane : {peers::LaneKind::headers, peers::LaneKind::bodies}) {
-      EXPECT_TRUE(must(status.admit_lane(id(i), lane, {}))) << int{i};
+      EXPECT_TRUE(must(registry.admit_lane(id(i), lane, {}))) << int{i};
     }
   }
 }
@@ -112,21 +113,21 @@ TEST(PinnedPeersTest, EachHasASessionAndItsLanesHoweverManyStrangersThereAre) {
 TEST_F(ConnectionRegistryTest, WhoComesAgainEndsHisOldSessionInTheSameDirectionOnceThatIsDead) {
   const Cancellation end;
   bool is_there = true;
-  std::optional old =
-      must(status.admit({.peer = id(1), .end = end, .is_there = [&is_there] { return is_there; }}));
-  EXPECT_EQ(refusal(status.admit({.peer = id(1)})), REFUSED);
+  std::optional old = must(
+      registry.admit({.peer = id(1), .end = end, .is_there = [&is_there] { return is_there; }}));
+  EXPECT_EQ(refusal(registry.admit({.peer = id(1)})), REFUSED);
   EXPECT_FALSE(end.cancelled());
   is_there = false;
-  EXPECT_EQ(refusal(status.admit({.peer = id(1), .initiator = true})), REFUSED);
+  EXPECT_EQ(refusal(registry.admit({.peer = id(1), .initiator = true})), REFUSED);
   EXPECT_FALSE(end.cancelled());
-  EXPECT_EQ(refusal(status.admit({.peer = id(1)})), REFUSED);
+  EXPECT_EQ(refusal(registry.admit({.peer = id(1)})), REFUSED);
   EXPECT_TRUE(end.cancelled());
   old.reset();
-  EXPECT_TRUE(status.admit({.peer = id(1)}));
+  EXPECT_TRUE(registry.admit({.peer = id(1)}));
 }
 
 TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
-  ConnectionRegistry status({.mesh_limits = service_files::MeshLimits{.inbound = 16}});
+  ConnectionRegistry registry({.mesh_limits = service_files::MeshLimits{.inbound = 16}});
   const auto stranger = [](std::uint8_t number, std::uint8_t network, const Cancellation& end) {
     return ConnectionRegistry::Newcomer{.peer = id(number),
                                         .mesh_version = 2,
@@ -138,14 +139,14 @@ TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
   // Six of one machine are among the younger half.
   for (std::uint8_t i = 0; i < 16; ++i) {
     const std::uint8_t network = i < 10 ? i + 1 : 100;
-    sessions.push_back(must(status.admit(stranger(i + 1, network, ends[i]))));
+    sessions.push_back(must(registry.admit(stranger(i + 1, network, ends[i]))));
   }
-  sessions.push_back(must(status.admit(stranger(99, 99, {}))));
+  sessions.push_back(must(registry.admit(stranger(99, 99, {}))));
   const auto victims = std::ranges::count_if(ends, &Cancellation::cancelled);
   EXPECT_EQ(victims, 1);
   EXPECT_EQ(std::ranges::count_if(ends.begin() + 10, ends.end(), &Cancellation::cancelled), 1);
   // One after the other.
-  EXPECT_EQ(refusal(status.admit(stranger(98, 98, {}))), REFUSED);
+  EXPECT_EQ(refusal(registry.admit(stranger(98, 98, {}))), REFUSED);
   EXPECT_EQ(std::ranges::count_if(ends, &Cancellation::cancelled), 1);
 }
 
@@ -171,17 +172,17 @@ class StrangersTest : public testing::TestWithParam<bool> {
   bool come(Stranger& stranger, const std::set<Id>& delivering = {}) {
     stranger.end = Cancellation();
     auto place =
-        status.admit({.peer = id(stranger.number),
-                      .mesh_version = GetParam() ? std::optional<std::uint16_t>(2) : std::nullopt,
-                      .address = system::IpAddress::v4(stranger.network, 0, 0, 1),
-                      .end = stranger.end,
-                      .delivering = delivering,
-                      .arrived = now});
+        registry.admit({.peer = id(stranger.number),
+                        .mesh_version = GetParam() ? std::optional<std::uint16_t>(2) : std::nullopt,
+                        .address = system::IpAddress::v4(stranger.network, 0, 0, 1),
+                        .end = stranger.end,
+                        .delivering = delivering,
+                        .arrived = now});
     if (!place) return false;
     stranger.place.emplace(*std::move(place));
     const Id peer = id(stranger.number);
-    EXPECT_TRUE(status.begin_round(peer));
-    status.observe_phase(
+    EXPECT_TRUE(registry.begin_round(peer));
+    registry.observe_phase(
         peer,
         {.succeeded = true, .blocks = {{.accepted = 0, .checked_head = Head{}}}, .fetches = {}});
     return true;
@@ -199,7 +200,7 @@ class StrangersTest : public testing::TestWithParam<bool> {
     stranger.pause = std::min(2 * stranger.pause, 48s);
   }
 
-  ConnectionRegistry status{settings()};
+  ConnectionRegistry registry{settings()};
   Instant now = std::chrono::steady_clock::now();
 };
 
@@ -269,20 +270,20 @@ TEST_P(MinersTest, NobodyIsSentAwayWhileHisBlockArrives) {
 INSTANTIATE_TEST_SUITE_P(OutsideOfAMesh, MinersTest, testing::Values(false));
 
 TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
-  ConnectionRegistry status(
+  ConnectionRegistry registry(
       {.pinned = {id(1)}, .mesh_limits = service_files::MeshLimits{.inbound = 8}});
   const Instant origin = std::chrono::steady_clock::now();
-  std::optional session = must(status.admit({.peer = id(1), .initiator = true}));
+  std::optional session = must(registry.admit({.peer = id(1), .initiator = true}));
   for (int i = 0; i < 9; ++i) {
-    must(status.begin_round(id(1)));
-    status.observe_phase(id(1), {.phase = RoundPhase::blocks,
-                                 .succeeded = true,
-                                 .blocks = {{.accepted = 2, .checked_head = Head{3, id(3)}}}});
+    must(registry.begin_round(id(1)));
+    registry.observe_phase(id(1), {.phase = RoundPhase::blocks,
+                                   .succeeded = true,
+                                   .blocks = {{.accepted = 2, .checked_head = Head{3, id(3)}}}});
   }
-  must(status.complete_round(id(1), {.blocks = 2, .checked_head = Head{3, id(3)}}));
+  must(registry.complete_round(id(1), {.blocks = 2, .checked_head = Head{3, id(3)}}));
   session->enter("checkpoint");
   session->ended(ExitCode::checkpoint_deadline, ExitCause::deadline);
-  const JsonObject running = must(status.observed_readiness_at({})).second.json(origin);
+  const JsonObject running = must(registry.observed_readiness_at({})).second.json(origin);
   const auto member = [](const JsonObject& object, std::string_view key) -> const JsonValue& {
     return std::ranges::find(object, key, &JsonMember::key)->value;
   };
@@ -298,7 +299,7 @@ TEST(MeshStatusTest, TellsOfRoundsAndOfHowSessionsEnd) {
             R"({"inbound":0,"omitted_from_sample":0,"outbound":0,"reserved":1})");
 
   session.reset();
-  const JsonObject ended = must(status.observed_readiness_at({})).second.json(origin);
+  const JsonObject ended = must(registry.observed_readiness_at({})).second.json(origin);
   const JsonValue disconnect = member(ended, "last_disconnect");
   EXPECT_EQ(disconnect.find("code")->text(), "peer_checkpoint_deadline_elapsed");
   EXPECT_EQ(disconnect.find("close_cause")->text(), "deadline");

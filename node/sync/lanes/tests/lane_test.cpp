@@ -33,31 +33,31 @@ struct Node {
     const Id& peer = expected.fingerprint();
     configuration.destinations.push_back({.endpoint = {}, .expected = expected});
     if (partner) configuration.fixed_relays.insert(peer);
-    status = std::make_unique<ConnectionRegistry>(NetworkSettings::of(configuration));
-    sessions.push_back(must(status->admit({.peer = peer, .initiator = true})));
-    must(status->enable_lanes(peer, 1, 0, true));
+    registry = std::make_unique<ConnectionRegistry>(NetworkSettings::of(configuration));
+    sessions.push_back(must(registry->admit({.peer = peer, .initiator = true})));
+    must(registry->enable_lanes(peer, 1, 0, true));
     begin();
   }
   // The same in a mesh, with a further peer. Both have delivered blocks fast.
   void meet_in_mesh(const Node& other) {
-    status = std::make_unique<ConnectionRegistry>(
+    registry = std::make_unique<ConnectionRegistry>(
         NetworkSettings{.mesh_limits = service_files::MeshLimits{.inbound = 16}});
     const Instant now = std::chrono::steady_clock::now();
     for (const Id& peer : {other.authenticator.descriptor().fingerprint(), test_peer(99)}) {
-      sessions.push_back(must(status->admit({.peer = peer, .mesh_version = 2})));
-      must(status->enable_lanes(peer, 1, MESH_FEATURES, false));
-      must(status->complete_round(peer, {}));
+      sessions.push_back(must(registry->admit({.peer = peer, .mesh_version = 2})));
+      must(registry->enable_lanes(peer, 1, MESH_FEATURES, false));
+      must(registry->complete_round(peer, {}));
       const auto address = system::IpAddress::v4(20, 0, 0, peer.bytes[0]);
-      ASSERT_TRUE(status->guard().verified(peer, address, now));
-      status->guard().note_download(peer, 10'000'000, 1s, now);
+      ASSERT_TRUE(registry->guard().verified(peer, address, now));
+      registry->guard().note_download(peer, 10'000'000, 1s, now);
     }
-    must(status->admit_lane(test_peer(99), LaneKind::bodies, {}));
+    must(registry->admit_lane(test_peer(99), LaneKind::bodies, {}));
     begin();
   }
   void begin() {
     blocks = must(BlockTraffic::create({.driver = node.driver,
                                         .hub = *node.hub,
-                                        .status = *status,
+                                        .registry = *registry,
                                         .events = events,
                                         .genesis = genesis,
                                         .configuration = configuration,
@@ -80,7 +80,7 @@ struct Node {
                                  clock};
   service_files::Configuration configuration;
   const Cancellation stop;
-  std::unique_ptr<ConnectionRegistry> status;
+  std::unique_ptr<ConnectionRegistry> registry;
   std::vector<ConnectionRegistry::Connected> sessions;
   std::unique_ptr<BlockTraffic> blocks;
   std::thread admission;
@@ -175,7 +175,7 @@ TEST_P(LaneTest, BringsNewBlocksWithinMoments) {
 
 TEST_P(LaneTest, SaysWhenThePeerDoesNotWantIt) {
   first.meet(second, GetParam().partners);
-  second.status = std::make_unique<ConnectionRegistry>(NetworkSettings());
+  second.registry = std::make_unique<ConnectionRegistry>(NetworkSettings());
   second.begin();
   open(LaneKind::bodies);
   end_lanes();
@@ -214,7 +214,7 @@ TEST_P(MeshLaneTest, TellsOfManyBlocksAtAPaceThatOthersBear) {
     second.node.clock->advance(50ms);
   }
   EXPECT_TRUE(second.node.hub->qualified(miner.engine.tip_id()));
-  const JsonValue conduct = second.status->guard().report(std::chrono::steady_clock::now());
+  const JsonValue conduct = second.registry->guard().report(std::chrono::steady_clock::now());
   EXPECT_EQ(conduct.find("rate_penalty_events")->u64(), 0u);
   end_lanes();
 }

@@ -27,7 +27,7 @@ class MeshSessionTest : public testing::Test {
   }
 
   const peers::NativeTlsAuthenticator first = peers::test_node(1), second = peers::test_node(2);
-  ConnectionRegistry status{{.mesh_limits = service_files::MeshLimits{.inbound = 4}}};
+  ConnectionRegistry registry{{.mesh_limits = service_files::MeshLimits{.inbound = 4}}};
   const Cancellation end;
   std::pair<Peer, Peer> session = connect();
 };
@@ -35,13 +35,13 @@ class MeshSessionTest : public testing::Test {
 TEST_F(MeshSessionTest, GoesOnOverANewConnection) {
   const Id dialler = first.descriptor().fingerprint();
   const auto connected =
-      must(status.admit({.peer = dialler, .mesh_version = 2, .end = end.child()}));
+      must(registry.admit({.peer = dialler, .mesh_version = 2, .end = end.child()}));
   std::vector<std::jthread> staging;
   RenewalDialer dialer(
       [&](const Cancellation&) -> peers::ChannelResult<Peer> {
         auto [client, server] = connect();
         staging.emplace_back([&, peer = std::move(server)]() mutable {
-          EXPECT_TRUE(stage_renewal(std::move(peer), status, end));
+          EXPECT_TRUE(stage_renewal(std::move(peer), registry, end));
         });
         return std::move(client);
       },
@@ -58,8 +58,8 @@ TEST_F(MeshSessionTest, GoesOnOverANewConnection) {
     peers::Reply<std::optional<RenewalCandidate>> accepted;
     {
       std::jthread other(
-          [&] { accepted = exchange_renewal(session.second, nullptr, status, end); });
-      auto offered = exchange_renewal(session.first, &dialer, status, end);
+          [&] { accepted = exchange_renewal(session.second, nullptr, registry, end); });
+      auto offered = exchange_renewal(session.first, &dialer, registry, end);
       EXPECT_TRUE(offered);
       other.join();
       return std::pair(*std::move(offered), std::move(accepted).value());
@@ -68,24 +68,24 @@ TEST_F(MeshSessionTest, GoesOnOverANewConnection) {
   const auto [ours, theirs] = exchange();
   ASSERT_TRUE(ours && theirs);
   EXPECT_EQ(ours->token, theirs->token);
-  EXPECT_TRUE(status.install_renewal(*theirs));
+  EXPECT_TRUE(registry.install_renewal(*theirs));
   // There is one for each.
   const auto again = exchange();
   EXPECT_FALSE(again.first || again.second);
 }
 
 TEST_F(MeshSessionTest, ALiarMovesNobodyToAnotherConnection) {
-  const auto connected = must(status.admit(
+  const auto connected = must(registry.admit(
       {.peer = first.descriptor().fingerprint(), .mesh_version = 2, .end = end.child()}));
   auto [client, server] = connect();
   const FixedBytes<32> staged{1}, guessed{2};
-  must(status.stage_renewal({std::move(server), std::chrono::steady_clock::now(), end, staged}));
+  must(registry.stage_renewal({std::move(server), std::chrono::steady_clock::now(), end, staged}));
   const Deadline deadline(60s, end);
   const auto offer = [&](const FixedBytes<32>& token) {
     Bytes message{0x68, 1};
     append(message, token);
     EXPECT_TRUE(session.first.send_owner_control_before(0, message, deadline));
-    const auto taken = exchange_renewal(session.second, nullptr, status, end);
+    const auto taken = exchange_renewal(session.second, nullptr, registry, end);
     EXPECT_TRUE(taken && session.first.receive_before(deadline, 3));
     return taken && *taken;
   };
@@ -96,7 +96,7 @@ TEST_F(MeshSessionTest, ALiarMovesNobodyToAnotherConnection) {
   EXPECT_TRUE(session.second.send_owner_control_before(0, Bytes{0x68, 1, 0}, deadline));
   RenewalDialer idle([](const Cancellation&) { return std::unexpected(peers::ChannelError{}); },
                      end, Budget(0));
-  EXPECT_FALSE(exchange_renewal(session.first, &idle, status, end));
+  EXPECT_FALSE(exchange_renewal(session.first, &idle, registry, end));
 }
 
 TEST_F(MeshSessionTest, TheNewerPolicyGoesToTheOtherSide) {
