@@ -70,14 +70,14 @@ bool ConnectionRegistry::make_room(Records& records, const Newcomer& newcomer) c
     if (!system::fill_random(key.bytes)) return false;
     victim = inbound_victim(sessions, key);
   } else if (newcomer.address) {
-    std::erase_if(records.had_turn,
+    std::erase_if(records.gave_way,
                   [&](const auto& peer) { return elapsed(peer.second, newcomer.arrived) >= TURN; });
     victim = next_to_leave(sessions, mesh::network_group(*newcomer.address),
-                           records.had_turn.contains(newcomer.peer));
+                           records.gave_way.contains(newcomer.peer));
   }
   for (const auto& [peer, connection] : records.connections) {
     if (connection.ordinal != victim) continue;
-    if (!settings_.mesh_limits) records.had_turn[peer] = newcomer.arrived;
+    if (!settings_.mesh_limits) records.gave_way[peer] = newcomer.arrived;
     connection.end.cancel();
     return true;
   }

@@ -312,7 +312,7 @@ class ConnectionRegistry {
     std::map<Id, BodySession> body_sessions;
     std::map<Id, Instant> deferred_probes;
     std::map<Id, bool> block_only;   // whether this node has dialled
-    std::map<Id, Instant> had_turn;  // who had to leave for others lately, outside of a mesh
+    std::map<Id, Instant> gave_way;  // who had to leave for others lately, outside of a mesh
     std::uint64_t last_ordinal = 0;
 
     std::optional<Evidence> round_evidence;  // of the last round that ended with equal heads
