@@ -25,20 +25,20 @@ ConnectionRegistry::Class ConnectionRegistry::class_of(const Id& peer,
   return connection.initiator ? Class::outbound : Class::inbound;
 }
 
-Result<bool> ConnectionRegistry::has_room(const Records& records, const Newcomer& newcomer) {
+Result<bool> ConnectionRegistry::has_room(const Records& records, const Arrival& arrival) {
   const auto taken = [&](Class kind) {
     return static_cast<std::size_t>(std::ranges::count_if(
         records.connections,
         [&](const auto& other) { return class_of(other.first, other.second) == kind; }));
   };
-  const bool reserved = newcomer.seed || pinned(newcomer.peer);
+  const bool reserved = arrival.seed || pinned(arrival.peer);
   if (!settings_.mesh_limits) return reserved || records.connections.size() < MOST_WITH_STRANGERS;
   if (reserved) {
     const std::size_t seeds = settings_.automatic_bootstrap ? ROOM_FOR_MORE_SEEDS : ROOM_FOR_SEEDS;
     return taken(Class::reserved) < settings_.pinned.size() + seeds;
   }
   const Capacity capacity = KORVANE_TRY(mesh_capacity());
-  if (newcomer.initiator) return taken(Class::outbound) < capacity.outbound;
+  if (arrival.initiator) return taken(Class::outbound) < capacity.outbound;
   const auto block_only = static_cast<std::size_t>(
       std::ranges::count_if(records.block_only, [](const auto& slot) { return !slot.second; }));
   return taken(Class::inbound) + block_only < capacity.inbound;
@@ -46,8 +46,8 @@ Result<bool> ConnectionRegistry::has_room(const Records& records, const Newcomer
 
 // Ends the session of a stranger for one who comes later. One at a time: it takes a moment, in
 // which there is one too many.
-bool ConnectionRegistry::make_room(Records& records, const Newcomer& newcomer) const {
-  if (newcomer.initiator || pinned(newcomer.peer)) return false;
+bool ConnectionRegistry::make_room(Records& records, const Arrival& arrival) const {
+  if (arrival.initiator || pinned(arrival.peer)) return false;
   std::vector<InboundSession> sessions;
   for (const auto& [peer, connection] : records.connections) {
     if (!connection.inbound || !connection.address || vouched_for(peer, connection)) continue;
@@ -61,61 +61,61 @@ bool ConnectionRegistry::make_room(Records& records, const Newcomer& newcomer) c
          .last_delivery = inbound.last_delivery,
          .round_time = inbound.round_time,
          .arrived = inbound.arrived,
-         .had_turn = elapsed(inbound.arrived, newcomer.arrived) >= (busy ? LONGEST_TURN : TURN),
-         .delivers = newcomer.delivering.contains(peer)});
+         .had_turn = elapsed(inbound.arrived, arrival.arrived) >= (busy ? LONGEST_TURN : TURN),
+         .delivers = arrival.delivering.contains(peer)});
   }
   std::optional<std::uint64_t> victim;
   if (settings_.mesh_limits) {
     FixedBytes<32> key;
     if (!system::fill_random(key.bytes)) return false;
     victim = inbound_victim(sessions, key);
-  } else if (newcomer.address) {
+  } else if (arrival.address) {
     std::erase_if(records.gave_way,
-                  [&](const auto& peer) { return elapsed(peer.second, newcomer.arrived) >= TURN; });
-    victim = next_to_leave(sessions, mesh::network_group(*newcomer.address),
-                           records.gave_way.contains(newcomer.peer));
+                  [&](const auto& peer) { return elapsed(peer.second, arrival.arrived) >= TURN; });
+    victim = next_to_leave(sessions, mesh::network_group(*arrival.address),
+                           records.gave_way.contains(arrival.peer));
   }
   for (const auto& [peer, connection] : records.connections) {
     if (connection.ordinal != victim) continue;
-    if (!settings_.mesh_limits) records.gave_way[peer] = newcomer.arrived;
+    if (!settings_.mesh_limits) records.gave_way[peer] = arrival.arrived;
     connection.end.cancel();
     return true;
   }
   return false;
 }
 
-Result<ConnectionRegistry::Connected> ConnectionRegistry::admit(const Newcomer& newcomer) {
+Result<ConnectionRegistry::Connected> ConnectionRegistry::admit(const Arrival& arrival) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   constexpr std::string_view REFUSED = "duplicate or excessive established session";
-  const auto same = records->connections.find(newcomer.peer);
+  const auto same = records->connections.find(arrival.peer);
   if (same != records->connections.end()) {
     // Whoever has lost his address or his power comes again before his old connection is over. One
     // that lives belongs to another machine with the same keys, which would come again in its turn.
     const Connection& old = same->second;
     const bool lives = old.is_there && old.is_there();
-    if (old.initiator == newcomer.initiator && !lives) old.end.cancel();
+    if (old.initiator == arrival.initiator && !lives) old.end.cancel();
     return fail(std::string(REFUSED));
   }
-  if (records->block_only.contains(newcomer.peer)) return fail(std::string(REFUSED));
-  const bool room = KORVANE_TRY(has_room(*records, newcomer));
-  if (!room && !make_room(*records, newcomer)) return fail(std::string(REFUSED));
+  if (records->block_only.contains(arrival.peer)) return fail(std::string(REFUSED));
+  const bool room = KORVANE_TRY(has_room(*records, arrival));
+  if (!room && !make_room(*records, arrival)) return fail(std::string(REFUSED));
 
-  Connection& connection = records->connections[newcomer.peer];
+  Connection& connection = records->connections[arrival.peer];
   const auto ordinal = checked_add(records->last_ordinal, 1);
   connection.unavailable = !ordinal;
   connection.ordinal = records->last_ordinal = ordinal.value_or(records->last_ordinal);
-  connection.initiator = newcomer.initiator;
-  connection.role = newcomer.role;
-  connection.seed = newcomer.seed;
-  connection.mesh = newcomer.mesh_version.has_value();
-  connection.renewal_level = newcomer.mesh_version.value_or(0) >= 2 ? 1 : 0;
-  connection.end = newcomer.end;
-  connection.is_there = newcomer.is_there;
-  connection.address = newcomer.address;
-  if (!newcomer.initiator && !pinned(newcomer.peer)) {
-    connection.inbound = Inbound{newcomer.arrived, {}, {}};
+  connection.initiator = arrival.initiator;
+  connection.role = arrival.role;
+  connection.seed = arrival.seed;
+  connection.mesh = arrival.mesh_version.has_value();
+  connection.renewal_level = arrival.mesh_version.value_or(0) >= 2 ? 1 : 0;
+  connection.end = arrival.end;
+  connection.is_there = arrival.is_there;
+  connection.address = arrival.address;
+  if (!arrival.initiator && !pinned(arrival.peer)) {
+    connection.inbound = Inbound{arrival.arrived, {}, {}};
   }
-  return Connected(*this, newcomer.peer);
+  return Connected(*this, arrival.peer);
 }
 
 }  // namespace korvane::sync

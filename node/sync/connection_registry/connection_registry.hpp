@@ -59,7 +59,7 @@ class ConnectionRegistry {
 
   // Sessions.
 
-  struct Newcomer {
+  struct Arrival {
     Id peer;
     bool initiator = false;                     // this node has dialled
     std::optional<std::uint16_t> mesh_version;  // of a mesh session
@@ -105,7 +105,7 @@ class ConnectionRegistry {
   // Refused if there is a session with the peer already, or no room for another one. The refused
   // one may still have made room for its next attempt: it ends a session of the same peer that
   // is dead. A stranger who comes to a full node takes the place of another one.
-  Result<Connected> admit(const Newcomer& newcomer);
+  Result<Connected> admit(const Arrival& arrival);
   Result<bool> has_session(const Id& peer);
   Result<std::set<Id>> connected();
   struct Session {
@@ -327,9 +327,9 @@ class ConnectionRegistry {
   bool vouched_for(const Id& peer, const Connection& connection) const {
     return connection.seed || pinned(peer);
   }
-  Result<bool> has_room(const Records& records, const Newcomer& newcomer);
+  Result<bool> has_room(const Records& records, const Arrival& arrival);
   bool lane_fits(const Records& records, const Id& peer, peers::LaneKind kind) const;
-  bool make_room(Records& records, const Newcomer& newcomer) const;
+  bool make_room(Records& records, const Arrival& arrival) const;
   // The connection of a peer whose body lane belongs to it.
   const Connection* body_parent(const Records& records, const Id& peer) const;
   static PeerReadiness classify(const Records& records, const Head& local, Instant now);

@@ -99,12 +99,12 @@ std::optional<std::uint64_t> inbound_victim(std::span<const InboundSession> sess
 }
 
 std::optional<std::uint64_t> next_to_leave(std::span<const InboundSession> sessions,
-                                           const mesh::NetworkGroup& newcomer, bool waits) {
+                                           const mesh::NetworkGroup& arrival, bool waits) {
   Sessions all;
   for (const InboundSession& session : sessions) all.push_back(&session);
   std::ranges::sort(all, {}, &InboundSession::ordinal);
   Counts counts = by_group(all);
-  const std::size_t own = counts[newcomer];
+  const std::size_t own = counts[arrival];
 
   // Otherwise whoever takes a place again at once keeps out all who come now and then.
   const InboundSession* victim = nullptr;
@@ -124,7 +124,7 @@ std::optional<std::uint64_t> next_to_leave(std::span<const InboundSession> sessi
   for (const InboundSession* session : std::span(all).subspan(all.size() / 2)) {
     const bool may_stay =
         !session->had_turn || session->delivers ||
-        (session->network_group != newcomer && counts.at(session->network_group) <= own);
+        (session->network_group != arrival && counts.at(session->network_group) <= own);
     if (may_stay || (victim != nullptr && useful(victim) <= useful(session))) continue;
     victim = session;
   }

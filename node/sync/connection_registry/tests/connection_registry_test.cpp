@@ -129,10 +129,10 @@ TEST_F(ConnectionRegistryTest, WhoComesAgainEndsHisOldSessionInTheSameDirectionO
 TEST(MeshStatusTest, AFullNodeMakesRoomForNewcomersFromOtherNetworks) {
   ConnectionRegistry registry({.mesh_limits = service_files::MeshLimits{.inbound = 16}});
   const auto stranger = [](std::uint8_t number, std::uint8_t network, const Cancellation& end) {
-    return ConnectionRegistry::Newcomer{.peer = id(number),
-                                        .mesh_version = 2,
-                                        .address = system::IpAddress::v4(network, 0, 0, number),
-                                        .end = end};
+    return ConnectionRegistry::Arrival{.peer = id(number),
+                                       .mesh_version = 2,
+                                       .address = system::IpAddress::v4(network, 0, 0, number),
+                                       .end = end};
   };
   std::vector<Cancellation> ends(16);
   std::vector<ConnectionRegistry::Connected> sessions;
@@ -216,19 +216,19 @@ TEST_P(StrangersTest, NobodyKeepsANewcomerOutForLong) {
     }
   };
   crowd_comes();
-  Stranger newcomer{.number = 250, .network = 7};
+  Stranger arrival{.number = 250, .network = 7};
   for (int i = 0; i < 120; ++i) {
     now += 1s;
     crowd_comes();
-    live(newcomer);
+    live(arrival);
   }
-  ASSERT_TRUE(newcomer.place);
+  ASSERT_TRUE(arrival.place);
   // He has a session from then on.
   for (int i = 0; i < 600; ++i) {
     now += 1s;
     crowd_comes();
   }
-  EXPECT_FALSE(newcomer.end.cancelled());
+  EXPECT_FALSE(arrival.end.cancelled());
 }
 INSTANTIATE_TEST_SUITE_P(MeshOrNot, StrangersTest, testing::Bool());
 
@@ -261,10 +261,10 @@ TEST_P(MinersTest, NobodyIsSentAwayWhileHisBlockArrives) {
     delivering.insert(id(i));
   }
   now += 1h;
-  Stranger newcomer{.number = 9, .network = 9};
-  EXPECT_FALSE(come(newcomer, delivering));
+  Stranger arrival{.number = 9, .network = 9};
+  EXPECT_FALSE(come(arrival, delivering));
   delivering.erase(id(6));
-  EXPECT_TRUE(come(newcomer, delivering));
+  EXPECT_TRUE(come(arrival, delivering));
   for (const Stranger& miner : miners) EXPECT_EQ(miner.end.cancelled(), miner.number == 6);
 }
 INSTANTIATE_TEST_SUITE_P(OutsideOfAMesh, MinersTest, testing::Values(false));
