@@ -538,6 +538,14 @@ TEST_F(MinerTest, ProofsOfRewardsInFoldersWithinOutliveANewBeginning) {
     fs::create_directories(place);
     std::ofstream(place / reward(letter)) << "worth something";
   }
+  // As long as the chain is good, nothing but what is in the node's way goes.
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  ASSERT_TRUE(await(*miner, "mining"));
+  ASSERT_TRUE(miner->set({}, {}));
+  ASSERT_TRUE(await(*miner, "paused"));
+  EXPECT_TRUE(fs::exists(folder / "backup.2026" / "mining" / reward('b')));
+  EXPECT_TRUE(fs::is_regular_file(folder / "genesis.bin"));
+
   std::ofstream(folder / "chain") << "damaged";
   ASSERT_TRUE(miner->set(RECOMMENDED, {}));
   EXPECT_TRUE(await(*miner, "mining"));

@@ -87,8 +87,8 @@ void StateFiles::add(std::string name, std::uint64_t anchor_height) {
 void StateFiles::remove_old(const PrivateDirectory& directory, std::uint64_t tip_height) {
   std::erase_if(anchors_, [&](const auto& file) {
     const auto& [name, height] = file;
-    if (name == published_ || tip_height <= height + chain_store::retention::KEPT_HEIGHTS)
-      return false;
+    const bool is_old = tip_height > height + chain_store::retention::KEPT_HEIGHTS;
+    if (name == published_ || !is_old) return false;
     const auto removed = directory.remove(name);
     return removed || removed.error().missing();  // else next time
   });
