@@ -180,11 +180,12 @@ TEST_F(SafeFolder, GivesBackWhatItTookIn) {
 TEST_F(SafeFolder, SaysWhatIsForbidden) {
   const Path secret = file("secret", "x");
   chmod(secret.c_str(), 0);
-  chmod(temporary.path().c_str(), 0755);
+  chmod(temporary.path().c_str(), 0555);
   const auto user = static_cast<uid_t>(setfsuid(65534));  // root may do everything
   EXPECT_EQ(source_read(secret).error(), SafeError::no_access);
   EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::no_access);
   setfsuid(user);
+  chmod(temporary.path().c_str(), 0755);
 }
 
 TEST_F(SafeFolder, TakesInEveryFileButThoseThatItNames) {
