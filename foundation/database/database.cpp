@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "foundation/database/environment.hpp"
+#include "foundation/database/structure.hpp"
 #include "foundation/database/transaction_state.hpp"
 #include "foundation/values/errors/result.hpp"
 
@@ -36,6 +37,10 @@ DatabaseResult<WriteTransaction> Database::write() {
   const auto savepoints = KORVANE_TRY(state->savepoints());
   if (!savepoints.empty()) state->newest_savepoint = savepoints.back();
   return WriteTransaction(std::move(state));
+}
+
+DatabaseResult<> Database::check() const {
+  return check_structure(environment_->file().descriptor());
 }
 
 system::FileId Database::file_id() const { return environment_->file().id(); }

@@ -36,6 +36,10 @@ class Database {
   // none, has taken the place of this one.
   DatabaseResult<WriteTransaction> write();
 
+  // The check at opening once more, for a file that the disk may have damaged since. Only the
+  // thread that writes may ask, between its transactions.
+  DatabaseResult<> check() const;
+
   // Of the open file, whatever its name.
   system::FileId file_id() const;
 

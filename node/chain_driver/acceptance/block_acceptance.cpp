@@ -94,7 +94,7 @@ void Driver::finish_accepted(const Header& header, const Body& body,
   invalidate_verification();
   if (reorganization_) {
     const auto kept = reorganization_->keep_own_block(store_, header, body, committed);
-    if (!kept) {
+    if (!kept && !replace_damaged_branches().value_or(false)) {
       archive_error_ = kept.error().text;
       // In one file the chain cannot go back without what it leaves.
       if (!store_.engine().genesis().checkpoint_fork_choice()) {
@@ -128,15 +128,15 @@ void Driver::archive_boundary() {
 Result<bool> Driver::retain_header(const Header& header) {
   const auto block_id = header.id();
   const bool work_checked = hub_ && block_id && hub_->qualified(*block_id);
-  return reorganization_->branches.retain_incremental_header(header, clock_->unix_seconds(),
-                                                             work_checked);
+  return reorganization_->watched(reorganization_->branches.retain_incremental_header(
+      header, clock_->unix_seconds(), work_checked));
 }
 
 Result<bool> Driver::retain_fast_body(const Header& header, const Body& body) {
   if (!reorganization_ || switching() || !store_.ensure_exportable()) return false;
   const bool retained = KORVANE_TRY(retain_header(header));
   if (!retained) return false;
-  KORVANE_TRY(reorganization_->branches.retain_body(header, body));
+  KORVANE_TRY(reorganization_->watched(reorganization_->branches.retain_body(header, body)));
   return true;
 }
 

@@ -247,6 +247,8 @@ class Driver final : public Owner {
   Result<bool> retain_header(const ledger::Header& header);
 
   // Changes of branch, in `reorganization`.
+  Result<bool> replace_damaged_branches();  // true: they begin anew
+  Result<> follow_best_branch(const Barrier& barrier);
   Result<std::optional<Id>> search_branches(const BranchSearch& search);
   Result<> take_from_branches();
   Result<bool> drop_spoiled_body(const Id& block_id);

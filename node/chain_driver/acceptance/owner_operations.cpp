@@ -44,7 +44,10 @@ Result<std::optional<Authorization>> Driver::authorize_body(const Header& header
 
   KORVANE_TRY(discovery_.renew_body_window());
   bool gone = false;
-  if (reorganization_) gone = !KORVANE_TRY(reorganization_->branches.body_size(id));
+  if (reorganization_) {
+    const auto size = reorganization_->watched(reorganization_->branches.body_size(id));
+    gone = size && !*size;
+  }
   auto granted = discovery_.bodies().authorize(
       discovery_.body_scope(), {binding, header.height, id}, clock_->monotonic(), deadline, gone);
   if (granted) return *std::move(granted);
@@ -67,7 +70,9 @@ Result<> Driver::qualify_forward_header(const Header& header, const Id& block_id
     return fail(std::string(REJECTED));
   }
   if (reorganization_) {
-    const auto entry = KORVANE_TRY(reorganization_->branches.entry(block_id));
+    // Without its file of branches the chain goes on all the same.
+    const auto found = reorganization_->watched(reorganization_->branches.entry(block_id));
+    const auto entry = found.value_or(std::nullopt);
     if (entry && entry->status == Status::invalid) return fail("body header is durably invalid");
     if (entry) return {};
   }
@@ -113,8 +118,8 @@ Result<DiscoveryStep> Driver::branch_discovery_next(const Position& target, cons
   if (!reorganization_) return no_archive();
   if (switching()) return NoStep{};
   const auto finalized = KORVANE_TRY(finalized_position(store_));
-  return discovery_.next({store_, reorganization_->branches, finalized, hub_.get()}, target, peer,
-                         mode);
+  return reorganization_->watched(discovery_.next(
+      {store_, reorganization_->branches, finalized, hub_.get()}, target, peer, mode));
 }
 
 Result<> Driver::discovery_received(const DiscoveryRequest& request,

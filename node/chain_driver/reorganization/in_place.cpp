@@ -47,6 +47,8 @@ Result<> Driver::begin_switch(const CandidatePath& path, const Barrier& barrier)
     return branches.prepare_switch(tip.block_id, candidate);
   }();
   if (!change) {
+    const bool replaced = KORVANE_TRY(replace_damaged_branches());
+    if (replaced) return {};
     return stop_changes("reorganization_original_material_or_preflight_failed",
                         change.error().text);
   }

@@ -19,6 +19,10 @@ constexpr std::chrono::seconds DEFERRAL{60};
 constexpr std::size_t MOST_DEFERRALS = 64;
 constexpr std::size_t MOST_HISTORY = 4;
 constexpr std::chrono::hours HISTORY{1};
+// A check of the file of branches takes as long as a few searches.
+constexpr std::chrono::minutes CHECK_PAUSE{1};
+constexpr int CHECK_SHARE = 100;
+constexpr std::chrono::minutes LONG_STANDSTILL{1};
 constexpr std::string_view SEARCH_DEFERRED = "reorganization_shadow_candidate_scan_deferred";
 
 }  // namespace
@@ -55,8 +59,19 @@ Result<> Reorganization::keep_own_block(const chain_store::Store& chain,
                                         const ledger::Header& header, const ledger::Body& body,
                                         const ledger::CommittedBlock& committed) {
   if (branches.retain_committed(header, body, committed)) return {};
-  KORVANE_TRY(branches.archive_canonical_suffix(chain, committed.height));
-  return branches.retain_committed(header, body, committed);
+  KORVANE_TRY(watched(branches.archive_canonical_suffix(chain, committed.height)));
+  return watched(branches.retain_committed(header, body, committed));
+}
+
+void Reorganization::watch_standstill(const ledger::HeaderTip& tip, Instant now) {
+  if (job || parked || branches.greatest_work() <= tip.work) {
+    standstill.reset();
+  } else if (!standstill || standstill->tip != tip.id) {
+    standstill = {tip.id, now};
+  } else if (elapsed(standstill->since, now) >= LONG_STANDSTILL) {
+    standstill->since = now;
+    doubtful = true;
+  }
 }
 
 void Reorganization::defer(const Id& first_block, Instant now) {
@@ -99,11 +114,41 @@ Result<> Driver::enable_reorganization_with_budget(BranchStore branches,
 
 Result<> Driver::reorganization_tick(const Barrier& barrier) {
   if (!reorganization_) return {};
-  Reorganization& state = *reorganization_;
   KORVANE_TRY(discovery_.renew_body_window());
-  if (state.stop) return {};
+  if (reorganization_->stop) return {};
   KORVANE_TRY(store_.ensure_exportable());
-  if (state.active) return advance_switch();
+  if (reorganization_->active) return advance_switch();
+  const Instant now = clock_->monotonic();
+  reorganization_->watch_standstill(store_.engine().state().chain.head().tip, now);
+  if (reorganization_->check_due(now)) {
+    std::ignore = KORVANE_TRY(replace_damaged_branches());
+  }
+  return reorganization_->watched(follow_best_branch(barrier));
+}
+
+// A damaged file would keep the node from its network, and the next start would replace it, too.
+// All that it held comes again.
+Result<bool> Driver::replace_damaged_branches() {
+  Reorganization& state = *reorganization_;
+  state.doubtful = false;
+  const auto start = std::chrono::steady_clock::now();
+  const auto replaced = state.branches.begin_anew_if_damaged();
+  const auto took = std::chrono::steady_clock::now() - start;
+  state.next_check =
+      clock_->monotonic() + std::max<std::chrono::nanoseconds>(CHECK_PAUSE, CHECK_SHARE * took);
+  KORVANE_TRY(replaced);
+  if (!*replaced) return false;
+  state.next_blocks.clear();
+  state.in_vain.reset();
+  archive_error_.reset();
+  discovery_.look_again();
+  KORVANE_TRY(
+      state.watched(state.branches.archive_canonical_suffix(store_, store_.engine().height())));
+  return true;
+}
+
+Result<> Driver::follow_best_branch(const Barrier& barrier) {
+  Reorganization& state = *reorganization_;
   if (state.job || state.parked) KORVANE_TRY(watch_replay(barrier));
   if (!state.next_blocks.empty()) return take_from_branches();
 

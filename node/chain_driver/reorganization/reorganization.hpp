@@ -45,6 +45,16 @@ struct Reorganization {
   // Its branch goes before those of more work.
   std::optional<ledger::Certificate> certificate;
 
+  // The disk may have damaged the file of branches: something has failed, or a heavier branch has
+  // been out of reach for long.
+  bool doubtful = false;
+  std::optional<Instant> next_check;
+  struct Standstill {
+    Id tip;
+    Instant since;
+  };
+  std::optional<Standstill> standstill;  // below a heavier branch
+
   // Branches that are left alone for a while, each by its first block.
   struct Deferral {
     Id first_block;
@@ -81,6 +91,14 @@ struct Reorganization {
   std::optional<ForkDepthWarning> warning;
 
   bool switching() const { return stop || active || memory.waiting(); }
+  // Passes on what an operation on the branches has returned.
+  template <class T>
+  Result<T> watched(Result<T> result) {
+    if (!result) doubtful = true;
+    return result;
+  }
+  void watch_standstill(const ledger::HeaderTip& tip, Instant now);
+  bool check_due(Instant now) const { return doubtful && (!next_check || now >= *next_check); }
   // Also when an earlier block was not kept, because the disk had failed.
   Result<> keep_own_block(const chain_store::Store& chain, const ledger::Header& header,
                           const ledger::Body& body, const ledger::CommittedBlock& committed);

@@ -71,9 +71,11 @@ Result<> check_numbers(const database::ReadTransaction& read, const ledger::Head
   return {};
 }
 
-// Looks at every row: one that is wrong would end all changes of branch.
+// Looks at every row: one that is wrong would end all changes of branch. `marked`: no other block
+// may be marked as invalid.
 Result<U512> greatest_work_in(const database::ReadTransaction& read,
-                              const ledger::HeaderRules& rules) {
+                              const ledger::HeaderRules& rules,
+                              const std::set<Id>* marked = nullptr) {
   U512 greatest;
   std::uint64_t last_arrival = 0;
   auto rows = KORVANE_TRY(or_text(read.range(HEADERS), "branch headers unavailable"));
@@ -83,11 +85,22 @@ Result<U512> greatest_work_in(const database::ReadTransaction& read,
     if (!is_sound(read, rules, row->key, *entry)) {
       return damaged("stored branch key differs from header");
     }
+    if (marked != nullptr && entry->status == Status::invalid &&
+        !marked->contains(fixed_bytes<32>(row->key.first<32>()))) {
+      return damaged("branch status differs");
+    }
     greatest = std::max(greatest, entry->work);
     last_arrival = std::max(last_arrival, entry->arrival);
   }
   KORVANE_TRY(check_numbers(read, rules, last_arrival));
   return greatest;
+}
+
+// Keeps the bytes of a damaged file under another name, and tells the operator.
+Result<> put_away(const std::filesystem::path& path, const Error& damage) {
+  KORVANE_TRY(or_text(database::set_aside(path), "damaged branch file cannot be set aside"));
+  system::operator_line(path.filename().string() + " is damaged and was set aside: " + damage.text);
+  return {};
 }
 
 }  // namespace
@@ -108,7 +121,7 @@ Result<BranchStore> BranchStore::create(const std::filesystem::path& path,
     KORVANE_TRY(or_text(write.create(table), "branch pruning public table unavailable"));
   }
   KORVANE_TRY(or_text(write.commit(), "branch initialization commit failed"));
-  return BranchStore(std::move(database), rules, capacity);
+  return BranchStore(path, std::move(database), rules, capacity);
 }
 
 Result<BranchStore> BranchStore::open(const std::filesystem::path& path,
@@ -120,7 +133,7 @@ Result<BranchStore> BranchStore::open(const std::filesystem::path& path,
                                                    : "existing branch file unavailable",
                 cause_of(opened.error()));
   }
-  BranchStore store(*std::move(opened), rules, capacity);
+  BranchStore store(path, *std::move(opened), rules, capacity);
   const auto read = KORVANE_TRY(store.read());
   const auto stored = read.get(META, RULES);
   if (!stored && stored.error() == Failure::missing) {
@@ -150,10 +163,28 @@ Result<BranchStore> BranchStore::open_or_create(const std::filesystem::path& pat
   // A creation was killed.
   if (cause == text(Failure::missing)) return create(path, rules, capacity);
   if (cause != text(Failure::damaged)) return opened;
-  KORVANE_TRY(or_text(database::set_aside(path), "damaged branch file cannot be set aside"));
-  system::operator_line(path.filename().string() +
-                        " is damaged and was set aside: " + opened.error().text);
+  KORVANE_TRY(put_away(path, opened.error()));
   return create(path, rules, capacity);
+}
+
+Result<bool> BranchStore::begin_anew_if_damaged() {
+  const auto look = [this]() -> Result<> {
+    KORVANE_TRY(or_text(database_.check(), "branch database check failed"));
+    const auto read = KORVANE_TRY(this->read());
+    KORVANE_TRY(greatest_work_in(read, rules_, &marked_));
+    return {};
+  };
+  const auto sound = look();
+  if (sound) return false;
+  if (sound.error().cause != text(Failure::damaged)) return std::unexpected(sound.error());
+  std::error_code error;
+  // The last time it may have been put away already, and the disk had no room for another.
+  const bool there = std::filesystem::exists(std::filesystem::symlink_status(path_, error));
+  if (there) KORVANE_TRY(put_away(path_, sound.error()));
+  BranchStore anew = KORVANE_TRY(create(path_, rules_, capacity_));
+  anew.revision_ = revision_ + 1;
+  *this = std::move(anew);
+  return true;
 }
 
 Result<database::ReadTransaction> BranchStore::read() const {
@@ -166,7 +197,12 @@ Result<database::WriteTransaction> BranchStore::write() {
 
 Result<std::optional<Entry>> BranchStore::find(const database::ReadTransaction& read,
                                                const Id& block_id) const {
-  return find_entry(read, rules_.chain_id, block_id);
+  auto entry = find_entry(read, rules_.chain_id, block_id);
+  if (!entry && entry.error().cause.empty()) return damaged(entry.error().text);
+  if (entry && *entry && (*entry)->header.id() != block_id) {
+    return damaged("stored branch key differs from header");
+  }
+  return entry;
 }
 
 Result<std::optional<Entry>> BranchStore::entry(const Id& block_id) const {
@@ -187,6 +223,7 @@ Result<> BranchStore::mark_invalid(const Id& block_id) {
   if (entry->status == Status::invalid) return {};
   entry->status = Status::invalid;
   KORVANE_TRY(update_entry(block_id, *entry));
+  marked_.insert(block_id);
   ++revision_;
   return {};
 }

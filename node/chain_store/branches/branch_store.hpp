@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -76,6 +77,9 @@ class BranchStore {
   static Result<BranchStore> open_or_create(const std::filesystem::path& path,
                                             const ledger::HeaderRules& rules,
                                             const Capacity& capacity);
+  // The same for the open file, which the disk may have damaged since: true if this store is a new
+  // one now. What was captured before goes on reading the old file.
+  Result<bool> begin_anew_if_damaged();
 
   const ledger::HeaderRules& rules() const { return rules_; }
   // Counts what may change which branch is the best.
@@ -184,9 +188,12 @@ class BranchStore {
   HistoryResult<HistoryRead> historical_read() const;
 
  private:
-  BranchStore(database::Database database, const ledger::HeaderRules& rules,
-              const Capacity& capacity)
-      : database_(std::move(database)), rules_(rules), capacity_(capacity) {}
+  BranchStore(std::filesystem::path path, database::Database database,
+              const ledger::HeaderRules& rules, const Capacity& capacity)
+      : path_(std::move(path)),
+        database_(std::move(database)),
+        rules_(rules),
+        capacity_(capacity) {}
 
   Result<database::ReadTransaction> read() const;
   Result<database::WriteTransaction> write();
@@ -206,11 +213,13 @@ class BranchStore {
   Result<> drop_buried_bodies(database::WriteTransaction& write, const ledger::Header& tip);
   Result<> make_room(database::WriteTransaction& write, std::uint64_t needed, const U512& work);
 
+  std::filesystem::path path_;
   database::Database database_;
   ledger::HeaderRules rules_;
   Capacity capacity_;
   std::uint64_t revision_ = 0;
   U512 greatest_work_;
+  std::set<Id> marked_;  // as invalid, by this run
 };
 
 }  // namespace korvane::chain_store::branches

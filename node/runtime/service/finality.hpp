@@ -69,6 +69,7 @@ class Finality final : public sync::CheckpointDesk {
   publication::CheckpointMailbox mailbox_;
   // Why the host does nothing, and where it has stopped. Empty: it does its work.
   std::string_view trouble_, stage_;
+  std::set<std::string> told_;       // reasons that the operator has heard
   bool restoration_failed_ = false;  // and has not succeeded since
   bool offer_failed_ = false;        // the newest checkpoint cannot be offered to new nodes now
 };

@@ -37,7 +37,8 @@ Result<Outcome> take(const Context& context, const Ready& ready) {
   const Header& header = download.header();
   const auto head = KORVANE_TRY(driver->head());
   if (header.height == head.tip.height + 1 && header.parent_id == head.tip.block_id) {
-    KORVANE_TRY(driver->retain_fast_headers(ready.path));
+    // What fails there says nothing about the block, and it is kept once more when it is taken.
+    std::ignore = driver->retain_fast_headers(ready.path);
     KORVANE_TRY(driver->accept_observed_with_receipts(
         header, ready.body.body.body(), ready.body.frame,
         ready.receipts ? &*ready.receipts : nullptr, [&] { context.penalise(download.source()); }));

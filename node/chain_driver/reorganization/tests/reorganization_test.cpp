@@ -229,6 +229,80 @@ TEST_P(Reorganizing, FindsWhatIsInvalidInEveryWay) {
             "incremental archive record conflicts");
 }
 
+// The next start would put the file aside. Until then the node would stand still.
+TEST_P(Reorganizing, BeginsTheFileOfBranchesAnewWhileItRuns) {
+  part(3, 1);
+  MinedChain* ahead = own.get();
+  MinedChain* behind = other.get();
+  // Changes each copy of a header's row that the file holds.
+  const auto damage = [&](const MadeBlock& block, std::size_t byte, int bits) {
+    std::fstream disk(folder.path("branches.kvdb"),
+                      std::ios::in | std::ios::out | std::ios::binary);
+    const std::string stored((std::istreambuf_iterator<char>(disk)), {});
+    const std::string row = std::string(text_of(block.header.id().value())) +
+                            std::string(text_of(block.header.encode().value()));
+    std::size_t found = 0;
+    for (std::size_t at = 0; (at = stored.find(row, at)) != std::string::npos; ++at, ++found) {
+      const auto place = static_cast<std::streamoff>(at + byte);
+      disk.seekp(place).put(static_cast<char>(stored[at + byte] ^ bits));
+    }
+    ASSERT_GT(found, 0u);
+  };
+  enum Branch : std::uint8_t { ours, left, heavier };
+  constexpr std::size_t VALUE = Id::size();
+  const struct {
+    std::string name;
+    Branch branch;
+    std::size_t below_tip;
+    std::size_t byte;
+    int bits = 1;
+  } cases[] = {
+      {"magic of our newest block", ours, 0, VALUE},
+      {"key of the one before", ours, 1, 3},
+      {"time of an old one", ours, 3, VALUE + 110},
+      {"status of our newest", ours, 0, VALUE + 262},  // executed becomes invalid
+      {"body commitment on the branch that we leave", left, 1, VALUE + 100},
+      {"key there", left, 1, 3},
+      {"work there", left, 0, VALUE + 253},
+      {"magic on the heavier branch", heavier, 1, VALUE},
+      {"key there", heavier, 1, 3},
+      {"status there", heavier, 1, VALUE + 262, 3},  // a header becomes invalid
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.name);
+    if (each.branch == ours) {
+      ASSERT_NO_FATAL_FAILURE(
+          damage(ahead->blocks[ahead->blocks.size() - 1 - each.below_tip], each.byte, each.bits));
+    } else {
+      std::swap(ahead, behind);
+    }
+    do ahead->add_block({.variant = 1});
+    while (ahead->blocks.size() <= behind->blocks.size());
+    const std::span blocks = std::span(ahead->blocks).subspan(3);
+    if (each.branch == heavier) {
+      for (const MadeBlock& block : blocks) {
+        const std::array<ledger::Header, 1> header{block.header};
+        ASSERT_TRUE(node.driver().retain_fast_headers(header));
+      }
+    }
+    if (each.branch != ours) {
+      const MinedChain& damaged = each.branch == left ? *behind : *ahead;
+      ASSERT_NO_FATAL_FAILURE(
+          damage(damaged.blocks[damaged.blocks.size() - 1 - each.below_tip], each.byte, each.bits));
+    }
+    // Peers send again what was refused.
+    for (int i = 0; i < 3 && node.tip().id != ahead->engine.tip_id(); ++i) {
+      for (const MadeBlock& block : blocks) std::ignore = node.offer(block);
+      std::ignore = node.settle();
+      node.clock->advance(61s);
+    }
+    ASSERT_EQ(node.tip().id, ahead->engine.tip_id());
+    // And the chain can be left again.
+    EXPECT_EQ(node.driver().archive_error(), std::nullopt);
+    ASSERT_TRUE(node.restart());  // no damage is left for the next case
+  }
+}
+
 TEST_P(Reorganizing, AsksAgainForBodiesThatTheDiskHasSpoiled) {
   part(3, 2);
   show(3);
