@@ -53,9 +53,9 @@ Result<Outcome> take(const Context& context, const Ready& ready) {
 }  // namespace
 
 void Queue::submit(Ready ready) {
-  if (!ready.claim.check_active(now())) return;
   auto waiting = waiting_.lock(POISONED);
-  if (!waiting || (*waiting)->size() >= MOST) {
+  if (!ready.claim.check_active(now()) || !waiting || (*waiting)->size() >= MOST) {
+    ready.claim.lease().mark_unused();
     ++deferred_;
     return;
   }
@@ -106,15 +106,13 @@ JsonValue Queue::diagnostic() const {
 
 Result<> admit(const Context& context, Ready ready) {
   const Download& download = *ready.download;
-  if (download.cancelled() || context.hub.failed() ||
-      !ready.claim.check_active(context.queue.now())) {
-    return {};
+  Outcome outcome = Outcome::deferred;
+  // A change of branch ends all downloads, also those that are over.
+  if (!download.cancelled() && !context.hub.failed()) {
+    const auto taken = take(context, ready);
+    // What this machine lacks says nothing about the block.
+    outcome = taken ? *taken : taken.error().cause.empty() ? Outcome::rejected : Outcome::deferred;
   }
-  const auto taken = take(context, ready);
-  // What this machine lacks says nothing about the block.
-  const Outcome outcome = taken                         ? *taken
-                          : taken.error().cause.empty() ? Outcome::rejected
-                                                        : Outcome::deferred;
   if (outcome == Outcome::admitted) {
     using peers::ForwardingCandidate;
     download.forwarding().marks() |= ForwardingCandidate::BEGUN | ForwardingCandidate::COMPLETED;
@@ -123,6 +121,8 @@ Result<> admit(const Context& context, Ready ready) {
     if (context.note_block_source) context.note_block_source(download.source());
   } else if (outcome == Outcome::rejected) {
     KORVANE_TRY(context.hub.rejected(download.header()));
+  } else {
+    ready.claim.lease().mark_unused();
   }
   context.queue.count(outcome);
   return {};

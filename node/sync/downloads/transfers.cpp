@@ -251,6 +251,7 @@ void Transfers::finish(Job& job) {
     if (!body && body.error().error == TransferError::invalid_body && body.error().source) {
       registry_.invalid_mesh_data(*body.error().source);
     }
+    if (body) job.claim.lease().mark_unused();
     report(job, "decode_rejected_or_cancelled");
     ++failed_count_;
     return;

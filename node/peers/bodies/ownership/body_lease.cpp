@@ -20,11 +20,11 @@ Lease::~Lease() {
   Entry* const entry = records->find(pin.key, pin.account);
   if (entry == nullptr || !entry->lease || entry->lease->generation != generation_) return;
   const LeaseRecord& record = *entry->lease;
-  const bool failed = !terminal_ && !record.decoded && !entry->terminal;
+  const bool failed = !terminal_ && (unused_ || !record.decoded) && !entry->terminal;
   for (auto& slot : entry->sources) {
     if (!slot || slot->generation != generation_) continue;
     slot->failed = failed;
-    if (failed && record.pieces) entry->source_failed = true;
+    if (failed && record.pieces && !record.decoded) entry->source_failed = true;
   }
   if (terminal_) entry->terminal = true;
   entry->lease.reset();

@@ -35,6 +35,8 @@ class Lease {
   Outcome decoded(Instant now) const;
   // The body needs no further download, whatever happens.
   void mark_terminal() { terminal_ = true; }
+  // The body has come, and this node could not look at it just then: its source may send it again.
+  void mark_unused() { unused_ = true; }
 
  private:
   friend class Registry;
@@ -52,6 +54,7 @@ class Lease {
   Instant deadline_;
   std::uint64_t generation_;
   bool terminal_ = false;
+  bool unused_ = false;
 };
 
 // Counts what a download moves over the wire against the limit for all downloads.

@@ -70,6 +70,7 @@ class BlockArrival : public testing::Test {
       const ledger::Body& body = miner->blocks[peer.download->header().height - 1].body;
       EXPECT_TRUE(peer.download->received(body.bytes().size(), body.bytes().size()));
       node.submit(std::move(peer.download), body);
+      waiting = true;
       node.hub->bodies().note_reliable(peer.id);
     }
     if (peer.download) return;
@@ -107,6 +108,7 @@ class BlockArrival : public testing::Test {
         turn(peer);
       }
       const std::uint64_t before = node.tip().height;
+      if (std::exchange(waiting, false)) before_admission();
       node.admit();
       must(
           node.driver.lock_always()->reorganization_tick([](std::uint64_t) { return Result<>(); }));
@@ -134,6 +136,8 @@ class BlockArrival : public testing::Test {
   std::set<Id> banned;
   bool strangers_hang_up = false;
   std::function<void()> before_peers = [] {};
+  bool waiting = false;  // a body, to be taken into the chain
+  std::function<void()> before_admission = [] {};
   std::vector<std::chrono::nanoseconds> delays;  // from a block to its place in the chain
 };
 WorkerPool* BlockArrival::pool;
@@ -143,6 +147,22 @@ TEST_F(BlockArrival, BodiesThatOvertakeTheirParentsNeedNoReplay) {
   run(1s, 300s);
   expect_whole_chain();
   EXPECT_LT(delays[BLOCKS / 2], 10s);
+}
+
+// A change of branch ends all downloads, also that of a body which has just come. All neighbours
+// may have sent a part of it.
+TEST_F(BlockArrival, BodiesThatCameAtTheWrongMomentComeAgain) {
+  peers.resize(1);
+  eligible = {peers[0].id};
+  std::set<std::uint64_t> disturbed;
+  before_admission = [&] {
+    const std::uint64_t height = node.tip().height;
+    if (height % 4 == 0 && disturbed.insert(height).second) node.hub->revoke_forwarding_context();
+  };
+  run(5s, 900s);
+  expect_whole_chain();
+  EXPECT_EQ(disturbed.size(), BLOCKS / 4);
+  EXPECT_LT(delays.back(), 20s);
 }
 
 // Whoever sends something false is banned, nobody else is, and the blocks come as fast as ever.
