@@ -28,11 +28,21 @@ Path custody_file(Application& application) {
   return *file;
 }
 
-// A folder without a wallet, which these trials may fill and empty.
+std::map<Path, std::filesystem::file_time_type> files_in(const Path& folder) {
+  std::map<Path, std::filesystem::file_time_type> files;
+  if (!exists(folder)) return files;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+    if (entry.is_regular_file()) files[entry.path()] = entry.last_write_time();
+  }
+  return files;
+}
+
+// A folder without a wallet, which these trials may fill and empty. A wallet without its main file
+// is one, too: the rest may still say what was paid.
 Path free_folder(Application& application) {
-  const Path file = custody_file(application);
-  if (exists(file)) give_up("there is a wallet already: name another folder");
-  return file.parent_path();
+  const Path folder = custody_file(application).parent_path();
+  if (!files_in(folder).empty()) give_up("there is a wallet already: name another folder");
+  return folder;
 }
 
 void copy_wallet(const Path& from, const Path& to) {
@@ -43,15 +53,6 @@ SecretBytes random_words() {
   SecretBytes entropy(32);
   if (!system::fill_random({entropy.data(), entropy.size()})) give_up("there is no entropy");
   return crypto::recovery_words(entropy);
-}
-
-std::map<Path, std::filesystem::file_time_type> files_in(const Path& folder) {
-  std::map<Path, std::filesystem::file_time_type> files;
-  if (!exists(folder)) return files;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
-    if (entry.is_regular_file()) files[entry.path()] = entry.last_write_time();
-  }
-  return files;
 }
 
 // --- questions -----------------------------------------------------------------------------------
