@@ -1,4 +1,3 @@
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 
@@ -24,7 +23,7 @@ TEST(Mining, ANodeMakesBlocksAndGoesOnAfterItWasKilled) {
   // Whoever opens it once more does not end these nodes.
   const auto again = MiningNetwork::open(folder.path("network"), MiningNetwork::Kind{});
   ASSERT_FALSE(again);
-  EXPECT_THAT(again.error().text, testing::HasSubstr("is running already"));
+  EXPECT_TRUE(again.error().text.contains("is running already")) << again.error().text;
   NodeProcess& miner = network.node(network.relays());
   const auto reaches = [&](std::uint64_t height) {
     return must(miner.await_status(

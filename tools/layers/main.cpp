@@ -52,7 +52,6 @@ constexpr struct {
     {"brotli/", "PkgConfig::brotli"},
     {"libsecret/", "PkgConfig::secret"},
     {"gtest/", "tests only"},
-    {"gmock/", "tests only"},
     {"benchmark/", "tests only"},
 };
 
