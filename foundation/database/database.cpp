@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "foundation/database/engine_code.hpp"
 #include "foundation/database/environment.hpp"
 #include "foundation/database/structure.hpp"
 #include "foundation/database/transaction_state.hpp"
@@ -40,6 +41,7 @@ DatabaseResult<WriteTransaction> Database::write() {
 }
 
 DatabaseResult<> Database::check() const {
+  if (!environment_->file().in_place()) return failed(Failure::refused);
   return check_structure(environment_->file().descriptor());
 }
 

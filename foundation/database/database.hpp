@@ -36,8 +36,9 @@ class Database {
   // none, has taken the place of this one.
   DatabaseResult<WriteTransaction> write();
 
-  // The check at opening once more, for a file that the disk may have damaged since. Only the
-  // thread that writes may ask, between its transactions.
+  // The check at opening once more, for a file that the disk may have damaged since. `refused` if
+  // somebody has removed or exchanged it. Only the thread that writes may ask, between its
+  // transactions.
   DatabaseResult<> check() const;
 
   // Of the open file, whatever its name.

@@ -19,8 +19,10 @@ constexpr std::chrono::seconds DEFERRAL{60};
 constexpr std::size_t MOST_DEFERRALS = 64;
 constexpr std::size_t MOST_HISTORY = 4;
 constexpr std::chrono::hours HISTORY{1};
-// A check of the file of branches takes as long as a few searches.
+// A check of the file of branches takes as long as a few searches. Some damage shows nowhere else:
+// a block that is not found any more seems to be one that never came.
 constexpr std::chrono::minutes CHECK_PAUSE{1};
+constexpr std::chrono::minutes QUIET_CHECK_PAUSE{10};
 constexpr int CHECK_SHARE = 100;
 constexpr std::chrono::minutes LONG_STANDSTILL{1};
 constexpr std::string_view SEARCH_DEFERRED = "reorganization_shadow_candidate_scan_deferred";
@@ -74,6 +76,11 @@ void Reorganization::watch_standstill(const ledger::HeaderTip& tip, Instant now)
   }
 }
 
+bool Reorganization::check_due(Instant now) const {
+  const auto pause = doubtful ? CHECK_PAUSE : QUIET_CHECK_PAUSE;
+  return elapsed(checked, now) >= std::max<std::chrono::nanoseconds>(pause, CHECK_SHARE * check);
+}
+
 void Reorganization::defer(const Id& first_block, Instant now) {
   std::erase_if(deferrals, [&](const Deferral& deferral) {
     return deferral.first_block == first_block || deferral.until <= now;
@@ -99,7 +106,7 @@ void Reorganization::remember_change(const Driver::LastChange& change, Instant n
 Result<> Driver::enable_reorganization_with_budget(BranchStore branches,
                                                    const ReorganizationSettings& settings) {
   if (reorganization_) return fail("reorganization archive already configured");
-  auto state = std::make_unique<Reorganization>(std::move(branches), settings);
+  auto state = std::make_unique<Reorganization>(std::move(branches), settings, clock_->monotonic());
   const Position tip{store_.engine().height(), store_.engine().tip_id()};
   KORVANE_TRY(state->branches.forgive(store_));
   KORVANE_TRY(state->branches.archive_canonical_suffix(store_, tip.height));
@@ -130,21 +137,22 @@ Result<> Driver::reorganization_tick(const Barrier& barrier) {
 // All that it held comes again.
 Result<bool> Driver::replace_damaged_branches() {
   Reorganization& state = *reorganization_;
-  state.doubtful = false;
   const auto start = std::chrono::steady_clock::now();
   const auto replaced = state.branches.begin_anew_if_damaged();
-  const auto took = std::chrono::steady_clock::now() - start;
-  state.next_check =
-      clock_->monotonic() + std::max<std::chrono::nanoseconds>(CHECK_PAUSE, CHECK_SHARE * took);
+  state.check = std::chrono::steady_clock::now() - start;
+  state.checked = clock_->monotonic();
+  state.doubtful = !replaced;
   KORVANE_TRY(replaced);
-  if (!*replaced) return false;
-  state.next_blocks.clear();
-  state.in_vain.reset();
-  archive_error_.reset();
-  discovery_.look_again();
+  if (*replaced) {
+    state.next_blocks.clear();
+    state.in_vain.reset();
+    archive_error_.reset();
+    discovery_.look_again();
+  }
+  // A sound file may be an old copy.
   KORVANE_TRY(
       state.watched(state.branches.archive_canonical_suffix(store_, store_.engine().height())));
-  return true;
+  return *replaced;
 }
 
 Result<> Driver::follow_best_branch(const Barrier& barrier) {

@@ -25,8 +25,8 @@ struct BranchSearch {
 
 // What the driver knows of other branches, and of the change to one that is under way.
 struct Reorganization {
-  Reorganization(BranchStore kept, const ReorganizationSettings& given)
-      : branches(std::move(kept)), settings(given) {}
+  Reorganization(BranchStore kept, const ReorganizationSettings& given, Instant now)
+      : branches(std::move(kept)), settings(given), checked(now) {}
 
   BranchStore branches;
   ReorganizationSettings settings;
@@ -48,7 +48,8 @@ struct Reorganization {
   // The disk may have damaged the file of branches: something has failed, or a heavier branch has
   // been out of reach for long.
   bool doubtful = false;
-  std::optional<Instant> next_check;
+  Instant checked;                   // the last time, at first by the start
+  std::chrono::nanoseconds check{};  // has taken so long
   struct Standstill {
     Id tip;
     Instant since;
@@ -98,7 +99,7 @@ struct Reorganization {
     return result;
   }
   void watch_standstill(const ledger::HeaderTip& tip, Instant now);
-  bool check_due(Instant now) const { return doubtful && (!next_check || now >= *next_check); }
+  bool check_due(Instant now) const;
   // Also when an earlier block was not kept, because the disk had failed.
   Result<> keep_own_block(const chain_store::Store& chain, const ledger::Header& header,
                           const ledger::Body& body, const ledger::CommittedBlock& committed);

@@ -176,9 +176,12 @@ Result<bool> BranchStore::begin_anew_if_damaged() {
   };
   const auto sound = look();
   if (sound) return false;
-  if (sound.error().cause != text(Failure::damaged)) return std::unexpected(sound.error());
+  const std::string& cause = sound.error().cause;
+  const bool useless = cause == text(Failure::damaged) || cause == text(Failure::refused);
+  if (!useless) return std::unexpected(sound.error());
   std::error_code error;
-  // The last time it may have been put away already, and the disk had no room for another.
+  // Somebody may have removed it. Or it was put away the last time, and the disk had no room for
+  // another.
   const bool there = std::filesystem::exists(std::filesystem::symlink_status(path_, error));
   if (there) KORVANE_TRY(put_away(path_, sound.error()));
   BranchStore anew = KORVANE_TRY(create(path_, rules_, capacity_));

@@ -46,6 +46,19 @@ class Reorganizing : public testing::TestWithParam<Network> {
     }
     ASSERT_GT(found, 0u);
   }
+  // Changes each copy of a header's row that the file of branches holds.
+  void damage_row(const MadeBlock& block, std::size_t byte, int bits = 1) {
+    std::fstream disk(branches, std::ios::in | std::ios::out | std::ios::binary);
+    const std::string stored((std::istreambuf_iterator<char>(disk)), {});
+    const std::string row = std::string(text_of(block.header.id().value())) +
+                            std::string(text_of(block.header.encode().value()));
+    std::size_t found = 0;
+    for (std::size_t at = 0; (at = stored.find(row, at)) != std::string::npos; ++at, ++found) {
+      const auto place = static_cast<std::streamoff>(at + byte);
+      disk.seekp(place).put(static_cast<char>(stored[at + byte] ^ bits));
+    }
+    ASSERT_GT(found, 0u);
+  }
   // What a session with him does to learn of his branch.
   void learn(const MinedChain& miner) {
     Driver& driver = node.driver();
@@ -70,6 +83,7 @@ class Reorganizing : public testing::TestWithParam<Network> {
   }
 
   const system::TemporaryDirectory folder;
+  const std::filesystem::path branches = folder.path("branches.kvdb");
   WorkerPool pool{"branches", 4};
   BranchingNode node{folder.path(), pool, GetParam()};
   const std::unique_ptr<MinedChain> own = node.miner(), other = node.miner();
@@ -234,20 +248,6 @@ TEST_P(Reorganizing, BeginsTheFileOfBranchesAnewWhileItRuns) {
   part(3, 1);
   MinedChain* ahead = own.get();
   MinedChain* behind = other.get();
-  // Changes each copy of a header's row that the file holds.
-  const auto damage = [&](const MadeBlock& block, std::size_t byte, int bits) {
-    std::fstream disk(folder.path("branches.kvdb"),
-                      std::ios::in | std::ios::out | std::ios::binary);
-    const std::string stored((std::istreambuf_iterator<char>(disk)), {});
-    const std::string row = std::string(text_of(block.header.id().value())) +
-                            std::string(text_of(block.header.encode().value()));
-    std::size_t found = 0;
-    for (std::size_t at = 0; (at = stored.find(row, at)) != std::string::npos; ++at, ++found) {
-      const auto place = static_cast<std::streamoff>(at + byte);
-      disk.seekp(place).put(static_cast<char>(stored[at + byte] ^ bits));
-    }
-    ASSERT_GT(found, 0u);
-  };
   enum Branch : std::uint8_t { ours, left, heavier };
   constexpr std::size_t VALUE = Id::size();
   const struct {
@@ -271,8 +271,8 @@ TEST_P(Reorganizing, BeginsTheFileOfBranchesAnewWhileItRuns) {
   for (const auto& each : cases) {
     SCOPED_TRACE(each.name);
     if (each.branch == ours) {
-      ASSERT_NO_FATAL_FAILURE(
-          damage(ahead->blocks[ahead->blocks.size() - 1 - each.below_tip], each.byte, each.bits));
+      ASSERT_NO_FATAL_FAILURE(damage_row(ahead->blocks[ahead->blocks.size() - 1 - each.below_tip],
+                                         each.byte, each.bits));
     } else {
       std::swap(ahead, behind);
     }
@@ -287,8 +287,8 @@ TEST_P(Reorganizing, BeginsTheFileOfBranchesAnewWhileItRuns) {
     }
     if (each.branch != ours) {
       const MinedChain& damaged = each.branch == left ? *behind : *ahead;
-      ASSERT_NO_FATAL_FAILURE(
-          damage(damaged.blocks[damaged.blocks.size() - 1 - each.below_tip], each.byte, each.bits));
+      ASSERT_NO_FATAL_FAILURE(damage_row(damaged.blocks[damaged.blocks.size() - 1 - each.below_tip],
+                                         each.byte, each.bits));
     }
     // Peers send again what was refused.
     for (int i = 0; i < 3 && node.tip().id != ahead->engine.tip_id(); ++i) {
@@ -300,6 +300,50 @@ TEST_P(Reorganizing, BeginsTheFileOfBranchesAnewWhileItRuns) {
     // And the chain can be left again.
     EXPECT_EQ(node.driver().archive_error(), std::nullopt);
     ASSERT_TRUE(node.restart());  // no damage is left for the next case
+  }
+}
+
+// Otherwise it would execute the same branch again and again, and never a better one.
+TEST_P(Reorganizing, ExecutesABranchOnceWhoseWorkTheDiskHasMadeUp) {
+  part(3, 1);
+  ASSERT_NO_FATAL_FAILURE(damage_row(own->blocks[2], Id::size() + 251));
+  show(1);
+  EXPECT_EQ(node.settle(), in_place() ? "" : "stored branch work differs from its blocks");
+  node.clock->advance(60s);
+  EXPECT_EQ(node.settle(), "");
+  other->add_block({.variant = 1});
+  for (const MadeBlock& block : std::span(other->blocks).subspan(3)) {
+    ASSERT_EQ(node.offer(block), "");
+  }
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+}
+
+// No operation on the file fails then, or it fails for another reason than damage.
+TEST_P(Reorganizing, MissesNothingInTheFileOfBranchesForLong) {
+  part(3, 1);
+  MinedChain* ahead = own.get();
+  MinedChain* behind = other.get();
+  const std::filesystem::path copy = folder.path("copy");
+  std::filesystem::copy_file(branches, copy);
+  const std::pair<std::string, std::function<void()>> damages[] = {
+      {"key of the last common block", [&] { damage_row(own->blocks[2], 3); }},
+      {"removed", [&] { std::filesystem::remove(branches); }},
+      {"exchanged", [&] { std::filesystem::rename(copy, branches); }},
+  };
+  for (const auto& [name, damage] : damages) {
+    SCOPED_TRACE(name);
+    std::swap(ahead, behind);
+    ASSERT_NO_FATAL_FAILURE(damage());
+    while (ahead->blocks.size() <= behind->blocks.size()) ahead->add_block({.variant = 1});
+    for (int minutes = 0; minutes < 12 && node.tip().id != ahead->engine.tip_id(); ++minutes) {
+      for (const MadeBlock& block : std::span(ahead->blocks).subspan(3)) {
+        std::ignore = node.offer(block);
+      }
+      std::ignore = node.settle();
+      node.clock->advance(60s);
+    }
+    ASSERT_EQ(node.tip().id, ahead->engine.tip_id());
   }
 }
 
