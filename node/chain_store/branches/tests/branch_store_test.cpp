@@ -70,6 +70,21 @@ class BranchStoreTest : public testing::Test {
   const std::filesystem::path file_ = folder_.path("branches.kvdb");
 };
 
+// A replay may read the first file for hours.
+TEST_F(BranchStoreTest, BeginsAnewAgainWhileSomebodyReadsTheFirstFile) {
+  BranchStore store = created();
+  const Branch branch = made().grow(nullptr, 3, 300);
+  std::vector<ShadowBranch> readers;
+  for (int i = 0; i < 3; ++i) {
+    SCOPED_TRACE(i);
+    keep(store, branch);
+    readers.push_back(must(store.capture_shadow_branch()));
+    std::filesystem::resize_file(file_, 8192);
+    EXPECT_TRUE(must(store.begin_anew_if_damaged()));
+  }
+  keep(store, branch);
+}
+
 TEST_F(BranchStoreTest, ChoosesTheMostWorkAndOfEqualWorkWhatCameFirst) {
   BranchStore store = created();
   EXPECT_EQ(must(store.select_candidate({})).candidate, std::nullopt);
