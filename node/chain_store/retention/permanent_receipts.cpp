@@ -67,7 +67,12 @@ Result<ReceiptId> materialize_permanent_receipt(Store& store, std::uint64_t heig
   const auto exported = [&]() -> Result<Bytes> {
     const auto read = KORVANE_TRY(or_text(store.read(), "versioned block read unavailable"));
     const ByteView body = KORVANE_TRY(body_in(read, height, compact, header));
-    return ReceiptBlock::export_(context, header, body);
+    auto receipt = ReceiptBlock::export_(context, header, body);
+    // What a damaged body lacks as a block says nothing to the operator.
+    if (!receipt && !compact.header.verify_body(body, body.size())) {
+      return fail("persisted canonical body differs from accepted header");
+    }
+    return receipt;
   };
   const Bytes receipt = KORVANE_TRY(exported());
   auto write = KORVANE_TRY(or_text(store.write(), "permanent receipt transaction unavailable"));

@@ -1,5 +1,7 @@
 #include "node/runtime/service/proof_upkeep.hpp"
 
+#include "foundation/system/log/operator_line.hpp"
+
 namespace korvane::runtime {
 
 using namespace std::chrono_literals;
@@ -37,6 +39,9 @@ void ProofUpkeep::tick(chain_driver::Driver& driver,
   const auto done =
       driver.maintain_proofs(*maintenance_, checkpoint, unix_seconds, seconds, budget);
   if (!done) {
+    if (told_.insert(explained(done.error())).second) {
+      system::operator_line("Removing old blocks failed: " + explained(done.error()));
+    }
     observation_ = JsonObject{{"enabled", true},
                               {"last_deletion", last_deletion_},
                               {"alarm", "proof_pruning_maintenance_failed"}};

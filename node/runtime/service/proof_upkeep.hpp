@@ -1,5 +1,8 @@
 #pragma once
 
+#include <set>
+#include <string>
+
 #include "foundation/values/json/value.hpp"
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/service_files/configuration/limits_and_roles.hpp"
@@ -28,6 +31,7 @@ class ProofUpkeep {
   std::chrono::nanoseconds next_{};
   JsonValue last_deletion_;
   JsonValue observation_;
+  std::set<std::string> told_;  // reasons for failures that the operator has heard
 };
 
 }  // namespace korvane::runtime

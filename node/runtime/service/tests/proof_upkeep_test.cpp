@@ -2,7 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
+#include "foundation/values/testing/results.hpp"
+#include "node/chain_driver/testing/branching_node.hpp"
 #include "node/chain_driver/testing/driven_chain.hpp"
 
 namespace korvane::runtime {
@@ -26,6 +32,39 @@ TEST(ProofUpkeep, SaysWhyNothingCanGo) {
   const JsonValue first = upkeep.observation();
   EXPECT_EQ(first.find("alarm")->text(), "proof_pruning_checkpoint_unavailable") << to_json(first);
   EXPECT_EQ(first.find("removed_blocks")->u64(), 0);
+}
+
+// No receipt can be made of it, and no body behind it can go.
+TEST(ProofUpkeep, SaysOnceThatTheDiskHasDamagedAnOldBlock) {
+  const system::TemporaryDirectory folder;
+  WorkerPool pool("test", 2);
+  chain_driver::BranchingNode node(folder.path(), pool,
+                                   chain_driver::BranchingNode::Network::generations);
+  const auto miner = node.miner();
+  for (int i = 0; i < 60; ++i) ASSERT_EQ(node.offer(miner->add_block()), "");
+  const auto checkpoint = node.checkpoint(36, 1'000'000);
+  must(node.finalize(36));
+  const std::string body(text_of(miner->blocks[1].body.bytes()));
+  for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+    if (!file.is_regular_file()) continue;
+    std::fstream disk(file.path(), std::ios::in | std::ios::out | std::ios::binary);
+    const std::string stored((std::istreambuf_iterator<char>(disk)), {});
+    const std::size_t at = stored.find(body);
+    if (at == std::string::npos) continue;
+    const std::size_t byte = at + body.size() / 2;
+    disk.seekp(static_cast<std::streamoff>(byte)).put(static_cast<char>(stored[byte] ^ 1));
+  }
+
+  ProofUpkeep upkeep = ProofUpkeep::create(service_files::ProofRetention{24}).value();
+  testing::internal::CaptureStderr();
+  for (int minute = 0; minute < 4; ++minute) {
+    upkeep.tick(node.driver(), &checkpoint, node.settings.blocks, 1'000'000 + 60 * minute,
+                std::chrono::minutes(minute));
+  }
+  const std::string told = testing::internal::GetCapturedStderr();
+  EXPECT_EQ(upkeep.observation().find("alarm")->text(), "proof_pruning_maintenance_failed");
+  EXPECT_EQ(told,
+            "Removing old blocks failed: persisted canonical body differs from accepted header\n");
 }
 
 }  // namespace
