@@ -67,7 +67,7 @@ class Driver final : public Owner {
   // changes its branch, or is about to.
   bool activities_allowed() const;
   // Whether the next block can be stored now.
-  bool takes_blocks() const { return !switching() && store_.ensure_exportable(); }
+  bool takes_blocks() const override { return !switching() && store_.ensure_exportable(); }
   const chain_store::Store& store() const { return store_; }
   // For work on checkpoints, archives and receipts. Blocks come in through the driver alone.
   chain_store::Store& store() { return store_; }

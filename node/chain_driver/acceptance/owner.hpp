@@ -56,6 +56,8 @@ class Owner {
   // cannot be that of the next block.
   virtual Result<std::optional<peers::body_ownership::Authorization>> authorize_body(
       const ledger::Header& header, const identity::PeerBinding& binding, Instant deadline) = 0;
+  // Not while it changes its branch.
+  virtual bool takes_blocks() const { return true; }
   // Checks, executes and stores the next block. `penalise` is called if a proof is refused.
   virtual Result<> accept_received(const ledger::Header& header, peers::FetchedBody body,
                                    const std::function<void()>& penalise) = 0;

@@ -21,7 +21,7 @@ Result<bool> stored(const Driver& driver, const Header& header, const Id& block_
 Result<Outcome> keep(Driver& driver, const Ready& ready) {
   const Header& header = ready.download->header();
   const bool admitted = KORVANE_TRY(driver.admit_fast_competitor(header, ready.download->source()));
-  if (!admitted) return Outcome::deferred;
+  if (!admitted) return Outcome::distrusted;
   KORVANE_TRY(driver.retain_fast_headers(ready.path));
   const bool kept = KORVANE_TRY(driver.retain_fast_body(header, ready.body.body.body()));
   return kept ? Outcome::admitted : Outcome::deferred;
@@ -55,7 +55,7 @@ Result<Outcome> take(const Context& context, const Ready& ready) {
 void Queue::submit(Ready ready) {
   auto waiting = waiting_.lock(POISONED);
   if (!ready.claim.check_active(now()) || !waiting || (*waiting)->size() >= MOST) {
-    ready.claim.lease().mark_unused();
+    ready.claim.lease().mark_unused(now());
     ++deferred_;
     return;
   }
@@ -86,6 +86,7 @@ void Queue::count(Outcome outcome) {
       ++completed_;
       break;
     case Outcome::deferred:
+    case Outcome::distrusted:
       ++deferred_;
       break;
     case Outcome::rejected:
@@ -121,8 +122,8 @@ Result<> admit(const Context& context, Ready ready) {
     if (context.note_block_source) context.note_block_source(download.source());
   } else if (outcome == Outcome::rejected) {
     KORVANE_TRY(context.hub.rejected(download.header()));
-  } else {
-    ready.claim.lease().mark_unused();
+  } else if (outcome == Outcome::deferred) {
+    ready.claim.lease().mark_unused(context.queue.now());
   }
   context.queue.count(outcome);
   return {};

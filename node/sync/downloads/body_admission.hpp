@@ -33,7 +33,12 @@ class Queue {
   Result<> clear();
   Instant now() const { return clock_->monotonic(); }
 
-  enum class Outcome : std::uint8_t { admitted, deferred, rejected };
+  enum class Outcome : std::uint8_t {
+    admitted,
+    deferred,    // this node can't take it now
+    distrusted,  // somebody else may bring it
+    rejected,
+  };
   void count(Outcome outcome);
   // For the status of the node.
   JsonValue diagnostic() const;

@@ -235,6 +235,8 @@ void Transfers::finish(Job& job) {
     return transfer && (*transfer)->complete();
   }();
   if (!whole || !job.live(now())) {
+    // A change of branch has ended it, not its sources.
+    if (job.cancelled.cancelled()) job.claim.lease().mark_unused(now());
     report(job, "incomplete_or_cancelled");
     job.cancelled.cancel();
     ++failed_count_;
@@ -251,7 +253,7 @@ void Transfers::finish(Job& job) {
     if (!body && body.error().error == TransferError::invalid_body && body.error().source) {
       registry_.invalid_mesh_data(*body.error().source);
     }
-    if (body) job.claim.lease().mark_unused();
+    if (body) job.claim.lease().mark_unused(now());
     report(job, "decode_rejected_or_cancelled");
     ++failed_count_;
     return;

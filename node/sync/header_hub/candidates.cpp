@@ -12,8 +12,8 @@ using ledger::Header;
 
 namespace {
 
-constexpr std::chrono::seconds IDLE{30};            // that an entry stays without a download
-constexpr std::chrono::seconds HOLD{20};            // and longer once a source has stalled
+constexpr std::chrono::seconds IDLE{30};  // that an entry stays without a download
+constexpr std::chrono::seconds HOLD{20};  // and after the last one, while it lacks its body
 constexpr std::chrono::seconds STALLED_SOURCE{60};  // for which such a source is left alone
 
 }  // namespace
@@ -147,10 +147,8 @@ bool Candidates::keep(Entry& entry, Instant now, std::vector<Id>& stalled) const
     if (expired || read.deadline.check_at(now)) judge(source, read.cancellation, *progress);
     return read.cancellation.cancelled();
   });
-  if (!stalled.empty() && !active) {
-    entry.body_requested = false;
-    entry.hold_until = now + HOLD;
-  }
+  if (!stalled.empty() && !active) entry.body_requested = false;
+  if (!entry.body_ready && (active || !stalled.empty())) entry.hold_until = now + HOLD;
   if (expired) {
     entry.cancelled.cancel();
     return false;

@@ -53,7 +53,7 @@ struct Entry {
   Id origin;  // who offered it first; zeros for a block that came from our own chain
   std::uint64_t sequence = 0;
   Instant arrived;
-  std::optional<Instant> hold_until;  // stays at least so long after a source has stalled
+  std::optional<Instant> hold_until;  // stays at least so long after a download
   std::optional<Instant> left_since;  // to somebody who has brought bodies before
   std::vector<Id> sources;
   Cancellation cancelled;

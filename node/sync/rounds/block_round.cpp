@@ -170,14 +170,22 @@ class Pull {
     --questions_;
     auto fetched = KORVANE_TRY(fetch_round_body(session_, header, *claim));
     if (!fetched) return Took::nothing;
+    bool unused = false;
     const auto accept = [&](Owner& chain) -> Result<> {
       known = KORVANE_TRY(canonical_contains(chain, header));
       if (known) return {};
       KORVANE_TRY(or_text(claim->check_active(std::chrono::steady_clock::now()),
                           "body ownership expired before admission"));
-      return chain.accept_received(header, *std::move(fetched), [this] { session_.penalise(); });
+      const bool ready = chain.takes_blocks();
+      auto accepted =
+          chain.accept_received(header, *std::move(fetched), [this] { session_.penalise(); });
+      // What this machine lacks says nothing about the block.
+      unused = !accepted && (!ready || !accepted.error().cause.empty());
+      return accepted;
     };
-    KORVANE_TRY(ask(node_.with_owner, accept));
+    const auto accepted = ask(node_.with_owner, accept);
+    if (unused) claim->lease().mark_unused(std::chrono::steady_clock::now());
+    KORVANE_TRY(accepted);
     claim->lease().mark_terminal();
     return known ? Took::known : Took::body;
   }

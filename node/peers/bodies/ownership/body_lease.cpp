@@ -20,12 +20,17 @@ Lease::~Lease() {
   Entry* const entry = records->find(pin.key, pin.account);
   if (entry == nullptr || !entry->lease || entry->lease->generation != generation_) return;
   const LeaseRecord& record = *entry->lease;
-  const bool failed = !terminal_ && (unused_ || !record.decoded) && !entry->terminal;
+  const bool unused = unused_ && !terminal_ && !entry->terminal;
+  const bool failed = unused || (!terminal_ && !record.decoded && !entry->terminal);
   for (auto& slot : entry->sources) {
     if (!slot || slot->generation != generation_) continue;
     slot->failed = failed;
-    if (failed && record.pieces && !record.decoded) entry->source_failed = true;
+    slot->unused = unused;
+    if (failed && !unused && record.pieces) entry->source_failed = true;
+    // Those who have helped may do so again.
+    if (unused && slot->source != record.source) slot.reset();
   }
+  if (unused) entry->put_off(*unused_);
   if (terminal_) entry->terminal = true;
   entry->lease.reset();
   records->active_leases = saturating_sub(records->active_leases, 1);
@@ -58,7 +63,7 @@ Outcome Lease::begin_query(const Id& source, Instant now) const {
     if (entry->slot_of(source, generation_) == nullptr) {
       auto* const slot = entry->free_slot(source);
       if (slot == nullptr) return Outcome::capacity;
-      *slot = SourceSlot{source, generation_, false};
+      *slot = SourceSlot{source, generation_};
     }
     ++entry->query_count;
     ++queries;

@@ -35,8 +35,9 @@ class Lease {
   Outcome decoded(Instant now) const;
   // The body needs no further download, whatever happens.
   void mark_terminal() { terminal_ = true; }
-  // The body has come, and this node could not look at it just then: its source may send it again.
-  void mark_unused() { unused_ = true; }
+  // This node could not take the body just then, for which its sources are not to blame. They may
+  // send it again, and each time that this happens after a longer pause.
+  void mark_unused(Instant now) { unused_ = now; }
 
  private:
   friend class Registry;
@@ -54,7 +55,7 @@ class Lease {
   Instant deadline_;
   std::uint64_t generation_;
   bool terminal_ = false;
-  bool unused_ = false;
+  std::optional<Instant> unused_;  // since when
 };
 
 // Counts what a download moves over the wire against the limit for all downloads.

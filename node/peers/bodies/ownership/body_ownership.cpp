@@ -151,6 +151,8 @@ OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key
       entry.terminal = false;
       entry.claimed = false;
       entry.source_failed = false;
+      entry.times_unused = 0;
+      entry.put_off_until.reset();
     } else if (found != records.entries.end() && found->second.forgettable(now)) {
       const Entry& entry = found->second;
       const auto owner = entry.scope.lock();
@@ -252,7 +254,11 @@ OwnershipResult<Lease> Registry::claim(const Authorization& authorization, const
     }
 
     if (!reliable && entry->kept_until && now < *entry->kept_until) return Outcome::busy;
+    if (entry->put_off_until && now < *entry->put_off_until) return Outcome::busy;
 
+    for (auto& slot : entry->sources) {
+      if (slot && slot->source == source && slot->unused) slot.reset();
+    }
     auto free = std::ranges::find_if(entry->sources, [](const auto& slot) { return !slot; });
     if (free == entry->sources.end() && reliable) {
       free = std::ranges::find_if(entry->sources, [](const auto& slot) { return slot->failed; });
@@ -272,6 +278,7 @@ OwnershipResult<Lease> Registry::claim(const Authorization& authorization, const
     record.ordinal = static_cast<std::size_t>(free - entry->sources.begin()) + 1;
     record.pieces = pieces;
     record.cancel = cancel;
+    record.queries_before = entry->query_count;
     number = *generation;
     deadline = entry->deadline;
     entry->lease = std::move(record);

@@ -41,6 +41,14 @@ bool Entry::retains_retry_history(Instant now) const {
          recent_authorizations(now) > 0;
 }
 
+// What keeps this node from looking at a body may last for a moment or for minutes. So the
+// questions don't count, and the pauses bound how often a long body comes in vain.
+void Entry::put_off(Instant now) {
+  if (times_unused > 0) put_off_until = now + seconds(1 << std::min(times_unused, 4u));
+  times_unused = saturating_add(times_unused, 1);
+  query_count = lease->queries_before;
+}
+
 bool Entry::forgettable(Instant now) const {
   return idle() && now >= deadline && !retains_retry_history(now);
 }

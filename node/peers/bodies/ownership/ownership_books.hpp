@@ -51,12 +51,14 @@ struct LeaseRecord {
   std::optional<std::uint64_t> total;
   bool pieces = false;
   bool decoded = false;
+  std::uint64_t queries_before = 0;  // of the entry
 };
 
 struct SourceSlot {
   Id source;
   std::uint64_t generation = 0;
   bool failed = false;
+  bool unused = false;  // what it has sent, for which it is not to blame
 };
 
 struct ScopeState {
@@ -92,11 +94,15 @@ struct Entry {
   bool source_failed = false;
   std::uint64_t query_count = 0;
   std::optional<Instant> kept_until;  // for a reliable source that has asked for it
+  std::uint32_t times_unused = 0;     // that a lease has ended so
+  std::optional<Instant> put_off_until;
 
   bool idle() const { return !lease && pins == 0; }
   bool may_retry(Instant now) const;
   bool may_return(Instant now) const;
   bool forgettable(Instant now) const;
+  // The lease ends in vain, for which its sources are not to blame.
+  void put_off(Instant now);
   // The place in the history that a renewal may take.
   std::optional<Instant>* free_renewal(Instant now);
 

@@ -165,6 +165,25 @@ TEST_F(BlockArrival, BodiesThatCameAtTheWrongMomentComeAgain) {
   EXPECT_LT(delays.back(), 20s);
 }
 
+// As during the long replay of another branch. The body is not fetched all the time meanwhile.
+TEST_F(BlockArrival, BodiesThatCannotBeTakenForLongComeSoonAfterwards) {
+  peers.resize(1);
+  eligible = {peers[0].id};
+  std::optional<Instant> since;
+  int in_vain = 0;
+  before_admission = [&] {
+    if (node.tip().height != 10) return;
+    if (!since) since = now();
+    if (now() - *since >= 100s) return;
+    ++in_vain;
+    node.hub->revoke_forwarding_context();
+  };
+  run(120s, 3h);
+  expect_whole_chain();
+  EXPECT_LT(delays.back(), 100s + 25s);
+  EXPECT_LE(in_vain, 10);
+}
+
 // Whoever sends something false is banned, nobody else is, and the blocks come as fast as ever.
 TEST_F(BlockArrival, FalseHeadersAndBodiesCostOnlyTheirSenders) {
   Peer liars[] = {{test_peer(100)}, {test_peer(101)}};

@@ -78,7 +78,7 @@ class BlockRoundTest : public testing::Test {
   WorkerPool pool{"test", 2};
   Node first{pool, 1};
   Node second{pool, 2};
-  const RoundContext first_context = first.context(), second_context = second.context();
+  RoundContext first_context = first.context(), second_context = second.context();
   std::optional<Conversation> dialled, accepted;  // as the first and the second node see the other
 };
 
@@ -159,6 +159,55 @@ TEST_F(BlockRoundTest, FetchesOneBlockAfterTheOtherWithinItsAllowance) {
     EXPECT_FALSE(must(pull.manifest(std::nullopt)));
     EXPECT_EQ(pull.headers(heights).error().kind, RoundError::Kind::request_limit);
   }
+  dialled.reset();
+  server.join();
+}
+
+// A chain that has begun to change its branch while a body came.
+class ChangingChain : public chain_driver::Owner {
+ public:
+  explicit ChangingChain(Owner& chain) : chain_(chain) {}
+
+  Result<BlockPosition> tip() override { return chain_.tip(); }
+  Result<std::optional<ledger::Header>> header(std::uint64_t height) override {
+    return chain_.header(height);
+  }
+  Result<std::optional<chain_driver::StoredBody>> body(std::uint64_t height) override {
+    return chain_.body(height);
+  }
+  Result<std::optional<peers::body_ownership::Authorization>> authorize_body(
+      const ledger::Header& header, const identity::PeerBinding& binding,
+      Instant deadline) override {
+    return chain_.authorize_body(header, binding, deadline);
+  }
+  bool takes_blocks() const override { return false; }
+  Result<> accept_received(const ledger::Header&, peers::FetchedBody,
+                           const std::function<void()>&) override {
+    return fail("changing");
+  }
+
+ private:
+  Owner& chain_;
+};
+
+TEST_F(BlockRoundTest, ABodyThatComesWhileTheNodeChangesItsBranchCanComeAgainAtOnce) {
+  second.chain.grow(1);
+  first_context.with_owner = [&](const auto& question) {
+    ChangingChain chain(*first.chain.driver.lock_always());
+    return question(chain);
+  };
+  std::thread server([&] {
+    while (auto request = accepted->peer.receive_request()) {
+      if (!serve(accepted->peer, second_context.with_owner, *request)) return;
+    }
+  });
+  EXPECT_EQ(initiate(*dialled).error().text, "changing");
+
+  const ledger::Header header = *must(second.chain.driver.lock_always()->header(1));
+  const auto right = must(first.chain.driver.lock_always()->authorize_body(
+      header, dialled->peer.chain().binding, std::chrono::steady_clock::now() + 180s));
+  ASSERT_TRUE(right);
+  EXPECT_TRUE(claim_body_authorized(dialled->peer, header, *right, first.chain.bodies, false));
   dialled.reset();
   server.join();
 }

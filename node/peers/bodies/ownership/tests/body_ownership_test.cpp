@@ -124,6 +124,28 @@ TEST_F(BodyOwnership, LimitsWhoIsAskedAndHowOften) {
   EXPECT_EQ(authorize(200, start).error(), Outcome::unavailable);
 }
 
+// What keeps the node from looking at a body may last for minutes, and its sources can't help it.
+TEST_F(BodyOwnership, ABodyThatCameInVainComesAgainAfterGrowingPauses) {
+  const auto authorization = authorize(1, start).value();
+  Instant now = start;
+  for (const auto pause : {0s, 0s, 2s, 4s, 8s, 16s, 16s, 16s, 16s}) {
+    if (pause > 0s) {
+      EXPECT_EQ(registry.claim(authorization, id(2), true, now + pause - 1ns).error(),
+                Outcome::busy);
+    }
+    now += pause;
+    // Each time in pieces from the same three, with all the questions that they take.
+    auto lease = registry.claim(authorization, id(1), true, now).value();
+    for (const Id& source : {id(1), id(1), id(2), id(3)}) {
+      EXPECT_EQ(lease.begin_query(source, now), Outcome::granted) << pause.count();
+    }
+    if (pause != 8s) {
+      EXPECT_EQ(lease.decoded(now), Outcome::granted);
+    }
+    lease.mark_unused(now);
+  }
+}
+
 TEST_F(BodyOwnership, LetsABodyBeTriedAgainAfterAPause) {
   EXPECT_EQ(registry.authorize(scope, key(1), start, start + 180s + 1ns).error(), Outcome::expired);
   Instant end = start;
