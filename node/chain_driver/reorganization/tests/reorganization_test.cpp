@@ -48,7 +48,7 @@ class Reorganizing : public testing::TestWithParam<Network> {
   }
   // Changes each copy of a header's row that the file of branches holds.
   void damage_row(const MadeBlock& block, std::size_t byte, int bits = 1) {
-    std::fstream disk(branches, std::ios::in | std::ios::out | std::ios::binary);
+    std::fstream disk(branch_file, std::ios::in | std::ios::out | std::ios::binary);
     const std::string stored((std::istreambuf_iterator<char>(disk)), {});
     const std::string row = std::string(text_of(block.header.id().value())) +
                             std::string(text_of(block.header.encode().value()));
@@ -83,7 +83,7 @@ class Reorganizing : public testing::TestWithParam<Network> {
   }
 
   const system::TemporaryDirectory folder;
-  const std::filesystem::path branches = folder.path("branches.kvdb");
+  const std::filesystem::path branch_file = folder.path("branches.kvdb");
   WorkerPool pool{"branches", 4};
   BranchingNode node{folder.path(), pool, GetParam()};
   const std::unique_ptr<MinedChain> own = node.miner(), other = node.miner();
@@ -99,11 +99,10 @@ TEST_P(Reorganizing, FollowsTheBranchOfMostWorkAfterDamage) {
   part(3, 1);
   MinedChain* ahead = own.get();
   MinedChain* behind = other.get();
-  const std::filesystem::path file = folder.path("branches.kvdb");
   const Id common = own->blocks[1].header.id().value();
   const auto flip_in = [&](auto table, auto key, std::size_t byte) {
-    return [=] {
-      auto branches = database::Database::open(file).value();
+    return [=, this] {
+      auto branches = database::Database::open(branch_file).value();
       auto write = branches.write().value();
       const ByteView row = write.get(table, key).value().value();
       Bytes changed(row.begin(), row.end());
@@ -114,8 +113,11 @@ TEST_P(Reorganizing, FollowsTheBranchOfMostWorkAfterDamage) {
   };
   const auto flip = [&](std::size_t byte) { return flip_in(HEADERS, ByteView(common), byte); };
   const std::pair<std::string, std::function<void()>> damages[] = {
-      {"empty", [&] { std::filesystem::resize_file(file, 0); }},
-      {"cut", [&] { std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2); }},
+      {"empty", [&] { std::filesystem::resize_file(branch_file, 0); }},
+      {"cut",
+       [&] {
+         std::filesystem::resize_file(branch_file, std::filesystem::file_size(branch_file) / 2);
+       }},
       {"magic", flip(0)},
       {"body commitment", flip(100)},
       {"work", flip(200)},
@@ -325,11 +327,11 @@ TEST_P(Reorganizing, MissesNothingInTheFileOfBranchesForLong) {
   MinedChain* ahead = own.get();
   MinedChain* behind = other.get();
   const std::filesystem::path copy = folder.path("copy");
-  std::filesystem::copy_file(branches, copy);
+  std::filesystem::copy_file(branch_file, copy);
   const std::pair<std::string, std::function<void()>> damages[] = {
       {"key of the last common block", [&] { damage_row(own->blocks[2], 3); }},
-      {"removed", [&] { std::filesystem::remove(branches); }},
-      {"exchanged", [&] { std::filesystem::rename(copy, branches); }},
+      {"removed", [&] { std::filesystem::remove(branch_file); }},
+      {"exchanged", [&] { std::filesystem::rename(copy, branch_file); }},
   };
   for (const auto& [name, damage] : damages) {
     SCOPED_TRACE(name);
@@ -357,7 +359,7 @@ TEST_P(Reorganizing, AsksAgainForBodiesThatTheDiskHasSpoiled) {
   for (const auto& [block, byte, running] : cases) {
     SCOPED_TRACE(block);
     if (!running) node.stop();
-    ASSERT_NO_FATAL_FAILURE(spoil(folder.path("branches.kvdb"), other->blocks[block], byte));
+    ASSERT_NO_FATAL_FAILURE(spoil(branch_file, other->blocks[block], byte));
     ASSERT_TRUE(running || node.start());
     EXPECT_EQ(node.settle(), "");
     EXPECT_EQ(node.tip().id, own->engine.tip_id());
@@ -378,7 +380,7 @@ TEST_P(Reorganizing, JudgesAnewAtEachStart) {
   ASSERT_TRUE(node.driver().retain_fast_headers(next));
   node.stop();
   {
-    auto file = database::Database::open(folder.path("branches.kvdb")).value();
+    auto file = database::Database::open(branch_file).value();
     auto write = file.write().value();
     for (const std::size_t i : {3u, 4u}) {
       const Id id = other->blocks[i].header.id().value();
@@ -650,7 +652,7 @@ TEST_P(Replaying, GoesOnWithoutABodyThatTheDiskHasSpoiled) {
   ASSERT_TRUE(must(node.driver().retain_fast_body(next.header, next.body)));
   node.stop();
   {
-    auto file = database::Database::open(folder.path("branches.kvdb")).value();
+    auto file = database::Database::open(branch_file).value();
     auto write = file.write().value();
     ASSERT_TRUE(write.put(chain_store::branches::BODIES, next.header.id().value(),
                           Bytes(next.body.bytes().size())));
