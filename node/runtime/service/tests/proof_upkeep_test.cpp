@@ -57,7 +57,7 @@ TEST(ProofUpkeep, SaysOnceThatTheDiskHasDamagedAnOldBlock) {
 
   ProofUpkeep upkeep = ProofUpkeep::create(service_files::ProofRetention{24}).value();
   testing::internal::CaptureStderr();
-  for (int minute = 0; minute < 4; ++minute) {
+  for (std::uint64_t minute = 0; minute < 4; ++minute) {
     upkeep.tick(node.driver(), &checkpoint, node.settings.blocks, 1'000'000 + 60 * minute,
                 std::chrono::minutes(minute));
   }
