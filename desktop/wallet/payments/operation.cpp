@@ -175,6 +175,10 @@ bool PaymentOperation::submit(const ChainView& view, const std::string& statemen
     if (!wallet.still_allowed()) return taken;
     const auto answer = submitter.submit(origin, submission, {});
     if (answer == Submitter::Answer::none) silent_.insert(origin);
+    if (answer != Submitter::Answer::taken) {
+      const bool refused = answer == Submitter::Answer::refused;
+      records.folder().log((refused ? "payment_refused: " : "payment_unanswered: ") + origin);
+    }
     taken = taken || answer == Submitter::Answer::taken;
     if (taken && reach == Reach::one_service) return true;
   }

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <fstream>
+#include <map>
 
 #include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
@@ -85,11 +87,18 @@ TEST(SinglePayment, IsRefusedWithTheReason) {
   EXPECT_EQ(wallet.received().size(), 1u);
 }
 
-TEST(SinglePayment, BadServicesDelayItByOneRenewalAtMost) {
-  for (const Fault fault : {Fault::refuses, Fault::silent, Fault::forgets, Fault::damaged}) {
+TEST(SinglePayment, BadServicesDelayItByOneRenewalAtMostAndAreNamedInTheLog) {
+  for (const auto& [fault, logged] : std::map<Fault, std::string>{{Fault::refuses, "refused"},
+                                                                  {Fault::silent, "unanswered"},
+                                                                  {Fault::forgets, ""},
+                                                                  {Fault::damaged, ""}}) {
     PayingWallet wallet;
     wallet.services.disturb(0, fault);
     ASSERT_TRUE(wallet.pay(1'000'000)) << static_cast<int>(fault);
+    std::stringstream log;
+    log << std::ifstream(wallet.custody_file.parent_path() / "wallet-diagnostics.log").rdbuf();
+    const std::string line = "payment_" + logged + ": https://";
+    EXPECT_EQ(log.str().contains(line), !logged.empty()) << log.str();
     wallet.clock.advance(599s);
     wallet.refresh(true);
     wallet.network.add_blocks(1);
