@@ -65,6 +65,16 @@ inline constexpr std::uint64_t OPEN_DIRECTORY = ~std::uint64_t{5};
 enum class LaneKind : std::uint8_t { headers = 1, bodies = 2 };
 
 // What two nodes of the mesh may agree on.
+//
+// Older nodes must get along with whatever is new here:
+// - A new question that any node may be asked gets the next height below OPEN_DIRECTORY. Who
+// doesn't
+//   know it answers "absent", and all goes on.
+// - A new tag is for what follows such an answer, or an agreement. Who doesn't know it ends the
+//   connection.
+// - A new bit is for what changes a connection as long as it lasts. An offer with a bit that the
+//   other side doesn't know ends the connection, too: offer it only to who has answered a question
+//   of the first kind.
 enum Feature : std::uint32_t {
   DIRECT_PUSH = 1,
   BUSY_REPLIES = 2,  // also that a request is held

@@ -146,10 +146,16 @@ struct Answer {
                                      {chunk->whole.digest, chunk->whole.size, chunk->data}));
   }
 
-  template <class Other>
-  Served operator()(const Other&) const {
-    return round_fail(RoundError::Kind::protocol);
-  }
+  // None of these is a question about the chain. Each stands here by name, so that a new request
+  // doesn't compile until somebody has decided who answers it.
+  Served operator()(const peers::RoundDone&) const { return refused(); }
+  Served operator()(const peers::TipNotice&) const { return refused(); }
+  Served operator()(const std::vector<peers::Announcement>&) const { return refused(); }
+  Served operator()(const peers::Busy&) const { return refused(); }
+  Served operator()(const peers::OfferMessage&) const { return refused(); }
+  Served operator()(const peers::MetadataRequest&) const { return refused(); }
+  Served operator()(const peers::propagation::Query&) const { return refused(); }
+  static Served refused() { return round_fail(RoundError::Kind::protocol); }
 
   // What this node offers its mesh peers.
   RoundResult<std::uint32_t> feature_mask() const {

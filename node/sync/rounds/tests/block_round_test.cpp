@@ -133,6 +133,20 @@ TEST_F(BlockRoundTest, FetchesALighterBranchOnlyIfItIsCertified) {
   }
 }
 
+// So that later versions can ask whether the other side knows something new.
+TEST_F(BlockRoundTest, AnswersAnUnknownQuestionWithoutEndingTheConnection) {
+  second.chain.grow(1);
+  std::thread server([&] {
+    while (auto request = accepted->peer.receive_request()) {
+      if (!serve(accepted->peer, second_context.with_owner, *request)) return;
+    }
+  });
+  EXPECT_FALSE(fetch_header(dialled->peer, 1, peers::OPEN_DIRECTORY - 1).value());
+  EXPECT_TRUE(fetch_header(dialled->peer, 2, 1).value());
+  dialled.reset();
+  server.join();
+}
+
 // As a node without a chain asks.
 TEST_F(BlockRoundTest, FetchesOneBlockAfterTheOtherWithinItsAllowance) {
   second.chain.grow(3);
