@@ -127,6 +127,11 @@ OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key
     }
     if (now >= deadline) return Outcome::expired;
     const bool too_long = deadline - now > LONGEST_BODY_TIME;
+    const Attempt attempt{.authorized_at = now,
+                          .deadline = deadline,
+                          .scope = scope.state_,
+                          .scope_id = group.id,
+                          .window_identity = window_identity};
 
     auto found = records.entries.find(key);
     if (found != records.entries.end() && !group.bootstrap &&
@@ -138,21 +143,8 @@ OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key
       if (!account || place == nullptr) return Outcome::unavailable;
       *place = now;
       entry.retries = saturating_add(entry.retries, 1);
-      if (entry.pins == 0)
-        entry.account = *account;  // else somebody may still go on with the old one
-      entry.window_identity = window_identity;
-      entry.scope = scope.state_;
-      entry.scope_id = group.id;
-      entry.authorized_at = now;
-      entry.deadline = deadline;
-      entry.sources = {};
-      entry.query_count = 0;
-      entry.last_decision.reset();
-      entry.terminal = false;
-      entry.claimed = false;
-      entry.source_failed = false;
-      entry.times_unused = 0;
-      entry.put_off_until.reset();
+      if (entry.pins == 0) entry.account = *account;  // else somebody may go on with the old one
+      static_cast<Attempt&>(entry) = attempt;
     } else if (found != records.entries.end() && found->second.forgettable(now)) {
       const Entry& entry = found->second;
       const auto owner = entry.scope.lock();
@@ -171,14 +163,10 @@ OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key
       if (!account) return Outcome::unavailable;
       found = records.entries.try_emplace(key).first;
       Entry& entry = found->second;
+      static_cast<Attempt&>(entry) = attempt;
       entry.book = std::move(book);
-      entry.authorized_at = now;
-      entry.deadline = deadline;
-      entry.scope = scope.state_;
-      entry.scope_id = group.id;
       entry.bootstrap = group.bootstrap;
       entry.account = *account;
-      entry.window_identity = window_identity;
     }
     Entry& entry = found->second;
     entry.deadline = std::min(entry.deadline, deadline);

@@ -74,28 +74,32 @@ struct ScopeState {
   bool is_closed() const { return closed.load(std::memory_order_acquire); }
 };
 
-struct Entry {
-  std::optional<Decision> last_decision;
+// What is kept of a body until it is authorised again. Then all of it begins anew.
+struct Attempt {
   Instant authorized_at;
-  Instant deadline;  // only ever moves earlier while an authorisation lasts
-  std::array<std::optional<Instant>, 8> history;  // of renewals
-  std::array<std::optional<SourceSlot>, 4> sources;
-  Budget::Reservation book;
-  std::optional<LeaseRecord> lease;
+  Instant deadline;  // only ever moves earlier
   std::weak_ptr<ScopeState> scope;
   std::uint64_t scope_id = 0;
-  bool bootstrap = false;
-  std::uint64_t account = 0;
   std::optional<std::uint64_t> window_identity;
-  std::uint64_t pins = 0;
-  std::uint32_t retries = 0;
+  std::array<std::optional<SourceSlot>, 4> sources;
+  std::uint64_t query_count = 0;
+  std::optional<Decision> last_decision;
   bool terminal = false;
   bool claimed = false;
   bool source_failed = false;
-  std::uint64_t query_count = 0;
-  std::optional<Instant> kept_until;  // for a reliable source that has asked for it
-  std::uint32_t times_unused = 0;     // that a lease has ended so
+  std::uint32_t times_unused = 0;  // that a lease has ended so
   std::optional<Instant> put_off_until;
+};
+
+struct Entry : Attempt {
+  std::array<std::optional<Instant>, 8> history;  // of renewals
+  Budget::Reservation book;
+  std::optional<LeaseRecord> lease;
+  bool bootstrap = false;
+  std::uint64_t account = 0;
+  std::uint64_t pins = 0;
+  std::uint32_t retries = 0;
+  std::optional<Instant> kept_until;  // for a reliable source that has asked for it
 
   bool idle() const { return !lease && pins == 0; }
   bool may_retry(Instant now) const;
