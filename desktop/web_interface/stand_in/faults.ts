@@ -897,6 +897,31 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "somebody pays while he reads the second page of a day",
+    prepare({ wallets }) {
+      const [newest] = wallets.rows;
+      const earlier = Array.from({ length: 30 }, (_, index) => ({
+        ...newest,
+        id: `${index}`.padStart(64, "a"),
+        height: newest.height - index,
+      }));
+      wallets.rows.unshift(...earlier);
+      wallets.change({ history: wallets.rows });
+    },
+    async run() {
+      const page = () => document.querySelector(".pages [aria-pressed=true]")?.textContent;
+      await openWallet();
+      await press("2");
+      await until("the second page", () => page() === "2");
+      await press("Send");
+      await fill("Recipient address", fullAddress(21));
+      await fill("Amount (DUV)", "250");
+      await press("Review payment");
+      await see("Payment of 250 DUV saved.");
+      await until("the page with the payment", () => page() === "1");
+    },
+  },
+  {
     name: "the keys that lock the wallet",
     async run({ backend }) {
       await openWallet();

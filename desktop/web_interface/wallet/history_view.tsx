@@ -1,4 +1,4 @@
-import { memo, useMemo, useState } from "react";
+import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Icon } from "../icons/icon";
 import { Button, Field } from "../shell/controls";
 import { usePart, useStore } from "../shell/store";
@@ -213,6 +213,13 @@ function DayGroup({
   const date = day.time === null ? presentation.noDate : englishDate(day.time);
   const last = Math.ceil(day.items.length / PAGE);
   const current = Math.min(page, last);
+  // What was paid just now stands on the first page.
+  const paid = day.items.filter(({ preparedHere }) => preparedHere).length;
+  const paidBefore = useRef(paid);
+  useLayoutEffect(() => {
+    if (paid > paidBefore.current) setPage(1);
+    paidBefore.current = paid;
+  }, [paid]);
   const shown: Item[] = day.items.slice((current - 1) * PAGE, current * PAGE);
   return (
     <div className="day">
