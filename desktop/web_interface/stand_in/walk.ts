@@ -14,9 +14,11 @@ import type { Wishes } from "./start";
 import { SHARED_LETTERS } from "../wallet/item_view";
 
 const ANSWERS_AFTER = 10; // milliseconds, so that nothing relies on answers that are there at once
-// Two columns in the wallet; four columns in the least room; all below each other.
+// Two columns in the wallet, also in the least room; four columns in the least room; all below each
+// other.
 const FORMS = [
   { suffix: "", width: 1000, height: 680 },
+  { suffix: "-close", width: 900, height: 620 },
   { suffix: "-medium", width: 740, height: 620 },
   { suffix: "-narrow", width: 360, height: 500 },
 ];

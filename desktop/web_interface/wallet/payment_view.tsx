@@ -237,6 +237,7 @@ function AmountField({ wallet, form }: { wallet: Wallet; form: PaymentForm }) {
             onChange={({ target }) => form.typeAmount(target.value)}
           />
         </Field>
+        {amountError && <FieldError text={amountError} />}
         {form.paymentLimit > 0n && (
           <Button kind="quiet" disabled={sendsAll} onClick={() => form.useLimit()}>
             {texts.walletUsePaymentLimit}
@@ -250,7 +251,6 @@ function AmountField({ wallet, form }: { wallet: Wallet; form: PaymentForm }) {
           />
         )}
       </div>
-      {amountError && <FieldError text={amountError} />}
       {batches && !amountError && form.exceedsSingle && (
         <p className="note">{texts.walletBatchWillSplit}</p>
       )}
