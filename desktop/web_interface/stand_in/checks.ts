@@ -108,6 +108,32 @@ function scrollsSideways(element: Element): boolean {
   return scrolls && element.scrollWidth > element.clientWidth + 1 && !element.matches(ROW);
 }
 
+// Whether something is missing of the ring around a control that has the focus: what scrolls has no
+// more room there.
+function ringIsCut(control: HTMLElement): boolean {
+  control.focus({ preventScroll: true });
+  const { outlineStyle, outlineWidth, outlineOffset } = getComputedStyle(control);
+  if (outlineStyle === "none") return false; // it shows the focus in another way
+  let place = control.parentElement!;
+  while (place.parentElement && getComputedStyle(place).overflowY === "visible") {
+    place = place.parentElement;
+  }
+  const ring = control.getBoundingClientRect();
+  const { left, top } = place.getBoundingClientRect();
+  const x = ring.left - left + (place.parentElement ? place.scrollLeft : 0);
+  const y = ring.top - top + (place.parentElement ? place.scrollTop : 0);
+  const room = [x, y, place.scrollWidth - x - ring.width, place.scrollHeight - y - ring.height];
+  return Math.min(...room) < parseFloat(outlineWidth) + parseFloat(outlineOffset);
+}
+
+function cutRings(): HTMLElement[] {
+  const before = document.activeElement as HTMLElement | null;
+  const cut = controls().filter((control) => control.tabIndex >= 0 && ringIsCut(control));
+  before?.focus({ preventScroll: true });
+  if (document.activeElement !== before) (document.activeElement as HTMLElement).blur();
+  return cut;
+}
+
 // What is wrong with the page as it is now.
 export function complaints(): string[] {
   const found: string[] = [];
@@ -141,6 +167,8 @@ export function complaints(): string[] {
       found.push(`${describe(control)} has no name`);
     }
   }
+  if (!document.hasFocus()) found.push("the window has no focus, so that no ring can be seen");
+  for (const control of cutRings()) found.push(`the ring around ${describe(control)} is cut off`);
   if (document.documentElement.scrollWidth > innerWidth + 1)
     found.push("the page scrolls sideways");
   return found;
