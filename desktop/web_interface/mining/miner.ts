@@ -2,7 +2,7 @@ import { sentenceOf } from "../texts/errors";
 import type { Backend } from "../shell/backend";
 import { Loop } from "../shell/loop";
 import { Store } from "../shell/store";
-import { isPhase, Phase } from "./phases";
+import { isPhase, Phase, PHASES } from "./phases";
 
 const PAUSE = 1000;
 
@@ -115,9 +115,11 @@ export class Miner extends Store<State> {
   }
 
   private ratesWith({ phase, hashes_per_second: rate }: MinerStatus): number[] {
+    const { mines, trouble } = PHASES[phase];
     // Between two blocks it rests for a moment: the line goes on behind it.
-    if (phase === "preparing") return this.state.rates;
-    if (phase !== "mining" || rate == null) {
+    const rests = phase === "preparing" || (mines && trouble !== undefined && rate == null);
+    if (rests) return this.state.rates;
+    if (!mines || rate == null) {
       this.lastPoint = -Infinity;
       return this.state.rates.length === 0 ? this.state.rates : [];
     }

@@ -305,7 +305,7 @@ function Rates({ status, rates }: { status: MinerStatus; rates: number[] }) {
             )}
           </Value>
         </dl>
-        <HashLine rates={rates} mining={status.phase === "mining" && rate != null} />
+        <HashLine rates={rates} mining={PHASES[status.phase].mines === true && rate != null} />
         <dl className="averages">
           <Value name={texts.averageMinute}>{second(status.hashes_per_second_1m)}</Value>
           <Value name={texts.averageTenMinutes}>{second(status.hashes_per_second_10m)}</Value>

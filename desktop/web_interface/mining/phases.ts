@@ -5,6 +5,7 @@ export type Phase = keyof typeof texts.phase;
 
 interface Traits {
   runs?: true; // there is a node
+  mines?: true; // unless it rests between two blocks
   stopped?: true; // it can be started
   busy?: true; // it can be neither started nor stopped
   fault?: true; // it does nothing more by itself
@@ -22,10 +23,10 @@ export const PHASES: Record<Phase, Traits> = {
   starting: { runs: true, busy: true },
   preparing: { runs: true },
   dataset: { runs: true },
-  mining: { runs: true },
+  mining: { runs: true, mines: true },
   pausing: { runs: true, busy: true },
-  other_chain: { runs: true, trouble: texts.otherChain },
-  disk_full: { runs: true, trouble: texts.diskFull },
+  other_chain: { runs: true, mines: true, trouble: texts.otherChain },
+  disk_full: { runs: true, mines: true, trouble: texts.diskFull },
   error: { runs: true, fault: true, trouble: texts.productionError },
   recovery_required: { runs: true, fault: true, trouble: texts.recoveryRequired },
 };

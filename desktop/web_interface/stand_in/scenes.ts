@@ -637,6 +637,8 @@ const WALLET: Scene[] = [
 
 const running = ({ node }: World) => (node.miner = node.running);
 
+const showsRates = () => document.querySelector(".hash-line:not(.off)");
+
 const MINING: Scene[] = [
   {
     name: "mining-running",
@@ -689,6 +691,7 @@ const MINING: Scene[] = [
     async visit() {
       await press("Mining");
       await see("Free some disk space");
+      await until("the line of its rate", showsRates);
     },
   },
   {
@@ -697,6 +700,7 @@ const MINING: Scene[] = [
     async visit() {
       await press("Mining");
       await see("Not on your wallet’s chain");
+      await until("the line of its rate", showsRates);
     },
   },
   {

@@ -32,7 +32,7 @@ export const miningTexts = {
   diskFull:
     "The network has gone on with other blocks, and the disk has no room to follow it. Free some disk space: until then, blocks that you mine are lost.",
   otherChain:
-    "For some minutes the node has not had the blocks that your wallet has verified. Blocks that you mine now may be lost.",
+    "For some minutes the node has not had the blocks that your wallet has verified. Blocks that you mine now may be lost. Check the network connection.",
 
   phase: {
     unknown: "Miner status unknown",
