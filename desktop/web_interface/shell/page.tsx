@@ -86,14 +86,14 @@ function Page({ parts }: { parts: Parts }) {
   const { busy } = useStore(operations);
   const { dialog } = useStore(vaults);
   const [section, setSection] = useState<Section>(parts.rest?.section ?? "vault");
-  const [showsSettings, setShowsSettings] = useState(false);
+  const [settings, setSettings] = useState<"all" | "update" | null>(null);
   const occupied = busy || dialog !== null;
   const { ownerFeatures } = build;
 
   useEffect(() => {
     scrollTo(0, 0);
   }, [section]);
-  useRenewal(parts, section, occupied || showsSettings);
+  useRenewal(parts, section, occupied || settings !== null);
   const leaveVaults = async (next: Section) => {
     await vaults.lock();
     if (vaults.state.open === null) setSection(next);
@@ -156,11 +156,11 @@ function Page({ parts }: { parts: Parts }) {
           <IconButton
             icon="settings"
             name={texts.settings.title}
-            onClick={() => setShowsSettings(true)}
+            onClick={() => setSettings("all")}
           />
         </div>
       </header>
-      <UpdateBanner updates={updates} onReview={() => setShowsSettings(true)} />
+      <UpdateBanner updates={updates} onReview={() => setSettings("update")} />
       {section === "vault" && (
         <VaultView
           vaults={vaults}
@@ -183,15 +183,16 @@ function Page({ parts }: { parts: Parts }) {
           onlineRecovery={onlineRecovery}
         />
       )}
-      {showsSettings && (
+      {settings !== null && (
         <SettingsDialog
           parts={parts}
           busy={occupied}
+          reviewsUpdate={settings === "update"}
           onMining={() => {
-            setShowsSettings(false);
+            setSettings(null);
             void leaveVaults("mining");
           }}
-          onClose={() => setShowsSettings(false)}
+          onClose={() => setSettings(null)}
         />
       )}
     </WithNotices>

@@ -312,7 +312,7 @@ const FRAME: Scene[] = [
   },
   {
     name: "settings-update",
-    subject: ".settings .group:nth-of-type(3)",
+    subject: ".settings .group",
     prepare: ({ node }) => {
       const notes = "Folders open faster.\nThe miner says why it has paused.";
       const release = { releaseId: "7", version: "0.2.0", sizeBytes: 48_200_113, notes };
