@@ -602,6 +602,20 @@ const INPUTS: Trial[] = [
     },
   },
   {
+    name: "nothing moves when the status bar gets its first text",
+    async run({ backend }) {
+      backend.faults.set("wallet_sync_status", { answers: null });
+      backend.faults.set("wallet_status", "silent");
+      await press("Wallet");
+      const bar = document.querySelector<HTMLElement>(".status-bar")!;
+      await until("an empty bar", () => bar.innerText.trim() === "");
+      const before = bar.offsetHeight;
+      backend.send("wallet-sync-status", { verified_at: 1, verified_height: 2 });
+      await until("its first text", () => bar.innerText.trim() !== "");
+      if (bar.offsetHeight !== before) throw new Error(`${before} has become ${bar.offsetHeight}`);
+    },
+  },
+  {
     name: "what is pasted as a recipient",
     async run() {
       await openWallet();

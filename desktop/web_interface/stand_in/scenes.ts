@@ -118,7 +118,7 @@ const SAFES: Scene[] = [
     async visit(world) {
       await openAll(world);
       await press("Import files");
-      await see("1 of 3 files are in this vault. Keep the originals of the others:");
+      await see("1 of 3 files is in this vault. Keep the originals of the others:");
       await see("Another file of this name is already there. Garden plan.png");
     },
   },

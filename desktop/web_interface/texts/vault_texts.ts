@@ -59,7 +59,10 @@ export const vaultTexts = {
   importedSome: (stored: number, chosen: number) =>
     chosen === 1
       ? "The file is not in this vault. Keep the original."
-      : `${count(stored)} of ${count(chosen)} files are in this vault. Keep the originals of the others:`,
+      : `${count(stored)} of ${count(chosen)} files ${stored === 1 ? "is" : "are"} in this vault. ` +
+        (chosen - stored === 1
+          ? "Keep the original of the other one:"
+          : "Keep the originals of the others:"),
   itemDetails: "Item details",
   details: "DETAILS",
   kind: "Kind",
