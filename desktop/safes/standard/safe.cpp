@@ -57,11 +57,26 @@ SafeResult<std::uint64_t> newest_generation(const Directory& directory) {
   return newest;
 }
 
+// Whether a safe was there, of whatever kind and however little is left of it. Its user may have
+// given the folder another name.
+bool is_of_safe(const Directory& directory) {
+  const auto is_part = [](std::string_view name) {
+    constexpr std::string_view KINDS = "gips";  // generations, indexes, pieces, segments
+    const bool has_kind = name.size() >= 10 && KINDS.contains(name[0]) && name[1] == '-';
+    return has_kind && from_hex<4>(name.substr(2, 8));
+  };
+  const auto names = directory.names();
+  return last_name(directory.path()).ends_with(".korvane") || !names ||
+         std::ranges::any_of(*names, is_part);
+}
+
 SafeResult<system::Descriptor> lock_file(const Directory& directory, bool read_only) {
   const bool there = KORVANE_TRY(directory.has_file(LOCK_NAME));
   if (!there) {
     // Programs that copy folders may leave out what is empty or begins with a dot.
-    KORVANE_TRY(newest_generation(directory));  // nothing is left in a folder that is no safe
+    const auto newest = newest_generation(directory);
+    // Nothing is left in a folder that is no safe.
+    if (!newest) return refuse(is_of_safe(directory) ? newest.error() : SafeError::no_safe);
     const auto made = directory.file(LOCK_NAME, FileUse::create);
     if (!made && made.error() != SafeError::io)
       return refuse(made.error());  // else it came just now
@@ -163,9 +178,13 @@ SafeResult<Safe> Safe::open_with_key(const Path& folder, SafeKind kind, const Fi
   Safe safe(std::move(directory), read_only);
   safe.kind_ = kind;
   const auto held = safe.hold(lock_file(safe.directory_, read_only));
-  // Whoever may not even write an empty file can still read: nobody writes to a file twice.
-  if (!held && held.error() == SafeError::no_access) safe.read_only_ = true;
-  if (!held && (!safe.read_only_ || held.error() == SafeError::busy)) return refuse(held.error());
+  if (!held) {
+    const SafeError error = held.error();
+    // Whoever may not even write an empty file can still read: nobody writes to a file twice.
+    if (error == SafeError::no_access) safe.read_only_ = true;
+    const bool ends = error == SafeError::busy || error == SafeError::no_safe;
+    if (ends || !safe.read_only_) return refuse(error);
+  }
   // A killed writer may have left a generation that the disk does not know yet. What is shown must
   // be there after a power cut. A disk that cannot be written to refuses this and lacks nothing.
   static_cast<void>(safe.directory_.sync());

@@ -48,6 +48,9 @@ std::string_view text(SafeError error) {
     case SafeError::destination_taken:
       return "The file operation could not be completed. A file of this name is already there: "
              "choose another name.";
+    case SafeError::no_safe:
+      return "The safe is damaged or uses an unsupported format. No vault is in this folder: the "
+             "name of a vault's own folder ends in \".korvane\".";
     case SafeError::conflicted_copies:
       return "The safe is damaged or uses an unsupported format. Move the conflicted copies out of "
              "its folder and keep them: they may list what another computer has stored.";

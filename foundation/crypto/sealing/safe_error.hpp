@@ -30,6 +30,7 @@ enum class SafeError : std::uint8_t {
   moved,
   // The first sentence of these is that of `io` or of `invalid_format`; the second says what to do.
   destination_taken,
+  no_safe,
   // Of safes that another program has changed.
   conflicted_copies,
   piece_missing,

@@ -103,6 +103,39 @@ TEST_F(Session, RefusesOtherKindsOfSafes) {
             "The file operation could not be completed.");
 }
 
+// Whoever has chosen the folder around his safe must not believe that he has lost his files.
+TEST_F(Session, TellsAWrongFolderFromADamagedSafe) {
+  const std::string damaged = "The safe is damaged or uses an unsupported format.";
+  const std::string wrong =
+      damaged +
+      " No vault is in this folder: the name of a vault's own folder ends in \".korvane\".";
+  const std::string piece = "p-" + std::string(32, 'a') + "-00000000";
+  const struct {
+    std::string folder;
+    std::vector<std::string> files;
+    std::string message;
+  } cases[] = {
+      {"empty", {}, wrong},
+      {"home", {"My files.korvane", "p-notes.txt", "g-string.mp3", "i-", "\xff"}, wrong},
+      // A safe of a fixed size is one file; of the others some may be left.
+      {"lost.korvane", {}, damaged},
+      {"renamed", {"i-" + std::string(32, 'a')}, damaged},
+      {"one piece", {piece}, damaged},
+      {"second segment", {"s-00000001"}, damaged},
+      {"only locked", {".korvane-lock"}, damaged},
+  };
+  for (const auto& [name, files, message] : cases) {
+    const Path place = temporary.path(name);
+    std::filesystem::create_directory(place);
+    for (const std::string& file : files) std::ofstream(place / file) << "";
+    for (const bool read_only : {false, true}) {
+      EXPECT_EQ(this->message(adapter.open(place, PASSWORD, read_only)), message) << name;
+    }
+    const auto left = std::distance(std::filesystem::directory_iterator(place), {});
+    EXPECT_EQ(left, std::ssize(files)) << name;
+  }
+}
+
 TEST_F(Session, TakesFilesInAndOut) {
   const auto safe = adapter.create_standard(folder, "x", PASSWORD);
   const std::string& session = safe->session_id;
