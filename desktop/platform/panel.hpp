@@ -37,7 +37,7 @@ struct PanelRow {
 struct PanelState {
   bool obsolete = false;            // it goes away, cancelled
   bool accepts = true;              // whether the first button can be pressed
-  std::string message = {};         // in place of the first one, if there is any
+  std::string message = {};         // what was wrong, in place of the first one
   std::vector<PanelRow> rows = {};  // always the same number
 };
 

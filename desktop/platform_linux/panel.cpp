@@ -238,9 +238,12 @@ bool Face::refresh() {
 
 void Face::show(const PanelState& state) {
   gtk_widget_set_sensitive(accept_, state.accepts);
-  const std::string& message = state.message.empty() ? first_message_ : state.message;
+  const bool wrong = !state.message.empty();
+  const std::string& message = wrong ? state.message : first_message_;
   gtk_label_set_text(GTK_LABEL(message_), message.c_str());
   gtk_widget_set_visible(message_, !message.empty());
+  set_style(message_, "quiet", !wrong);
+  set_style(message_, "bad", wrong);
   if (rows_ != nullptr) show_rows(state.rows);
 }
 

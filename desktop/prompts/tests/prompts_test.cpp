@@ -176,11 +176,11 @@ TEST_F(Prompts, KeepTwentyFourWordsUntilTheyBelongTogether) {
   };
   for (const bool owner : {false, true}) {
     script({{{"abandon"}},
-            {{"Abandon " + typed.substr(9)}},
+            {{"Äbandon " + typed.substr(9)}},
             {{typed + std::string(512, ' ')}},
             {{"abandon abandom " + typed.substr(18)}},
             {{most + "zoo"}},
-            {{typed}}});
+            {{"Abandon ABANDON" + typed.substr(16)}}});  // as telephones write it
     EXPECT_EQ(text_of(ask(owner)), joined);
     const std::string title = "Restore wallet: ", all = title + "Enter all 24 recovery words.";
     seen.erase(seen.begin());
