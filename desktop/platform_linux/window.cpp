@@ -241,6 +241,9 @@ void Window::Impl::make_view(const platform::WindowSettings& settings) {
 
   const Owned<WebKitSettings> web_settings(webkit_settings_new());
   webkit_settings_set_enable_page_cache(web_settings.get(), FALSE);  // no page lives on unseen
+  // On desktops without compositing, what another window had covered would stay empty.
+  webkit_settings_set_hardware_acceleration_policy(web_settings.get(),
+                                                   WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   webkit_settings_set_enable_back_forward_navigation_gestures(web_settings.get(), FALSE);
 
   view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
