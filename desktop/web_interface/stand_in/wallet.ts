@@ -114,6 +114,7 @@ export class Wallets {
       short_address: shortAddress(3),
       directory_short_address: shortAddress(3),
       network_pending: false,
+      short_address_fingerprint: identifier(5),
       batch_resume_scope: identifier(4),
       chain: this.chain(),
       ...(all && {
@@ -121,7 +122,6 @@ export class Wallets {
         address_book_preview: true,
         phrase_view_preview: true,
         short_address_enabled: true,
-        short_address_fingerprint: identifier(5),
       }),
     };
   }

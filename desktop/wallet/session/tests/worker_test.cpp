@@ -9,7 +9,7 @@
 #include <future>
 #include <thread>
 
-#include "chain/addresses/full_address.hpp"
+#include "chain/addresses/recipient_chain.hpp"
 #include "desktop/platform/testing/scripted_dialogs.hpp"
 #include "desktop/platform/testing/scripted_panel.hpp"
 #include "desktop/wallet/records/payment_journal.hpp"
@@ -209,6 +209,17 @@ TEST_F(WorkerTest, ServesAWalletFromItsRestorationToItsLock) {
   EXPECT_EQ(run("unlock"), "open");
   worker_->end();
   EXPECT_EQ(run("unlock"), "WALLET_LOCKED");
+}
+
+TEST_F(WorkerTest, ShowsTheFingerprintThatPayersCompare) {
+  worker();
+  EXPECT_EQ(run("restore"), "open");
+  const auto outcome = worker_->run({"refresh"}, worker_->session().ticket(true).value(), {});
+  const PublicWallet& wallet = std::get<reply::Open>(outcome->reply).wallet;
+  const addresses::Chain chain{scope_of_tests().network, scope_of_tests().genesis};
+  const Id found = must(addresses::parse_short(wallet.short_address.value()));
+  EXPECT_EQ(must(chain.fingerprint_full(wallet.address)), found);
+  EXPECT_EQ(wallet.short_address_fingerprint, to_hex(found));
 }
 
 TEST_F(WorkerTest, KeepsWhatWouldHinderAWalletUnderAnotherName) {
