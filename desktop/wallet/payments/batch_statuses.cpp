@@ -91,6 +91,8 @@ PaymentBatchStatus Statuses::status_of(const DuvBatchReservation& batch) const {
       addresses::full(state.chain().network(),
                       fixed_bytes(ByteView(recipient).first<addresses::AddressBytes::size()>()));
   if (address) display.recipient = *address;
+  // The recipient gets what a lower fee leaves over, and the payment is whole only with that.
+  if (included > batch.terms.amount) status.amount_atoms = to_decimal(batch.quote().amount);
   status.included_atoms = to_decimal(included);
   status.finalized_atoms = to_decimal(finalized);
   status.display = std::move(display);
