@@ -45,7 +45,7 @@ bool same_terms(const DuvBatchTerms& terms, const proofs::PaymentAddress& recipi
          (!amount || terms.amount == *amount);
 }
 
-// After this the refreshes send it, whatever happens here.
+// After this it goes out, whatever happens here.
 WordResult<> write_down(PaymentOperation& operation, const ChainView& view, const Id& id,
                         const DuvBatchTerms& terms, const wallet_engine::PendingCoins& pending) {
   const auto written = operation.batches->change(
@@ -112,11 +112,16 @@ WordResult<std::optional<QueuedBatch>> send_batch(const OpenWallet& wallet,
   const auto quote = KORVANE_TRY(map_error(
       wallet_engine::duv_batch_quote(view.state, wanted, request.priority, *held), word_of));
 
+  operation->expect_proofs();
   const bool confirmed = KORVANE_TRY(confirm(address, {quote.amount, quote.fee, quote.parts},
                                              request.priority, request.short_recipient));
   if (!confirmed || !wallet.still_allowed()) return std::nullopt;
   KORVANE_TRY(write_down(*operation, view, id,
                          {recipient, quote.amount, quote.fee, request.priority}, pending));
+  // Whoever reads that it is saved may lock the wallet, and no refresh comes.
+  if (const auto begun = begin_batch(*operation, view, id); !begun) {
+    operation->records.folder().log("payment_batch_step: " + begun.error().text);
+  }
   return queued(*operation->batches->index().reservation(id));
 }
 

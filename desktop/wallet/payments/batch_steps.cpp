@@ -13,6 +13,9 @@ using Reach = PaymentOperation::Reach;
 // After which somebody looks whether there is room for the next part.
 constexpr std::uint64_t ROOM_SECONDS = 30;
 
+// Whoever has confirmed a payment waits no longer for services that don't answer.
+constexpr std::chrono::seconds ANSWER_LIMIT{10};
+
 Result<std::optional<Next>> next_index(Result<std::optional<SecretBytes>> staged) {
   auto index = KORVANE_TRY(std::move(staged));
   if (!index) return std::nullopt;
@@ -47,6 +50,8 @@ class BatchRound {
   }
 
   Result<NextStep> run();
+  // Sends the first part of this batch, if one more may be on its way.
+  Result<> begin(const Id& batch);
 
  private:
   Result<NextStep> advance();
@@ -72,11 +77,14 @@ class BatchRound {
   Result<std::optional<Todo>> next() const;
   Result<bool> replan();
   Result<std::optional<Next>> prove(const BatchStore::Index& index, const Todo& todo);
+  // What is to be sent, written down. Nothing: the wallet was locked meanwhile.
+  Result<std::optional<SecretBytes>> make_packet(const Todo& todo);
   Result<NextStep> send_next();
 
-  bool submit(const DuvBatchPart& part, ByteView packet, Reach reach) {
+  bool submit(const DuvBatchPart& part, ByteView packet, Reach reach,
+              std::chrono::nanoseconds limit = std::chrono::nanoseconds::max()) {
     const std::string id = to_hex(batches_.index().attempt(part)->statement_id);
-    return operation_.submit(view_, id, packet, reach);
+    return operation_.submit(view_, id, packet, reach, limit);
   }
   bool was_sent_with(const DuvBatchPart& part, const ledger::Nullifier& nullifier) const;
   // What was sent for a part, if it is still a payment that a block can take.
@@ -200,6 +208,28 @@ Result<std::optional<Next>> BatchRound::prove(const BatchStore::Index& index, co
   return BatchStore::next_of(std::move(attempt));
 }
 
+Result<std::optional<SecretBytes>> BatchRound::make_packet(const Todo& todo) {
+  if (!operation_.wallet.still_allowed()) return std::nullopt;
+  const std::uint64_t revision = batches_.index().revision();
+  KORVANE_TRY(batches_.change(state_, [&](const auto& index) { return prove(index, todo); }));
+  if (batches_.index().revision() == revision) return std::nullopt;
+  SecretBytes packet = KORVANE_TRY(checked_packet(todo.part));
+  return packet;
+}
+
+Result<> BatchRound::begin(const Id& batch) {
+  sending_.finally_absent = KORVANE_TRY(operation_.final_absences(view_));
+  sending_.only = batch;
+  const auto part = KORVANE_TRY(next_duv_batch_submission(state_, batches_.index(), sending_));
+  if (!part) return {};
+  KORVANE_TRY(batches_.note_unanswered());
+  const auto packet = KORVANE_TRY(make_packet({*part}));
+  if (!packet || submit(*part, *packet, Reach::one_service, ANSWER_LIMIT)) {
+    batches_.takes_unanswered();
+  }
+  return {};
+}
+
 Result<NextStep> BatchRound::send_next() {
   auto todo = KORVANE_TRY(next());
   if (!todo) {
@@ -208,13 +238,10 @@ Result<NextStep> BatchRound::send_next() {
     if (planned) todo = KORVANE_TRY(next());
     if (!todo) return std::nullopt;
   }
-  if (!operation_.wallet.still_allowed()) return std::nullopt;
-  const std::uint64_t revision = batches_.index().revision();
-  KORVANE_TRY(batches_.change(state_, [&](const auto& index) { return prove(index, *todo); }));
-  if (batches_.index().revision() == revision) return std::nullopt;  // locked meanwhile
-  const SecretBytes packet = KORVANE_TRY(checked_packet(todo->part));
+  const auto packet = KORVANE_TRY(make_packet(*todo));
+  if (!packet) return std::nullopt;
   const NextStep later = saturating_add(now_, RETRY_SECONDS);
-  if (!submit(todo->part, packet, Reach::one_service)) return later;
+  if (!submit(todo->part, *packet, Reach::one_service)) return later;
   const auto another = KORVANE_TRY(next());
   return another ? saturating_add<std::uint64_t>(now_, 1) : later;
 }
@@ -242,7 +269,12 @@ Result<NextStep> BatchRound::run() {
 
 Result<NextStep> BatchRound::advance() {
   NextStep next;
-  for (const Due& due : waiting()) {
+  auto all = waiting();
+  if (batches_.takes_unanswered() && !all.empty()) {
+    all.back().at = now_;
+    std::ranges::rotate(all, all.end() - 1);
+  }
+  for (const Due& due : all) {
     if (due.at > now_) {
       next = due.at;
       break;
@@ -256,14 +288,26 @@ Result<NextStep> BatchRound::advance() {
   return next && after ? std::min(next, after) : next ? next : after;
 }
 
+// Does nothing if there are no batches, or if nobody knows which coins are free.
+template <class Work>
+std::invoke_result_t<Work, BatchRound&> with_round(PaymentOperation& operation,
+                                                   const ChainView& view, Work work) {
+  const auto now = operation.now();
+  if (!now || operation.batches->index().reservations().empty()) return {};
+  auto pending = KORVANE_TRY(operation.journal->held_coins({}));
+  if (!pending) return {};
+  BatchRound round(operation, view, *std::move(pending), *now);
+  return work(round);
+}
+
 }  // namespace
 
+Result<> begin_batch(PaymentOperation& operation, const ChainView& view, const Id& batch) {
+  return with_round(operation, view, [&](BatchRound& round) { return round.begin(batch); });
+}
+
 Result<NextStep> advance_batches(PaymentOperation& operation, const ChainView& view) {
-  const auto now = operation.now();
-  if (!now || operation.batches->index().reservations().empty()) return std::nullopt;
-  auto pending = KORVANE_TRY(operation.journal->held_coins({}));
-  if (!pending) return std::nullopt;
-  return BatchRound(operation, view, *std::move(pending), *now).run();
+  return with_round(operation, view, [](BatchRound& round) { return round.run(); });
 }
 
 }  // namespace korvane::wallet

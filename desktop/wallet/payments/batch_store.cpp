@@ -22,6 +22,8 @@ constexpr std::string_view SET_ASIDE = "payment-batches-older-copy";
 constexpr std::string_view MARKS = "payment-marks";
 // An empty file: batches were set aside and nobody was told yet.
 constexpr std::string_view UNTOLD = "payment-set-aside";
+// An empty file, too.
+constexpr std::string_view UNANSWERED = "payment-unanswered";
 constexpr std::string_view PACKET = "payment-packet-";
 
 // Where a packet lies, and what it is sealed with.
@@ -172,6 +174,13 @@ Result<> BatchStore::set_aside(const State& state) {
 
 bool BatchStore::tells_set_aside(const WalletFolder& folder) {
   return folder.has(UNTOLD).value_or(false) && folder.remove(UNTOLD);
+}
+
+Result<> BatchStore::note_unanswered() const { return make(records_->folder(), UNANSWERED); }
+
+bool BatchStore::takes_unanswered() const {
+  const WalletFolder& folder = records_->folder();
+  return folder.has(UNANSWERED).value_or(false) && folder.remove(UNANSWERED);
 }
 
 std::vector<Id> BatchStore::batches() const {

@@ -38,6 +38,11 @@ class BatchStore {
   // Whether that was done and nobody was told yet. It is only said once.
   static bool tells_set_aside(const WalletFolder& folder);
 
+  // What is sent now has no answer yet. If none comes, or the sender is killed, the next refresh
+  // sends the newest again and lets no time pass before.
+  Result<> note_unanswered() const;
+  bool takes_unanswered() const;  // only once
+
   // What is to be written: the next index, and with it a packet if there is a new one.
   struct Next {
     SecretBytes index;

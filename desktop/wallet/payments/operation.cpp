@@ -1,5 +1,7 @@
 #include "desktop/wallet/payments/operation.hpp"
 
+#include <algorithm>
+
 #include "desktop/wallet/payments/other_payments.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/values/json/json.hpp"
@@ -158,22 +160,30 @@ Result<wallet_engine::PaymentProofs> PaymentOperation::proofs() {
 }
 
 bool PaymentOperation::submit(const ChainView& view, const std::string& statement_id,
-                              ByteView packet, Reach reach) {
+                              ByteView packet, Reach reach, std::chrono::nanoseconds limit) {
   const auto& origins = wallet.chain.origins;
   const Submission submission{ChainPin::of(view.state.history().context().binding()), statement_id,
                               packet};
   if (origins.trusted() && !validate_packet(submission)) return false;
   const ServiceClient services(origins);
   const Submitter submitter(origins);
+  std::vector<std::string> usable;
+  std::ranges::copy_if(origins.list(), std::back_inserter(usable), [&](const std::string& origin) {
+    return std::ranges::count(view.failed_services, origin) == 0 && !silent_.contains(origin);
+  });
+  const Deadline all(limit);
+  std::size_t left = usable.size();
   bool taken = false;
-  for (const std::string& origin : origins.list()) {
-    if (std::ranges::count(view.failed_services, origin) != 0 || silent_.contains(origin)) continue;
+  for (const std::string& origin : usable) {
+    const bool is_last = --left == 0;
+    const Deadline share(all.remaining_at(std::chrono::steady_clock::now()) / (is_last ? 1 : 2));
     if (origins.trusted()) {
-      const auto head = services.read_head(origin, Deadline(ServiceClient::HEAD_LIMIT));
+      const Instant patience = std::chrono::steady_clock::now() + ServiceClient::HEAD_LIMIT;
+      const auto head = services.read_head(origin, share.capped_at(patience));
       if (!head || !is_at(*head, wallet.chain.scope, submission.pin, view.head())) continue;
     }
     if (!wallet.still_allowed()) return taken;
-    const auto answer = submitter.submit(origin, submission, {});
+    const auto answer = submitter.submit(origin, submission, share);
     if (answer == Submitter::Answer::none) silent_.insert(origin);
     if (answer != Submitter::Answer::taken) {
       const bool refused = answer == Submitter::Answer::refused;

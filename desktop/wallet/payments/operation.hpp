@@ -63,8 +63,10 @@ class PaymentOperation {
     all_services,  // one that has taken it before may have lost it
   };
   // Whether a service has said that it takes the payment. Asks before each whether the wallet is
-  // still open.
-  bool submit(const ChainView& view, const std::string& statement_id, ByteView packet, Reach reach);
+  // still open. `limit` is for all of them together: each may take half of what is left, the last
+  // one the whole.
+  bool submit(const ChainView& view, const std::string& statement_id, ByteView packet, Reach reach,
+              std::chrono::nanoseconds limit = std::chrono::nanoseconds::max());
 
   std::optional<std::uint64_t> now() const;  // in seconds; none before 1970
 

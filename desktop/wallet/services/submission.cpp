@@ -98,7 +98,7 @@ bool json_content_type(const Response& response) {
 }
 
 Submitter::Answer Submitter::submit(const std::string& origin, const Submission& submission,
-                                    const Cancellation& cancellation) const {
+                                    const Deadline& deadline) const {
   const auto url =
       web_client::Url::parse(Origins::url(origin, trusted_ ? "transactions" : "submit"));
   if (!url) return Answer::none;
@@ -112,8 +112,9 @@ Submitter::Answer Submitter::submit(const std::string& origin, const Submission&
     request.headers.push_back({"X-PELMIRA-Context", to_json(record_json(submission.pin))});
     request.headers.push_back({"X-PELMIRA-Statement", submission.statement_id});
   }
-  const auto answer =
-      client_.send(request, Deadline(trusted_ ? SERVICE_LIMIT : LOOPBACK_LIMIT, cancellation));
+  const Instant end =
+      std::chrono::steady_clock::now() + (trusted_ ? SERVICE_LIMIT : LOOPBACK_LIMIT);
+  const auto answer = client_.send(request, deadline.capped_at(end));
   if (!answer) return Answer::none;
   const bool taken =
       answer->excess == Response::Excess::none &&

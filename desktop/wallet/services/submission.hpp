@@ -59,7 +59,7 @@ class Submitter {
   };
   // Unless it was taken: the service may have it all the same.
   Answer submit(const std::string& origin, const Submission& submission,
-                const Cancellation& cancellation) const;
+                const Deadline& deadline) const;
 
  private:
   web_client::Client client_;

@@ -94,12 +94,15 @@ ChainServices::Answer ChainServices::answer(std::size_t number,
   if (fault == Fault::busy) return {.status = 503};
   if (!target.starts_with(PREFIX)) return {};
   target.remove_prefix(PREFIX.size());
-  if (target == "transactions") return payment_answer(fault, request);
-  if (fault == Fault::slow && target != "head" && !target.starts_with("checkpoint")) {
+  const bool pays = target == "transactions";
+  const bool is_short = pays || target == "head" || target.starts_with("checkpoint");
+  if ((fault == Fault::slow && !is_short) || (fault == Fault::mute && pays)) {
     while (!service.server->stopping()) {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
+    return {.hang_up = true};
   }
+  if (pays) return payment_answer(fault, request);
   std::uint64_t now = clock_.unix_seconds();
   if (fault == Fault::early) now += 45;
   if (fault == Fault::late) now -= 420;

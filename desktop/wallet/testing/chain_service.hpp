@@ -47,7 +47,8 @@ class ChainServices {
     slow,     // gives the head, and then nothing more
     damaged,  // a byte of each receipt is wrong
     refuses,  // payments, with 400
-    silent,   // takes payments, and then says nothing
+    silent,   // takes payments, and then hangs up
+    mute,     // leaves whoever pays without an answer
     forgets,  // says that it takes payments, and drops them
     early,    // its clock, or all others are late
     late,

@@ -197,7 +197,9 @@ Result<std::optional<DuvBatchPart>> next_duv_batch_submission(const LightState& 
   }
   KORVANE_TRY(check_duv_preparation(state, PaymentAnchor::newest(state)));
   std::vector<const DuvBatchReservation*> oldest_first;
-  for (const auto& [id, batch] : index.reservations()) oldest_first.push_back(&batch);
+  for (const auto& [id, batch] : index.reservations()) {
+    if (!sending.only || *sending.only == id) oldest_first.push_back(&batch);
+  }
   std::ranges::stable_sort(oldest_first, {}, &DuvBatchReservation::anchor_height);
   for (const DuvBatchReservation* const batch : oldest_first) {
     for (std::uint32_t number = 0; number < batch->parts.size(); ++number) {

@@ -44,6 +44,7 @@ struct DuvSending {
   HeldCoins pending;
   std::set<Id> finally_absent;                // as `current_duv_batch_final_absences` gives it
   std::function<bool(const Id&)> is_pending;  // whether a transaction was not found in a block yet
+  std::optional<Id> only{};                   // the one batch that a part is wanted of
 };
 // The next part that was never sent. Nothing if there is none or if it must wait.
 Result<std::optional<DuvBatchPart>> next_duv_batch_submission(const LightState& state,

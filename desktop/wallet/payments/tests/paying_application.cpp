@@ -80,9 +80,18 @@ int run_paying_application(std::span<const std::string> arguments) {
   worker.session()
       .open(ticket, OpenedWallet{{scope.network, 0, {}}, {}, binding_of(scope)})
       .value();
-  const auto paid =
-      send_payment(worker, {installation.recipient, arguments[1], installation.fee}, ticket, {});
-  print(!paid ? paid.error().code : *paid ? "sent" : "cancelled");
+  if (arguments[2] == IN_PARTS) {
+    const auto digits = arguments[1];
+    const BatchRequest request{.id = std::string(64 - digits.size(), '0') + digits,
+                               .recipient = installation.recipient,
+                               .amount_atoms = digits};
+    const auto paid = worker.run({"send_batch", to_secret_json(record_json(request))}, ticket, {});
+    print(paid ? "sent" : paid.error().code);
+  } else {
+    const auto paid =
+        send_payment(worker, {installation.recipient, arguments[1], installation.fee}, ticket, {});
+    print(!paid ? paid.error().code : *paid ? "sent" : "cancelled");
+  }
   std::ignore = worker.run({"refresh_silent"}, ticket, {});
   return 0;
 }

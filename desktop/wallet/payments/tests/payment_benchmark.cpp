@@ -34,7 +34,7 @@ Clock::duration in_new_process(const std::function<Clock::duration()>& body) {
 double seconds(Clock::duration time) { return std::chrono::duration<double>(time).count(); }
 
 // From the user's confirmation until a service has the payment. He has read for two seconds.
-void wallet_send(benchmark::State& state) {
+void wallet_send(benchmark::State& state, const std::function<void(PayingWallet&)>& pay) {
   for (auto _ : state) {
     PayingWallet wallet(1, native_prover);
     Clock::duration received{};
@@ -49,13 +49,21 @@ void wallet_send(benchmark::State& state) {
         at = Clock::now().time_since_epoch();
         return true;
       };
-      must(wallet.pay(1'000'000));
+      pay(wallet);
       return at;
     });
     state.SetIterationTime(seconds(received - confirmed));
   }
 }
-BENCHMARK(wallet_send)->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(wallet_send, as_one, [](PayingWallet& wallet) { must(wallet.pay(1'000'000)); })
+    ->UseManualTime()
+    ->Iterations(5)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(wallet_send, in_parts,
+                  [](PayingWallet& wallet) { must(wallet.pay_batch({{7}}, 1'000'000)); })
+    ->UseManualTime()
+    ->Iterations(5)
+    ->Unit(benchmark::kMillisecond);
 
 // The base.
 void its_bare_proof(benchmark::State& state) {

@@ -205,7 +205,9 @@ TEST(LoopbackService, TakesPayments) {
                         }).value();
     const Origins origins = Origins::loopback(server->address(), {});
     const Bytes packet{1, 2, 3};
-    EXPECT_EQ(Submitter(origins).submit(origins.list().front(), {{}, id, packet}, {}), expected)
+    EXPECT_EQ(Submitter(origins).submit(origins.list().front(), {{}, id, packet},
+                                        Deadline(std::chrono::minutes(1))),
+              expected)
         << status << text;
     EXPECT_EQ(seen.method + " " + seen.target, "POST /api/v2/wallet/submit");
     EXPECT_EQ(seen.body, packet);
