@@ -646,6 +646,40 @@ const INPUTS: Trial[] = [
   },
 ];
 
+const amountAsked = ({ backend }: World) =>
+  backend.calls.find(({ command }) => command === "wallet_send_batch")!.args.request.amount_atoms;
+
+const AMOUNTS: Trial[] = [
+  {
+    name: "the most that can be paid takes several transactions",
+    async run(world) {
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", fullAddress(21));
+      await press("Use maximum per payment");
+      await press("Review payment");
+      await see("See Transaction history for progress.");
+      if (amountAsked(world) !== null) throw new Error("it leaves too little for the fees");
+    },
+  },
+  {
+    name: "the most that can be paid fits into one transaction",
+    async run(world) {
+      const { wallets } = world;
+      const all = BigInt(wallets.shownChain.available_atoms);
+      const most = String(all - BigInt(wallets.shownChain.standard_fee_atoms!));
+      wallets.change({ max_single_atoms: most });
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", fullAddress(21));
+      await press("Use maximum per payment");
+      await press("Review payment");
+      await see("See Transaction history for progress.");
+      if (amountAsked(world) !== most) throw new Error("another amount is paid");
+    },
+  },
+];
+
 const OVERTAKEN: Trial[] = [
   {
     name: "another vault is not chosen in the end",
@@ -1093,6 +1127,7 @@ export function untried({ backend }: World): string[] {
 export const TRIALS = [
   ...[...REFUSALS, ...WALLET_REFUSALS].map(refused),
   ...INPUTS,
+  ...AMOUNTS,
   ...OVERTAKEN,
   ...WALLET_OVERTAKEN,
 ];
