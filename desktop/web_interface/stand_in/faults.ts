@@ -264,12 +264,16 @@ const REFUSALS: Refusal[] = [
 
 const openWallet = () => press("Wallet").then(() => press("Unlock wallet"));
 
-async function pay() {
-  await openWallet();
-  await press("Send");
+async function order() {
   await fill("Recipient address", fullAddress(21));
   await fill("Amount (DUV)", "250");
   await press("Review payment");
+}
+
+async function pay() {
+  await openWallet();
+  await press("Send");
+  await order();
 }
 
 async function startMining() {
@@ -833,6 +837,31 @@ const WALLET_OVERTAKEN: Trial[] = [
       await press("Verify short address");
       const [field] = fieldsOf("Amount (DUV)") as HTMLInputElement[];
       if (field.value !== "250") throw new Error("the amount is lost");
+    },
+  },
+  {
+    name: "a look at the chain gives way to what the user does",
+    async run(world) {
+      const { backend } = world;
+      const giveWay = async () => {
+        await see("Working...");
+        backend.send("wallet-silent-scan-paused", null);
+        await pause(100);
+        if (shows("Wallet scan paused")) throw new Error("it seems to have failed");
+      };
+      backend.faults.set("wallet_send_batch", { refuses: "lost" });
+      await pay();
+      let goOn = slow(world, "wallet_lookup_batch");
+      await press("Check last payment");
+      await giveWay();
+      goOn();
+      await see("You can review a new payment.");
+      goOn = slow(world, "wallet_send_batch");
+      await order();
+      await giveWay();
+      if (!shows("Review payment")) throw new Error("the form is gone");
+      goOn();
+      await see("Payment of 250 DUV saved.");
     },
   },
   {

@@ -347,9 +347,11 @@ export class Wallet extends Store<State> {
 
   private onScanPaused() {
     if (this.state.view === null || this.accessIn !== null) return;
+    const ended = { scansLive: false, inclusions: new Map<string, number>() };
+    // It has only given way to what the user does, and another one follows.
+    if (this.state.busy) return this.set(ended);
     this.set({
-      scansLive: false,
-      inclusions: new Map(),
+      ...ended,
       scanFailed: true,
       stale: this.chain !== null || this.state.stale,
     });
