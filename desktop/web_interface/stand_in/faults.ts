@@ -1010,14 +1010,16 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
-    name: "somebody waits for money before his wallet",
+    name: "somebody waits for money and types in another window",
     async run({ backend }) {
       const { now } = performance;
       const { hasFocus } = document;
       let later = 0;
-      let inFront = false;
+      let visibilityState = "hidden";
       performance.now = () => now.call(performance) + later;
-      document.hasFocus = () => inFront;
+      document.hasFocus = () => false;
+      const get = () => visibilityState;
+      Object.defineProperty(document, "visibilityState", { configurable: true, get });
       const looks = () => backend.calls.filter(({ args }) => args.sync).length;
       const passes = () => {
         const beats = backend.count("wallet_activity");
@@ -1030,13 +1032,14 @@ const WALLET_OVERTAKEN: Trial[] = [
         later = 61_000;
         await passes();
         if (looks() !== before) throw new Error("it looks while nobody sees it");
-        inFront = true;
+        visibilityState = "visible";
         await passes();
         await passes();
         if (looks() !== before + 1) throw new Error(`it has looked ${looks() - before} times`);
       } finally {
         Object.assign(performance, { now });
         document.hasFocus = hasFocus;
+        Reflect.deleteProperty(document, "visibilityState");
       }
     },
   },
