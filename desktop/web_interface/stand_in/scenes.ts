@@ -481,6 +481,19 @@ const WALLET: Scene[] = [
     },
   },
   {
+    name: "payment-saved-many",
+    subject: ".activity > header",
+    prepare: ({ wallets }) => (wallets.partCount = 900),
+    async visit() {
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", fullAddress(21));
+      await press("Use maximum per payment");
+      await press("Review payment");
+      await see("It takes 900 transactions. About 48 an hour are sent");
+    },
+  },
+  {
     name: "payment-working",
     subject: ".payment",
     prepare: ({ backend }) => backend.faults.set("wallet_send_batch", "silent"),

@@ -88,6 +88,7 @@ export class Wallets {
   rows: HistoryRow[];
   batches: Batch[];
   book: Book = { enabled: false, revision: 1, contacts: {}, requests: {}, annotations: {} };
+  partCount = 1; // of what is paid next
   private lastBatch: Batch | null = null;
 
   constructor(
@@ -257,6 +258,7 @@ export class Wallets {
     this.lastBatch = batchOf(this.now, 9, {
       id,
       amount_atoms: amount_atoms ?? this.shownChain.available_atoms,
+      part_count: this.partCount,
     });
     return this.lastBatch;
   }

@@ -2,6 +2,11 @@ import { formats } from "./formats";
 
 const { count, duv } = formats;
 
+// Transactions of a large payment: so many wait for a block at a time, and there are some twelve
+// blocks an hour.
+const SENT_AT_ONCE = 4;
+const SENT_IN_AN_HOUR = 12 * SENT_AT_ONCE;
+
 const confirmed = (blocks: number) =>
   `Confirmed: ${count(blocks)} ${blocks === 1 ? "block" : "blocks"} (not final)`;
 
@@ -130,8 +135,13 @@ export const walletTexts = {
   walletBatchStorage: "Could not verify the payment recovery record on this device.",
   walletBatchRecover: "Check your last payment before starting a new one.",
   walletBatchCheck: "Check last payment",
-  walletBatchSaved: (atoms: bigint) =>
-    `Payment of ${duv(atoms)} DUV saved. See Transaction history for progress.`,
+  walletBatchSaved: (atoms: bigint, parts: number) => {
+    const pace =
+      parts > SENT_AT_ONCE
+        ? ` It takes ${count(parts)} transactions. About ${count(SENT_IN_AN_HOUR)} an hour are sent, and only while this wallet stays unlocked.`
+        : "";
+    return `Payment of ${duv(atoms)} DUV saved.${pace} See Transaction history for progress.`;
+  },
   walletBatchNoConfirmation:
     "No confirmation was saved for that payment. You can review a new payment.",
   walletQueueSetAside:

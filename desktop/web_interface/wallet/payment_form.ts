@@ -91,6 +91,9 @@ function newIdentifier(): string {
   return [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
+const savedText = ({ amount_atoms, part_count }: Batch) =>
+  walletTexts.walletBatchSaved(atoms(amount_atoms), part_count);
+
 const tellsOfShort = (rejection: unknown) =>
   SHORT_RECIPIENT_CODES.includes(codeOf(rejection) ?? "");
 
@@ -569,8 +572,7 @@ export class PaymentForm extends Store<State> {
       display: { recipient, attempted_at: Math.floor(Date.now() / 1000) },
     });
     this.clear();
-    const notice = walletTexts.walletBatchSaved(atoms(batch.amount_atoms));
-    this.set({ open: false, notice });
+    this.set({ open: false, notice: savedText(batch) });
     this.wallet.sync();
   }
 
@@ -584,10 +586,7 @@ export class PaymentForm extends Store<State> {
         return this.failStorage();
       }
       this.clear();
-      const notice =
-        batch === null
-          ? walletTexts.walletBatchNoConfirmation
-          : walletTexts.walletBatchSaved(atoms(batch.amount_atoms));
+      const notice = batch === null ? walletTexts.walletBatchNoConfirmation : savedText(batch);
       this.set({ pendingId: null, notice });
       if (batch !== null) this.wallet.sync();
     });
