@@ -105,6 +105,10 @@ class SafeAdapter {
                                                        std::string_view password, bool read_only,
                                                        const Cancellation& cancellation);
   CommandResult<Session*> session(const std::string& session_id, bool writable);
+  // Makes a new safe the session. One that lay in its place before, and may have moved since, has
+  // nothing to do with it.
+  CommandResult<SafeInfo> activate_new(const Path& folder, const std::string& name,
+                                       std::unique_ptr<Payload> payload);
 
   bool standard_only_;
   OpenControlled open_controlled_;

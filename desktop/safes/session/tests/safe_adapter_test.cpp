@@ -270,6 +270,36 @@ TEST_F(Session, KeepsTheNameThatTheUserChose) {
   for (const auto& [label, valid] : cases) EXPECT_EQ(valid_label(label), valid) << label;
 }
 
+TEST_F(Session, ANewSafeIsNotCalledAfterTheOneThatLayThere) {
+  const Path labels = temporary.path("labels"), archive = temporary.path("archive.korvane");
+  const Path tax = temporary.path("Tax.korvane");
+  SafeAdapter all(false);
+  all.set_labels_directory(labels);
+  const auto create = [&](int kind) {
+    if (kind == 0) return all.create_standard(tax, "Tax", PASSWORD);
+    if (kind == 1) return all.create_fixed(tax, "Tax", PASSWORD, std::nullopt);
+    return all.activate_controlled(tax, "Tax", *Safe::create(tax, PASSWORD));
+  };
+  for (const int kind : {0, 1, 2}) {
+    const auto old = all.create_standard(tax, "Tax", PASSWORD);
+    ASSERT_TRUE(old && all.rename(old->id, "Tax 2025"));
+    std::filesystem::rename(tax, archive);
+    const auto fresh = create(kind);
+    ASSERT_TRUE(fresh) << kind;
+    EXPECT_EQ(fresh->name, "Tax") << kind;
+    EXPECT_EQ(code(all.unlock(old->id, PASSWORD, true)), "SAFE_NOT_FOUND") << kind;
+    EXPECT_TRUE(all.lock(fresh->session_id));
+    SafeAdapter later(false);
+    later.set_labels_directory(labels);
+    EXPECT_EQ(later.open(archive, PASSWORD, true)->name, "archive") << kind;
+    if (kind == 0) {
+      EXPECT_EQ(later.open(tax, PASSWORD, true)->name, "Tax");
+    }
+    std::filesystem::remove_all(archive);
+    std::filesystem::remove_all(tax);
+  }
+}
+
 TEST(Bridge, IsClosedAfterABreakdown) {
   Bridge bridge(true);
   bridge.set_labels_directory("labels");
