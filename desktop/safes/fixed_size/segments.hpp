@@ -33,8 +33,9 @@ class Segments : public Media {
   }
   SafeResult<> barrier() override { return std::unexpected(SafeError::read_only); }
 
-  // As Directory::check_in_place.
-  SafeResult<> check_in_place() const { return directory_.check_in_place(); }
+  // As Directory::check_in_place. `busy` if another file lies in the place of an open one: a
+  // synchroniser or a backup exchanges whole files.
+  SafeResult<> check_in_place() const;
   // Begins the file of an export, which must not exist and not lie inside the safe.
   SafeResult<ExportFile> export_(const Path& destination) const;
 

@@ -262,14 +262,29 @@ SafeResult<> Safe::check_place() const {
   return {};
 }
 
+SafeResult<> Safe::check_newest() const {
+  const std::vector<std::string> names = KORVANE_TRY(directory_.names());
+  for (const std::string& name : names) {
+    const auto generation = name.starts_with("g-") ? generation_of(name) : 0;
+    if (generation && *generation > generation_) return refuse(SafeError::busy);
+  }
+  return {};
+}
+
 SafeResult<> Safe::commit(std::vector<Entry> entries) {
   KORVANE_TRY(may_write());
+  writes_ = Writes::stopped;
+  KORVANE_TRY(check_newest());
+  writes_ = Writes::possible;
   if (generation_ >= MOST_GENERATIONS) return refuse(SafeError::limit);
   std::ranges::stable_sort(entries, {}, &Entry::id);
   const auto index = KORVANE_TRY(encode_index(entries));
   KORVANE_TRY(publish(index, generation_ + 1));
   ++generation_;
   entries_ = std::move(entries);
+  writes_ = Writes::in_doubt;
+  KORVANE_TRY(check_newest());  // it may have come meanwhile
+  writes_ = Writes::possible;
   forget_old_index();
   return {};
 }

@@ -89,6 +89,9 @@ class Safe {
   SafeResult<> may_write() const;
   // Whether what was stored is where people will look for it, and nobody else writes there.
   SafeResult<> check_place() const;
+  // A synchroniser may bring the later of two lists first. Whatever were built on the one before
+  // would never be seen.
+  SafeResult<> check_newest() const;
   const Entry* find(const ItemId& id) const;  // null if there is none
   // The entries of a folder by their names. `invalid_name` if there is no such folder, `limit` if
   // it lies too deep for any.

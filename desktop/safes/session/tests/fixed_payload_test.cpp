@@ -89,6 +89,16 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   EXPECT_EQ(refusal(adapter.update_decoy(id, mine)), moved);
   EXPECT_TRUE(adapter.export_(id, entry.id, folder.path("rescued")));
   fs::rename(folder.path("wastebasket"), safe);
+
+  // A synchroniser or a backup puts another file in the place of the open one.
+  const fs::path segment = safe / "s-00000000", open = folder.path("open");
+  fs::rename(segment, open);
+  const std::string reopen =
+      failed + "The safe is in use or needs to be reopened after a failed write.";
+  EXPECT_EQ(refusal(adapter.import(id, {mine}, {})), reopen);
+  fs::copy_file(open, segment);
+  EXPECT_EQ(refusal(adapter.import(id, {mine}, {})), reopen);
+  EXPECT_EQ(refusal(adapter.update_decoy(id, mine)), reopen);
   ASSERT_TRUE(adapter.lock(id));
 
   const SafeInfo decoy = adapter.unlock(info.id, "decoy's", false).value();

@@ -35,6 +35,14 @@ extern "C" int sync_file_range(int, off_t, off_t, unsigned) noexcept {
   return 0;
 }
 
+// What happens each time the disk has taken something.
+static std::function<void()> flushed;
+extern "C" int fsync(int file) {
+  const auto done = static_cast<int>(syscall(SYS_fsync, file));
+  if (flushed) flushed();
+  return done;
+}
+
 namespace korvane::safes {
 namespace {
 
@@ -79,6 +87,10 @@ class SafeFolder : public testing::Test {
     const auto outcomes = safe.import({source}, parent);
     if (!outcomes) return std::unexpected(outcomes.error());
     return outcomes->at(0);
+  }
+
+  static bool needs_reopening(const SafeResult<Entry>& result) {
+    return !result && result.error() == SafeError::busy;
   }
 
   static std::set<std::string> names_in(const Path& folder) {
@@ -506,6 +518,56 @@ TEST_F(SafeFolder, SaysWhatToDoAfterAnotherProgramWasAtWork) {
 }
 
 // At each step of an import the process is killed, the disk refuses, or the power fails.
+// The safe is open on two computers, and a synchroniser brings what the other one has stored in any
+// order.
+TEST_F(SafeFolder, BuildsNothingOnAListThatIsNotTheNewest) {
+  const Path there = temporary.path("there"), first = file("first", "1"), mine = file("mine", "2");
+  auto here = std::make_unique<Safe>(*create_with_key());
+  ASSERT_TRUE(store(*here, first));
+  std::filesystem::copy(folder, there);
+  std::set<std::string> old = names();
+  {
+    Safe other = *open_with_key(there);
+    ASSERT_TRUE(store(other, file("theirs", "3")));
+    ASSERT_TRUE(store(other, file("theirs too", "4")));
+  }
+  const std::string late = "g-0000000000000003";
+  const auto bring = [&](bool all) {
+    for (const std::string& name : names_in(there)) {
+      if (old.contains(name) || (name == late && !all)) continue;
+      std::filesystem::copy_file(there / name, folder / name,
+                                 std::filesystem::copy_options::skip_existing);
+    }
+  };
+  ASSERT_TRUE(names_in(there).contains(late) && !old.contains(late));
+
+  bring(false);
+  EXPECT_TRUE(needs_reopening(store(*here, mine)));
+  EXPECT_TRUE(needs_reopening(here->create_directory("folder", {})));
+  EXPECT_FALSE(names().contains(late));
+  here.reset();
+  here = std::make_unique<Safe>(*open_with_key(folder));
+  EXPECT_TRUE(store(*here, mine));
+  bring(true);
+  here.reset();
+  const Safe again = *open_with_key(folder);
+  const std::map<std::string, std::string> all{
+      {"first", "1"}, {"mine", "2"}, {"theirs", "3"}, {"theirs too", "4"}};
+  EXPECT_EQ(contents(again), all);
+}
+
+TEST_F(SafeFolder, CallsNothingStoredThatALaterListHasOvertaken) {
+  Safe safe = *create_with_key();
+  std::filesystem::copy_file(folder / "g-0000000000000001", folder / "later");
+  flushed = [&] {
+    if (!names().contains("g-0000000000000002") || !names().contains("later")) return;
+    std::filesystem::rename(folder / "later", folder / "g-0000000000000009");
+  };
+  EXPECT_TRUE(needs_reopening(store(safe, file("mine", "1"))));
+  flushed = {};
+  EXPECT_TRUE(needs_reopening(safe.create_directory("folder", {})));
+}
+
 TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
   auto safe = Safe::create(folder, PASSWORD);
   ASSERT_TRUE(safe);
