@@ -32,11 +32,12 @@ std::optional<FixedBytes<16>> read_identity(const system::PrivateDirectory& dire
 }
 
 // A random number that is drawn once. A damaged one is no reason to go without updates for ever.
-Result<FixedBytes<16>> installation_identity(const system::PrivateDirectory& directory) {
+Result<FixedBytes<16>> installation_identity(const system::PrivateDirectory& directory,
+                                             const Path& place) {
   if (const auto identity = read_identity(directory)) return *identity;
   const std::string drawn = KORVANE_TRY(or_error(safes::random_uuid(), Error{FAILED, {}}));
-  KORVANE_TRY(
-      or_text(system::replace_file(directory, INSTALLATION, bytes_of(to_json(drawn))), FAILED));
+  const auto saved = system::replace_file(directory, INSTALLATION, bytes_of(to_json(drawn)));
+  if (!saved) return std::unexpected(failure_at(place, saved.error(), FAILED));
   return safes::uuid_from_text(drawn).value();
 }
 
@@ -54,12 +55,12 @@ struct DesktopUpdater::Running {
   UpdateService service;
   Guarded<State> state;
 
-  Running(system::PrivateDirectory opened, system::LockFile locked, UpdateService client,
-          Version version, std::uint8_t cohort)
+  Running(system::PrivateDirectory opened, const Path& place, system::LockFile locked,
+          UpdateService client, Version version, std::uint8_t cohort)
       : directory(std::move(opened)),
         lock(std::move(locked)),
         service(std::move(client)),
-        state(State{PolicyHistory(service.maker(), directory, version, cohort)}) {}
+        state(State{PolicyHistory(service.maker(), directory, place, version, cohort)}) {}
 };
 
 JsonValue Status::to_json() const {
@@ -83,14 +84,16 @@ DesktopUpdater::~DesktopUpdater() { end(); }
 void DesktopUpdater::start() {
   if (!services_.maker || !services_.bundle.folder()) return;
   auto begun = begin();
-  failed_ = !begun;
-  services_.mining_blocked = failed_;
-  if (!begun) return;
+  services_.mining_blocked = !begun;
+  if (!begun) {
+    failure_ = told(begun.error());
+    return;
+  }
   running_ = *std::move(begun);
   auto state = running_->state.lock_always();
   const Result<> loaded = state->history.load();
   if (!loaded) {
-    state->error = loaded.error().text;
+    state->error = told(loaded.error());
   } else if (was_rolled_back(*services_.bundle.folder())) {
     state->error = ROLLED_BACK;
   }
@@ -100,15 +103,17 @@ void DesktopUpdater::start() {
 Result<std::unique_ptr<DesktopUpdater::Running>> DesktopUpdater::begin() {
   const auto version = Version::parse(services_.version);
   if (!version || !services_.data_directory) return fail(FAILED);
-  auto directory = KORVANE_TRY(or_text(
-      system::PrivateDirectory::create(*services_.data_directory / "desktop-updates-v1", OWN),
-      FAILED));
+  const Path place = folder();
+  const auto refused = [&](const system::FileError& error) {
+    return failure_at(place, error, FAILED);
+  };
+  auto directory = KORVANE_TRY(map_error(system::PrivateDirectory::create(place, OWN), refused));
   auto lock =
-      KORVANE_TRY(or_text(system::LockFile::try_lock(directory, "policy.lock", OWN), FAILED));
-  const auto identity = KORVANE_TRY(installation_identity(directory));
+      KORVANE_TRY(map_error(system::LockFile::try_lock(directory, "policy.lock", OWN), refused));
+  const auto identity = KORVANE_TRY(installation_identity(directory, place));
   std::ignore = directory.remove(DOWNLOAD);  // left by a killed process
   return std::make_unique<Running>(
-      std::move(directory), std::move(lock),
+      std::move(directory), place, std::move(lock),
       UpdateService(*services_.maker, client_for(services_.root_certificate)), *version,
       cohort_of(identity));
 }
@@ -159,7 +164,7 @@ void DesktopUpdater::notify() { services_.changed(status()); }
 Status DesktopUpdater::status() {
   Status status{.state = "disabled", .mining_blocked = services_.mining_blocked};
   if (!running_) {
-    if (failed_) status = {"error", true, std::nullopt, FAILED};
+    if (failure_) status = {"error", true, std::nullopt, failure_};
     return status;
   }
   const auto state = running_->state.lock(FAILED);
@@ -193,7 +198,7 @@ Result<Status> DesktopUpdater::check() {
     const Result<> accepted = policy ? state->history.accept(*std::move(policy))
                                      : std::unexpected(std::move(policy).error());
     if (!accepted) {
-      state->error = accepted.error().text;
+      state->error = told(accepted.error());
     } else if (state->error != ROLLED_BACK) {
       state->error.reset();
     }
@@ -219,7 +224,7 @@ Result<> DesktopUpdater::install(const std::string& release_id) {
   if (installed) return {};
   if (const auto state = running_->state.lock(FAILED)) {
     (*state)->busy.reset();
-    (*state)->error = installed.error().text;
+    (*state)->error = told(installed.error());
   }
   services_.installing = false;
   notify();
@@ -247,9 +252,14 @@ Result<> DesktopUpdater::download_and_install(const std::string& release_id) {
   if (!offer) return std::unexpected(offer.error());
   notify();
 
-  auto archive = KORVANE_TRY(
-      or_text(system::PendingFile::create(running_->directory, {.temporary = DOWNLOAD}), FAILED));
-  KORVANE_TRY(running_->service.download(offer->artifact, archive, end_));
+  const auto refused = [this](const system::FileError& error) {
+    return failure_at(folder(), error, FAILED);
+  };
+  auto archive = KORVANE_TRY(map_error(
+      system::PendingFile::create(running_->directory, {.temporary = DOWNLOAD}), refused));
+  const auto store = [&](ByteView part) { return map_error(archive.write(part), refused); };
+  KORVANE_TRY(running_->service.download(offer->artifact, store, end_));
+  KORVANE_TRY(map_error(archive.flush(), refused));
   {
     const auto state = KORVANE_TRY(running_->state.lock(FAILED));
     const auto now = state->history.offer();
@@ -258,10 +268,11 @@ Result<> DesktopUpdater::download_and_install(const std::string& release_id) {
     services_.installing = true;
   }
   notify();
-  return updates::install(services_.bundle,
-                          *services_.data_directory / "desktop-updates-v1" / DOWNLOAD,
-                          offer->artifact, services_.installation);
+  return updates::install(services_.bundle, folder() / DOWNLOAD, offer->artifact,
+                          services_.installation);
 }
+
+Path DesktopUpdater::folder() const { return *services_.data_directory / "desktop-updates-v1"; }
 
 void DesktopUpdater::observe_height(std::uint64_t height) {
   if (!running_) return;
@@ -270,7 +281,7 @@ void DesktopUpdater::observe_height(std::uint64_t height) {
     if (!state) return;
     const auto deadline_passed = (*state)->history.observe_height(height);
     if (deadline_passed == false) return;
-    if (!deadline_passed) (*state)->error = FAILED;
+    if (!deadline_passed) (*state)->error = told(deadline_passed.error());
     services_.mining_blocked = (*state)->history.holds_mining();
   }
   notify();

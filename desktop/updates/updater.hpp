@@ -64,6 +64,7 @@ class DesktopUpdater {
   struct State;
   struct Running;
 
+  Path folder() const;  // of its own data
   Result<std::unique_ptr<Running>> begin();
   Result<Offer> confirm_offer(const std::string& release_id);
   Result<> download_and_install(const std::string& release_id);
@@ -71,8 +72,8 @@ class DesktopUpdater {
   bool sleep(std::chrono::seconds time);  // false: the end has come
 
   const Services services_;
-  std::unique_ptr<Running> running_;  // set once, by `start`
-  bool failed_ = false;               // `start` could not do its work
+  std::unique_ptr<Running> running_;    // set once, by `start`
+  std::optional<std::string> failure_;  // why `start` could not do its work
   const Cancellation end_;
   std::mutex sleep_mutex_;
   std::condition_variable ending_;

@@ -384,6 +384,24 @@ TEST(Update, RefusesWhatIsNotExactlyTheRelease) {
   EXPECT_EQ(backups, 1u);
 }
 
+// From a stick, the cloud or an archive all folders come back readable for others.
+TEST(Update, ArrivesWhereDataAndProgramCameBackFromElsewhere) {
+  Maker maker;
+  Installation computer(maker, maker.build("1.0.0", "first", ""));
+  maker.publish({});
+  computer.start(true);
+  ASSERT_EQ(text_at(computer.opened("1.1.0"), "status", "state"), "\"current\"");
+  computer.kill_all();
+  shell(computer.room(),
+        "chmod -R go+rX data programs && mv data/public-wallets disk && "
+        "ln -s ../disk data/public-wallets");
+  maker.publish({.version = "1.2.0"});
+  computer.start(true);
+  EXPECT_EQ(computer.installed(), "");
+  EXPECT_EQ(text_at(computer.opened("1.2.0"), "status", "state"), "\"current\"");
+  EXPECT_TRUE(computer.has_belongings());
+}
+
 TEST(Update, MayBringAnotherKeyForThoseThatFollow) {
   Maker maker;
   Installation computer(maker, maker.build("1.0.0", "first", ""));

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "desktop/updates/failures.hpp"
+
 namespace korvane::application {
 
 namespace {
@@ -9,7 +11,7 @@ namespace {
 template <class T>
 CommandResult<T> as_word(Result<T> result) {
   return map_error(std::move(result),
-                   [](Error error) { return CommandError{{}, std::move(error.text)}; });
+                   [](const Error& error) { return CommandError{{}, updates::told(error)}; });
 }
 
 }  // namespace

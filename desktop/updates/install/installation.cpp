@@ -23,9 +23,13 @@ Result<platform::BundleFacts> stage(const platform::ApplicationBundle& bundle, c
                                     const Artifact& artifact) {
   std::error_code failure;
   const Path unpacked = control.path() / ".tmpunpack";  // `remove_work` knows it
-  KORVANE_TRY(require(std::filesystem::create_directory(unpacked, failure), PACKAGE_INVALID));
-  KORVANE_TRY(map_error(bundle.unpack(archive, unpacked), [](const Error& error) {
-    return Error{error.cause.empty() ? PACKAGE_INVALID : FAILED, {}};
+  if (!std::filesystem::create_directory(unpacked, failure)) {
+    return std::unexpected(failure_at(control.path(), failure, FAILED));
+  }
+  KORVANE_TRY(map_error(bundle.unpack(archive, unpacked), [&](const Error& error) {
+    if (error.cause.empty()) return Error{PACKAGE_INVALID, {}};
+    return failure_at(running.parent_path(), std::make_error_code(std::errc::no_space_on_device),
+                      FAILED);
   }));
   std::vector<std::filesystem::directory_entry> entries;
   for (std::filesystem::directory_iterator entry(unpacked, failure), end; !failure && entry != end;
@@ -43,7 +47,9 @@ Result<platform::BundleFacts> stage(const platform::ApplicationBundle& bundle, c
   KORVANE_TRY(require(facts.identifier == own.identifier && facts.version == artifact.version,
                       PACKAGE_INVALID));
   // Or the supervisor could not exchange it.
-  KORVANE_TRY(require(access(running.c_str(), W_OK) == 0, FAILED));
+  if (access(running.c_str(), W_OK) != 0) {
+    return std::unexpected(failure_at(running, system::FileError{.number = errno}, FAILED));
+  }
   // Somebody may have put a newer version there since this one was started.
   KORVANE_TRY(
       require(Version::parse(own.version) < Version::parse(artifact.version), OFFER_CHANGED));
@@ -71,7 +77,13 @@ Result<> hand_over(const platform::ApplicationBundle& bundle, const Path& runnin
 
   std::error_code failure;
   std::filesystem::create_hard_link(bundle.program(), control.supervisor(), failure);
-  KORVANE_TRY(require(!failure, FAILED));
+  if (failure) {
+    const bool has_links = failure != std::errc::operation_not_permitted &&
+                           failure != std::errc::function_not_supported &&
+                           failure != std::errc::operation_not_supported;
+    return std::unexpected(has_links ? failure_at(control.path(), failure, FAILED)
+                                     : unfit_disk(running));
+  }
   KORVANE_TRY(control.write(Transaction{.nonce = nonce,
                                         .bundle = running.filename(),
                                         .executable = facts.executable,
@@ -102,10 +114,14 @@ Result<> install(const platform::ApplicationBundle& bundle, const Path& archive,
   KORVANE_TRY(require(artifact.format == "linux-tar-gz", PACKAGE_INVALID));
   const auto running = bundle.folder();
   KORVANE_TRY(require(running.has_value(), FAILED));
-  const auto control =
-      KORVANE_TRY(or_text(ControlDirectory::create(ControlDirectory::path_for(*running)), FAILED));
+  const Path place = ControlDirectory::path_for(*running);
+  const auto refused = [&](const system::FileError& error) {
+    return failure_at(place, error, FAILED);
+  };
+  const auto control = KORVANE_TRY(map_error(ControlDirectory::create(place), refused));
   auto lease = control.lease();
-  if (!lease) return fail(lease.error().number == EWOULDBLOCK ? BUSY : FAILED);
+  if (!lease && lease.error().number == EWOULDBLOCK) return fail(BUSY);
+  if (!lease) return std::unexpected(refused(lease.error()));
   KORVANE_TRY(require(!control.has_transaction(), FAILED));
   KORVANE_TRY(control.remove_work(bundle, *running));
   const Result<> handed_over = hand_over(bundle, *running, control, archive, artifact, steps);

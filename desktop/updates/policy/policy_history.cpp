@@ -163,9 +163,11 @@ Result<> PolicyHistory::note_deadline(const Policy& policy, PolicyRecord& record
 
 Result<> PolicyHistory::save() {
   const std::string text = record_->text();
-  broken_ = text.size() > MOST_RECORD_BYTES ||
-            !system::replace_file(directory_, FILE_NAME, bytes_of(text));
-  if (broken_) return fail(FAILED);
+  broken_ = true;
+  if (text.size() > MOST_RECORD_BYTES) return fail(FAILED);
+  const auto saved = system::replace_file(directory_, FILE_NAME, bytes_of(text));
+  if (!saved) return std::unexpected(failure_at(place_, saved.error(), FAILED));
+  broken_ = false;
   return {};
 }
 

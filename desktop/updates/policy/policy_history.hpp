@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <string>
@@ -40,10 +41,14 @@ struct Offer {
 // has to wait for it. Once announced, an archive never changes, and no deadline moves away.
 class PolicyHistory {
  public:
-  // Both outlive this.
-  PolicyHistory(const Maker& maker, const system::PrivateDirectory& directory, Version running,
-                std::uint8_t cohort)
-      : maker_(maker), directory_(directory), running_(running), cohort_(cohort) {}
+  // Both outlive this. `place` is the directory's path.
+  PolicyHistory(const Maker& maker, const system::PrivateDirectory& directory,
+                std::filesystem::path place, Version running, std::uint8_t cohort)
+      : maker_(maker),
+        directory_(directory),
+        place_(std::move(place)),
+        running_(running),
+        cohort_(cohort) {}
 
   // What was saved. If it cannot be used it is put aside, and mining is held until the next policy
   // is accepted, with which a new record begins: also by later runs of the application.
@@ -66,6 +71,7 @@ class PolicyHistory {
 
   const Maker& maker_;
   const system::PrivateDirectory& directory_;
+  const std::filesystem::path place_;
   const Version running_;
   const std::uint8_t cohort_;
   std::optional<Manifest> current_;

@@ -45,7 +45,8 @@ Result<Policy> UpdateService::fetch_policy(const Cancellation& cancellation) con
   return maker_.authenticate({to_base64(manifest), to_base64(signature)});
 }
 
-Result<> UpdateService::download(const Artifact& artifact, system::PendingFile& into,
+Result<> UpdateService::download(const Artifact& artifact,
+                                 const std::function<Result<>(ByteView)>& store,
                                  const Cancellation& cancellation) const {
   const auto signature = fetch(artifact.url + ".minisig", MOST_SIGNATURE_BYTES, cancellation);
   if (!signature) {
@@ -55,20 +56,23 @@ Result<> UpdateService::download(const Artifact& artifact, system::PendingFile& 
   crypto::Sha256 sha256;
   crypto::Blake2b blake2b;
   std::uint64_t size = 0;
+  Result<> stored;
   request.take_body = [&](ByteView part) {
     size += part.size();
     sha256.update(part);
     blake2b.update(part);
-    return into.write(part).has_value();
+    stored = store(part);
+    return stored.has_value();
   };
   const auto response = client_.send(request, Deadline(ARCHIVE, cancellation));
+  KORVANE_TRY(std::move(stored));
   if (!response || response->status != 200 || response->encoded) return fail(FAILED);
   if (response->excess != web_client::Response::Excess::none || size != artifact.size ||
       to_hex(sha256.finish()) != artifact.sha256 ||
       !signs_package(maker_.trust, blake2b.finish(), *signature, artifact.version)) {
     return fail(PACKAGE_INVALID);
   }
-  return or_text(into.flush(), FAILED);
+  return {};
 }
 
 }  // namespace korvane::updates

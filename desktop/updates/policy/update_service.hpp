@@ -1,8 +1,9 @@
 #pragma once
 
+#include <functional>
+
 #include "desktop/updates/manifest/manifest.hpp"
 #include "foundation/concurrency/limits/cancellation.hpp"
-#include "foundation/system/files/private_file.hpp"
 #include "foundation/web_client/request.hpp"
 
 namespace korvane::updates {
@@ -16,8 +17,9 @@ class UpdateService {
   const Maker& maker() const { return maker_; }
 
   Result<Policy> fetch_policy(const Cancellation& cancellation) const;
-  // "package_invalid" if it isn't exactly the archive that the manifest means.
-  Result<> download(const Artifact& artifact, system::PendingFile& into,
+  // "package_invalid" if it isn't exactly the archive that the manifest means. An error of `store`
+  // ends it.
+  Result<> download(const Artifact& artifact, const std::function<Result<>(ByteView)>& store,
                     const Cancellation& cancellation) const;
 
  private:

@@ -1,6 +1,7 @@
 #include "desktop/updates/install/installation.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -87,6 +88,26 @@ TEST(Installation, BeginsOnlyWhatASupervisorCanFinish) {
       EXPECT_EQ(std::filesystem::status(control->staged()).permissions(),
                 access);  // as closed as the folder has been
     }
+  }
+}
+
+// Together with the program, its folder may have come back from an archive.
+TEST(Installation, ClosesTheFolderOfItsProgramsUnlessOthersCouldWriteToIt) {
+  for (const mode_t mode : {0755U, 0775U}) {
+    const system::TemporaryDirectory room;
+    const PlainBundle bundle(room.path("korvane"), "1.0.0");
+    const Path control = ControlDirectory::path_for(*bundle.folder());
+    std::filesystem::create_directory(control);
+    chmod(control.c_str(), mode);
+    const auto installed =
+        install(bundle, "archive", {.version = "1.1.0", .format = "linux-tar-gz"},
+                {.may_begin = [] { return Result<>(); },
+                 .stop_mining = [] { return Result<>(); },
+                 .back_up = [](const std::string&) { return Result<>(); },
+                 .quit = [] {}});
+    EXPECT_EQ(installed.has_value(), mode == 0755);
+    const std::string said = installed ? "" : told(installed.error());
+    EXPECT_EQ(said.contains(control.native() + "."), mode != 0755) << said;
   }
 }
 

@@ -176,11 +176,11 @@ TEST_F(Updates, GoOnAfterMoreReleasesThanARecordHolds) {
     manifest.replace(manifest.find("Better."), 7, std::string(16'000, 'a'));
     return must(maker.authenticate(signer_.sign_manifest(manifest, number)));
   };
-  PolicyHistory history(maker, directory, Version{1, 0, 0}, 0);
+  PolicyHistory history(maker, directory, data_.path(), Version{1, 0, 0}, 0);
   for (std::uint32_t number = 1; number <= 60; ++number) {
     ASSERT_TRUE(history.accept(policy(number))) << number;
   }
-  PolicyHistory restarted(maker, directory, Version{1, 0, 0}, 0);
+  PolicyHistory restarted(maker, directory, data_.path(), Version{1, 0, 0}, 0);
   must(restarted.load());
   EXPECT_EQ(restarted.offer()->release.id, "1.60.0:60");
   EXPECT_TRUE(must(restarted.observe_height(940)));

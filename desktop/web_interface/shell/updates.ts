@@ -19,12 +19,15 @@ export interface UpdateStatus {
 interface State {
   status: UpdateStatus | null;
   asking: boolean;
-  failure: string | null; // of the last request, a word
+  failure: string | null; // of the last request: a word or a sentence
 }
 
 const sentences: Record<string, string> = texts.updates.failures;
-const wordOf = (rejection: unknown) =>
-  typeof rejection === "string" && Object.hasOwn(sentences, rejection) ? rejection : "failed";
+const sentenceOf = (rejection: unknown) => {
+  if (typeof rejection !== "string") return sentences.failed;
+  if (Object.hasOwn(sentences, rejection)) return sentences[rejection];
+  return rejection.endsWith(".") ? rejection : sentences.failed;
+};
 
 export class Updates extends Store<State> {
   private heard = false;
@@ -35,8 +38,8 @@ export class Updates extends Store<State> {
   }
 
   get error(): string {
-    const word = this.state.failure ?? this.state.status?.error;
-    return word ? sentences[wordOf(word)] : "";
+    const failure = this.state.failure ?? this.state.status?.error;
+    return failure ? sentenceOf(failure) : "";
   }
 
   check() {
@@ -63,7 +66,7 @@ export class Updates extends Store<State> {
     try {
       done(await this.backend!.call<UpdateStatus>(command, args));
     } catch (rejection) {
-      this.set({ failure: wordOf(rejection) });
+      this.set({ failure: sentenceOf(rejection) });
     } finally {
       this.set({ asking: false });
     }

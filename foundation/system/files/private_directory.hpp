@@ -22,7 +22,7 @@ class PrivateDirectory {
   // The same without following a link anywhere in the path. Refuses "..".
   static FileResult<PrivateDirectory> open_without_links(const std::string& path,
                                                          const FileRules& rules = {});
-  // Makes it with mode 0700 if it is missing, and lasting; its parent must exist.
+  // Lasting. Made with mode 0700 if its parent lacks it, else opened as `open_restored` does.
   static FileResult<PrivateDirectory> create(const std::string& path, const FileRules& rules = {});
 
   FileResult<PrivateDirectory> open_directory(std::string_view name) const;

@@ -13,6 +13,7 @@
 
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/files/lock_file.hpp"
+#include "foundation/system/files/restored_directory.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
@@ -239,6 +240,27 @@ TEST_F(Files, TrustsOnlyPrivateDirectories) {
   EXPECT_TRUE(PrivateDirectory::open_without_links(real + "//./deep/"));
   EXPECT_FALSE(PrivateDirectory::open_without_links(real + "/deep/../deep"));
   EXPECT_EQ(directory.names(1).error().step, FileStep::too_large);
+}
+
+TEST_F(Files, ClosesADirectoryThatComesBackOpenUnlessOthersCouldWriteToIt) {
+  const std::string inner = temporary.path("inner");
+  const FileRules exact{Access::exact};
+  const struct {
+    mode_t before;
+    FileRules rules;
+    mode_t after;  // 0: refused, and left as it is
+  } cases[] = {{0755, exact, 0700},    {0750, {}, 0700},      {0500, exact, 0700},
+               {0500, {}, 0500},       {0775, exact, 0},      {0702, {}, 0},
+               {0755, ANY_FILE, 0755}, {0777, ANY_FILE, 0777}};
+  ASSERT_TRUE(PrivateDirectory::create(inner));
+  for (const auto& [before, rules, after] : cases) {
+    chmod(inner.c_str(), before);
+    const auto made = PrivateDirectory::create(inner, rules);
+    EXPECT_EQ(made.has_value(), after != 0) << before;
+    const auto mode = static_cast<mode_t>(std::filesystem::status(inner).permissions());
+    EXPECT_EQ(mode, after == 0 ? before : after);
+  }
+  EXPECT_TRUE(open_restored(temporary.path("missing")).error().missing());
 }
 
 TEST_F(Files, ReachesADirectoryBehindOneThatOnlyLetsPass) {
