@@ -56,7 +56,7 @@ Result<SecretArray<32>> PublicWorkFile::key(bool create) const {
 
 Result<std::optional<PublicWork>> PublicWorkFile::load() const {
   constexpr std::uint64_t MOST = HEAD + ledger::GREATEST_HEIGHT * BLOCK + TAG;
-  const auto file = system::PrivateFile::open(directory_, NAME);
+  const auto file = system::PrivateFile::open(directory_, NAME, system::ANY_FILE);
   if (!file && file.error().missing()) return std::nullopt;
   if (!file) return fail("Public work record is not a regular file.");
   const Bytes bytes = KORVANE_TRY(map_error(file->read_all(MOST), file_error));

@@ -48,7 +48,7 @@ std::optional<ReceiptCache> ReceiptCache::open(const std::filesystem::path& path
   std::filesystem::create_directories(path.parent_path(), failure);
   auto directory = system::PrivateDirectory::create(path.string(), OPEN);
   if (!directory) return std::nullopt;
-  auto lock = system::LockFile::try_lock(*directory, "writer.lock");
+  auto lock = system::LockFile::try_lock(*directory, "writer.lock", system::ANY_FILE);
   if (!lock) return std::nullopt;
   ReceiptCache cache(*std::move(directory), *std::move(lock), path.string());
   const auto looked =

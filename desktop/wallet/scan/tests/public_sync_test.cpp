@@ -60,6 +60,12 @@ TEST_F(PublicChain, GoesOnWhereItWasAndBackToTheForkOnly) {
   network.orphan(2);
   network.add_blocks(12);
   serve();
+  // From a stick or an archive everything comes back readable for others.
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(home.path())) {
+    std::filesystem::permissions(entry,
+                                 std::filesystem::perms{entry.is_directory() ? 0755U : 0644U});
+  }
+  EXPECT_TRUE(work());
   auto second = started();
   const auto next = second.run(head(155), wanted);
   EXPECT_EQ(next.verified_height, 160u);
