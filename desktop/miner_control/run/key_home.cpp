@@ -17,7 +17,6 @@ constexpr const char* KEYS = "native-peer-identity.secret";
 // Two lines: the computer's name, hashed, or nothing; and what tells the file from its copies.
 constexpr const char* NOTE = "desktop-key-home";
 constexpr std::uint64_t MOST_NOTE = 256;
-constexpr const char* STATUS = "service-status.json";  // written all the time while the node runs
 
 // When the file came to lie there, in milliseconds since 1970. A copy has a time of its own,
 // whatever else it has from the first one. 0: this disk doesn't tell.
@@ -29,13 +28,6 @@ std::uint64_t born_ms(const std::string& file) {
   }
   return static_cast<std::uint64_t>(facts.stx_btime.tv_sec) * 1000 +
          facts.stx_btime.tv_nsec / 1'000'000;
-}
-
-// Where a file is younger than its content, that came from elsewhere.
-bool is_copy(const std::string& file) {
-  constexpr std::uint64_t WRITING_MS = 60'000;
-  const auto facts = system::facts_at(file);
-  return facts && born_ms(file) > facts->modified_ms + WRITING_MS;
 }
 
 std::string mark_of(const std::string& file) {
@@ -65,8 +57,7 @@ std::string KeyHome::last() const {
 bool KeyHome::is_elsewhere() const {
   if (!system::facts_at(keys_)) return false;
   const std::string note = last();
-  // Whoever moved to another disk long ago and has mined there since needs no new chain.
-  if (note.empty()) return is_copy(keys_) && is_copy(directory_ / STATUS);
+  if (note.empty()) return false;  // from before there were any
   const bool same_computer = !computer_.empty() && note.starts_with(computer_ + "\n");
   return !same_computer && !note.ends_with("\n" + mark_of(keys_) + "\n");
 }

@@ -44,7 +44,7 @@ struct PreparationOrder {
 
 // Makes the node's directory, or looks whether it is sound. After an interruption it goes on where
 // it was. A chain that is damaged or too old is replaced, and so are keys that another computer
-// has; the proofs of rewards stay.
+// has; the proofs of rewards stay, and whatever else people keep there.
 Result<PreparedNode> prepare_node(const PreparationOrder& order);
 
 }  // namespace korvane::miner

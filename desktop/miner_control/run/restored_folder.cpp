@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
+#include "desktop/miner_control/run/node_files.hpp"
 #include "desktop/miner_control/run/node_program.hpp"
 #include "foundation/system/files/lock_file.hpp"
 #include "foundation/system/files/paths.hpp"
@@ -40,7 +41,9 @@ std::unexpected<Error> belongs_to_another(const path& place) {
       place.native()));
 }
 
-Result<> close_to_others(const path& place) {
+namespace {
+
+Result<> close(const path& place, bool outermost) {
   const auto facts = system::facts_at(place);
   if (!facts && facts.error().missing()) return {};
   if (!facts) return unavailable();
@@ -60,10 +63,16 @@ Result<> close_to_others(const path& place) {
   std::error_code failure;
   std::filesystem::directory_iterator entry(place, failure), end;
   for (; !failure && entry != end; entry.increment(failure)) {
-    KORVANE_TRY(close_to_others(entry->path()));
+    // Who keeps something else there decides himself who may read it.
+    if (outermost && !is_nodes(entry->path().filename().native())) continue;
+    KORVANE_TRY(close(entry->path(), false));
   }
   if (failure) return unavailable();
   return {};
 }
+
+}  // namespace
+
+Result<> close_to_others(const path& folder) { return close(folder, true); }
 
 }  // namespace korvane::miner

@@ -7,8 +7,8 @@
 namespace korvane::miner {
 
 // A folder that comes back from a backup has files with other permissions, links and owners, which
-// the node would refuse. Afterwards all of it belongs to this user alone. What he has to mend
-// himself is an error for him.
+// the node would refuse. Afterwards all that the node has made there belongs to this user alone.
+// What he has to mend himself is an error for him.
 Result<> close_to_others(const std::filesystem::path& folder);
 
 std::unexpected<Error> belongs_to_another(const std::filesystem::path& place);

@@ -30,10 +30,10 @@ case $1 in
   identity-public) [ -s $keys ] || { echo "existing versioned identity unavailable" >&2; exit 1; } ;;
   identity-init) [ ! -e $keys ] && touch $keys && new_id > $keys ;;
   peer-pin) head -c 134 /dev/zero > $dir/peer-$4.pin ;;
-  init-store) [ ! -e $dir/chain ] && touch $dir/chain ;;
+  init-store) [ ! -e $dir/chain.kvdb ] && touch $dir/chain.kvdb ;;
   restart-check)
     [ -s $keys ] || exit 1
-    [ -e $dir/chain ] && ! grep -q damaged $dir/chain || { echo "to begin anew, delete it" >&2; exit 1; } ;;
+    [ -e $dir/chain.kvdb ] && ! grep -q damaged $dir/chain.kvdb || { echo "to begin anew, delete it" >&2; exit 1; } ;;
   configure-miner) cp $4 $dir/recipient ;;
   bootstrap-signed)
     cp $3 $home/start-configuration
@@ -42,7 +42,7 @@ case $1 in
     echo "{\"process_id\":$$,\"phase\":\"headers\",\"height\":7,\"target_height\":10,\"percent\":70}" > $dir/bootstrap-progress.json
     chmod 600 $dir/bootstrap-progress.json
     while [ -e $home/fetching ]; do sleep 0.02; done
-    touch $dir/chain ;;
+    touch $dir/chain.kvdb ;;
   stop) touch $dir/stop-$3 ;;
   run)
     cp $3 $home/configuration
