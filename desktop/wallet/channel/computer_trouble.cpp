@@ -38,7 +38,13 @@ std::string no_permission(const path& place) {
 
 }  // namespace
 
-std::string wrong_clock() { return fmt::format("{}Check this computer's date and time.", PREFIX); }
+// Services whose nodes stand still, or whose certificate has expired, look the same from here.
+std::string wrong_clock() {
+  return fmt::format(
+      "{}Check this computer's date and time. If they are right, wait: the wallet services have "
+      "nothing new.",
+      PREFIX);
+}
 
 std::optional<std::string> missing_permission(const system::FileError& error, const path& file) {
   if (error.number != EACCES && error.number != EPERM && error.number != EROFS) return std::nullopt;

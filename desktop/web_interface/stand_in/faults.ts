@@ -867,7 +867,9 @@ const WALLET_OVERTAKEN: Trial[] = [
   {
     name: "the clock of this computer is wrong for a while",
     async run({ backend, wallets }) {
-      const trouble = "Check this computer's date and time.";
+      const trouble =
+        "Check this computer's date and time. If they are right, wait: the wallet services have " +
+        "nothing new.";
       await openWallet();
       await see("Today");
       await seeGone("Loading complete wallet history…");
