@@ -92,7 +92,9 @@ SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& destination,
   KORVANE_TRY(read([](ByteView) -> SafeResult<> { return {}; }));
   ExportFile target = KORVANE_TRY(segments_->export_(destination));
   KORVANE_TRY(read([&](ByteView chunk) { return map_error(target.write(chunk), error_of); }));
-  return map_error(target.publish(), export_error);
+  return map_error(target.publish(), [&](const system::FileError& error) {
+    return export_error(destination, error);
+  });
 }
 
 SafeResult<> FixedSafe::put_files(bool decoy, std::span<const NewFile> files,

@@ -233,7 +233,9 @@ SafeResult<ExportFile> Segments::export_(const Path& destination) const {
   const auto again = KORVANE_TRY(hold_folder(AT_FDCWD, parent.c_str()));
   const system::FileId folder_now = KORVANE_TRY(identity(again));
   if (folder_now != folder) return invalid_name();
-  return map_error(ExportFile::create(std::move(folders[0]), name, 0600), export_error);
+  return map_error(
+      ExportFile::create(std::move(folders[0]), name, 0600),
+      [&](const system::FileError& error) { return export_error(destination, error); });
 }
 
 SafeResult<SegmentWriter> SegmentWriter::create(const Path& folder,

@@ -128,8 +128,10 @@ CommandResult<> StandardPayload::export_(const std::string& entry, const Path& d
   if (outside) return refuse(system_error(outside->number));
   if (!written) return refuse(written.error());
   const auto published = file->publish();
-  if (!published) return refuse(system_error(published.error().number));
-  return {};
+  if (published) return {};
+  const SafeError reason = name_error(destination, published.error());
+  if (reason == SafeError::refused_name) return refuse(reason);
+  return refuse(system_error(published.error().number));
 }
 
 }  // namespace korvane::safes

@@ -65,8 +65,14 @@ SafeError error_of(const system::FileError& error) {
 
 SafeError last_error() { return error_of({system::FileStep::open, errno}); }
 
-SafeError export_error(const system::FileError& error) {
-  return error.exists() ? SafeError::destination_taken : error_of(error);
+SafeError name_error(const Path& path, const system::FileError& error) {
+  const bool refused = error.number == EINVAL || error.missing();
+  const bool special = last_name(path).find_first_of("\\:*?\"<>|") != std::string::npos;
+  return refused && special ? SafeError::refused_name : error_of(error);
+}
+
+SafeError export_error(const Path& file, const system::FileError& error) {
+  return error.exists() ? SafeError::destination_taken : name_error(file, error);
 }
 
 SafeResult<const char*> system_path(const Path& path) {
@@ -86,6 +92,7 @@ SafeResult<Directory> Directory::open(const Path& path) {
   const char* const name = KORVANE_TRY(system_path(path));
   struct stat raw{};
   if (lstat(name, &raw) != 0) return refused();
+  if (S_ISLNK(raw.st_mode)) return std::unexpected(SafeError::linked);
   if (!S_ISDIR(raw.st_mode)) return invalid_name();
   system::Descriptor handle(::open(name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   if (!handle) return refused();

@@ -82,8 +82,10 @@ SafeResult<system::Descriptor> source_read(const Path& path);
 SafeError error_of(const system::FileError& error);
 // The same about the system's last answer, by `errno`.
 SafeError last_error();
+// The same about something new with a name of its user's choice. Sticks refuse some characters.
+SafeError name_error(const Path& path, const system::FileError& error);
 // The same about a new file outside of the safe, whose name may be taken.
-SafeError export_error(const system::FileError& error);
+SafeError export_error(const Path& file, const system::FileError& error);
 
 // When an open file was last written to, in nanoseconds since 1970. Returns when that is a second
 // ago: a change right after another one may bear the same time, and would not be noticed. `io` when

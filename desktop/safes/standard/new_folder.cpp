@@ -26,7 +26,7 @@ NewFolder::~NewFolder() {
 SafeResult<> NewFolder::publish() {
   // A folder can replace nothing but an empty one.
   if (::rename(unfinished_.c_str(), folder_.c_str()) != 0) {
-    return std::unexpected(last_error());
+    return std::unexpected(name_error(folder_, {system::FileStep::publish, errno}));
   }
   // Until the name is on the disk, where the disk can say so.
   const Path parent = std::exchange(unfinished_, {}).parent_path();

@@ -51,6 +51,12 @@ std::string_view text(SafeError error) {
     case SafeError::no_safe:
       return "The safe is damaged or uses an unsupported format. No vault is in this folder: the "
              "name of a vault's own folder ends in \".korvane\".";
+    case SafeError::linked:
+      return "The name or destination is not supported. It is a link: open the folder to which it "
+             "leads.";
+    case SafeError::refused_name:
+      return "The file operation could not be completed. This disk takes no names with any of "
+             "\\ : * ? \" < > | in them: choose another name.";
     case SafeError::conflicted_copies:
       return "The safe is damaged or uses an unsupported format. Move the conflicted copies out of "
              "its folder and keep them: they may list what another computer has stored.";

@@ -28,9 +28,12 @@ enum class SafeError : std::uint8_t {
   file_changed,
   no_access,
   moved,
-  // The first sentence of these is that of `io` or of `invalid_format`; the second says what to do.
+  // The first sentence of these is that of `io`, `invalid_name` or `invalid_format`; the second
+  // says what to do.
   destination_taken,
   no_safe,
+  linked,
+  refused_name,
   // Of safes that another program has changed.
   conflicted_copies,
   piece_missing,

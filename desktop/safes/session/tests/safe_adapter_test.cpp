@@ -270,6 +270,34 @@ TEST_F(Session, KeepsTheNameThatTheUserChose) {
   for (const auto& [label, valid] : cases) EXPECT_EQ(valid_label(label), valid) << label;
 }
 
+TEST_F(Session, SaysWhatIsWrongWithAPlace) {
+  const auto safe = adapter.create_standard(folder, "x", PASSWORD);
+  const auto file =
+      adapter.import(safe->session_id, {put("a.txt", "content")}, std::nullopt)->at(0);
+  const Path link = temporary.path("link");
+  std::filesystem::create_directory_symlink(folder, link);
+  EXPECT_EQ(message(adapter.open(link, PASSWORD, true)),
+            "The name or destination is not supported. It is a link: open the folder to which it "
+            "leads.");
+  // As sticks do with some characters, each system in its own way.
+  for (const auto& [name, refused] : {std::pair("why?.txt", true), {"why.txt", false}}) {
+    for (const int error : {EINVAL, ENOENT}) {
+      const Path out = temporary.path(name);
+      const auto store = [&] {
+        const auto done = adapter.export_(safe->session_id, file->id, out);
+        return done ? 0 : message(done).contains("choose another name") ? 1 : 2;
+      };
+      bool told = false;
+      for (std::uint64_t at = 0; !std::filesystem::exists(out); ++at) {
+        const auto end = system::run_disturbed(store, system::Disturbance{at, error});
+        told = told || end.exit_status == 1;
+      }
+      EXPECT_EQ(told, refused) << name << error;
+      std::filesystem::remove(out);
+    }
+  }
+}
+
 TEST_F(Session, ANewSafeIsNotCalledAfterTheOneThatLayThere) {
   const Path labels = temporary.path("labels"), archive = temporary.path("archive.korvane");
   const Path tax = temporary.path("Tax.korvane");
