@@ -113,6 +113,32 @@ TEST_F(SlotStoreTest, KeepsSecretsAndLedger) {
   EXPECT_EQ(failure(unseal(Bytes(CONTAINER_MOST + 1), PASSWORD)), AuthorityError::invalid);
 }
 
+// A home folder that moved by a stick or an archive.
+TEST_F(SlotStoreTest, ASlotThatComesBackReadableForOthersIsClosedToThem) {
+  using std::filesystem::perms;
+  constexpr perms READABLE{0755};
+  {
+    auto made = make();
+    ASSERT_TRUE(made && open_once(*made));
+  }
+  const auto give_back = [&](perms folder) {
+    for (const auto& file : std::filesystem::directory_iterator(slot)) {
+      std::filesystem::permissions(file, perms{0644});
+    }
+    std::filesystem::permissions(slot, folder);
+  };
+  give_back(READABLE);
+  {
+    auto releaser = reopen();
+    ASSERT_TRUE(releaser && open_once(*releaser));
+  }
+  give_back(READABLE);
+  EXPECT_EQ(resume(slot, markers, PASSWORD)->releaser.ledger()->used, 2U);
+  EXPECT_EQ(std::filesystem::status(slot).permissions(), perms::owner_all);
+  give_back(READABLE | perms::group_write);
+  EXPECT_EQ(failure(resume(slot, markers, PASSWORD)), AuthorityError::unavailable);
+}
+
 TEST_F(SlotStoreTest, AnOldJournalIsRefusedAndStrangersRecordsHaveNoEffect) {
   const std::string journal = slot + "/journal", copy = directory.path("copy");
   {
