@@ -264,6 +264,7 @@ AuthorityResult<> Journal::commit(const Event& event, Transition transition) {
   const Bytes frame = KORVANE_TRY(frame_of(event));
   if (length_ + frame.size() > SIZE_MOST) return refuse(AuthorityError::unavailable);
 
+  if (!alternative_ && file_size_ > length_) cut_off_half_a_record();
   std::optional<system::PrivateFile> copy;
   const bool at_end = !alternative_ && file_size_ == length_;
   if (at_end && !std::holds_alternative<RecoveryActivation>(event)) {
@@ -282,6 +283,18 @@ AuthorityResult<> Journal::commit(const Event& event, Transition transition) {
   marker_ = next;
   in_doubt_ = false;
   return {};
+}
+
+// A process that was killed while it wrote has left it, and no keyring can name it.
+void Journal::cut_off_half_a_record() {
+  const int file = primary_.descriptor();
+  std::array<std::uint8_t, 4> prefix{};
+  const auto read = system::read_at(file, length_, prefix);
+  const std::uint64_t rest = file_size_ - length_;
+  const bool whole =
+      rest >= prefix.size() && load_be<std::uint32_t>(prefix.data()) <= rest - prefix.size();
+  // If it stays, the journal is written anew.
+  if (read && !whole && ::ftruncate(file, static_cast<off_t>(length_)) == 0) file_size_ = length_;
 }
 
 AuthorityResult<> Journal::append(ByteView frame) const {

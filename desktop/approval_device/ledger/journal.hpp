@@ -12,10 +12,11 @@ namespace korvane::approval_device {
 
 // A slot's ledger on the disk: what it began with, and every event since, each chained to those
 // before it by a hash. A marker in the keychain names the last record in force. So an older copy of
-// the file is refused, and what stands behind that record does not count. It stays all the same: a
-// killed process may have left it, but the keychain may also be an older copy for a while.
+// the file is refused, and what stands behind that record does not count. Whole records stay all
+// the same: a killed process may have left them, but the keychain may also be an older copy for a
+// while.
 //
-// After a recovery, or once something stands behind the last record, each change writes the whole
+// After a recovery, or once a whole record stands behind the last one, each change writes the
 // journal anew: into a file of its own, which takes the place of an alternative one when the marker
 // names it.
 //
@@ -53,6 +54,7 @@ class Journal {
   AuthorityResult<> find_current(const Marker& marker);
   AuthorityResult<> replay(const system::PrivateFile& file, const Marker& marker);
   AuthorityResult<> check_current() const;
+  void cut_off_half_a_record();
   AuthorityResult<> append(ByteView frame) const;
   AuthorityResult<system::PrivateFile> write_next(ByteView frame) const;
   // Makes what `write_next` has written the active file.

@@ -139,6 +139,36 @@ TEST_F(SlotStoreTest, ASlotThatComesBackReadableForOthersIsClosedToThem) {
   EXPECT_EQ(failure(resume(slot, markers, PASSWORD)), AuthorityError::unavailable);
 }
 
+TEST_F(SlotStoreTest, HalfARecordIsCutOffAndAWholeOneStays) {
+  const std::string journal = slot + "/journal";
+  std::string last;
+  {
+    auto made = provision(slot, markers, material, 9, PASSWORD);
+    ASSERT_TRUE(made);
+    const std::string before = content(journal);
+    ASSERT_TRUE(open_once(*made));
+    last = content(journal).substr(before.size());
+  }
+  const std::string sound = content(journal);
+  const auto open_after = [&](const std::string& more) {
+    append_to(journal, more);
+    auto releaser = reopen();
+    return releaser && open_once(*releaser);
+  };
+  std::size_t size = sound.size();
+  for (const std::size_t half : {1U, 4U, 100U}) {
+    EXPECT_TRUE(open_after(last.substr(0, half)));
+    EXPECT_GT(content(journal).size(), size + 2 * half);
+    size = content(journal).size();
+    EXPECT_FALSE(std::filesystem::exists(slot + "/journal.recovery-a")) << half;
+  }
+  const std::string kept = content(journal) + last;
+  EXPECT_TRUE(open_after(last));
+  EXPECT_EQ(content(journal), kept);
+  EXPECT_TRUE(std::filesystem::exists(slot + "/journal.recovery-a"));
+  EXPECT_EQ(reopen()->ledger()->used, 5U);
+}
+
 TEST_F(SlotStoreTest, AnOldJournalIsRefusedAndStrangersRecordsHaveNoEffect) {
   const std::string journal = slot + "/journal", copy = directory.path("copy");
   {
