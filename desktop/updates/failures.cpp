@@ -45,7 +45,7 @@ std::string fault_of(const path& place, bool must_be_private) {
         "again.",
         place.native());
   }
-  return facts->kind == FileKind::directory ? unfit(place) : "";
+  return facts->kind == FileKind::directory ? unfit(place.parent_path()) : "";
 }
 
 std::string sentence(const path& place, const system::FileError& error) {

@@ -8,6 +8,7 @@
 #include <iterator>
 
 #include "desktop/platform_linux/application_bundle.hpp"
+#include "desktop/updates/failures.hpp"
 #include "desktop/updates/install/backup.hpp"
 #include "desktop/updates/install/supervision.hpp"
 #include "desktop/updates/updater.hpp"
@@ -99,7 +100,7 @@ int run(const std::vector<std::string>& arguments) {
   if (!std::filesystem::exists(room / "install")) wait_for_ever();
   const auto release = status ? status->release : std::nullopt;
   const auto installed = updater.install(release ? release->id : "");
-  tell(room, "installed", installed ? "" : installed.error().text);
+  tell(room, "installed", installed ? "" : updates::told(installed.error()));
   if (!installed) wait_for_ever();
   return 0;
 }
