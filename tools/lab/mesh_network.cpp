@@ -180,6 +180,18 @@ class MeshNetwork {
     return {};
   }
 
+  // Beside the sessions with so many neighbours.
+  Result<> await_lanes(std::uint64_t least) {
+    const auto has_lanes = [&](const JsonValue& status) {
+      return number(status, {"body_lanes"}) >= least && number(status, {"header_lanes"}) >= least;
+    };
+    for (std::size_t i = 0; i < nodes_.size(); ++i) {
+      KORVANE_TRY(or_text(nodes_[i].process.await_status(has_lanes, Deadline(2min)),
+                          fmt::format("node {} has not found its neighbours", i + 1)));
+    }
+    return {};
+  }
+
   std::deque<Node>& nodes() { return nodes_; }
   Miner& miner() { return *miner_; }
   NetworkRoom& room() { return room_; }
@@ -287,13 +299,7 @@ Result<> run_spread(NetworkRoom room, const std::string& directory, const Spread
     if (i < how.nodes / 2) MeshNetwork::introduce(nodes[i], nodes[i + how.nodes / 2]);
   }
   KORVANE_TRY(network.start());
-  for (std::size_t i = 0; i < how.nodes; ++i) {
-    const auto has_lanes = [&](const JsonValue& status) {
-      return number(status, {"body_lanes"}) >= 3 && number(status, {"header_lanes"}) >= 3;
-    };
-    KORVANE_TRY(or_text(nodes[i].process.await_status(has_lanes, Deadline(2min)),
-                        fmt::format("node {} has not found its neighbours", i + 1)));
-  }
+  KORVANE_TRY(network.await_lanes(3));
   network.miner().lengthen_proofs(REAL_PROOF_BYTES);
   for (std::size_t block = 0; block < how.blocks; ++block) {
     KORVANE_TRY(network.miner().mine({.slots = how.slots}));
@@ -315,6 +321,37 @@ Result<> run_spread(NetworkRoom room, const std::string& directory, const Spread
     say("all have it after {:.2f} s, {:.2f} times the plain transfer", last, last / once);
   }
   return network.stop();
+}
+
+Result<> run_home(NetworkRoom room, const std::string& directory, const Home& how) {
+  constexpr auto PATIENCE = 10min;
+  MeshNetwork network(std::move(room), directory, std::nullopt);
+  auto& nodes = network.nodes();
+  KORVANE_TRY(network.room().limit_line(nodes[0].host, how.megabits));
+  for (std::size_t i = 0; i < how.peers; ++i) network.add("ordinary", false);
+  KORVANE_TRY(network.start());
+  KORVANE_TRY(network.await_lanes(1));
+  network.miner().lengthen_proofs(REAL_PROOF_BYTES);
+  KORVANE_TRY(network.miner().mine({.slots = how.slots}));
+  const Miner::Made made = network.miner().last_made();
+  KORVANE_TRY(network.await_block(0, Deadline(PATIENCE)));
+  const double once =
+      8e-6 * static_cast<double>(made.body_length) / static_cast<double>(how.megabits);
+  say("a body of {:.1f} MB; the line takes {:.0f} s for each peer",
+      1e-6 * static_cast<double>(made.body_length), once);
+  const Instant start = std::chrono::steady_clock::now();
+  std::set<std::size_t> served;
+  for (const Deadline patience(PATIENCE); served.size() < how.peers && patience.check();) {
+    for (std::size_t i = 1; i < nodes.size(); ++i) {
+      if (served.contains(i) || !nodes[i].process.body_at(made.block_id)) continue;
+      served.insert(i);
+      say("{:>5.0f} s  {} of {} have it", seconds(start), served.size(), how.peers);
+    }
+    std::this_thread::sleep_for(500ms);
+  }
+  KORVANE_TRY(network.stop());
+  if (served.size() < how.peers) return fail("some peers have not got the block");
+  return {};
 }
 
 namespace {

@@ -19,6 +19,13 @@ struct Spread {
   std::size_t blocks = 1;               // one after the other
 };
 Result<> run_spread(harness::NetworkRoom room, const std::string& directory, const Spread& how);
+// They know one node with a slow line, and nobody else. Times a long block on its way to them.
+struct Home {
+  std::size_t peers = 24;
+  std::size_t slots = 16;
+  std::uint64_t megabits = 8;  // of that line
+};
+Result<> run_home(harness::NetworkRoom room, const std::string& directory, const Home& how);
 // So many strangers, each in a network of his own, want blocks from the node that a mesh peer gets
 // them from, and come back as soon as they are sent away. By `way`:
 //   still  reads the first message and nothing more

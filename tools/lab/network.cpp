@@ -314,6 +314,12 @@ Result<> network(const Call& call) {
     if (call.has("--upload")) how.upload = call.number("--upload", 64) << 20;
     return run_spread(*std::move(room), directory, how);
   }
+  if (call.has("--home")) {
+    return run_home(*std::move(room), directory,
+                    {.peers = call.number("--home", 24),
+                     .slots = call.number("--slots", 16),
+                     .megabits = call.number("--rate", 8)});
+  }
   if (call.has("--greedy")) {
     const std::string way = call.text("--attack", "still");
     if (way != "still" && way != "again" && way != "slow") {
@@ -350,6 +356,8 @@ const Subcommand NETWORK{
      {"--spread", "COUNT",
       "nodes of a mesh that know three others each; times a long block on its way to all"},
      {"--upload", "MIB", "that each of them gives to others in a minute; 64"},
+     {"--home", "COUNT",
+      "nodes that know only one, whose line has 8 Mbit/s or --rate; times a block on its way"},
      {"--greedy", "COUNT",
       "strangers who want long blocks and do not read them; times new ones. With --attack they "
       "read them again and again, or over slow lines: again, slow"},
