@@ -170,7 +170,12 @@ Result<BranchStore> BranchStore::open_or_create(const std::filesystem::path& pat
 Result<bool> BranchStore::begin_anew_if_damaged() {
   const auto look = [this]() -> Result<> {
     KORVANE_TRY(or_text(database_.check(), "branch database check failed"));
-    const auto read = KORVANE_TRY(this->read());
+    auto begun = database_.read();
+    // The engine serves nobody any more once the disk has refused the head of a commit.
+    if (!begun && begun.error() == Failure::input_output) {
+      return damaged("branch database was given up after a failed write");
+    }
+    const auto read = KORVANE_TRY(or_text(std::move(begun), "branch read unavailable"));
     KORVANE_TRY(greatest_work_in(read, rules_, &marked_));
     return {};
   };
