@@ -24,7 +24,6 @@ constexpr std::chrono::hours HISTORY{1};
 constexpr std::chrono::minutes CHECK_PAUSE{1};
 constexpr std::chrono::minutes QUIET_CHECK_PAUSE{10};
 constexpr int CHECK_SHARE = 100;
-constexpr std::chrono::minutes LONG_STANDSTILL{1};
 constexpr std::string_view SEARCH_DEFERRED = "reorganization_shadow_candidate_scan_deferred";
 
 }  // namespace
@@ -63,17 +62,6 @@ Result<> Reorganization::keep_own_block(const chain_store::Store& chain,
   if (branches.retain_committed(header, body, committed)) return {};
   KORVANE_TRY(watched(branches.archive_canonical_suffix(chain, committed.height)));
   return watched(branches.retain_committed(header, body, committed));
-}
-
-void Reorganization::watch_standstill(const ledger::HeaderTip& tip, Instant now) {
-  if (job || parked || branches.greatest_work() <= tip.work) {
-    standstill.reset();
-  } else if (!standstill || standstill->tip != tip.id) {
-    standstill = {tip.id, now};
-  } else if (elapsed(standstill->since, now) >= LONG_STANDSTILL) {
-    standstill->since = now;
-    doubtful = true;
-  }
 }
 
 bool Reorganization::check_due(Instant now) const {
@@ -125,9 +113,7 @@ Result<> Driver::reorganization_tick(const Barrier& barrier) {
   if (reorganization_->stop) return {};
   KORVANE_TRY(store_.ensure_exportable());
   if (reorganization_->active) return advance_switch();
-  const Instant now = clock_->monotonic();
-  reorganization_->watch_standstill(store_.engine().state().chain.head().tip, now);
-  if (reorganization_->check_due(now)) {
+  if (reorganization_->check_due(clock_->monotonic())) {
     std::ignore = KORVANE_TRY(replace_damaged_branches());
   }
   return reorganization_->watched(follow_best_branch(barrier));

@@ -45,16 +45,9 @@ struct Reorganization {
   // Its branch goes before those of more work.
   std::optional<ledger::Certificate> certificate;
 
-  // The disk may have damaged the file of branches: something has failed, or a heavier branch has
-  // been out of reach for long.
-  bool doubtful = false;
+  bool doubtful = false;             // something has failed: the disk may have damaged the branches
   Instant checked;                   // the last time, at first by the start
   std::chrono::nanoseconds check{};  // has taken so long
-  struct Standstill {
-    Id tip;
-    Instant since;
-  };
-  std::optional<Standstill> standstill;  // below a heavier branch
 
   // Branches that are left alone for a while, each by its first block.
   struct Deferral {
@@ -98,7 +91,6 @@ struct Reorganization {
     if (!result) doubtful = true;
     return result;
   }
-  void watch_standstill(const ledger::HeaderTip& tip, Instant now);
   bool check_due(Instant now) const;
   // Also when an earlier block was not kept, because the disk had failed.
   Result<> keep_own_block(const chain_store::Store& chain, const ledger::Header& header,
