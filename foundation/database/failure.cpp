@@ -53,7 +53,6 @@ Failure failure_of(int code) {
       return Failure::full;
     case EACCES:
     case EPERM:
-    case EROFS:
     case ELOOP:
     case EISDIR:
     case ENOTDIR:

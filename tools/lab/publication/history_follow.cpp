@@ -141,7 +141,8 @@ Result<> follow(const Call& call) {
 
 const Subcommand FOLLOW{
     "history follow",
-    "Reads the history from a wallet service and checks it with the id of the genesis alone",
+    "Reads what `history export` publishes from a wallet service, and checks it with the id of the "
+    "genesis alone; a node publishes no \"roots/…\", with which this compares",
     follow,
     {{"--genesis", "ID", "64 hex digits"},
      {"--heads", "COUNT", "ends after so many (1)"},

@@ -61,7 +61,7 @@ TEST(JournalTrouble, ItsCauseStandsInTheLog) {
   std::filesystem::remove(folder / "wallet.payment-lock");
   EXPECT_EQ(pay(), "");
 
-  // Each write in turn finds the disk full.
+  // Each write in turn finds the disk full, or a disk that can only be read.
   for (const auto& [step, least] :
        {std::pair<std::function<Word()>, int>{pay, 2}, {pay_batch, 1}}) {
     const auto refused = [&] { return step() == "payment_journal" ? 1 : 0; };
@@ -72,6 +72,11 @@ TEST(JournalTrouble, ItsCauseStandsInTheLog) {
       if (system::run_disturbed(refused, {{.at = at, .error = ENOSPC}}).exit_status != 1) continue;
       ++refusals;
       expect_cause("payment_journal", "No space left on device");
+      const auto told = [&] {
+        const auto sentence = trouble_sentence(step());
+        return sentence && sentence->starts_with("The disk with ") ? 1 : 0;
+      };
+      EXPECT_EQ(system::run_disturbed(told, {{.at = at, .error = EROFS}}).exit_status, 1) << at;
     }
     EXPECT_GE(refusals, least);
   }
