@@ -190,6 +190,16 @@ Result<> NodeNetwork::appoint_signers(std::size_t count) {
   return {};
 }
 
+Result<> NodeNetwork::copy_signer() {
+  const std::string folder = nodes_.back().directory() + "-signer", key = folder + "/key";
+  KORVANE_TRY(or_text(system::PrivateDirectory::create(folder), "no folder for a signer's key"));
+  std::filesystem::copy_file(signer_keys_.front(), key);
+  KORVANE_TRY(nodes_.back().make_vote_history(key));
+  signer_keys_.resize(nodes_.size() - 1);
+  signer_keys_.push_back(key);
+  return {};
+}
+
 Result<> NodeNetwork::start(bool strangers) {
   strangers_ = strangers;
   bridges_.clear();
@@ -242,7 +252,7 @@ Result<> NodeNetwork::start_node(std::size_t i, std::optional<std::uint64_t> mos
   settings.most_file_kib = most_file_kib;
   settings.strangers = strangers_;
   if (!signer_keys_.empty()) settings.role = "validator";
-  if (i < signer_keys_.size()) settings.checkpoint_key = signer_keys_[i];
+  if (i < signer_keys_.size()) settings.checkpoint_key = signer_keys_[i];  // may be empty
   settings.environment = {"PELMIRA_ZER2_SUBMIT_SOCKET=" + submission_socket(i)};
   if (i == 0) settings.environment.push_back(SERVES_HISTORY);
   const MinerFolder& miner = miners_[half_of(i)];

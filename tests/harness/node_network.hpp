@@ -29,6 +29,9 @@ class NodeNetwork {
 
   // Lets the first nodes sign checkpoints, at most three. In a new network, or as the last time.
   Result<> appoint_signers(std::size_t count);
+  // Lets the last node of a new network sign too, with a copy of the first one's key. Nobody should
+  // ever do that.
+  Result<> copy_signer();
 
   // On new ports. `strangers` may come as peers of a mesh.
   Result<> start(bool strangers = false);

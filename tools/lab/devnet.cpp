@@ -362,6 +362,9 @@ const Subcommand DEVNET{
      {"--away", "NUMBER", "with --split: this node is off meanwhile"},
      {"--gone", "NUMBER", "the same, and it stays off"},
      {"--leaves", "NUMBER", "the same, but it goes off only when half of these blocks are made"},
+     {"--twin", "",
+      "with --split: a copied key lets each half make blocks final; then operators do as "
+      "docs/running-a-node.md says"},
      {"--attack", "NAME",
       "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
       "or reader"},

@@ -12,6 +12,7 @@ struct NetworkCut {
   std::optional<std::size_t> away;  // this node is off meanwhile
   std::uint64_t leaves_after = 0;   // so many of these blocks
   bool comes_back = true;
+  bool twin = false;  // each half has two signers, since node 4 has a copy of node 1's key
 };
 // Gives up if the options make no sense.
 NetworkCut cut_of(const Call& call);

@@ -244,9 +244,13 @@ Result<> run_signers(const Call& call, const std::string& directory, harness::Pr
   if (call.has("--attack") && call.text("--attack", "") != "checkpoints") {
     give_up("with --signers there is only --attack checkpoints");
   }
-  say("{} nodes in {}, {} of them sign", NODES, directory, signers);
-  NodeNetwork network = need(NodeNetwork::open(directory, NODES, proofs));
+  const bool twin = call.has("--twin");
+  const std::string folder = twin ? directory + "-twin" : directory;
+  if (twin) std::filesystem::remove_all(folder);  // one of its nodes was gone for good
+  say("{} nodes in {}, {} of them sign", NODES, folder, signers);
+  NodeNetwork network = need(NodeNetwork::open(folder, NODES, proofs));
   KORVANE_TRY(network.appoint_signers(signers));
+  if (twin) KORVANE_TRY(network.copy_signer());
   return Signers(std::move(network), call).run();
 }
 
