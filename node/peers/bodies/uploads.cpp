@@ -294,7 +294,8 @@ bool Uploads::State::may_have_room_soon(const Taker& taker, const WantedBlock& b
   return block.height == newest.height && !had(taker.peer, block, bytes) &&
          std::ranges::any_of(reserved, [&](const auto& item) {
            const Reserved& other = item.second;
-           return other.block.height == block.height && other.unwritten > 0 && !other.slow;
+           return other.block.height == block.height && other.unwritten > 0 &&
+                  !other.slow.has_value();
          });
 }
 
