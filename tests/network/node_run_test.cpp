@@ -2,6 +2,9 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <filesystem>
+#include <set>
+
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/sockets/listener.hpp"
@@ -67,13 +70,28 @@ TEST_F(NodeRun, RefusesASecondRunInItsFolder) {
   EXPECT_TRUE(node_->stop()->status.success());
 }
 
-TEST_F(NodeRun, SaysWhyItCannotListen) {
+// Systems that start it again and again would fill the disk with what each attempt leaves.
+TEST_F(NodeRun, SaysWhyItCannotListenAndLeavesNothing) {
+  ASSERT_TRUE(node_->start({}));
+  running_status(*node_);
+  ASSERT_TRUE(node_->stop()->status.success());
+  const auto files = [&] {
+    std::set<std::string> names;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(node_->directory())) {
+      names.insert(file.path());
+    }
+    return names;
+  };
+  const auto before = files();
   const auto taken = system::Listener::bind_tcp({system::IpAddress::v4(127, 0, 0, 1), 0}).value();
   NodeProcess::Settings settings;
   settings.listen = taken.local_address().value();
-  ASSERT_TRUE(node_->start(settings));
-  EXPECT_EQ(end_of(*node_), "0 1: explicit resident listener unavailable");
-  EXPECT_EQ(phase(), "error");
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_TRUE(node_->start(settings));
+    EXPECT_EQ(end_of(*node_), "0 1: explicit resident listener unavailable");
+    EXPECT_EQ(phase(), "error");
+  }
+  EXPECT_EQ(files(), before);
 }
 
 TEST_F(NodeRun, MeetsItsSeedsOnTheRoutesOfTheMesh) {

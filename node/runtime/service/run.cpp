@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 #include <thread>
 
@@ -97,6 +98,16 @@ Result<> choose_lookup_socket(const std::string& directory, Configuration& confi
   return {};
 }
 
+// An operator's system may start a node again and again that cannot start. None of these attempts
+// leaves a receipt.
+struct StartAttempt {
+  ~StartAttempt() {
+    if (!succeeded) service_files::remove_run_receipt(directory, run_id);
+  }
+  const std::string directory, run_id;
+  std::atomic<bool> succeeded = false;
+};
+
 // What a node needs that makes blocks itself.
 struct MiningSetup {
   service_files::MiningPreferences preferences;
@@ -130,7 +141,8 @@ mining::Context mining_context(Resident& node, const MiningSetup& setup) {
 Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis& genesis,
                std::shared_ptr<const NativeIdentity> identity,
                std::shared_ptr<mesh::Preparation> port_mapping,
-               const std::optional<MiningSetup>& mining, unsigned registration_zero_bits) {
+               const std::optional<MiningSetup>& mining, unsigned registration_zero_bits,
+               StartAttempt& start) {
   // Whatever ends this ends the threads first.
   struct StopThreads {
     ~StopThreads() { stop.cancel(); }
@@ -154,7 +166,8 @@ Result<> serve(Resident& node, const StopSignals& signals, const ledger::Genesis
                                  {node.connections, node.budget},
                                  std::move(session),
                                  node.directory,
-                                 std::move(port_mapping)};
+                                 std::move(port_mapping),
+                                 [&start] { start.succeeded = true; }};
   StopWatch stop_watch =
       KORVANE_TRY(StopWatch::start(signals, node.directory, node.run.run_id, node.stop));
   std::optional<OperatorRequests> operations;
@@ -271,6 +284,7 @@ Result<> run_configured(const std::string& directory, const std::string& configu
       RunIdentity::create(genesis.rules().network_id, binary, configuration.sha256, now));
   KORVANE_TRY(refuse_isolated_production(home));
   auto events = record_events(driver, home, run, genesis, identity->fingerprint());
+  StartAttempt start{home, run.run_id};
   KORVANE_TRY(service_files::write_run_receipt(home, run));
 
   // The state grows with the chain, and so does the memory that the node itself now has.
@@ -308,8 +322,10 @@ Result<> run_configured(const std::string& directory, const std::string& configu
                                                   .verifier = verifier,
                                                   .budget = budget,
                                                   .state_copies = state_copies}));
-  return serve(node, signals, genesis, identity, std::move(port_mapping), mining,
-               proofs.registration_zero_bits);
+  const Result<> ended = serve(node, signals, genesis, identity, std::move(port_mapping), mining,
+                               proofs.registration_zero_bits, start);
+  if (ended) start.succeeded = true;  // also if somebody has stopped it before it was done
+  return ended;
 }
 
 }  // namespace korvane::runtime

@@ -16,6 +16,8 @@ namespace korvane::service_files {
 
 namespace {
 
+constexpr std::string_view RUNS = "service-runs";
+
 Result<system::PrivateDirectory> create_directory(const system::PrivateDirectory& parent,
                                                   std::string_view name) {
   auto made = parent.create_directory(name);
@@ -45,7 +47,7 @@ Result<> write_run_receipt(const std::string& directory, const RunIdentity& run)
   constexpr std::uint64_t day_ms = 86'400'000;
   constexpr auto not_lasting = "service directory durability failed";
   const auto opened = KORVANE_TRY(open_directory(directory));
-  const auto runs = KORVANE_TRY(create_directory(opened, "service-runs"));
+  const auto runs = KORVANE_TRY(create_directory(opened, RUNS));
   const auto own = KORVANE_TRY(create_directory(runs, run.run_id));
   KORVANE_TRY(write_once(own, "run.json",
                          JsonObject{
@@ -61,6 +63,11 @@ Result<> write_run_receipt(const std::string& directory, const RunIdentity& run)
                          }));
   KORVANE_TRY(or_text(runs.flush(), not_lasting));
   return or_text(opened.flush(), not_lasting);
+}
+
+void remove_run_receipt(const std::string& directory, const std::string& run_id) {
+  std::error_code left;  // then it stays, as that of a run does
+  std::filesystem::remove_all(std::filesystem::path(directory) / RUNS / run_id, left);
 }
 
 Result<std::string> binary_hash() {

@@ -27,6 +27,8 @@ struct RunIdentity {
 
 // Makes "service-runs/RUN_ID/run.json", which never changes. Once for a run.
 Result<> write_run_receipt(const std::string& directory, const RunIdentity& run);
+// Takes it away again, as far as it was made: for a start that has failed.
+void remove_run_receipt(const std::string& directory, const std::string& run_id);
 
 // SHA-256 of the running program.
 Result<std::string> binary_hash();

@@ -555,6 +555,7 @@ Result<> run_network_owner(const NetworkSetup& setup) {
   NetworkOwner owner(setup, std::move(connector), std::move(discovery), std::move(listener),
                      mapped_listener);
   const Stop stop{setup.session.stop};
+  if (setup.begun) setup.begun();
   const Result<> ended = owner.run();
   setup.session.stop.cancel();
   router.reset();

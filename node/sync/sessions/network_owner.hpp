@@ -28,8 +28,9 @@ struct NetworkSetup {
   const service_files::Configuration& configuration;
   peers::SessionBudgets budgets;
   SessionContext session;
-  std::string directory = {};                          // of the node; only a mesh needs it
+  std::string directory = {};                            // of the node; only a mesh needs it
   std::shared_ptr<mesh::Preparation> port_mapping = {};  // may be missing
+  std::function<void()> begun = {};  // called once peers can come and be dialled; may be missing
 };
 
 // Decides which connections the node has, and gives each a thread of its own: dials those peers
