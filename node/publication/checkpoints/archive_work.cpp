@@ -164,8 +164,8 @@ budget_diagnostic::Result<ValidatedArchive> ArchiveWork::validate(
       .reservation = std::move(reservation)};
   std::uint64_t kept = snapshot.size();
   if (result.proposal) {
-    result.files = KORVANE_TRY(
-        CheckpointSnapshot::write_beforehand(directory, *result.proposal, snapshot, bounds));
+    result.files = KORVANE_TRY(CheckpointSnapshot::write_beforehand(
+        directory, *result.proposal, snapshot, bounds, with_candidate));
     result.identity.snapshot_digest = result.files.digest;
     kept = kept_bytes(*result.proposal);
   } else {

@@ -55,6 +55,7 @@ struct ArchiveWork {
   // What the state is for, and where its files go.
   std::optional<ledger::CheckpointProposal> proposal;
   std::shared_ptr<const system::PrivateDirectory> directory;
+  bool with_candidate = true;  // whether the candidate gets a file, too
 
   // To prepare a proposal.
   static Result<ArchiveWork> capture(const chain_store::Store& store,

@@ -83,7 +83,7 @@ Result<std::optional<PreparedCheckpoint>> PreparedCheckpoint::prepare(const Stor
   const auto write = [&]() -> Result<CheckpointSnapshot> {
     const Bytes bytes = KORVANE_TRY(anchor.encode(binding, store.pool(), engine.limits()));
     return CheckpointSnapshot::write_beforehand(files.directory(), proposal, bytes,
-                                                PreparationBounds::of(store));
+                                                PreparationBounds::of(store), true);
   };
   CheckpointSnapshot snapshot = KORVANE_TRY(write());
   PreparedCheckpoint prepared(chain_of(store), std::move(proposal),
@@ -139,7 +139,7 @@ Result<PreparedCheckpoint> PreparedCheckpoint::from_proposal(
   const auto write = [&]() -> Result<CheckpointSnapshot> {
     const Bytes bytes = KORVANE_TRY(archived_snapshot(store, context.anchor, verifier));
     return CheckpointSnapshot::write_beforehand(files.directory(), proposal, bytes,
-                                                PreparationBounds::of(store));
+                                                PreparationBounds::of(store), true);
   };
   CheckpointSnapshot snapshot = KORVANE_TRY(write());
   PreparedCheckpoint prepared(chain_of(store), std::move(proposal), std::move(context),

@@ -38,7 +38,12 @@ Result<> Host::advance_preparation(Store& store) {
     take_votes(*request->votes);
     KORVANE_TRY(certify(store));
   } else if (!candidate_) {
-    KORVANE_TRY(retain_prepared(files_, store, prepared));
+    // Who signs must find after a restart what he has voted for. All others hear it again.
+    if (signer_) {
+      KORVANE_TRY(retain_prepared(files_, store, prepared));
+    } else {
+      files_.state_files().remove_old(*files_.directory(), store.engine().height());
+    }
     candidate_.emplace(std::move(prepared));
     votes_ = {};
   }
@@ -56,6 +61,7 @@ Result<> Host::start_preparation(const Store& store, CheckpointProposal proposal
   const Request request{proposal.statement, votes};
   ArchiveWork work = KORVANE_TRY(
       ArchiveWork::capture(store, std::move(proposal), files_, verifier_, state_copies_));
+  work.with_candidate = signer_.has_value();
   KORVANE_TRY(workers_->archive.start(std::move(work)));
   request_ = request;
   return {};

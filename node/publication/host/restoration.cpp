@@ -82,7 +82,8 @@ budget_diagnostic::Result<> Host::begin_restoration(const Store& store, BranchHe
                                completed_->published_at()};
     }
   }
-  if (candidate_) work.live.candidate = LiveArchive::of(&*candidate_);
+  work.saves_candidates = signer_.has_value();
+  if (signer_ && candidate_) work.live.candidate = LiveArchive::of(&*candidate_);
   work.live.votes = votes_;
   work.live.own_vote = own_vote_;
   work.live.final_certificate = KORVANE_TRY(chain_store::finalized_checkpoint(store));

@@ -178,6 +178,7 @@ class Validation {
     const auto record =
         KORVANE_TRY(work_.reader.read_optional(publication_name(height), MOST_CURSOR_BYTES));
     if (record) return Restored(Obsolete{height});
+    if (!work_.saves_candidates) return Restored();
     auto saved = KORVANE_TRY(work_.reader.candidate(roster, height, work_.bounds));
     const auto& live = work_.live.candidate;
     const bool is_live = live && live->statement.anchor_height == height &&

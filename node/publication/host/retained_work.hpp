@@ -56,6 +56,7 @@ struct RetainedWork {
   Budget budget;
   std::shared_ptr<const proofs::BlockVerifier> verifier;
   WorkerPool* pool = nullptr;
+  bool saves_candidates = true;  // others are of no interest
 
   // What the node has already.
   struct Live {

@@ -15,7 +15,7 @@ PreparedCheckpoint prepare_bare_checkpoint(const Store& store, const PublicExpor
   const ledger::Header tip = must(store.compact(engine.height())).header;
   const ledger::CheckpointProposal proposal = must(current_proposal(store, anchor));
   CheckpointSnapshot written = must(CheckpointSnapshot::write_beforehand(
-      files.directory(), proposal, snapshot, PreparationBounds::of(store)));
+      files.directory(), proposal, snapshot, PreparationBounds::of(store), true));
   const ImmutableContext context = ImmutableContext::of(engine.genesis());
   ValidatedArchive archive;
   archive.identity.anchor = anchor;

@@ -168,6 +168,38 @@ TEST_P(HostUnderAttack, WhoHasProposedTakesWhatOthersHaveCertified) {
   EXPECT_EQ(published(one), published(zero));
 }
 
+// Each holds a whole state, which others would write for nothing.
+TEST_P(HostUnderAttack, OnlyWhoSignsSavesCandidates) {
+  namespace fs = std::filesystem;
+  const std::string name = candidate_name(0, 12);
+  const auto file_of = [&](const SigningNode& node) {
+    return fs::path(node.node.export_path()) / name;
+  };
+  const auto hear_of_it = [&](SigningNode& node) {
+    while (!node.host->candidate(node.node.store)) node.settled_tick(zero.settled_tick());
+  };
+  grow(38);
+  for (SigningNode* node : {&zero, &two, &follower}) hear_of_it(*node);
+  EXPECT_TRUE(fs::exists(file_of(two)));
+  EXPECT_FALSE(fs::exists(file_of(follower)));
+
+  // He forgets it with each restart, also where an earlier version has left one, and hears again.
+  fs::copy_file(file_of(zero), file_of(follower));
+  two.slot.reset();  // his key is gone
+  for (SigningNode* node : {&two, &follower}) {
+    node->restart();
+    node->settled_tick();
+    EXPECT_FALSE(node->host->candidate(node->node.store));
+    hear_of_it(*node);
+  }
+  ASSERT_TRUE(make_final(nodes, 12));
+  two.slot = 2;
+  two.restart();
+  grow(12);
+  ASSERT_TRUE(make_final(std::array{&zero, &two, &follower}, 24));
+  EXPECT_TRUE(make_final(nodes, 24));
+}
+
 TEST_P(HostUnderAttack, ALostCandidateHoldsUpNoOtherCheckpoint) {
   grow(40);
   while (one.settled_tick().empty()) {
