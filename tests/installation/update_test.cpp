@@ -175,7 +175,9 @@ class Installation {
   Installation(const Maker& maker, path first) : first_(std::move(first)) {
     write(path(room_.path("root.pem")), maker.root_certificate());
     write(path(room_.path("data/public-wallets/a/wallet.pmnvlt")), "keys");
-    write(path(room_.path("data/public-wallets/a/wallet.scan-complete")), "much");
+    for (const char* again : {"wallet.scan-complete", "wallet.activity"}) {
+      write(path(room_.path("data/public-wallets/a")) / again, "much");
+    }
     reset();
   }
   ~Installation() { kill_all(); }
@@ -378,8 +380,9 @@ TEST(Update, RefusesWhatIsNotExactlyTheRelease) {
   for (const auto& backup :
        std::filesystem::directory_iterator(computer.room() / "data/desktop-update-backups")) {
     ++backups;
-    EXPECT_EQ(read(backup.path() / "public-wallets/a/wallet.pmnvlt"), "keys");
-    EXPECT_FALSE(std::filesystem::exists(backup.path() / "public-wallets/a/wallet.scan-complete"));
+    const path wallet_copy = backup.path() / "public-wallets/a";
+    EXPECT_EQ(read(wallet_copy / "wallet.pmnvlt"), "keys");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(wallet_copy), {}), 1);
   }
   EXPECT_EQ(backups, 1u);
 }

@@ -32,8 +32,8 @@ bool is_cache(std::string_view name) {
                                         "sync-timing.jsonl", "WebKitCache"};
   // Records of a wallet stand behind its name, as in "wallet.scan-cursor".
   const std::string_view record = name.substr(name.find('.') + 1);
-  return std::ranges::find(WHOLE, name) != std::end(WHOLE) || record.starts_with("scan-") ||
-         record.starts_with("migration-");
+  return std::ranges::find(WHOLE, name) != std::end(WHOLE) || record == "activity" ||
+         record.starts_with("scan-") || record.starts_with("migration-");
 }
 
 // Copies into one folder, which is named where the disk refuses something.
