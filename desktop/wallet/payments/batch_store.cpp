@@ -85,6 +85,7 @@ Result<BatchStore> BatchStore::open(const SealedRecords& records, platform::Keyc
                                     const State& state) {
   const WalletFolder& folder = records.folder();
   const BatchGuard guard(records, keychain);
+  const auto version = KORVANE_TRY(folder.version(BATCH_INDEX.name));
   auto file = KORVANE_TRY(records.load(BATCH_INDEX));
   Index index = KORVANE_TRY(read_index(guard, state, file));
   const auto marks = file ? read_marks(folder, index.revision()) : std::nullopt;
@@ -96,6 +97,7 @@ Result<BatchStore> BatchStore::open(const SealedRecords& records, platform::Keyc
   }
   BatchStore store(records, keychain, std::move(index));
   store.digest_ = digest_of(file);
+  if (file) store.version_ = version;
   store.marks_ = marks;
   store.from_elsewhere_ = file && !guard.is_known_here();
   return store;
@@ -193,18 +195,27 @@ BatchStore::Next BatchStore::next_of(wallet_engine::DuvBatchDetachedAttempt atte
   return {std::move(attempt.index), std::move(attempt.packet), attempt.digest};
 }
 
+Result<> BatchStore::check_unchanged() const {
+  const auto version = KORVANE_TRY(records_->folder().version(BATCH_INDEX.name));
+  if (version == version_) return {};
+  // Some file systems give the same file another number now and then.
+  const auto file = KORVANE_TRY(records_->load(BATCH_INDEX));
+  return digest_of(file) == digest_ ? Result<>() : fail("Payment batch revision changed.");
+}
+
 Result<> BatchStore::change(const State& state, const Step& step) {
   KORVANE_TRY(require_foreground_replan_clear(records_->folder()));
-  const auto before = KORVANE_TRY(records_->load(BATCH_INDEX));
-  if (digest_of(before) != digest_) return fail("Payment batch revision changed.");
+  KORVANE_TRY(check_unchanged());
+  const bool has_file = digest_ != Id{};
   auto next = KORVANE_TRY(step(index_));
   if (!next) return {};
   if (next->packet) KORVANE_TRY(write_packet(next->digest, *next->packet));
   Index opened = KORVANE_TRY(Index::open(state, next->index));
-  if (marks_ || !before) KORVANE_TRY(keep_marks(opened));
+  if (marks_ || !has_file) KORVANE_TRY(keep_marks(opened));
   // Whoever is killed now has an index that this computer knows.
-  if (!before && BatchGuard(*records_, *keychain_).newest_revision() == 0) claim(0, {});
+  if (!has_file && BatchGuard(*records_, *keychain_).newest_revision() == 0) claim(0, {});
   KORVANE_TRY(records_->save(BATCH_INDEX, {next->index}));
+  const auto version = KORVANE_TRY(records_->folder().version(BATCH_INDEX.name));
   const auto written = KORVANE_TRY(records_->load(BATCH_INDEX));
   if (!written || !equal(*written, next->index)) {
     return fail("Stored payment batch index differs from the attempted update.");
@@ -213,6 +224,7 @@ Result<> BatchStore::change(const State& state, const Step& step) {
   remove_unnamed_packets(opened);
   index_ = std::move(opened);
   digest_ = digest_of(written);
+  version_ = version;
   return {};
 }
 

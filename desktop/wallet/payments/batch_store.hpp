@@ -77,6 +77,8 @@ class BatchStore {
   BatchStore(const SealedRecords& records, platform::Keychain& keychain, Index index)
       : records_(&records), keychain_(&keychain), index_(std::move(index)) {}
 
+  // Whether the index is still the one that was read or written here last.
+  Result<> check_unchanged() const;
   Marks marks_from_now() const;
   Result<> write_marks(const Marks& marks);
   Result<> keep_marks(const Index& next);
@@ -94,8 +96,9 @@ class BatchStore {
   const SealedRecords* records_;
   platform::Keychain* keychain_;
   Index index_;
-  Id digest_;                   // of its file; zeros without one
-  std::optional<Marks> marks_;  // nothing without a file, too
+  Id digest_;                           // of its file; zeros without one
+  std::optional<FileVersion> version_;  // the same file has the same
+  std::optional<Marks> marks_;          // nothing without a file, too
   bool from_elsewhere_ = false;
 };
 

@@ -12,7 +12,6 @@
 #include "desktop/wallet/records/local_view.hpp"
 #include "desktop/wallet_engine/payments/duv_payment.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
-#include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/values/bytes/writer.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 
@@ -76,6 +75,24 @@ Result<std::vector<HistoryRow>> history_of(
   return rows;
 }
 
+// All that a record says. Much faster than its JSON, which may have to be written later.
+template <class T>
+void write(SecretWriter& to, const T& value) {
+  if constexpr (requires { value.has_value(); }) {
+    to.u8(value ? 1 : 0);
+    if (value) write(to, *value);
+  } else if constexpr (std::is_same_v<T, std::string>) {
+    to.u64(value.size()).text(value);
+  } else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>) {
+    to.u64(static_cast<std::uint64_t>(value));
+  } else if constexpr (requires { value.size(); }) {
+    to.u64(value.size());
+    for (const auto& element : value) write(to, element);
+  } else {
+    T::fields(value, [&](std::string_view, const auto& member, Field) { write(to, member); });
+  }
+}
+
 // Over all that a whole history follows from.
 Id content_of(const ChainView& view, std::span<const PaymentBatchStatus> batches) {
   const std::uint64_t final_height = view.state.final_height(view.finality.checkpoint);
@@ -84,9 +101,7 @@ Id content_of(const ChainView& view, std::span<const PaymentBatchStatus> batches
     content.bytes(coin.commitment).bytes(coin.block_id).u8(coin.spent ? 1 : 0);
     content.u8(coin.height <= final_height ? 1 : 0);
   }
-  for (const PaymentBatchStatus& batch : batches) {
-    content.bytes(crypto::sha256(to_secret_json(record_json(batch))));
-  }
+  for (const PaymentBatchStatus& batch : batches) write(content, batch);
   return crypto::blake3(content.view());
 }
 

@@ -62,6 +62,12 @@ Result<bool> WalletFolder::has(std::string_view record) const {
   return facts.has_value();
 }
 
+Result<std::optional<FileVersion>> WalletFolder::version(std::string_view record) const {
+  const auto facts = KORVANE_TRY(told(record, directory_.facts(file_name(record))));
+  if (!facts) return std::nullopt;
+  return FileVersion{facts->id, facts->size, facts->modified_ms};
+}
+
 Result<std::optional<SecretBytes>> WalletFolder::read(std::string_view record,
                                                       std::uint64_t most) const {
   const auto file = system::PrivateFile::open(directory_, file_name(record), ANY_FILE);

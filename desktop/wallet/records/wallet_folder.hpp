@@ -13,6 +13,15 @@ namespace korvane::wallet {
 // What the system said, for those who read logs. Running out of room is told as a cause.
 Error file_error(const system::FileError& error);
 
+// Changes whenever a record is replaced.
+struct FileVersion {
+  system::FileId id;
+  std::uint64_t size = 0;
+  std::uint64_t modified_ms = 0;
+
+  bool operator==(const FileVersion&) const = default;
+};
+
 // The folder of a wallet: its custody file, and beside it the records, named like that file with
 // another extension. Each is replaced as a whole or not at all.
 class WalletFolder {
@@ -27,6 +36,7 @@ class WalletFolder {
   Error error_of(std::string_view record, const system::FileError& error) const;
 
   Result<bool> has(std::string_view record) const;
+  Result<std::optional<FileVersion>> version(std::string_view record) const;
   // Nothing: there is no such record. Longer ones are refused before they are read.
   Result<std::optional<SecretBytes>> read(std::string_view record, std::uint64_t most) const;
   Result<> replace(std::string_view record, ByteView content) const;
