@@ -111,6 +111,9 @@ WordResult<std::optional<QueuedBatch>> send_batch(const OpenWallet& wallet,
   if (!held || !pending) return std::unexpected("payment_pending");
   const auto quote = KORVANE_TRY(map_error(
       wallet_engine::duv_batch_quote(view.state, wanted, request.priority, *held), word_of));
+  if (!operation->batches->index().has_room(quote.parts)) {
+    return std::unexpected("payment_journal_full");
+  }
 
   operation->expect_proofs();
   const bool confirmed = KORVANE_TRY(confirm(address, {quote.amount, quote.fee, quote.parts},

@@ -248,14 +248,7 @@ Result<NextStep> BatchRound::send_next() {
 
 bool BatchRound::needs_room() const {
   if (waiting().empty() && operation_.journal->pending() == 0) return false;
-  const auto& index = batches_.index();
-  return std::ranges::any_of(index.reservations(), [&](const auto& entry) {
-    const auto& [id, batch] = entry;
-    for (std::uint32_t number = 0; number < batch.parts.size(); ++number) {
-      if (!index.was_sent({id, number})) return true;
-    }
-    return false;
-  });
+  return batches_.index().has_unsent();
 }
 
 Result<NextStep> BatchRound::run() {

@@ -14,8 +14,8 @@ Result<> read_batches(const ReleaseChain& chain, const SealedRecords& records) {
   const auto& material = records.material();
   const auto state = KORVANE_TRY(wallet_engine::LightState::create(
       chain.origins.genesis(), chain.scope.genesis, material.secret, material.account));
-  KORVANE_TRY(wallet_engine::DuvBatchIndex::open(state, *file));
-  return {};
+  const auto index = KORVANE_TRY(wallet_engine::DuvBatchIndex::open(state, *file));
+  return index.has_room(1) || index.has_unsent() ? Result<>() : fail("It is full.");
 }
 
 }  // namespace

@@ -42,6 +42,25 @@ bool DuvBatchIndex::was_sent(const DuvBatchPart& part) const {
   return attempts_.contains(part) || retired_.contains(part);
 }
 
+bool DuvBatchIndex::has_unsent() const {
+  return std::ranges::any_of(reservations_, [&](const auto& entry) {
+    const auto& [id, batch] = entry;
+    for (std::uint32_t number = 0; number < batch.parts.size(); ++number) {
+      if (!was_sent({id, number})) return true;
+    }
+    return false;
+  });
+}
+
+bool DuvBatchIndex::has_room(std::size_t parts) const {
+  // Of a part at most: two attempts, of which one is retired, and that both are finally absent.
+  constexpr std::size_t SENT_BYTES = 2 * 153 + 2 * 74;
+  std::size_t all = parts;
+  for (const auto& [id, batch] : reservations_) all += batch.parts.size();
+  return file_bytes_ + DuvBatchReservation::most_bytes(parts) + all * SENT_BYTES <=
+         MOST_BATCH_BYTES;
+}
+
 HeldCoins DuvBatchIndex::held_coins(const PartFilter& counts, const HeldCoins& pending) const {
   HeldCoins held = pending;
   for (const auto& [id, batch] : reservations_) {
@@ -85,6 +104,9 @@ Result<SecretBytes> DuvBatchIndex::stage(const DuvBatchReservation& reservation,
                                          const HeldCoins& pending) const {
   if (reservation.scope != scope_ || reservations_.contains(reservation.id)) {
     return fail("zer2 batch index already contains this ID or belongs to another wallet");
+  }
+  if (!has_room(reservation.parts.size())) {
+    return fail("zer2 batch index exceeds its storage bound");
   }
   HeldCoins held = held_coins([](const DuvBatchPart&) { return true; }, pending);
   for (const DuvPaymentPart& part : reservation.parts) {

@@ -85,6 +85,10 @@ class DuvBatchIndex {
   const DuvPaymentPart* reserved_part(const DuvBatchPart& part) const;
   const DuvBatchAttempt* attempt(const DuvBatchPart& part) const;
   bool was_sent(const DuvBatchPart& part) const;
+  bool has_unsent() const;  // a part for which nothing was sent yet
+  // Whether a new batch of so many parts fits into the file, with all that sending adds later: what
+  // is confirmed and cannot be sent holds its coins for ever.
+  bool has_room(std::size_t parts) const;
 
   // The coins of all parts that `counts` takes, and those that other payments hold.
   using PartFilter = std::function<bool(const DuvBatchPart&)>;
@@ -142,6 +146,7 @@ class DuvBatchIndex {
   Attempts attempts_;
   Attempts retired_;
   FinalAbsences final_absences_;
+  std::size_t file_bytes_ = 0;
 };
 
 }  // namespace korvane::wallet_engine

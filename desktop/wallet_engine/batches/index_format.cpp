@@ -17,9 +17,6 @@ using ledger::EncodedDigest;
 
 constexpr std::string_view MAGIC = "PM2DUX0";
 constexpr std::string_view TOO_LONG = "zer2 batch index exceeds its storage bound";
-// What sending adds for a part at most: two attempts, of which one is retired, and that both are
-// finally absent.
-constexpr std::size_t SENT_BYTES = 2 * 153 + 2 * 74;
 
 // An attempt as it was written.
 struct Row {
@@ -139,14 +136,7 @@ Result<SecretBytes> DuvBatchIndex::encode(const Changes& changes) const {
     for (const auto& [part, attempt] : retired) write_detached(writer, part, *attempt);
   }
   SecretBytes file = std::move(writer).take();
-  // A new batch must leave room for this: what is confirmed and cannot be sent holds its coins for
-  // ever.
-  std::size_t parts = 0;
-  if (changes.reservation != nullptr && reservation(changes.reservation->id) == nullptr) {
-    parts = changes.reservation->parts.size();
-    for (const auto& [id, batch] : reservations_) parts += batch.parts.size();
-  }
-  if (file.size() + parts * SENT_BYTES > MOST_BATCH_BYTES) return fail(std::string(TOO_LONG));
+  if (file.size() > MOST_BATCH_BYTES) return fail(std::string(TOO_LONG));
   return file;
 }
 
@@ -175,6 +165,7 @@ class DuvBatchIndex::Reader {
     for (Row& row : detached_) KORVANE_TRY(take_detached(std::move(row), index_.attempts_));
     for (Row& row : retired_) KORVANE_TRY(take_detached(std::move(row), index_.retired_));
     KORVANE_TRY(take_absences());
+    index_.file_bytes_ = bytes_.size();
     return std::move(index_);
   }
 
@@ -222,7 +213,7 @@ class DuvBatchIndex::Reader {
   Result<> take_reservations() {
     HeldCoins coins;
     for (const ByteView record : records_) {
-      auto batch = KORVANE_TRY(DuvBatchReservation::open(state_, record));
+      auto batch = KORVANE_TRY(DuvBatchReservation::open(index_.scope_, record));
       for (const DuvPaymentPart& part : batch.parts) {
         for (const EncodedDigest& input : part.inputs()) {
           if (!coins.insert(input).second) {

@@ -49,7 +49,7 @@ PaymentMark DuvBatchReservation::mark(const LightState& state) const {
 }
 
 Result<SecretBytes> DuvBatchReservation::local_record() const {
-  CompactWriter writer(1400 + 120 * parts.size());
+  CompactWriter writer(most_bytes(parts.size()));
   writer.text(MAGIC).bytes(id).bytes(scope).number(anchor_height).bytes(anchor_tip);
   writer.string(terms.recipient.owner().to_bytes());
   writer.string(terms.recipient.encapsulation_key());
@@ -65,7 +65,7 @@ Result<SecretBytes> DuvBatchReservation::local_record() const {
   return record;
 }
 
-Result<DuvBatchReservation> DuvBatchReservation::open(const LightState& state, ByteView record) {
+Result<DuvBatchReservation> DuvBatchReservation::open(const Id& own, ByteView record) {
   if (record.size() > MOST_BATCH_BYTES) return fail(std::string(TOO_LONG));
   CompactReader reader(record);
   FixedBytes<8> magic;
@@ -103,7 +103,7 @@ Result<DuvBatchReservation> DuvBatchReservation::open(const LightState& state, B
     });
   };
   KORVANE_TRY(or_text(read(), "zer2 payment reservation decoding failed"));
-  if (text_of(magic) != MAGIC || scope != duv_batch_scope(state) || !reader.at_end()) {
+  if (text_of(magic) != MAGIC || scope != own || !reader.at_end()) {
     return fail("zer2 payment reservation format or wallet scope differs");
   }
   if (owner.size() != 48 || !proofs::Digest::from_bytes(owner.first<48>())) {

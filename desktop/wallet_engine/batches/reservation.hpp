@@ -8,7 +8,7 @@ namespace korvane::wallet_engine {
 Id duv_batch_scope(const LightState& state);
 
 // Of everything that is stored about batches.
-inline constexpr std::size_t MOST_BATCH_BYTES = std::size_t{64} << 20;
+inline constexpr std::size_t MOST_BATCH_BYTES = std::size_t{256} << 20;
 
 // What the user confirms, as he was shown it.
 struct DuvBatchTerms {
@@ -42,7 +42,9 @@ struct DuvBatchReservation {
   // amount; fee ceiling; priority; the list of parts: amount, fee, first and optional second coin
   // as byte strings.
   Result<SecretBytes> local_record() const;
-  static Result<DuvBatchReservation> open(const LightState& state, ByteView record);
+  static constexpr std::size_t most_bytes(std::size_t parts) { return 1400 + 120 * parts; }
+  // `own` is the scope of the wallet that opens it.
+  static Result<DuvBatchReservation> open(const Id& own, ByteView record);
 };
 
 // What the part's coins are worth. None if one of them is gone.

@@ -82,6 +82,8 @@ const SENTENCES: Record<string, string> = {
   WALLET_PROOF: "Payment proof generation failed. No payment was submitted.",
   WALLET_JOURNAL: "The private payment journal is unavailable.",
   WALLET_JOURNAL_DAMAGED: walletTexts.walletSendRecords,
+  WALLET_JOURNAL_FULL:
+    "The payment records of this wallet are full. Once all payments have arrived, lock it, choose Restore wallet and enter the recovery words to pay again.",
 };
 
 // What the application says with these codes tells more than one sentence for all of them could.

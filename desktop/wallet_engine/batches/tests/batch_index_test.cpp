@@ -114,14 +114,14 @@ TEST_F(BatchIndex, TakesNoBatchThatItCouldNotSeeThrough) {
   const DuvBatchIndex empty = must(DuvBatchIndex::open(payer, std::nullopt));
   DuvBatchReservation batch{
       .id = BATCH, .scope = empty.scope(), .terms = terms, .anchor_height = 1, .parts = {}};
-  batch.parts.resize(140'000);
+  batch.parts.resize(470'000);
   for (std::uint32_t i = 0; i < batch.parts.size(); ++i) {
     batch.parts[i].amount = 1;
     store_le(batch.parts[i].input.data(), i);
   }
   EXPECT_LT(must(batch.local_record()).size(), MOST_BATCH_BYTES / 4);
   EXPECT_EQ(refusal(empty.stage(batch, {})), "zer2 batch index exceeds its storage bound");
-  batch.parts.resize(130'000);
+  batch.parts.resize(460'000);
   EXPECT_EQ(refusal(empty.stage(batch, {})), "");
 }
 
