@@ -18,6 +18,8 @@ struct SafeServices {
   bool standard_vaults_only = true;              // a build setting
   // What else ends when the user locks his safe. Called under the lock of `bridge`.
   std::function<void()> also_lock;
+  // Tells the page how far work with large files is, as "vault-file-progress". May be missing.
+  std::function<void(const std::string& event, const JsonValue& value)> send_event = {};
 };
 
 // The ten commands for standard safes and those of a fixed size. Each one holds the lock of the

@@ -62,12 +62,14 @@ Application::Application(const Desktop& desktop, Settings settings)
                                    },
                                    false});
   if (desktop_.passwords == nullptr) return;
-  const SafeServices safes{bridge_,
-                           desktop_.dialogs,
-                           *desktop_.passwords,
-                           settings_.data_directory,
-                           settings_.build.standard_vaults_only,
-                           [this] { run_each(steps_.clear_owner, steps_.stop_approval_device); }};
+  const SafeServices safes{
+      bridge_,
+      desktop_.dialogs,
+      *desktop_.passwords,
+      settings_.data_directory,
+      settings_.build.standard_vaults_only,
+      [this] { run_each(steps_.clear_owner, steps_.stop_approval_device); },
+      [this](const auto& name, const auto& value) { send_event(name, value); }};
   add_safe_commands(commands_, safes);
   if (desktop_.owner != nullptr) {
     add_controlled_commands(commands_, {safes, *desktop_.owner, clock_});

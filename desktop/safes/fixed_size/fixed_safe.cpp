@@ -72,21 +72,23 @@ SafeResult<std::vector<FixedEntry>> FixedSafe::entries() const {
 }
 
 SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& destination,
-                                    const Cancellation& cancellation) const {
+                                    const Task& task) const {
   const std::vector<IndexEntry> entries = KORVANE_TRY(index());
   const auto entry = std::ranges::find(entries, id, &IndexEntry::id);
   if (entry == entries.end()) return std::unexpected(SafeError::invalid_name);
   const auto read = [&](const std::function<SafeResult<>(ByteView)>& take) {
-    const auto unless_cancelled = [&](ByteView chunk) -> SafeResult<> {
-      if (cancellation.cancelled()) return std::unexpected(SafeError::io);
-      return take(chunk);
+    const auto take_and_tell = [&](ByteView chunk) -> SafeResult<> {
+      if (task.cancelled()) return std::unexpected(SafeError::io);
+      KORVANE_TRY(take(chunk));
+      task.advance(chunk.size());
+      return {};
     };
     if (const auto* const owner = std::get_if<OwnerSafe>(&view_)) {
       const Slot slot{owner->wrap.id, segments_->units(), owner->slot};
-      return read_file(*segments_, slot, owner->wrap.key.view(), *entry, unless_cancelled);
+      return read_file(*segments_, slot, owner->wrap.key.view(), *entry, take_and_tell);
     }
     const auto& view = std::get<ReadOnlyView>(view_);
-    return read_file(*segments_, view.slot, view.key.view(), *entry, unless_cancelled);
+    return read_file(*segments_, view.slot, view.key.view(), *entry, take_and_tell);
   };
 
   KORVANE_TRY(read([](ByteView) -> SafeResult<> { return {}; }));
@@ -97,12 +99,11 @@ SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& destination,
   });
 }
 
-SafeResult<> FixedSafe::put_files(bool decoy, std::span<const NewFile> files,
-                                  const Cancellation& cancellation) {
+SafeResult<> FixedSafe::put_files(bool decoy, std::span<const NewFile> files, const Task& task) {
   auto* const owner = std::get_if<OwnerSafe>(&view_);
   if (owner == nullptr) return std::unexpected(SafeError::read_only);
   KORVANE_TRY(segments_->check_in_place());
-  KORVANE_TRY(owner->put_files(decoy, files, cancellation));
+  KORVANE_TRY(owner->put_files(decoy, files, task));
   return segments_->check_in_place();
 }
 

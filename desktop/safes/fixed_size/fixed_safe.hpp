@@ -41,11 +41,9 @@ class FixedSafe {
 
   SafeResult<std::vector<FixedEntry>> entries() const;
   // The destination appears when all of it is on the disk.
-  SafeResult<> export_file(const ItemId& id, const Path& destination,
-                           const Cancellation& cancellation = {}) const;
+  SafeResult<> export_file(const ItemId& id, const Path& destination, const Task& task = {}) const;
   // As OwnerSafe::put_files. `moved` if the folder is no longer where it was opened.
-  SafeResult<> put_files(bool decoy, std::span<const NewFile> files,
-                         const Cancellation& cancellation = {});
+  SafeResult<> put_files(bool decoy, std::span<const NewFile> files, const Task& task = {});
 
  private:
   struct ReadOnlyView {

@@ -68,15 +68,15 @@ SafeResult<std::vector<std::uint32_t>> find_room(Media& media, View& target, Vie
 
 SafeResult<> write_content(Media& media, const FileRevision& revision, const SecretArray<32>& key,
                            const std::vector<std::uint32_t>& units,
-                           const system::Descriptor& source, const Cancellation& cancellation) {
-  const std::int64_t changed = KORVANE_TRY(settled_change(source.number(), cancellation));
+                           const system::Descriptor& source, const Task& task) {
+  const std::int64_t changed = KORVANE_TRY(settled_change(source.number(), task.cancellation));
   const SecretArray<32> data_key = revision.key(key.view());
   SecretBytes record(UNIT_BYTES);
   const std::span<std::uint8_t> inner =
       std::span(record.data(), record.size()).subspan(FileRevision::CHUNK_AT, PLAIN_UNIT_BYTES);
   std::uint64_t offset = 0;
   for (std::uint32_t i = 0; i < units.size(); ++i) {
-    if (cancellation.cancelled()) return std::unexpected(SafeError::io);
+    if (task.cancelled()) return std::unexpected(SafeError::io);
     const auto length = std::min<std::uint64_t>(revision.size - offset, PLAIN_UNIT_BYTES);
     const auto read = system::read_at(source.number(), offset, inner.first(length));
     if (!read) return std::unexpected(SafeError::io);
@@ -84,13 +84,14 @@ SafeResult<> write_content(Media& media, const FileRevision& revision, const Sec
     KORVANE_TRY(revision.seal(data_key.view(), units[i], i, record));
     KORVANE_TRY(media.write(units[i], 0, record));
     offset += length;
+    task.advance(length);
   }
   return check_unchanged(source.number(), revision.size, changed);
 }
 
 // Writes the content of a file and lists it in `entries`. `other_slot` may be null.
 SafeResult<> write_file(Media& media, View& target, View* other_slot, const NewFile& file,
-                        const Cancellation& cancellation, std::vector<IndexEntry>& entries) {
+                        const Task& task, std::vector<IndexEntry>& entries) {
   KORVANE_TRY(validate_name(file.name));
   IndexEntry entry;
   entry.name = file.name;
@@ -106,7 +107,7 @@ SafeResult<> write_file(Media& media, View& target, View* other_slot, const NewF
   const FileRevision revision =
       KORVANE_TRY(FileRevision::create(target.slot, entry.id, entry.revision, file.size));
   const auto units = KORVANE_TRY(find_room(media, target, other_slot, revision.chunks));
-  KORVANE_TRY(write_content(media, revision, *target.key, units, file.content, cancellation));
+  KORVANE_TRY(write_content(media, revision, *target.key, units, file.content, task));
 
   target.written.insert(target.written.end(), units.begin(), units.end());
   entry.units = units;
@@ -148,8 +149,7 @@ SafeResult<> OwnerSafe::restore_copies() const {
   return {};
 }
 
-SafeResult<> OwnerSafe::put_files(bool decoy, std::span<const NewFile> files,
-                                  const Cancellation& cancellation) {
+SafeResult<> OwnerSafe::put_files(bool decoy, std::span<const NewFile> files, const Task& task) {
   View own = KORVANE_TRY(read_view(*media, {wrap.id, media->units(), slot}, wrap.key));
   std::optional<View> granted;
   if (wrap.grant) {
@@ -164,7 +164,7 @@ SafeResult<> OwnerSafe::put_files(bool decoy, std::span<const NewFile> files,
   SafeResult<> written;
   std::size_t listed = 0;
   const auto write = [&](const NewFile& file) {
-    written = write_file(*media, target, other_slot, file, cancellation, entries);
+    written = write_file(*media, target, other_slot, file, task, entries);
     if (written) ++listed;
   };
   for (const NewFile& file : files) {
@@ -177,7 +177,7 @@ SafeResult<> OwnerSafe::put_files(bool decoy, std::span<const NewFile> files,
     }
     if (!written) break;
   }
-  const bool cancelled = !written && cancellation.cancelled();
+  const bool cancelled = !written && task.cancelled();
   if (listed == 0 || cancelled) return written;
   const auto committed = commit(*media, target, entries);
   // After a write that failed everything is `busy`, which does not say why.

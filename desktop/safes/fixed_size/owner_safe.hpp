@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "desktop/safes/fixed_size/root_chain.hpp"
-#include "foundation/concurrency/limits/cancellation.hpp"
+#include "desktop/safes/standard/task.hpp"
 #include "foundation/system/files/descriptor.hpp"
 
 namespace korvane::safes {
@@ -35,8 +35,7 @@ struct OwnerSafe {
   // decoy's password finds them. At the first one that is refused it ends: those before it stay.
   // Cancelled, it has stored nothing of what it was about to. When the disk fails at the end, the
   // files may be stored all the same.
-  SafeResult<> put_files(bool decoy, std::span<const NewFile> files,
-                         const Cancellation& cancellation = {});
+  SafeResult<> put_files(bool decoy, std::span<const NewFile> files, const Task& task = {});
 };
 
 // Hands over a file's content in parts. Each part was authenticated, the rest not yet.

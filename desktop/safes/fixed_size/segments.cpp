@@ -19,6 +19,8 @@
 namespace korvane::safes {
 namespace {
 
+constexpr std::uint64_t WRITTEN_EARLY = std::uint64_t{8} << 20;
+
 std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
 std::unexpected<SafeError> refused() { return std::unexpected(last_error()); }
 std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
@@ -263,6 +265,12 @@ SafeResult<> SegmentWriter::write(std::uint32_t unit, std::uint32_t offset, Byte
   dirty_.insert(unit / SEGMENT_UNITS);
   const auto written = write_at(to.file, to.offset, bytes);
   failed_ = !written;
+  since_wait_ += bytes.size();
+  if (since_wait_ >= WRITTEN_EARLY) {
+    since_wait_ = 0;
+    // What was begun the last time ends, and what came since begins: the next flush is short.
+    sync_file_range(to.file, 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE);
+  }
   return written;
 }
 

@@ -76,6 +76,7 @@ class SegmentWriter : public Segments {
   explicit SegmentWriter(Segments segments) : Segments(std::move(segments)) {}
 
   std::set<std::uint32_t> dirty_;  // segments written since the last barrier
+  std::uint64_t since_wait_ = 0;   // bytes written since the last wait for the disk
 };
 
 }  // namespace korvane::safes

@@ -71,7 +71,7 @@ CommandResult<EntryInfo> FixedPayload::create_directory(const std::string&,
 
 CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
                                              const std::optional<std::string>& parent,
-                                             const Cancellation& cancellation) {
+                                             const Task& task) {
   if (parent || read_only()) return refuse("Choose the root folder.");
   Imported imported;
   std::set<std::string> taken;
@@ -80,12 +80,11 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
   std::optional<SafeError> failure;
   const auto store = [&] {
     if (files.empty()) return;
-    const auto all = safe_.put_files(false, files, cancellation);
+    const auto all = safe_.put_files(false, files, task);
     if (!all) failure = all.error();
-    for (std::size_t i = 0; !all && i < files.size() && !cancellation.cancelled(); ++i) {
+    for (std::size_t i = 0; !all && i < files.size() && !task.cancelled(); ++i) {
       // One of them was refused, and those behind it were not tried.
-      const auto one =
-          files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1}, cancellation);
+      const auto one = files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1}, task);
       if (!one) imported[places[i]] = refuse(one.error());
     }
     files.clear();
@@ -104,10 +103,10 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
       files.push_back(*std::move(file));
     }
     if (files.size() == MOST_AT_ONCE) store();
-    if (cancellation.cancelled()) return refuse(SafeError::io);
+    if (task.cancelled()) return refuse(SafeError::io);
   }
   store();
-  if (cancellation.cancelled()) return refuse(SafeError::io);
+  if (task.cancelled()) return refuse(SafeError::io);
 
   const auto all = safe_.entries();
   if (!all) return refuse(failure.value_or(all.error()));  // after a write that failed none opens
@@ -126,19 +125,19 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
   return imported;
 }
 
-CommandResult<> FixedPayload::update_decoy(const Path& source, const Cancellation& cancellation) {
+CommandResult<> FixedPayload::update_decoy(const Path& source, const Task& task) {
   if (!can_manage_decoy()) return refuse("Open a writable fixed-size safe.");
   const NewFile file = KORVANE_TRY(open_source(source));
-  const auto stored = safe_.put_files(true, {&file, 1}, cancellation);
+  const auto stored = safe_.put_files(true, {&file, 1}, task);
   if (!stored) return refuse(stored.error());
   return {};
 }
 
 CommandResult<> FixedPayload::export_(const std::string& entry, const Path& destination,
-                                      const Cancellation& cancellation) const {
+                                      const Task& task) const {
   const auto id = uuid_from_text(entry);
   if (!id) return refuse(SafeError::invalid_name);
-  const auto exported = safe_.export_file(*id, destination, cancellation);
+  const auto exported = safe_.export_file(*id, destination, task);
   if (!exported) return refuse(exported.error());
   return {};
 }

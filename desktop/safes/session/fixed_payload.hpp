@@ -20,10 +20,10 @@ class FixedPayload : public Payload {
                                             const std::optional<std::string>& parent) override;
   CommandResult<Imported> import(const std::vector<Path>& sources,
                                  const std::optional<std::string>& parent,
-                                 const Cancellation& cancellation) override;
-  CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) override;
+                                 const Task& task) override;
+  CommandResult<> update_decoy(const Path& source, const Task& task) override;
   CommandResult<> export_(const std::string& entry, const Path& destination,
-                          const Cancellation& cancellation) const override;
+                          const Task& task) const override;
 
  private:
   FixedSafe safe_;

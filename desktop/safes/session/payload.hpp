@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "desktop/safes/standard/directory.hpp"
-#include "foundation/concurrency/limits/cancellation.hpp"
+#include "desktop/safes/standard/task.hpp"
 #include "foundation/values/errors/command_error.hpp"
 #include "foundation/values/json/value.hpp"
 
@@ -46,11 +46,11 @@ class Payload {
                                                     const std::optional<std::string>& parent) = 0;
   virtual CommandResult<Imported> import(const std::vector<Path>& sources,
                                          const std::optional<std::string>& parent,
-                                         const Cancellation& cancellation) = 0;
-  virtual CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) = 0;
-  // The destination is whole or missing.
+                                         const Task& task) = 0;
+  virtual CommandResult<> update_decoy(const Path& source, const Task& task) = 0;
+  // The destination is whole or missing. The content is read twice, and counts each time.
   virtual CommandResult<> export_(const std::string& entry, const Path& destination,
-                                  const Cancellation& cancellation) const = 0;
+                                  const Task& task) const = 0;
 };
 
 }  // namespace korvane::safes

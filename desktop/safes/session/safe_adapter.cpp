@@ -223,30 +223,30 @@ CommandResult<EntryInfo> SafeAdapter::create_directory(const std::string& sessio
 CommandResult<Imported> SafeAdapter::import(const std::string& session_id,
                                             const std::vector<Path>& sources,
                                             const std::optional<std::string>& parent,
-                                            const Cancellation& cancellation) {
+                                            const Task& task) {
   const auto* const open = KORVANE_TRY(session(session_id, true));
-  return open->payload->import(sources, parent, cancellation);
+  return open->payload->import(sources, parent, task);
 }
 
-CommandResult<std::string> SafeAdapter::export_name(const std::string& session_id,
-                                                    const std::string& entry) {
+CommandResult<EntryInfo> SafeAdapter::exported(const std::string& session_id,
+                                               const std::string& entry) {
   const auto* const open = KORVANE_TRY(session(session_id, false));
   for (const EntryInfo& file : KORVANE_TRY(open->payload->entries())) {
-    if (!file.is_dir && file.id == entry) return file.name;
+    if (!file.is_dir && file.id == entry) return file;
   }
   return refuse("INVALID_ENTRY", "Select a file to export.");
 }
 
 CommandResult<> SafeAdapter::export_(const std::string& session_id, const std::string& entry,
-                                     const Path& destination, const Cancellation& cancellation) {
+                                     const Path& destination, const Task& task) {
   const auto* const open = KORVANE_TRY(session(session_id, false));
-  return open->payload->export_(entry, destination, cancellation);
+  return open->payload->export_(entry, destination, task);
 }
 
 CommandResult<> SafeAdapter::update_decoy(const std::string& session_id, const Path& source,
-                                          const Cancellation& cancellation) {
+                                          const Task& task) {
   const auto* const open = KORVANE_TRY(session(session_id, true));
-  return open->payload->update_decoy(source, cancellation);
+  return open->payload->update_decoy(source, task);
 }
 
 CommandResult<> SafeAdapter::rename(const std::string& safe_id, const std::string& name) {

@@ -74,13 +74,13 @@ class SafeAdapter {
   CommandResult<EntryInfo> create_directory(const std::string& session_id, const std::string& name,
                                             const std::optional<std::string>& parent);
   CommandResult<Imported> import(const std::string& session_id, const std::vector<Path>& sources,
-                                 const std::optional<std::string>& parent,
-                                 const Cancellation& cancellation = {});
-  CommandResult<std::string> export_name(const std::string& session_id, const std::string& entry);
+                                 const std::optional<std::string>& parent, const Task& task = {});
+  // What would be exported.
+  CommandResult<EntryInfo> exported(const std::string& session_id, const std::string& entry);
   CommandResult<> export_(const std::string& session_id, const std::string& entry,
-                          const Path& destination, const Cancellation& cancellation = {});
+                          const Path& destination, const Task& task = {});
   CommandResult<> update_decoy(const std::string& session_id, const Path& source,
-                               const Cancellation& cancellation = {});
+                               const Task& task = {});
 
   CommandResult<> rename(const std::string& safe_id, const std::string& name);
 

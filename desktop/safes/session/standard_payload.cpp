@@ -79,10 +79,10 @@ CommandResult<EntryInfo> StandardPayload::create_directory(
 
 CommandResult<Imported> StandardPayload::import(const std::vector<Path>& sources,
                                                 const std::optional<std::string>& parent,
-                                                const Cancellation& cancellation) {
+                                                const Task& task) {
   std::optional<ItemId> folder;
   if (!read_parent(parent, folder)) return refuse(SafeError::invalid_name);
-  const auto outcomes = safe_.import(sources, folder, cancellation);
+  const auto outcomes = safe_.import(sources, folder, task);
   if (!outcomes) return refuse(outcomes.error());
   Imported imported;
   imported.reserve(outcomes->size());
@@ -96,20 +96,21 @@ CommandResult<Imported> StandardPayload::import(const std::vector<Path>& sources
   return imported;
 }
 
-CommandResult<> StandardPayload::update_decoy(const Path&, const Cancellation&) {
+CommandResult<> StandardPayload::update_decoy(const Path&, const Task&) {
   return std::unexpected(safe_operation_failed("Open a writable fixed-size safe."));
 }
 
 CommandResult<> StandardPayload::export_(const std::string& entry, const Path& destination,
-                                         const Cancellation& cancellation) const {
+                                         const Task& task) const {
   KORVANE_TRY(check_destination(safe_.directory(), destination));
   const auto id = from_hex<16>(entry);
   if (!id) return refuse(SafeError::invalid_name);
-  const auto going_on = [&]() -> SafeResult<> {
-    if (cancellation.cancelled()) return std::unexpected(SafeError::io);
+  const auto go_on = [&](ByteView bytes) -> SafeResult<> {
+    if (task.cancelled()) return std::unexpected(SafeError::io);
+    task.advance(bytes.size());
     return {};
   };
-  const auto checked = safe_.read_file(*id, [&](ByteView) { return going_on(); });
+  const auto checked = safe_.read_file(*id, go_on);
   if (!checked) return refuse(checked.error());
 
   const Path around = folder_of(destination);
@@ -119,9 +120,8 @@ CommandResult<> StandardPayload::export_(const std::string& entry, const Path& d
   if (!file) return refuse(system_error(file.error().number));
   std::optional<system::FileError> outside;  // the destination's own failure, a full disk mostly
   const auto written = safe_.read_file(*id, [&](ByteView bytes) -> SafeResult<> {
-    KORVANE_TRY(going_on());
     const auto taken = file->write(bytes);
-    if (taken) return {};
+    if (taken) return go_on(bytes);
     outside = taken.error();
     return std::unexpected(SafeError::io);
   });

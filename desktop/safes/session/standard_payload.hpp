@@ -19,11 +19,11 @@ class StandardPayload : public Payload {
                                             const std::optional<std::string>& parent) override;
   CommandResult<Imported> import(const std::vector<Path>& sources,
                                  const std::optional<std::string>& parent,
-                                 const Cancellation& cancellation) override;
-  CommandResult<> update_decoy(const Path& source, const Cancellation& cancellation) override;
+                                 const Task& task) override;
+  CommandResult<> update_decoy(const Path& source, const Task& task) override;
   // Reads the whole file before it makes the destination, so that a damaged one leaves nothing.
   CommandResult<> export_(const std::string& entry, const Path& destination,
-                          const Cancellation& cancellation) const override;
+                          const Task& task) const override;
 
  private:
   Safe safe_;

@@ -45,8 +45,10 @@ ExportFile::~ExportFile() {
   if (folder_ && !temporary_.empty()) unlinkat(folder_.number(), temporary_.c_str(), 0);
 }
 
-system::FileResult<> ExportFile::write(ByteView bytes) const {
-  return system::write_all(file_.number(), bytes);
+system::FileResult<> ExportFile::write(ByteView bytes) {
+  KORVANE_TRY(system::write_all(file_.number(), bytes));
+  early_.wrote(file_.number(), bytes.size());
+  return {};
 }
 
 system::FileResult<> ExportFile::publish() {

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "desktop/safes/standard/early_writes.hpp"
 #include "foundation/system/files/descriptor.hpp"
 
 namespace korvane::safes {
@@ -18,7 +19,7 @@ class ExportFile {
   // Leaves nothing behind unless `publish` has succeeded.
   ~ExportFile();
 
-  system::FileResult<> write(ByteView bytes) const;
+  system::FileResult<> write(ByteView bytes);
   // When it returns, the file is on the disk under its name. Never replaces one.
   system::FileResult<> publish();
 
@@ -30,6 +31,7 @@ class ExportFile {
   system::Descriptor file_;
   std::string name_;
   std::string temporary_;  // empty if the file has no name
+  EarlyWrites early_;
 };
 
 }  // namespace korvane::safes

@@ -1,12 +1,12 @@
 #include "desktop/safes/standard/pieces.hpp"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <limits>
 
 #include "desktop/safes/standard/directory.hpp"
+#include "desktop/safes/standard/early_writes.hpp"
 #include "foundation/system/files/descriptor.hpp"
 #include "foundation/system/files/file_facts.hpp"
 #include "foundation/values/bytes/writer.hpp"
@@ -19,8 +19,6 @@ constexpr std::string_view PIECE_LABEL = "KRST0001/piece";
 constexpr std::size_t SEALED_CHUNK = crypto::CHUNK_PLAINTEXT + crypto::SEAL_TAG;
 constexpr std::size_t PREFIX = crypto::StreamPrefix::size();
 constexpr std::size_t CHUNKS_AT_ONCE = 16;  // 1 MiB for each call of the system
-constexpr std::uint64_t WRITTEN_EARLY = std::uint64_t{8} << 20;
-constexpr std::uint64_t MOST_UNWRITTEN = 4 * WRITTEN_EARLY;
 
 std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
 std::unexpected<SafeError> invalid_format() { return std::unexpected(SafeError::invalid_format); }
@@ -41,16 +39,6 @@ struct Buffers {
   SecretBytes plaintext;
   Bytes sealed;
 };
-
-// Lets the disk work while the next part is sealed, and waits for it where it falls behind: then a
-// flush is short, and so is the wait of who wants to cancel. What goes wrong here shows at the
-// flush.
-void write_early(int piece, std::uint64_t done) {
-  if (done % WRITTEN_EARLY != 0) return;
-  sync_file_range(piece, 0, 0, SYNC_FILE_RANGE_WRITE);
-  if (done <= MOST_UNWRITTEN) return;
-  sync_file_range(piece, 0, static_cast<off_t>(done - MOST_UNWRITTEN), SYNC_FILE_RANGE_WAIT_BEFORE);
-}
 
 }  // namespace
 
@@ -89,15 +77,16 @@ SafeResult<Bytes> piece_ad(const SafeSalt& salt, const Entry& file, std::uint32_
 
 SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, int piece,
                         const crypto::StreamPrefix& prefix, crypto::KeyView key,
-                        ByteView associated, const Cancellation& cancellation) {
+                        ByteView associated, const Task& task) {
   auto [plaintext, sealed] = Buffers(length);
   const auto write = [piece](ByteView bytes) {
     return map_error(system::write_all(piece, bytes), error_of);
   };
+  EarlyWrites early;
   KORVANE_TRY(write(prefix));
   crypto::ChunkPlace place{prefix};
   for (std::uint64_t done = 0; done < length;) {
-    if (cancellation.cancelled()) return io();
+    if (task.cancelled()) return io();
     const std::span<std::uint8_t> now(plaintext.data(),
                                       std::min<std::uint64_t>(plaintext.size(), length - done));
     const auto count = system::read_at(source, offset + done, now);
@@ -114,7 +103,8 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
       written += out.size();
     }
     KORVANE_TRY(write(ByteView(sealed).first(written)));
-    write_early(piece, done);
+    early.wrote(piece, written);
+    task.advance(now.size());
   }
   return {};
 }

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "desktop/safes/standard/index.hpp"
-#include "foundation/concurrency/limits/cancellation.hpp"
+#include "desktop/safes/standard/task.hpp"
 #include "foundation/crypto/sealing/sealing.hpp"
 
 namespace korvane::safes {
@@ -31,7 +31,7 @@ SafeResult<Bytes> piece_ad(const SafeSalt& salt, const Entry& file, std::uint32_
 // when cancelled.
 SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, int piece,
                         const crypto::StreamPrefix& prefix, crypto::KeyView key,
-                        ByteView associated, const Cancellation& cancellation = {});
+                        ByteView associated, const Task& task = {});
 
 using TakeBytes = std::function<SafeResult<>(ByteView plaintext)>;
 

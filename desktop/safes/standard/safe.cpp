@@ -404,7 +404,7 @@ struct Safe::Arrivals {
 
 SafeResult<std::vector<SafeResult<Entry>>> Safe::import(const std::vector<Path>& sources,
                                                         const std::optional<ItemId>& parent,
-                                                        const Cancellation& cancellation) {
+                                                        const Task& task) {
   KORVANE_TRY(may_write());
   auto names = KORVANE_TRY(names_in(parent));
   std::vector<SafeResult<Entry>> outcomes;
@@ -433,16 +433,16 @@ SafeResult<std::vector<SafeResult<Entry>>> Safe::import(const std::vector<Path>&
       file = refuse(may.error());
     } else if (known != names.end()) {
       file = *find(known->second);
-      const auto same = check_same(*file, source, cancellation);
+      const auto same = check_same(*file, source, task);
       if (!same) file = refuse(same.error());
     } else {
-      file = take_in(source, parent, cancellation, arrivals);
+      file = take_in(source, parent, task, arrivals);
       if (file) {
         names.emplace(file->name, file->id);
         waiting.push_back(outcomes.size());
       }
     }
-    if (!file && cancellation.cancelled()) {
+    if (!file && task.cancelled()) {
       discard(arrivals);
       return refuse(file.error());
     }
@@ -464,14 +464,13 @@ SafeResult<std::vector<SafeResult<Entry>>> Safe::import(const std::vector<Path>&
   return outcomes;
 }
 
-SafeResult<> Safe::check_same(const Entry& entry, const Path& path,
-                              const Cancellation& cancellation) const {
-  const auto source = KORVANE_TRY(Source::open(path, cancellation));
+SafeResult<> Safe::check_same(const Entry& entry, const Path& path, const Task& task) const {
+  const auto source = KORVANE_TRY(Source::open(path, task.cancellation));
   if (entry.is_dir || entry.size != source.size) return refuse(SafeError::name_taken);
   std::uint64_t at = 0;
   SecretBytes buffer;
   KORVANE_TRY(read_file(entry.id, [&](ByteView bytes) -> SafeResult<> {
-    if (cancellation.cancelled()) return refuse(SafeError::io);
+    if (task.cancelled()) return refuse(SafeError::io);
     if (buffer.size() < bytes.size()) buffer = SecretBytes(bytes.size());
     const auto theirs = std::span<std::uint8_t>(buffer).first(bytes.size());
     const auto count = system::read_at(source.file.number(), at, theirs);
@@ -480,20 +479,21 @@ SafeResult<> Safe::check_same(const Entry& entry, const Path& path,
       return refuse(SafeError::name_taken);
     }
     at += bytes.size();
+    task.advance(bytes.size());
     return {};
   }));
   return source.check_unchanged();
 }
 
 SafeResult<Entry> Safe::take_in(const Path& path, const std::optional<ItemId>& parent,
-                                const Cancellation& cancellation, Arrivals& arrivals) const {
+                                const Task& task, Arrivals& arrivals) const {
   Entry entry;
   entry.name = last_name(path);
   entry.parent = parent;
   KORVANE_TRY(validate_name(entry.name));
   if (entries_.size() + arrivals.files.size() >= MOST_ENTRIES) return refuse(SafeError::limit);
 
-  const auto source = KORVANE_TRY(Source::open(path, cancellation));
+  const auto source = KORVANE_TRY(Source::open(path, task.cancellation));
   entry.size = source.size;
   entry.id = KORVANE_TRY(random_item_id());
   entry.content_id = KORVANE_TRY(random_item_id());
@@ -505,7 +505,7 @@ SafeResult<Entry> Safe::take_in(const Path& path, const std::optional<ItemId>& p
   if (arrivals.note) static_cast<void>(arrivals.note->add(entry.content_id));
 
   const std::size_t before = arrivals.pieces.size(), flushed = arrivals.unflushed.size();
-  auto taken = seal_pieces(source.file.number(), entry, cancellation, arrivals);
+  auto taken = seal_pieces(source.file.number(), entry, task, arrivals);
   if (taken) taken = source.check_unchanged();
   if (!taken) {
     for (; arrivals.pieces.size() > before; arrivals.pieces.pop_back()) {
@@ -519,7 +519,7 @@ SafeResult<Entry> Safe::take_in(const Path& path, const std::optional<ItemId>& p
   return entry;
 }
 
-SafeResult<> Safe::seal_pieces(int source, const Entry& file, const Cancellation& cancellation,
+SafeResult<> Safe::seal_pieces(int source, const Entry& file, const Task& task,
                                Arrivals& arrivals) const {
   constexpr std::uint64_t SMALL = 1 << 20;
   const std::uint32_t count = KORVANE_TRY(piece_count(file.size));
@@ -533,7 +533,7 @@ SafeResult<> Safe::seal_pieces(int source, const Entry& file, const Cancellation
     const auto associated = KORVANE_TRY(piece_ad(salt_, file, i));
     const std::uint64_t length = piece_length(file.size, i);
     KORVANE_TRY(seal_piece(source, i * PIECE_BYTES, length, piece.number(), prefix, key.view(),
-                           associated, cancellation));
+                           associated, task));
     // Small ones are flushed together, which costs hardly more than one.
     if (length <= SMALL) {
       arrivals.unflushed.push_back(std::move(piece));

@@ -10,6 +10,7 @@
 
 #include "desktop/safes/standard/directory.hpp"
 #include "desktop/safes/standard/records.hpp"
+#include "desktop/safes/standard/task.hpp"
 #include "foundation/system/files/lock_file.hpp"
 
 namespace korvane::safes {
@@ -55,7 +56,7 @@ class Safe {
   // about to store, or the folder has gone meanwhile with all that is in it.
   SafeResult<std::vector<SafeResult<Entry>>> import(const std::vector<Path>& sources,
                                                     const std::optional<ItemId>& parent,
-                                                    const Cancellation& cancellation = {});
+                                                    const Task& task = {});
   // Hands the content of a file to `take`, part by part, each one authenticated. `invalid_name` if
   // there is no such file.
   SafeResult<> read_file(const ItemId& id, const TakeBytes& take) const;
@@ -98,11 +99,10 @@ class Safe {
   using Names = std::map<std::string, ItemId>;
   SafeResult<Names> names_in(const std::optional<ItemId>& parent) const;
   // `name_taken` unless the entry is the same file as this one, byte by byte.
-  SafeResult<> check_same(const Entry& entry, const Path& source,
-                          const Cancellation& cancellation) const;
+  SafeResult<> check_same(const Entry& entry, const Path& source, const Task& task) const;
   SafeResult<Entry> take_in(const Path& source, const std::optional<ItemId>& parent,
-                            const Cancellation& cancellation, Arrivals& arrivals) const;
-  SafeResult<> seal_pieces(int source, const Entry& file, const Cancellation& cancellation,
+                            const Task& task, Arrivals& arrivals) const;
+  SafeResult<> seal_pieces(int source, const Entry& file, const Task& task,
                            Arrivals& arrivals) const;
   SafeResult<> admit(Arrivals& arrivals);
   void discard(const Arrivals& arrivals) const;

@@ -3,6 +3,7 @@ import { Button, Checkbox, Dialog, Disclosure, Field, MessageLine } from "../she
 import { useStore } from "../shell/store";
 import { texts } from "../texts/catalogue";
 import { askForOwner } from "./approval_device";
+import { ShareDone } from "./share_done";
 import type { VaultDialogKind, Vaults } from "./vaults";
 
 const NAME_LENGTH = 120;
@@ -100,7 +101,10 @@ export function VaultDialog({ kind, vaults, ownerFeatures, onlineRecovery }: Pro
         : texts.working;
   const footer = (
     <>
-      <span role="status">{busy && working}</span>
+      <span role="status">
+        {busy && working}
+        {busy && <ShareDone vaults={vaults} />}
+      </span>
       <Button
         disabled={busy}
         onClick={() => (owner === null ? vaults.closeDialog() : setOwner(null))}

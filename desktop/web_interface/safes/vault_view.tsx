@@ -17,6 +17,7 @@ import { formats } from "../texts/formats";
 import { iconOf, searcher, sorted, typeOf } from "./listing";
 import { ROW_HEIGHT, useRowWindow } from "./row_window";
 import { SafeDrawing } from "./safe_drawing";
+import { ShareDone } from "./share_done";
 import { VaultDialog } from "./vault_dialog";
 import type { Entry, KnownVault, Vaults } from "./vaults";
 
@@ -250,7 +251,7 @@ function ClosedVault({
 // --- an open vault
 
 function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
-  const { open, entries, chosen, search } = useStore(vaults);
+  const { open, entries, chosen, search, shareDone } = useStore(vaults);
   const [descending, setDescending] = useState(false);
   const find = useMemo(() => searcher(sorted(entries, descending)), [entries, descending]);
   const shown = useMemo(() => find(search), [find, search]);
@@ -274,8 +275,13 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
             onChange={({ target }) => vaults.find(target.value)}
           />
         </label>
-        <span>{texts.itemCount(shown.length)}</span>
-        {busy && <span role="status">{texts.working}</span>}
+        {shareDone === null && <span>{texts.itemCount(shown.length)}</span>}
+        {busy && (
+          <span role="status">
+            {texts.working}
+            <ShareDone vaults={vaults} />
+          </span>
+        )}
       </div>
       <div className="browser">
         <div ref={list} className="list">

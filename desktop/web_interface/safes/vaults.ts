@@ -70,6 +70,13 @@ interface State {
   dialog: VaultDialogKind | null;
   target: KnownVault | null; // of the settings
   shuts: boolean; // the user has just locked one
+  shareDone: number | null; // of files that take long
+}
+
+// Comes only when work with files takes longer than a few seconds.
+interface FileProgress {
+  done: number;
+  all: number;
 }
 
 const SHUTS_FOR = 400;
@@ -85,7 +92,19 @@ export class Vaults extends Store<State> {
     private readonly onLock: () => void,
     { known, selected }: Pick<State, "known" | "selected"> = { known: [], selected: null },
   ) {
-    super({ ...CLOSED, known, selected, dialog: null, target: null, shuts: false });
+    super({
+      ...CLOSED,
+      known,
+      selected,
+      dialog: null,
+      target: null,
+      shuts: false,
+      shareDone: null,
+    });
+    const hear = ({ done, all }: FileProgress) => {
+      if (operations.state.busy) this.set({ shareDone: done / all });
+    };
+    backend?.listen("vault-file-progress", hear).catch(() => {});
   }
 
   get folder(): Crumb {
@@ -249,6 +268,8 @@ export class Vaults extends Store<State> {
           this.set({ ...CLOSED, dialog: null });
         }
         throw rejection;
+      } finally {
+        this.set({ shareDone: null });
       }
     });
   }

@@ -709,6 +709,23 @@ const OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "large files take long",
+    async run(world) {
+      await openAll(world);
+      const goOn = slow(world, "safe_import");
+      await press("Import files");
+      await see("Working...");
+      world.backend.send("vault-file-progress", { done: 1.31e9, all: 4.2e9 });
+      await see("Working... 31%");
+      goOn();
+      await see("3 files imported.");
+      slow(world, "safe_import");
+      await press("Import files");
+      await see("Working...");
+      await seeGone("31%");
+    },
+  },
+  {
     name: "an event overtakes the first answer about updates",
     async run(world) {
       world.backend.send("desktop-update-status", { state: "available", miningBlocked: false });

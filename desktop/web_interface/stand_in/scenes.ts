@@ -96,6 +96,16 @@ const SAFES: Scene[] = [
     },
   },
   {
+    name: "vault-large-files",
+    async visit(world) {
+      await openAll(world);
+      world.backend.faults.set("safe_import", "silent");
+      await press("Import files");
+      world.backend.send("vault-file-progress", { done: 1.31e9, all: 4.2e9 });
+      await see("Working... 31%");
+    },
+  },
+  {
     name: "vault-imported",
     async visit(world) {
       await openAll(world);

@@ -246,7 +246,7 @@ TEST(FixedSafe, TakesManyFilesAtOnceUpToTheFirstThatIsRefused) {
 
   Cancellation cancelled;
   cancelled.cancel();
-  EXPECT_FALSE(safe.owner.put_files(false, std::span(files).last(1), cancelled));
+  EXPECT_FALSE(safe.owner.put_files(false, std::span(files).last(1), {cancelled}));
   EXPECT_EQ(safe.files(false).value().size(), 2U);
 }
 

@@ -147,8 +147,8 @@ TEST_F(Session, TakesFilesInAndOut) {
                                          R"(","name":"a.txt","is_dir":false,"size":7})");
   EXPECT_EQ(*adapter.list(session, std::nullopt), std::vector{*inner});
   EXPECT_EQ(*adapter.list(session, inner->id), std::vector{file});
-  EXPECT_EQ(*adapter.export_name(session, file.id), "a.txt");
-  EXPECT_EQ(code(adapter.export_name(session, inner->id)), "INVALID_ENTRY");
+  EXPECT_EQ(*adapter.exported(session, file.id), file);
+  EXPECT_EQ(code(adapter.exported(session, inner->id)), "INVALID_ENTRY");
   ASSERT_EQ(symlink("a.txt", temporary.path("link").c_str()), 0);
   EXPECT_EQ(message(adapter.import(session, {temporary.path("link")}, std::nullopt)->at(0)),
             "The name or destination is not supported.");

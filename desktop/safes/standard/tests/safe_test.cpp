@@ -298,7 +298,7 @@ TEST_F(SafeFolder, RefusesAFileThatChangesMeanwhile) {
   const auto changed = store(safe, large);
   const Cancellation cancellation;
   meanwhile = [&] { cancellation.cancel(); };
-  const auto cancelled = safe.import({small, large}, std::nullopt, cancellation);
+  const auto cancelled = safe.import({small, large}, std::nullopt, {cancellation});
   meanwhile = nullptr;
   EXPECT_EQ(changed.error(), SafeError::file_changed);
   EXPECT_FALSE(cancelled);
