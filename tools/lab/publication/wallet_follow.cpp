@@ -247,14 +247,25 @@ Result<> kill_often(const Call& call, const Id& genesis_id, std::uint64_t kills)
 }  // namespace
 
 wallet_engine::WalletMaterial wallet_of_words(const std::string& file, const Id& network) {
-  std::ifstream stream(file);
+  namespace fs = std::filesystem;
+  const fs::path path = fs::absolute(file);
+  std::ifstream stream(path);
+  if (!stream && fs::exists(path)) give_up(fmt::format("{} cannot be read", file));
   std::string words{std::istreambuf_iterator<char>(stream), {}};
-  if (words.ends_with('\n')) words.pop_back();  // of an editor
+  if (words.ends_with('\n')) words.pop_back();
   if (!words.empty()) {
+    std::error_code not_ours;
+    if (fs::is_regular_file(path)) {
+      fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write, not_ours);
+    }
     return need(wallet_engine::WalletMaterial::restore(network, 0, SecretBytes(bytes_of(words))));
   }
   auto made = need(wallet_engine::WalletMaterial::generate(network, 0));
-  std::ofstream(file) << made.words().text();
+  const auto folder = system::PrivateDirectory::open(path.parent_path(), system::ANY_FILE);
+  const std::string line = std::string(made.words().text()) + '\n';
+  if (!folder || !system::replace_file(*folder, path.filename().native(), bytes_of(line))) {
+    give_up(fmt::format("the recovery words cannot be written to {}", file));
+  }
   return made;
 }
 
