@@ -28,11 +28,22 @@ Outcome<bool> chain_ready(const Context& context, const Driver& driver) {
   return or_failed(context.peers_ready(head.tip), Kind::readiness_check_failed);
 }
 
+Outcome<bool> is_due(const Context& context, const Driver& driver) {
+  const chain_store::Store& store = driver.store();
+  const ledger::Config& rules = store.engine().genesis().rules();
+  const std::uint64_t height = store.engine().height();
+  if (height == 0 || rules.genesis_target != U256::max().to_be()) return true;
+  const auto first = KORVANE_TRY(or_failed(store.compact(1), Kind::readiness_check_failed));
+  return context.clock->unix_seconds() >=
+         Pace::due(rules, height, first.header.timestamp, store.engine().state().chain.timestamp());
+}
+
 Outcome<bool> mining_ready(const Context& context) {
   const auto driver = KORVANE_TRY(context.owner());
   KORVANE_TRY(or_failed(driver->store().ensure_exportable(), Kind::readiness_check_failed));
   if (context.hub.search_gate() != SearchGate::open) return false;
-  return chain_ready(context, *driver);
+  const bool due = KORVANE_TRY(is_due(context, *driver));
+  return due ? chain_ready(context, *driver) : false;
 }
 
 bool operations_requested(const Context& context, bool busy) {

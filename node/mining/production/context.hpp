@@ -52,7 +52,9 @@ struct Context {
 
 // Whether the node could mine on this chain now, as far as peers and checkpoints go.
 Outcome<bool> chain_ready(const Context& context, const Driver& driver);
-// The same with everything else that speaks against it. Takes the owner lock.
+// Whether it is time for the next block.
+Outcome<bool> is_due(const Context& context, const Driver& driver);
+// Both, with everything else that speaks against it. Takes the owner lock.
 Outcome<bool> mining_ready(const Context& context);
 
 // Whether an operator's request waits and may be taken now. `busy`: there is one in the template.

@@ -4,6 +4,9 @@
 #include <chrono>
 #include <cstdint>
 
+#include "chain/ledger/economics/config.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
+
 namespace korvane::mining {
 
 // The time between blocks on networks where any hash is enough, as in laboratories. Who has found
@@ -19,6 +22,17 @@ struct Pace {
                                   std::chrono::milliseconds made_in) const {
     return own ? least + 2 * turn + 2 * std::max(turn, made_in) * lot / 256
                : least + turn * lot / 256;
+  }
+
+  // Networks whose genesis already asks for no work: only as many blocks come so quickly as the
+  // chain was late when it began. The others would fill the disks of laboratories that run for
+  // days. From this second on the next one may be prepared; `first` and `newest` are the times of
+  // the blocks at height 1 and `height`.
+  static std::uint64_t due(const ledger::Config& rules, std::uint64_t height, std::uint64_t first,
+                           std::uint64_t newest) {
+    const std::uint64_t quick =
+        saturating_sub(first, rules.genesis_timestamp) / rules.block_spacing;
+    return height < quick ? 0 : newest + rules.block_spacing;
   }
 };
 

@@ -88,9 +88,11 @@ Outcome<bool> Round::await_readiness() {
   {
     const auto driver = KORVANE_TRY(context_.owner());
     driver->padding().discard_unpublished_template();
-    const bool ready = KORVANE_TRY(chain_ready(context_, *driver));
+    const bool due = KORVANE_TRY(is_due(context_, *driver));
+    const bool ready = due && KORVANE_TRY(chain_ready(context_, *driver));
     KORVANE_TRY(note_readiness(*driver, ready));
     if (ready && context_.hub.search_gate() == SearchGate::open) return true;
+    if (!due) staging_.disarm();  // what comes until then belongs into the block, too
   }
   std::string_view phase = "networking";
   if (context_.hub.failed()) {

@@ -155,6 +155,29 @@ TEST(Pace, PartsTwoWhoHaveBothFoundTheLastBlock) {
   }
 }
 
+// A laboratory's chain over a week. Its machine is off for one night.
+TEST(Pace, SlowsDownBehindAQuickBeginning) {
+  constexpr std::uint64_t QUICK = 100, OFF = 1000, MAKING = 30, NIGHT = 8 * 3600;
+  constexpr std::uint64_t BEGIN = 1'800'000'000;
+  const auto rules = must(ledger::Config::asert_development(crypto::blake3({}), BEGIN - QUICK * 300,
+                                                            U256::max().to_be(), 1));
+  const std::uint64_t first = BEGIN + MAKING;
+  std::uint64_t newest = first, height = 1;
+  while (newest < BEGIN + 7 * 24 * 3600) {
+    // Otherwise work would set the pace: that of the fastest machine that has ever taken part.
+    ASSERT_EQ(ledger::asert_target_with_half_life(rules.genesis_target, rules.genesis_timestamp,
+                                                  rules.block_spacing, height, newest, true),
+              U256::max().to_be());
+    const std::uint64_t now = newest + (height == OFF ? NIGHT : 0);
+    const std::uint64_t next = std::max(now, Pace::due(rules, height, first, newest)) + MAKING;
+    EXPECT_EQ(next - now, height < QUICK || height == OFF ? MAKING : 300 + MAKING) << height;
+    newest = next;
+    ++height;
+  }
+  // One that began years late is quick for good.
+  EXPECT_LE(Pace::due(rules, 100'000, BEGIN + 300'000'000, newest), newest);
+}
+
 // An operator's request, and what he hears of it.
 struct Request final : Operations {
   struct Taken final : Submission {
