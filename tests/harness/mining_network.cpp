@@ -32,10 +32,11 @@ std::uint64_t hashes_per_second(const MiningNetwork::Kind& kind) {
 }
 
 ledger::Genesis make_genesis(const MiningNetwork::Kind& kind, const ledger::Config* old) {
-  // So late a chain is easy for good: it should have its blocks every 300 seconds.
-  constexpr std::uint64_t LATE = 300'000'000;
+  // A chain should have its blocks every 300 seconds. So late it is easy for good, and the nodes
+  // make as many blocks quickly as it is late.
+  const std::uint64_t late = 300 * (kind.lasting ? 100U : 1'000'000U);
   const std::uint64_t now = SystemClock().unix_seconds();
-  ledger::FixtureNetwork::Work work{.genesis_timestamp = kind.easy ? now - LATE : now,
+  ledger::FixtureNetwork::Work work{.genesis_timestamp = kind.easy ? now - late : now,
                                     .target = U256::max().to_be(),
                                     .iterations = ITERATIONS,
                                     .randomx = !kind.randomx_mode.empty()};
@@ -125,6 +126,7 @@ Result<> MiningNetwork::start_node(std::size_t i) {
   const bool miner = i >= relays();
   NodeProcess::Settings settings;
   if (kind_.environment) settings.environment = kind_.environment(nodes_[i]);
+  settings.removes_old_proofs = kind_.lasting;
   if (i == 0) settings.environment.push_back(SERVES_HISTORY);
   if (miner) {
     settings.role = "miner";
@@ -141,6 +143,9 @@ Result<> MiningNetwork::start_node(std::size_t i) {
   }
   // Strangers come only to those who call themselves a way into the network.
   if (kind_.open && !miner) settings.role = "bootstrap";
+  // Who is there for others keeps the proofs of a day, the rest those of eight hours. One is
+  // enough.
+  if (kind_.lasting && i > 0) settings.role = "miner";
   for (std::size_t j = 0; j < nodes_.size(); ++j) {
     if (j == i || ((miner || kind_.unknown) && j >= relays())) continue;
     settings.neighbours.push_back({nodes_[j].fingerprint(), nodes_[j].descriptor(), addresses_[j],

@@ -17,7 +17,10 @@ class MiningNetwork {
     std::string randomx_mode;  // "light" or "fast"; empty: the hash of development chains
     Proofs proofs = Proofs::stand_ins;
     std::uint64_t seconds = 5;  // between the first blocks; then the difficulty rises
-    bool easy = false;        // any hash is enough, always, and the nodes keep a pace of their own
+    bool easy = false;  // any hash is enough, always, and the nodes keep a pace of their own
+    // With `easy`: it can stay on for weeks. After the first hundred, a block comes every five
+    // minutes, and the proofs of old ones go once they are final.
+    bool lasting = false;
     bool open = false;        // the relays let in whoever comes
     bool unknown = false;     // the relays know no miner, and are outside of any mesh
     std::size_t signers = 0;  // of the relays, three at most: then blocks become final
@@ -28,6 +31,7 @@ class MiningNetwork {
   };
   static Result<MiningNetwork> open(const std::string& directory, const Kind& kind);
 
+  const Kind& kind() const { return kind_; }
   // Those that pass blocks on come first.
   std::size_t relays() const { return kind_.relays; }
   std::size_t size() const { return nodes_.size(); }

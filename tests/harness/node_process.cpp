@@ -69,6 +69,9 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
     const std::string& mode = settings.mining->randomx_mode;
     if (!mode.empty()) file.push_back({"randomx_mode", mode});
   }
+  if (settings.removes_old_proofs) {
+    file.push_back({"proof_retention", JsonObject{{"enabled", true}}});
+  }
   if (settings.directory) {
     file.push_back({"directory_anchor", settings.directory->key});
     file.push_back({"directory_lookup_socket", settings.directory->socket});

@@ -77,7 +77,8 @@ class NodeProcess {
     std::optional<std::uint64_t> upload;  // bytes a minute for them
     std::optional<system::SocketAddress> advertise;
     std::optional<std::uint64_t> most_file_kib;  // no file may grow beyond that
-    std::vector<std::string> environment;        // NAME=value
+    bool removes_old_proofs = false;
+    std::vector<std::string> environment;  // NAME=value
     std::string role = "ordinary";
     struct Mining {
       unsigned threads = 1;

@@ -315,6 +315,7 @@ Result<> devnet(const Call& call) {
       run.directory = directory + "-wallet";
       run.companions.push_back(wallets.get());
       run.kind.signers = call.number("--signers", 0);
+      run.kind.lasting = proofs == Proofs::real;
       if (run.kind.signers > 0) run.directory += "-signed";
     }
     run.kind.reward = reward_of(call);
@@ -369,7 +370,8 @@ const Subcommand DEVNET{
       "strangers disturb the payments: twins, copy, free or clash; or the node itself: work, body "
       "or reader"},
      {"--wallet", "DIR",
-      "with RandomX and three wallet services, for the application whose data lie there"},
+      "with RandomX and three wallet services, for the application whose data lie there; with "
+      "--real-proofs it can stay on, and after 100 blocks they come every five minutes"},
      {"--reward", "FILE",
       "the nodes mine for the wallet with these 24 words; without a file for a new one"},
      {"--signed-start", "",
