@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "foundation/values/numbers/arithmetic.hpp"
 #include "node/mining/search/memory_rule.hpp"
 #include "node/runtime/service/stop_signals.hpp"
 #include "tools/lab/networks_folder.hpp"
@@ -46,14 +47,15 @@ class Miners {
   Miners(MiningNetwork network, const MinersRun& run)
       : network_(std::move(network)),
         directory_(run.directory),
-        // Blocks with real proofs fill 8 GB in an hour.
-        least_room_(run.kind.proofs == harness::Proofs::real ? 10 * GB : GB),
         blocks_(run.blocks),
         kills_(run.kills),
         companions_(run.companions) {}
 
   Result<> run() {
-    KORVANE_TRY(check_room(directory_, least_room_));
+    // So much disk keeps real proofs for a day. What the network has already counts.
+    const std::uint64_t first_day = network_.kind().proofs == harness::Proofs::real ? 10 * GB : GB;
+    KORVANE_TRY(
+        check_room(directory_, std::max(GB, saturating_sub(first_day, size_of(directory_)))));
     KORVANE_TRY(network_.start());
     KORVANE_TRY(await_nodes());
     for (Companion* const companion : companions_) {
@@ -103,7 +105,7 @@ class Miners {
         }
         if (blocks_ && height >= *first + *blocks_) return {};
       }
-      KORVANE_TRY(check_room(directory_, least_room_));
+      KORVANE_TRY(check_room(directory_, GB));
       std::this_thread::sleep_for(200ms);
     }
     return {};
@@ -172,7 +174,6 @@ class Miners {
   const runtime::StopSignals signals_;
   MiningNetwork network_;
   std::string directory_;
-  std::uint64_t least_room_;
   std::optional<std::uint64_t> blocks_;
   std::uint64_t kills_, killed_ = 0;
   const std::vector<Companion*> companions_;

@@ -13,6 +13,8 @@ namespace {
 const std::string PREFIX = "run-";  // and the number of the process
 constexpr std::uint64_t GB = 1'000'000'000;
 
+}  // namespace
+
 std::uint64_t size_of(const std::filesystem::path& folder) {
   std::uint64_t bytes = 0;
   std::error_code ignored;
@@ -21,8 +23,6 @@ std::uint64_t size_of(const std::filesystem::path& folder) {
   }
   return bytes;
 }
-
-}  // namespace
 
 std::filesystem::path networks_folder(const Call& call) {
   if (call.has("--directory")) return call.text("--directory", "");
@@ -37,7 +37,7 @@ Result<> check_room(const std::filesystem::path& network, std::uint64_t least_by
   const auto room = system::free_disk_space(network);
   if (!room || *room >= least_bytes) return {};
   std::string text = fmt::format("this network needs {} GB of free disk, and {:.1f} are left",
-                                 least_bytes / GB, static_cast<double>(*room) / GB);
+                                 (least_bytes + GB - 1) / GB, static_cast<double>(*room) / GB);
   // Networks of earlier versions lie beside it.
   std::string commands;
   for (const auto& entry : std::filesystem::directory_iterator(network.parent_path())) {

@@ -9,6 +9,9 @@ namespace korvane::lab {
 // Where networks lie: what `--directory` says, or the user's state folder.
 std::filesystem::path networks_folder(const Call& call);
 
+// Of all files in it.
+std::uint64_t size_of(const std::filesystem::path& folder);
+
 // Fails when the disk on which a network lies has less room than that, and says how to get some.
 Result<> check_room(const std::filesystem::path& network, std::uint64_t least_bytes);
 
