@@ -105,6 +105,7 @@ class Miners {
         }
         if (blocks_ && height >= *first + *blocks_) return {};
       }
+      KORVANE_TRY(check_signers());
       KORVANE_TRY(check_room(directory_, GB));
       std::this_thread::sleep_for(200ms);
     }
@@ -135,6 +136,29 @@ class Miners {
       return fail(fmt::format("node {} has ended: {}", i + 1, end.errors));
     }
     return {};
+  }
+
+  // What they have signed belongs to the place where it lies: in a copy all of them abstain for
+  // good. One moment of that says nothing.
+  Result<> check_signers() {
+    constexpr int LOOKS = 6;
+    const Instant now = std::chrono::steady_clock::now();
+    const std::size_t signers = network_.kind().signers;
+    if (signers == 0 || now < next_look_) return {};
+    next_look_ = now + 10s;
+    for (std::size_t i = 0; i < signers; ++i) {
+      const auto status = network_.node(i).status();
+      const JsonValue* const error = status ? status->find("checkpoint_error") : nullptr;
+      if (error != nullptr && error->text() == "checkpoint_signer_not_current") continue;
+      silent_looks_ = 0;
+      return {};
+    }
+    if (++silent_looks_ < LOOKS) return {};
+    return fail(
+        fmt::format("this network makes no block final any more, as after its folder was copied. "
+                    "This deletes it, with its chain and all money on it, and the next start makes "
+                    "a new one:\n  rm -r '{}'",
+                    directory_));
   }
 
   // As many as are due after so many blocks.
@@ -174,6 +198,8 @@ class Miners {
   const runtime::StopSignals signals_;
   MiningNetwork network_;
   std::string directory_;
+  Instant next_look_;
+  int silent_looks_ = 0;
   std::optional<std::uint64_t> blocks_;
   std::uint64_t kills_, killed_ = 0;
   const std::vector<Companion*> companions_;
