@@ -20,8 +20,8 @@ constexpr std::uint64_t BLOCKS_IN_A_DAY = 24 * 3600 / SPACING;
 // A node that lives with its chain.
 class Days {
  public:
-  Days(Chain& chain, Store& store)
-      : chain_(chain), store_(store), maintenance_(need(Maintenance::create(Miner()))) {}
+  Days(Chain& chain, Store& store, const Policy& policy)
+      : chain_(chain), store_(store), maintenance_(need(Maintenance::create(policy))) {}
 
   Result<> block(std::size_t slots) {
     KORVANE_TRY(chain_.stored.grow(store_, {.slots = slots}));
@@ -30,8 +30,8 @@ class Days {
       checkpoint_.emplace(chain_.stored, store_, height - 24, height, now_);
       KORVANE_TRY(admit_finalized_checkpoint(store_, *checkpoint_));
     }
-    for (const std::uint64_t later : {SPACING - 60, std::uint64_t{60}}) {
-      now_ += later;
+    for (std::uint64_t waited = 0; waited < SPACING; waited += 60) {
+      now_ += 60;
       const auto report = KORVANE_TRY(maintenance_.tick(
           store_, checkpoint_ ? &*checkpoint_ : nullptr, now_, now_, budget_, {}));
       pruned_through = report.pruned_through;
@@ -72,7 +72,7 @@ double megabytes(std::uint64_t bytes) { return static_cast<double>(bytes) / 1e6;
 Result<> prune(const Call& call) {
   Chain chain(call);
   Store store = open_or_create(chain);
-  Days node(chain, store);
+  Days node(chain, store, call.has("--service") ? Policy(Service()) : Policy(Miner()));
   const std::uint64_t days = call.number("--days", 3);
 
   chain.stored.lengthen_proofs(ledger::LONGEST_PROOF);
@@ -110,6 +110,7 @@ const Subcommand PRUNE{
     prune,
     {{"--days", "COUNT", "how many, of 288 blocks each (3)"},
      {"--proof-bytes", "BYTES", "of each transaction (50000)"},
+     {"--service", "", "it serves others, and keeps the bodies of a day"},
      {"--generations", "", "a new chain follows checkpoints, as every public one does"}},
     "DIR"};
 
