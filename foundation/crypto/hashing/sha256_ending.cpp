@@ -1,19 +1,22 @@
 #include "foundation/crypto/hashing/sha256_ending.hpp"
 
-// The compression itself has no other interface in OpenSSL.
-#define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/sha.h>
 
 #include "foundation/crypto/openssl.hpp"
 #include "foundation/values/bytes/endian.hpp"
 
+// The compression itself has no other interface in OpenSSL.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+
 namespace korvane::crypto {
 
-constexpr std::size_t BLOCK = 64;
+constexpr std::size_t SHA256_BLOCK = 64;
 constexpr std::size_t LENGTH_BYTES = 8;
 
-Sha256Ending::Sha256Ending(ByteView input) : ending_size_(input.size() % BLOCK) {
-  KORVANE_REQUIRE(ending_size_ + 1 + LENGTH_BYTES <= BLOCK, "no room for padding in this block");
+Sha256Ending::Sha256Ending(ByteView input) : ending_size_(input.size() % SHA256_BLOCK) {
+  KORVANE_REQUIRE(ending_size_ + 1 + LENGTH_BYTES <= SHA256_BLOCK,
+                  "no room for padding in this block");
   SHA256_CTX context;
   openssl_must(SHA256_Init(&context) == 1 &&
                SHA256_Update(&context, input.data(), input.size() - ending_size_) == 1);
@@ -21,7 +24,7 @@ Sha256Ending::Sha256Ending(ByteView input) : ending_size_(input.size() % BLOCK) 
 
   std::ranges::copy(input.last(ending_size_), block_.begin());
   block_[ending_size_] = 0x80;
-  store_be(block_.data() + BLOCK - LENGTH_BYTES, std::uint64_t{input.size()} * 8);
+  store_be(block_.data() + SHA256_BLOCK - LENGTH_BYTES, std::uint64_t{input.size()} * 8);
 }
 
 Id Sha256Ending::hash() const {
@@ -36,3 +39,5 @@ Id Sha256Ending::hash() const {
 }
 
 }  // namespace korvane::crypto
+
+#pragma GCC diagnostic pop

@@ -9,6 +9,7 @@
 #include "foundation/database/database.hpp"
 #include "foundation/system/testing/plain_writes.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/median.hpp"
 
 namespace korvane::database {
 namespace {
@@ -122,10 +123,6 @@ void commit_body(benchmark::State& state) {
     ++height;
   }
   mdb_env_close(plain);
-  const auto median = [](std::vector<double> all) {
-    std::ranges::sort(all);
-    return all[all.size() / 2];
-  };
   state.counters["plain_ms"] = 1000 * median(plain_times);
   state.counters["times_plain"] = median(times) / median(plain_times);
 }

@@ -8,6 +8,7 @@
 
 #include "foundation/values/bytes/bytes.hpp"
 #include "foundation/values/errors/result.hpp"
+#include "foundation/values/testing/median.hpp"
 
 namespace korvane::system {
 namespace {
@@ -27,11 +28,6 @@ double seconds(const std::function<void()>& work) {
   const auto start = std::chrono::steady_clock::now();
   work();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-double median(std::vector<double> values) {
-  std::ranges::sort(values);
-  return values.at(values.size() / 2);
 }
 
 }  // namespace

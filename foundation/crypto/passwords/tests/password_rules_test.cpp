@@ -11,7 +11,7 @@
 namespace korvane::crypto {
 namespace {
 
-std::string repeated(std::string_view text, int times) {
+std::string many(std::string_view text, int times) {
   std::string all;
   while (times-- > 0) all += text;
   return all;
@@ -26,7 +26,7 @@ TEST(NewPassword, IsRefusedWhenItIsEasyToGuess) {
       {"", length},
       {"q7!xK2p", length},
       {std::string(1025, 'x'), length},
-      {repeated("\xf0\x9f\x94\x91", 7), length},  // 7 characters in 28 bytes
+      {many("\xf0\x9f\x94\x91", 7), length},  // 7 characters in 28 bytes
       {"valid but \xff", length},
       {"password!", common},
       {"PASSWORD1", common},
@@ -48,7 +48,7 @@ TEST(NewPassword, IsRefusedWhenItIsEasyToGuess) {
       {"correct horse battery staple", ""},
       {"\xd0\xba\xd0\xbe\xd0\xbd\xd1\x8c \xd0\xbd\xd0\xb0 \xd0\xba\xd1\x80\xd1\x8b\xd1\x88\xd0\xb5",
        ""},
-      {repeated("correct horse battery staple ", 35), ""},  // 461 bits and more fit into no integer
+      {many("correct horse battery staple ", 35), ""},  // 461 bits and more fit into no integer
   };
   for (const auto& [password, expected] : cases) {
     const auto result = validate_new_password(password);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "foundation/values/bytes/bytes.hpp"
+
+namespace korvane {
+
+// An id, or other bytes, that are easily told from others: each is the same.
+template <std::size_t N = 32>
+FixedBytes<N> filled(std::uint8_t value) {
+  FixedBytes<N> bytes;
+  bytes.bytes.fill(value);
+  return bytes;
+}
+
+}  // namespace korvane
