@@ -10,7 +10,7 @@ namespace {
 const crypto::HashContext DIGEST("pelmira recipient descriptor v2");
 const crypto::HashContext LEGACY_DIGEST("pelmira recipient descriptor devnet v0");
 
-constexpr std::uint8_t VERSION = 2;
+constexpr std::uint8_t DESCRIPTOR_VERSION = 2;
 constexpr std::uint8_t LEGACY_VERSION = 0;
 
 Id digest(const crypto::HashContext& context, ByteView bytes) {
@@ -21,7 +21,7 @@ Id digest(const crypto::HashContext& context, ByteView bytes) {
 
 Bytes v2_bytes(bool test_network, const Id& genesis, const AddressBytes& address) {
   ByteWriter writer(Descriptor::BYTES);
-  writer.u8(VERSION).u8(test_network ? 1 : 0).bytes(genesis).bytes(address);
+  writer.u8(DESCRIPTOR_VERSION).u8(test_network ? 1 : 0).bytes(genesis).bytes(address);
   return std::move(writer).take();
 }
 
@@ -35,7 +35,7 @@ bool is_valid_legacy_recipient(std::span<const std::uint8_t, 32 + 1184> recipien
 }  // namespace
 
 Result<Descriptor> Descriptor::decode(ByteView bytes) {
-  if (bytes.size() == BYTES && bytes[0] == VERSION) {
+  if (bytes.size() == BYTES && bytes[0] == DESCRIPTOR_VERSION) {
     const auto address = fixed_bytes(bytes.subspan<34, AddressBytes::size()>());
     KORVANE_TRY(or_text(validate(address), "Invalid v2 recipient."));
   } else if (bytes.size() == LEGACY_BYTES && bytes[0] == LEGACY_VERSION) {
@@ -57,12 +57,13 @@ Result<Descriptor> Descriptor::new_v2(bool test_network, const Id& genesis,
 Id Descriptor::genesis() const { return fixed_bytes(ByteView(bytes_).subspan<2, 32>()); }
 
 Result<AddressBytes> Descriptor::native_recipient() const {
-  if (bytes_[0] != VERSION) return fail("Legacy descriptor cannot receive native payments.");
+  if (bytes_[0] != DESCRIPTOR_VERSION)
+    return fail("Legacy descriptor cannot receive native payments.");
   return fixed_bytes(ByteView(bytes_).subspan<34, AddressBytes::size()>());
 }
 
 ShortAddress Descriptor::short_address() const {
-  return {test_network(), digest(bytes_[0] == VERSION ? DIGEST : LEGACY_DIGEST, bytes_)};
+  return {test_network(), digest(bytes_[0] == DESCRIPTOR_VERSION ? DIGEST : LEGACY_DIGEST, bytes_)};
 }
 
 Id descriptor_digest(const Id& genesis, const AddressBytes& address) {

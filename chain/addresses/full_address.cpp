@@ -13,8 +13,8 @@ const crypto::HashContext COMMITMENT("pelmira native recipient directory v1");
 const crypto::HashContext TEXT_CHECKSUM("pelmira native recipient text checksum v1");
 
 constexpr std::string_view SHORT_PREFIX = "pevs1";
-constexpr std::string_view ALPHABET = "abcdefghijklmnopqrstuvwxyz234567";
-constexpr std::uint8_t VERSION = 1;
+constexpr std::string_view BASE32_ALPHABET = "abcdefghijklmnopqrstuvwxyz234567";
+constexpr std::uint8_t TEXT_VERSION = 1;
 constexpr std::size_t CHECKSUM_BYTES = 8;
 constexpr std::size_t FULL_PAYLOAD = 1 + 32 + AddressBytes::size();
 constexpr std::size_t SHORT_PAYLOAD = 1 + 32;
@@ -28,8 +28,8 @@ constexpr std::uint8_t NO_SYMBOL = 32;
 constexpr auto SYMBOLS = [] {
   std::array<std::uint8_t, 256> symbols{};
   symbols.fill(NO_SYMBOL);
-  for (std::uint8_t i = 0; i < ALPHABET.size(); ++i) {
-    symbols[static_cast<std::uint8_t>(ALPHABET[i])] = i;
+  for (std::uint8_t i = 0; i < BASE32_ALPHABET.size(); ++i) {
+    symbols[static_cast<std::uint8_t>(BASE32_ALPHABET[i])] = i;
   }
   return symbols;
 }();
@@ -47,9 +47,9 @@ std::string encode(std::string_view prefix, const Id& network, ByteView payload)
   unsigned pending = 0, bits = 0;
   for (const std::uint8_t byte : writer.view()) {
     pending = pending << 8 | byte;
-    for (bits += 8; bits >= 5; bits -= 5) text += ALPHABET[pending >> (bits - 5) & 31];
+    for (bits += 8; bits >= 5; bits -= 5) text += BASE32_ALPHABET[pending >> (bits - 5) & 31];
   }
-  if (bits > 0) text += ALPHABET[pending << (5 - bits) & 31];
+  if (bits > 0) text += BASE32_ALPHABET[pending << (5 - bits) & 31];
   return text;
 }
 
@@ -109,7 +109,7 @@ Result<proofs::PaymentAddress> validate(const AddressBytes& address) {
 Result<std::string> full(const Id& network, const AddressBytes& address) {
   KORVANE_TRY(validate(address));
   ByteWriter payload(FULL_PAYLOAD);
-  payload.u8(VERSION).bytes(network).bytes(address);
+  payload.u8(TEXT_VERSION).bytes(network).bytes(address);
   return encode(FULL_ADDRESS_PREFIX, network, payload.view());
 }
 
@@ -119,7 +119,7 @@ Result<FullAddress> read_full(std::string_view text) {
   const FullAddress result{fixed_bytes(all.subspan<1, 32>()),
                            fixed_bytes(all.subspan<33, AddressBytes::size()>())};
   KORVANE_TRY(check(FULL_ADDRESS_PREFIX, result.network, bytes));
-  if (bytes.bytes[0] != VERSION) return fail("Unsupported full receiving address.");
+  if (bytes.bytes[0] != TEXT_VERSION) return fail("Unsupported full receiving address.");
   KORVANE_TRY(validate(result.address));
   return result;
 }
@@ -130,14 +130,14 @@ Id commitment(const Id& network, const AddressBytes& address) {
 
 std::string commitment_text(const Id& network, const Id& commitment) {
   ByteWriter payload(SHORT_PAYLOAD);
-  payload.u8(VERSION).bytes(commitment);
+  payload.u8(TEXT_VERSION).bytes(commitment);
   return encode(SHORT_PREFIX, network, payload.view());
 }
 
 Result<Id> read_commitment(std::string_view text, const Id& network) {
   const auto bytes = KORVANE_TRY(decode<SHORT_PAYLOAD>(SHORT_PREFIX, text));
   KORVANE_TRY(check(SHORT_PREFIX, network, bytes));
-  if (bytes.bytes[0] != VERSION) return fail("Unsupported short receiving address.");
+  if (bytes.bytes[0] != TEXT_VERSION) return fail("Unsupported short receiving address.");
   return fixed_bytes(std::span(bytes.bytes).subspan<1, 32>());
 }
 

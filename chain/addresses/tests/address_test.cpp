@@ -5,20 +5,14 @@
 #include "chain/addresses/recipient_chain.hpp"
 #include "chain/addresses/recipient_directory.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/values/testing/filled.hpp"
 #include "foundation/values/testing/results.hpp"
 
 namespace korvane::addresses {
 namespace {
 
-template <std::size_t N = 32>
-FixedBytes<N> filled(std::uint8_t value) {
-  FixedBytes<N> bytes;
-  bytes.bytes.fill(value);
-  return bytes;
-}
-
 const Id NETWORK = filled(0x22), GENESIS = filled(0x33), OTHER = filled(0x34);
-const Chain CHAIN{NETWORK, GENESIS};
+const Chain NETWORK_CHAIN{NETWORK, GENESIS};
 
 // Whose owner is the twelve numbers from `first` on.
 AddressBytes address(std::uint32_t first, std::uint8_t seed) {
@@ -57,7 +51,7 @@ TEST(Address, HasTheKnownTexts) {
     EXPECT_EQ(read_full(text)->network, NETWORK);
     EXPECT_EQ(read_full(text)->address, address);
 
-    const ChainRecipient recipient = CHAIN.from_full(text).value();
+    const ChainRecipient recipient = NETWORK_CHAIN.from_full(text).value();
     EXPECT_EQ(recipient.short_address, short_text);
     const Descriptor descriptor = Descriptor::new_v2(false, GENESIS, address).value();
     EXPECT_EQ(descriptor.short_address().encode(), short_text);
@@ -121,7 +115,7 @@ TEST(Address, KeysThatNobodyCanHaveAreRefused) {
 
 TEST(Chain, ReadsItsIdentifiersAndItsOwnAddresses) {
   const std::string id(64, '2'), other(64, '3');
-  EXPECT_EQ(Chain::parse(id, other), CHAIN);
+  EXPECT_EQ(Chain::parse(id, other), NETWORK_CHAIN);
   for (const std::string& wrong :
        {std::string(64, '0'), std::string(63, '2'), std::string(64, 'A')}) {
     EXPECT_EQ(refusal(Chain::parse(wrong, wrong)), "Invalid network ID.");
@@ -131,16 +125,16 @@ TEST(Chain, ReadsItsIdentifiersAndItsOwnAddresses) {
   EXPECT_EQ(refusal(network(upper(std::string(64, 'a')))),
             "Canonical lowercase hexadecimal is required.");
 
-  EXPECT_EQ(refusal(CHAIN.fingerprint_full(full(OTHER, A).value())),
+  EXPECT_EQ(refusal(NETWORK_CHAIN.fingerprint_full(full(OTHER, A).value())),
             "Invalid full address or different network.");
-  EXPECT_EQ(refusal(CHAIN.fingerprint_full(COMMITMENT_A)),
+  EXPECT_EQ(refusal(NETWORK_CHAIN.fingerprint_full(COMMITMENT_A)),
             "Use a complete pevf1 receiving address.");
-  EXPECT_NE((Chain{NETWORK, OTHER}.digest(A)), CHAIN.digest(A));
+  EXPECT_NE((Chain{NETWORK, OTHER}.digest(A)), NETWORK_CHAIN.digest(A));
 }
 
 // The damaged ones have a right checksum for what they say.
 TEST(ShortAddress, OneFormIsReadAndTheRestRefused) {
-  const Id digest = CHAIN.digest(A);
+  const Id digest = NETWORK_CHAIN.digest(A);
   const ShortAddress short_a{false, digest};
   const struct {
     std::string text, refusal;

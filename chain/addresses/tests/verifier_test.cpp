@@ -6,16 +6,10 @@
 #include "chain/addresses/testing/signed_directory.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/filled.hpp"
 
 namespace korvane::addresses {
 namespace {
-
-template <std::size_t N = 32>
-FixedBytes<N> filled(std::uint8_t value) {
-  FixedBytes<N> bytes;
-  bytes.bytes.fill(value);
-  return bytes;
-}
 
 const Chain CHAIN{filled(0x22), filled(0x33)};
 const Id KEY_SEED = filled(0x44);

@@ -6,17 +6,17 @@
 namespace korvane::ledger {
 namespace {
 
-constexpr std::string_view MAGIC = "PMNB";
-constexpr std::uint16_t VERSION = 4;
-constexpr std::size_t HEAD_BYTES = 158;
-constexpr std::size_t LENGTH_BYTES = 4;
+constexpr std::string_view BLOCK_MAGIC = "PMNB";
+constexpr std::uint16_t BLOCK_VERSION = 4;
+constexpr std::size_t BLOCK_HEAD_BYTES = 158;
 constexpr std::uint64_t LEAST_ENVELOPE = BorrowedTransaction::HEAD_BYTES + 1;
 // The largest block that all limits together allow.
 static_assert(Block::MOST_BYTES ==
-              HEAD_BYTES + MOST_SLOTS * (LENGTH_BYTES + BorrowedTransaction::LONGEST_ENVELOPE) +
+              BLOCK_HEAD_BYTES +
+                  MOST_SLOTS * (LENGTH_PREFIX_BYTES + BorrowedTransaction::LONGEST_ENVELOPE) +
                   5 * RewardRecord::BYTES + MOST_FUND_PAYOUTS * FundSpend::BYTES +
-                  MOST_ISSUANCES * (LENGTH_BYTES + IssuanceRecord::MOST_BYTES) + LENGTH_BYTES +
-                  LONGEST_PROOF);
+                  MOST_ISSUANCES * (LENGTH_PREFIX_BYTES + IssuanceRecord::MOST_BYTES) +
+                  LENGTH_PREFIX_BYTES + LONGEST_PROOF);
 
 IoError invalid_stream(std::string text) { return {IoError::Kind::invalid_data, std::move(text)}; }
 
@@ -51,7 +51,7 @@ class Frame {
   }
 
   IoResult<std::uint32_t> length() {
-    const auto bytes = KORVANE_TRY(fixed<LENGTH_BYTES>());
+    const auto bytes = KORVANE_TRY(fixed<LENGTH_PREFIX_BYTES>());
     return load_le<std::uint32_t>(bytes.data());
   }
 
@@ -74,13 +74,14 @@ struct Counts {
   std::size_t slots, payouts, issuances;
 };
 
-Result<Counts> read_head(const FixedBytes<HEAD_BYTES>& head, std::uint64_t length,
+Result<Counts> read_head(const FixedBytes<BLOCK_HEAD_BYTES>& head, std::uint64_t length,
                          const Id& expected_network_id, bool reduced_minimum, Block& block) {
   ByteReader reader(head, "truncated wire bytes");
-  const ByteView magic = KORVANE_TRY(reader.take(MAGIC.size()));
+  const ByteView magic = KORVANE_TRY(reader.take(BLOCK_MAGIC.size()));
   const std::uint16_t version = KORVANE_TRY(reader.u16());
   const ByteView suite = KORVANE_TRY(reader.take(proofs::SUITE_ID.size()));
-  if (text_of(magic) != MAGIC || version != VERSION || text_of(suite) != proofs::SUITE_ID) {
+  if (text_of(magic) != BLOCK_MAGIC || version != BLOCK_VERSION ||
+      text_of(suite) != proofs::SUITE_ID) {
     return fail("block stream format mismatch");
   }
   block.network_id = KORVANE_TRY(reader.fixed<32>());
@@ -102,8 +103,9 @@ Result<Counts> read_head(const FixedBytes<HEAD_BYTES>& head, std::uint64_t lengt
   if (counts.issuances > MOST_ISSUANCES) return fail("issuance count limit");
   KORVANE_TRY(validate_slots(counts.slots, reduced_minimum));
   // One reward and one byte of settlement are the least that follows the transactions.
-  const std::uint64_t least = HEAD_BYTES + counts.slots * (LENGTH_BYTES + LEAST_ENVELOPE) +
-                              RewardRecord::BYTES + LENGTH_BYTES + 1;
+  const std::uint64_t least = BLOCK_HEAD_BYTES +
+                              counts.slots * (LENGTH_PREFIX_BYTES + LEAST_ENVELOPE) +
+                              RewardRecord::BYTES + LENGTH_PREFIX_BYTES + 1;
   if (block.timestamp == 0 || block.target == WorkTarget{} || length < least) {
     return fail("invalid or truncated streamed block");
   }
@@ -131,7 +133,7 @@ IoResult<Block> Block::read_from(StreamReader& stream, std::uint64_t length,
   }
   Frame frame(stream, length);
   Block block;
-  const auto head = KORVANE_TRY(frame.fixed<HEAD_BYTES>());
+  const auto head = KORVANE_TRY(frame.fixed<BLOCK_HEAD_BYTES>());
   const Counts counts = KORVANE_TRY(
       map_error(read_head(head, length, expected_network_id, reduced_minimum, block), malformed));
 
@@ -199,14 +201,15 @@ Result<> Block::validate_shape_for(bool reduced_minimum) const {
 }
 
 Result<std::uint64_t> Block::encoded_len() const {
-  std::uint64_t bytes = HEAD_BYTES + LENGTH_BYTES + rewards.size() * RewardRecord::BYTES +
+  std::uint64_t bytes = BLOCK_HEAD_BYTES + LENGTH_PREFIX_BYTES +
+                        rewards.size() * RewardRecord::BYTES +
                         fund_payouts.size() * FundSpend::BYTES + settlement_proof.size();
   for (const IssuanceRecord& issuance : issuances) {
-    bytes += LENGTH_BYTES;
+    bytes += LENGTH_PREFIX_BYTES;
     bytes += KORVANE_TRY(or_text(issuance.encoded_len(), "issuance byte length overflow"));
   }
   for (const Transaction& transaction : transactions) {
-    bytes += LENGTH_BYTES + BorrowedTransaction::HEAD_BYTES + transaction.proof.size();
+    bytes += LENGTH_PREFIX_BYTES + BorrowedTransaction::HEAD_BYTES + transaction.proof.size();
   }
   return bytes;
 }

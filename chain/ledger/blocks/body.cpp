@@ -11,17 +11,16 @@
 namespace korvane::ledger {
 namespace {
 
-constexpr std::string_view MAGIC = "PM2B";
-constexpr std::uint16_t VERSION = 1;
-constexpr std::size_t LENGTH_BYTES = 4;
+constexpr std::string_view BODY_MAGIC = "PM2B";
+constexpr std::uint16_t BODY_VERSION = 1;
 static_assert(MOST_GOVERNANCE_ACTIONS == GovernanceState::MOST_ACTIONS);
 static_assert(LONGEST_BODY >=
               Body::HEAD_BYTES + 6 * RewardRecord::BYTES +
                   MOST_FUND_PAYOUTS * PublicFundClaim::BYTES +
-                  MOST_GOVERNANCE_ACTIONS * (LENGTH_BYTES + SignedAction::MOST_BYTES) +
-                  MOST_ISSUANCES * (LENGTH_BYTES + IssuanceRecord::MOST_BYTES) +
-                  MOST_SLOTS * (LENGTH_BYTES + BorrowedTransaction::LONGEST_ENVELOPE) +
-                  LENGTH_BYTES + LONGEST_PROOF);
+                  MOST_GOVERNANCE_ACTIONS * (LENGTH_PREFIX_BYTES + SignedAction::MOST_BYTES) +
+                  MOST_ISSUANCES * (LENGTH_PREFIX_BYTES + IssuanceRecord::MOST_BYTES) +
+                  MOST_SLOTS * (LENGTH_PREFIX_BYTES + BorrowedTransaction::LONGEST_ENVELOPE) +
+                  LENGTH_PREFIX_BYTES + LONGEST_PROOF);
 
 bool counts_allowed(const BodyParts& parts, const BodyPolicy& policy) {
   return slots_allowed(parts.transactions.size(), policy.reduced_minimum) &&
@@ -59,7 +58,7 @@ Result<std::uint64_t> measure_actions(const BodyParts& parts) {
     }
     const Bytes encoding = KORVANE_TRY(signed_action.encode());
     KORVANE_TRY(SignedAction::decode(encoding));
-    bytes += LENGTH_BYTES + encoding.size();
+    bytes += LENGTH_PREFIX_BYTES + encoding.size();
     last = signed_action.action.sequence;
   }
   return bytes;
@@ -73,7 +72,7 @@ Result<std::uint64_t> measure_issuances(const BodyParts& parts) {
     if (issuance.declaration.network != parts.network_id || (last && binding <= *last)) {
       return fail("noncanonical issuance order or context");
     }
-    bytes += LENGTH_BYTES;
+    bytes += LENGTH_PREFIX_BYTES;
     bytes += KORVANE_TRY(issuance.encoded_len());
     last = binding;
   }
@@ -112,10 +111,11 @@ Result<Measured> measure(const BodyParts& parts, const BodyPolicy& policy) {
         (!measured.statement_ids.empty() && id <= measured.statement_ids.back())) {
       return fail("noncanonical transaction order or proof bound");
     }
-    measured.bytes += LENGTH_BYTES + BorrowedTransaction::HEAD_BYTES + transaction.proof.size();
+    measured.bytes +=
+        LENGTH_PREFIX_BYTES + BorrowedTransaction::HEAD_BYTES + transaction.proof.size();
     measured.statement_ids.push_back(id);
   }
-  measured.bytes += LENGTH_BYTES + parts.settlement_proof.size();
+  measured.bytes += LENGTH_PREFIX_BYTES + parts.settlement_proof.size();
   if (measured.bytes > policy.maximum_body_bytes) return fail("versioned body byte bound");
   return measured;
 }
@@ -148,15 +148,15 @@ void write_blob(ByteWriter& writer, ByteView bytes) {
 Result<BodyParts> decode_parts(ByteView bytes, const Id& expected_network_id,
                                std::uint64_t expected_height, const BodyPolicy& policy) {
   BodyReader reader(bytes);
-  const ByteView magic = KORVANE_TRY(reader.take(MAGIC.size()));
+  const ByteView magic = KORVANE_TRY(reader.take(BODY_MAGIC.size()));
   const std::uint16_t version = KORVANE_TRY(reader.u16());
   BodyParts parts;
   parts.network_id = KORVANE_TRY(reader.fixed<32>());
   parts.height = KORVANE_TRY(reader.u64());
   const Id profile = KORVANE_TRY(reader.fixed<32>());
-  if (text_of(magic) != MAGIC || version != VERSION || parts.network_id != expected_network_id ||
-      parts.height != expected_height || parts.height == 0 || profile != policy.profile ||
-      parts.network_id == Id{}) {
+  if (text_of(magic) != BODY_MAGIC || version != BODY_VERSION ||
+      parts.network_id != expected_network_id || parts.height != expected_height ||
+      parts.height == 0 || profile != policy.profile || parts.network_id == Id{}) {
     return fail("versioned body format, network, height or profile differs");
   }
 
@@ -240,7 +240,11 @@ Result<Body> Body::encode(BodyParts parts, const BodyPolicy& policy) {
   const auto count = [](const auto& list) { return static_cast<std::uint8_t>(list.size()); };
 
   ByteWriter writer(measured.bytes);
-  writer.text(MAGIC).u16(VERSION).bytes(parts.network_id).u64(parts.height).bytes(policy.profile);
+  writer.text(BODY_MAGIC)
+      .u16(BODY_VERSION)
+      .bytes(parts.network_id)
+      .u64(parts.height)
+      .bytes(policy.profile);
   writer.u16(static_cast<std::uint16_t>(parts.transactions.size()))
       .u8(static_cast<std::uint8_t>(parts.reward_mode))
       .u8(count(parts.rewards))

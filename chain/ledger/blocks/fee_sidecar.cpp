@@ -8,10 +8,10 @@
 namespace korvane::ledger {
 namespace {
 
-constexpr std::string_view MAGIC = "PMFS";
-constexpr std::uint16_t VERSION = 2;
+constexpr std::string_view SIDECAR_MAGIC = "PMFS";
+constexpr std::uint16_t SIDECAR_VERSION = 2;
 
-enum Offset : std::size_t { STATEMENT = 6, FEE = 38, BLIND = 46 };
+enum SidecarOffset : std::size_t { STATEMENT = 6, FEE = 38, BLIND = 46 };
 static_assert(BLIND + 4 * proofs::FEE_BLIND_LEN == Sidecar::BYTES);
 
 }  // namespace
@@ -19,8 +19,8 @@ static_assert(BLIND + 4 * proofs::FEE_BLIND_LEN == Sidecar::BYTES);
 FixedBytes<Sidecar::BYTES> Sidecar::encode() const {
   FixedBytes<BYTES> result;
   std::uint8_t* const to = result.data();
-  std::memcpy(to, MAGIC.data(), MAGIC.size());
-  store_le(to + MAGIC.size(), VERSION);
+  std::memcpy(to, SIDECAR_MAGIC.data(), SIDECAR_MAGIC.size());
+  store_le(to + SIDECAR_MAGIC.size(), SIDECAR_VERSION);
   std::memcpy(to + STATEMENT, statement_id.data(), statement_id.size());
   store_le(to + FEE, fee);
   for (std::size_t i = 0; i < blind.size(); ++i) store_le(to + BLIND + 4 * i, blind[i].value());
@@ -29,8 +29,9 @@ FixedBytes<Sidecar::BYTES> Sidecar::encode() const {
 
 Result<Sidecar> Sidecar::decode(ByteView bytes) {
   if (bytes.size() != BYTES) return fail("fee sidecar byte length");
-  if (!equal(bytes.first<MAGIC.size()>(), bytes_of(MAGIC))) return fail("fee sidecar magic");
-  if (load_le<std::uint16_t>(bytes.data() + MAGIC.size()) != VERSION) {
+  if (!equal(bytes.first<SIDECAR_MAGIC.size()>(), bytes_of(SIDECAR_MAGIC)))
+    return fail("fee sidecar magic");
+  if (load_le<std::uint16_t>(bytes.data() + SIDECAR_MAGIC.size()) != SIDECAR_VERSION) {
     return fail("unsupported fee sidecar version");
   }
   Sidecar sidecar;

@@ -12,8 +12,6 @@ namespace {
 
 using Kind = FramingError::Kind;
 
-constexpr std::uint64_t LENGTH_BYTES = 4;
-
 std::unexpected<FramingError> refuse(Kind kind, std::uint64_t piece = 0) {
   return std::unexpected(FramingError{kind, piece});
 }
@@ -35,10 +33,10 @@ struct Blob {
 FramingResult<Blob> blob(const ArrivingBody& body, std::uint64_t& offset, std::uint64_t least,
                          std::uint64_t most) {
   const std::uint64_t size = body.bytes().size();
-  if (size - offset < LENGTH_BYTES) return refuse(Kind::truncated);
-  KORVANE_TRY(require(body, offset, offset + LENGTH_BYTES));
+  if (size - offset < LENGTH_PREFIX_BYTES) return refuse(Kind::truncated);
+  KORVANE_TRY(require(body, offset, offset + LENGTH_PREFIX_BYTES));
   const std::uint64_t length = load_le<std::uint32_t>(body.bytes().data() + offset);
-  const std::uint64_t start = offset + LENGTH_BYTES;
+  const std::uint64_t start = offset + LENGTH_PREFIX_BYTES;
   if (length < least || length > most || length > size - start) return refuse(Kind::truncated);
   offset = start + length;
   return Blob{start, offset};

@@ -11,10 +11,10 @@ namespace {
 
 const crypto::HashContext STATEMENT_ID("pelmira native transaction identity v1");
 
-constexpr std::string_view MAGIC = "PMTX";
-constexpr std::uint16_t VERSION = 2;
+constexpr std::string_view ENVELOPE_MAGIC = "PMTX";
+constexpr std::uint16_t ENVELOPE_VERSION = 2;
 
-enum Offset : std::size_t {
+enum EnvelopeOffset : std::size_t {
   SUITE = 6,
   NETWORK = 33,
   ANCHOR_HEIGHT = 65,
@@ -44,7 +44,7 @@ Result<> PublicRecord::validate() const {
 Id PublicRecord::statement_id(const Id& network_id) const {
   std::uint8_t suite_length[2], version[2], height[8];
   store_le(suite_length, static_cast<std::uint16_t>(proofs::SUITE_ID.size()));
-  store_le(version, VERSION);
+  store_le(version, ENVELOPE_VERSION);
   store_le(height, anchor_height);
   return STATEMENT_ID.hash({suite_length, bytes_of(proofs::SUITE_ID), version, network_id, height,
                             anchor_tip, public_, fee_commitment});
@@ -57,8 +57,8 @@ EnvelopeHead encode_envelope_head(const PublicRecord& record, std::size_t proof_
   const auto put = [to](std::size_t offset, ByteView bytes) {
     std::memcpy(to + offset, bytes.data(), bytes.size());
   };
-  put(0, bytes_of(MAGIC));
-  store_le(to + MAGIC.size(), VERSION);
+  put(0, bytes_of(ENVELOPE_MAGIC));
+  store_le(to + ENVELOPE_MAGIC.size(), ENVELOPE_VERSION);
   put(SUITE, bytes_of(proofs::SUITE_ID));
   put(NETWORK, network_id);
   store_le(to + ANCHOR_HEIGHT, record.anchor_height);
@@ -72,10 +72,10 @@ EnvelopeHead encode_envelope_head(const PublicRecord& record, std::size_t proof_
 Result<PublicRecord> decode_envelope_head(
     std::span<const std::uint8_t, BorrowedTransaction::HEAD_BYTES> head, std::size_t proof_bytes,
     const Id& network_id) {
-  if (!equal(head.first<MAGIC.size()>(), bytes_of(MAGIC))) {
+  if (!equal(head.first<ENVELOPE_MAGIC.size()>(), bytes_of(ENVELOPE_MAGIC))) {
     return fail("transaction envelope magic");
   }
-  if (load_le<std::uint16_t>(head.data() + MAGIC.size()) != VERSION) {
+  if (load_le<std::uint16_t>(head.data() + ENVELOPE_MAGIC.size()) != ENVELOPE_VERSION) {
     return fail("unsupported transaction envelope version");
   }
   if (!equal(head.subspan<SUITE, NETWORK - SUITE>(), bytes_of(proofs::SUITE_ID))) {

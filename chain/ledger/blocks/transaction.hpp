@@ -14,6 +14,9 @@ namespace korvane::ledger {
 // Bytes of the longest proof, of a transaction as of a block's settlement.
 inline constexpr std::size_t LONGEST_PROOF = proofs::MAX_TRANSACTION_PROOF_BYTES;
 
+// The length that stands before each part of a block that has no fixed one.
+inline constexpr std::size_t LENGTH_PREFIX_BYTES = 4;
+
 // What everybody sees of a transaction, beside its proof.
 struct PublicRecord {
   FixedBytes<48> fee_commitment;

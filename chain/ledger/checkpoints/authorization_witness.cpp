@@ -10,11 +10,12 @@ namespace {
 
 using Refusal = CheckpointCertificateError;
 
-constexpr std::string_view MAGIC = "PM2W";
-constexpr std::uint16_t VERSION = 1;
-constexpr std::size_t HEAD_BYTES = 10;
+constexpr std::string_view WITNESS_MAGIC = "PM2W";
+constexpr std::uint16_t WITNESS_VERSION = 1;
+constexpr std::size_t WITNESS_HEAD_BYTES = 10;
 constexpr std::size_t COMPONENT_BYTES = 42;
-static_assert(HEAD_BYTES + COMPONENTS * COMPONENT_BYTES == AuthorizationWitness::LEAST_BYTES);
+static_assert(WITNESS_HEAD_BYTES + COMPONENTS * COMPONENT_BYTES ==
+              AuthorizationWitness::LEAST_BYTES);
 
 const Component& governance_of(const std::array<Component, COMPONENTS>& components) {
   return components[std::to_underlying(ComponentId::governance) - 1u];
@@ -35,7 +36,9 @@ CertificateResult<> AuthorizationWitness::check_shape(std::uint64_t bound) const
 CertificateResult<Bytes> AuthorizationWitness::encode(std::uint64_t bound) const {
   KORVANE_TRY(check_shape(bound));
   ByteWriter writer(LEAST_BYTES + governance.size());
-  writer.text(MAGIC).u16(VERSION).u32(static_cast<std::uint32_t>(governance.size()));
+  writer.text(WITNESS_MAGIC)
+      .u16(WITNESS_VERSION)
+      .u32(static_cast<std::uint32_t>(governance.size()));
   for (const Component& component : components) {
     writer.u16(std::to_underlying(component.id)).u64(component.length).bytes(component.digest);
   }
@@ -45,8 +48,8 @@ CertificateResult<Bytes> AuthorizationWitness::encode(std::uint64_t bound) const
 
 CertificateResult<AuthorizationWitness> AuthorizationWitness::decode(ByteView bytes,
                                                                      std::uint64_t bound) {
-  if (bytes.size() < LEAST_BYTES || text_of(bytes.first(MAGIC.size())) != MAGIC ||
-      load_le<std::uint16_t>(bytes.data() + 4) != VERSION) {
+  if (bytes.size() < LEAST_BYTES || text_of(bytes.first(WITNESS_MAGIC.size())) != WITNESS_MAGIC ||
+      load_le<std::uint16_t>(bytes.data() + 4) != WITNESS_VERSION) {
     return std::unexpected(Refusal::witness);
   }
   const auto length = load_le<std::uint32_t>(bytes.data() + 6);
@@ -54,7 +57,7 @@ CertificateResult<AuthorizationWitness> AuthorizationWitness::decode(ByteView by
   if (bytes.size() - LEAST_BYTES != length) return std::unexpected(Refusal::witness);
   AuthorizationWitness witness;
   for (std::size_t i = 0; i < COMPONENTS; ++i) {
-    const ByteView entry = bytes.subspan(HEAD_BYTES + i * COMPONENT_BYTES, COMPONENT_BYTES);
+    const ByteView entry = bytes.subspan(WITNESS_HEAD_BYTES + i * COMPONENT_BYTES, COMPONENT_BYTES);
     witness.components[i] = {static_cast<ComponentId>(load_le<std::uint16_t>(entry.data())),
                              load_le<std::uint64_t>(entry.data() + 2),
                              fixed_bytes<32>(entry.last<32>())};

@@ -9,8 +9,8 @@ namespace {
 
 using Refusal = CheckpointCertificateError;
 
-constexpr std::string_view MAGIC = "PM2C";
-constexpr std::uint16_t VERSION = 1;
+constexpr std::string_view CERTIFICATE_MAGIC = "PM2C";
+constexpr std::uint16_t CERTIFICATE_VERSION = 1;
 
 bool two_signers(const std::array<Vote, 2>& votes) {
   return votes[0].signer_slot < votes[1].signer_slot && votes[1].signer_slot < ActiveRoster::SLOTS;
@@ -22,7 +22,7 @@ CertificateResult<FixedBytes<Statement::BYTES>> Statement::encode() const {
   if (chain_id == Id{}) return std::unexpected(Refusal::chain_mismatch);
   if (authorization_height < anchor_height) return std::unexpected(Refusal::height_order);
   ByteWriter writer(BYTES);
-  writer.text(MAGIC).u16(VERSION).bytes(chain_id);
+  writer.text(CERTIFICATE_MAGIC).u16(CERTIFICATE_VERSION).bytes(chain_id);
   writer.u64(anchor_height).bytes(anchor_block_id);
   writer.u64(authorization_height).bytes(authorization_block_id);
   writer.u64(roster_sequence).bytes(roster_digest);
@@ -30,8 +30,9 @@ CertificateResult<FixedBytes<Statement::BYTES>> Statement::encode() const {
 }
 
 CertificateResult<Statement> Statement::decode(ByteView bytes, const Id& expected_chain_id) {
-  if (bytes.size() != BYTES || text_of(bytes.first(MAGIC.size())) != MAGIC ||
-      load_le<std::uint16_t>(bytes.data() + 4) != VERSION) {
+  if (bytes.size() != BYTES ||
+      text_of(bytes.first(CERTIFICATE_MAGIC.size())) != CERTIFICATE_MAGIC ||
+      load_le<std::uint16_t>(bytes.data() + 4) != CERTIFICATE_VERSION) {
     return std::unexpected(Refusal::malformed);
   }
   Statement statement;

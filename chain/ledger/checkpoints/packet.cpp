@@ -7,9 +7,9 @@
 namespace korvane::ledger {
 namespace {
 
-constexpr std::string_view MAGIC = "PM2X";
-constexpr std::uint16_t VERSION = 1;
-constexpr std::size_t HEAD_BYTES = 7;
+constexpr std::string_view PACKET_MAGIC = "PM2X";
+constexpr std::uint16_t PACKET_VERSION = 1;
+constexpr std::size_t PACKET_HEAD_BYTES = 7;
 
 constexpr std::uint8_t PROPOSAL = 1;
 constexpr std::uint8_t VOTE = 2;
@@ -17,7 +17,8 @@ constexpr std::uint8_t CERTIFICATE = 3;
 
 constexpr std::size_t MOST_WITNESS_BYTES =
     AuthorizationWitness::LEAST_BYTES + Incoming::MOST_GOVERNANCE_BYTES;
-static_assert(HEAD_BYTES + Certificate::BYTES + 4 + MOST_WITNESS_BYTES == Incoming::MOST_BYTES);
+static_assert(PACKET_HEAD_BYTES + Certificate::BYTES + 4 + MOST_WITNESS_BYTES ==
+              Incoming::MOST_BYTES);
 
 constexpr std::string_view PROPOSAL_STATEMENT = "checkpoint proposal statement malformed";
 constexpr std::string_view VOTE_STATEMENT = "checkpoint vote statement malformed";
@@ -113,7 +114,7 @@ const Statement& Incoming::statement() const { return std::visit(StatementOf(), 
 
 Result<Bytes> Incoming::encode(std::uint64_t governance_bound) const {
   ByteWriter writer;
-  writer.text(MAGIC).u16(VERSION);
+  writer.text(PACKET_MAGIC).u16(PACKET_VERSION);
   KORVANE_TRY(std::visit(
       [&](const auto& packet) { return write(writer, packet, governance_bound); }, content));
   return std::move(writer).take();
@@ -121,14 +122,14 @@ Result<Bytes> Incoming::encode(std::uint64_t governance_bound) const {
 
 Result<Incoming> Incoming::decode(ByteView bytes, const Id& expected_chain_id,
                                   std::uint64_t governance_bound) {
-  if (bytes.size() < HEAD_BYTES || bytes.size() > MOST_BYTES ||
-      text_of(bytes.first(MAGIC.size())) != MAGIC ||
-      load_le<std::uint16_t>(bytes.data() + 4) != VERSION) {
+  if (bytes.size() < PACKET_HEAD_BYTES || bytes.size() > MOST_BYTES ||
+      text_of(bytes.first(PACKET_MAGIC.size())) != PACKET_MAGIC ||
+      load_le<std::uint16_t>(bytes.data() + 4) != PACKET_VERSION) {
     return fail("checkpoint packet version or byte bound invalid");
   }
-  const ByteView body = bytes.subspan(HEAD_BYTES);
+  const ByteView body = bytes.subspan(PACKET_HEAD_BYTES);
   Incoming incoming;
-  switch (bytes[HEAD_BYTES - 1]) {
+  switch (bytes[PACKET_HEAD_BYTES - 1]) {
     case PROPOSAL:
       incoming.content = KORVANE_TRY(read_proposal(body, expected_chain_id, governance_bound));
       return incoming;

@@ -23,7 +23,7 @@ std::string_view magic(const FundAllocation& allocation) {
   return allocation.revised_split() ? "PMG2FND2" : "PMG2FND1";
 }
 
-Result<U128> add(U128 a, U128 b) {
+Result<U128> fund_sum(U128 a, U128 b) {
   const auto sum = checked_add(a, b);
   if (!sum) return fail(std::string(OVERFLOWN));
   return *sum;
@@ -91,15 +91,16 @@ Result<> FundLedger::advance(std::uint64_t next_height, std::uint64_t subsidy) {
 Result<> FundLedger::credit(std::uint64_t height, const std::vector<std::uint64_t>& credits) {
   for (std::size_t i = 0; i < balances_.size(); ++i) {
     FundBalance& balance = balances_[i];
-    balance.credited = KORVANE_TRY(add(balance.credited, credits[i]));
-    balance.direct_credited = KORVANE_TRY(add(balance.direct_credited, direct_part(credits[i])));
-    credited_total_ = KORVANE_TRY(add(credited_total_, credits[i]));
+    balance.credited = KORVANE_TRY(fund_sum(balance.credited, credits[i]));
+    balance.direct_credited =
+        KORVANE_TRY(fund_sum(balance.direct_credited, direct_part(credits[i])));
+    credited_total_ = KORVANE_TRY(fund_sum(credited_total_, credits[i]));
   }
   if (height < DIRECT_DELAY) return {};
   if (const FundCohort* cohort = cohort_at(height - DIRECT_DELAY)) {
     for (std::size_t i = 0; i < balances_.size(); ++i) {
       U128& released = balances_[i].direct_released;
-      released = KORVANE_TRY(add(released, direct_part(cohort->credits[i])));
+      released = KORVANE_TRY(fund_sum(released, direct_part(cohort->credits[i])));
     }
   }
   for (std::uint64_t step = 1; step <= RELEASES && height >= step * RELEASE_PERIOD; ++step) {
@@ -108,7 +109,8 @@ Result<> FundLedger::credit(std::uint64_t height, const std::vector<std::uint64_
     for (std::size_t i = 0; i < balances_.size(); ++i) {
       const std::uint64_t part = monthly_part(cohort->credits[i]);
       U128& released = balances_[i].monthly_released;
-      released = KORVANE_TRY(add(released, after_steps(part, step) - after_steps(part, step - 1)));
+      released =
+          KORVANE_TRY(fund_sum(released, after_steps(part, step) - after_steps(part, step - 1)));
     }
   }
   return {};
@@ -155,7 +157,7 @@ Result<> FundLedger::validate() const {
   U128 sum = 0;
   for (std::size_t i = 0; i < balances_.size(); ++i) {
     KORVANE_TRY(validate_member(i));
-    sum = KORVANE_TRY(add(sum, balances_[i].credited));
+    sum = KORVANE_TRY(fund_sum(sum, balances_[i].credited));
   }
   if (sum != credited_total_) {
     return fail("fund aggregate entitlement differs from member totals");

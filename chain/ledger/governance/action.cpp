@@ -13,24 +13,15 @@ namespace {
 constexpr std::string_view ACTION_MAGIC = "PMG2ACT1";
 constexpr std::string_view WINDOW_MAGIC = "PMG2WIN2";
 constexpr std::string_view SIGNING_PREFIX{"pelmira zer2 governance action signature v1\0", 44};
-constexpr std::string_view TRUNCATED = "truncated governance encoding";
 constexpr std::string_view SUBJECT = "governance";
 
 const crypto::HashContext ACTION_ID("pelmira zer2 governance action v1");
 const crypto::HashContext WINDOWED_ACTION_ID("pelmira zer2 governance action window v2");
 
-void write(ByteWriter& writer, const DestinationProposal& proposal) {
-  proposal.target.encode(writer);
-  writer.bytes(proposal.address);
-}
-void write(ByteWriter& writer, const OwnerRotation& rotation) {
-  for (const auto& key : rotation.keys) writer.bytes(key);
-}
 void write(ByteWriter& writer, const RosterReplacement& replacement) {
   writer.u8(static_cast<std::uint8_t>(replacement.slots.size()));
   for (const auto& [slot, key] : replacement.slots) writer.u8(slot).bytes(key);
 }
-void write(ByteWriter& writer, const IssuanceFeeProposal& proposal) { writer.u64(proposal.amount); }
 void write(ByteWriter& writer, const auto& cancellation) { writer.u64(cancellation.sequence); }
 
 Result<> read(ByteReader& reader, DestinationProposal& proposal) {
@@ -98,6 +89,15 @@ std::optional<Action::Kind> kind_of(std::uint8_t number, std::index_sequence<KIN
 
 }  // namespace
 
+void write(ByteWriter& writer, const DestinationProposal& proposal) {
+  proposal.target.encode(writer);
+  writer.bytes(proposal.address);
+}
+void write(ByteWriter& writer, const OwnerRotation& rotation) {
+  for (const auto& key : rotation.keys) writer.bytes(key);
+}
+void write(ByteWriter& writer, const IssuanceFeeProposal& proposal) { writer.u64(proposal.amount); }
+
 void DestinationTarget::encode(ByteWriter& writer) const {
   writer.u8(fund_member ? 1 : 0).u8(fund_member.value_or(0));
 }
@@ -124,7 +124,7 @@ Result<Bytes> Action::unsigned_bytes() const {
 
 Result<Action> Action::decode_unsigned(ByteView bytes) {
   if (bytes.size() > MOST_BYTES) return fail("governance unsigned action byte bound exceeded");
-  ByteReader reader(bytes, TRUNCATED);
+  ByteReader reader(bytes, TRUNCATED_GOVERNANCE);
   const ByteView magic = KORVANE_TRY(reader.take(ACTION_MAGIC.size()));
   if (text_of(magic) != ACTION_MAGIC) return fail("governance action version mismatch");
   Action action;
@@ -182,7 +182,7 @@ Result<Bytes> SignedAction::encode() const {
 
 Result<SignedAction> SignedAction::decode(ByteView bytes) {
   if (bytes.size() > MOST_BYTES) return fail("governance signed action byte bound exceeded");
-  ByteReader reader(bytes, TRUNCATED);
+  ByteReader reader(bytes, TRUNCATED_GOVERNANCE);
   const std::uint32_t length = KORVANE_TRY(reader.u32());
   if (length > Action::MOST_BYTES) return fail("governance unsigned action byte bound exceeded");
   const ByteView unsigned_action = KORVANE_TRY(reader.take(length));

@@ -77,6 +77,14 @@ struct IssuanceFeeCancellation {
   bool operator==(const IssuanceFeeCancellation&) const = default;
 };
 
+// What is said of actions and of a state that end too early.
+inline constexpr std::string_view TRUNCATED_GOVERNANCE = "truncated governance encoding";
+
+// As they stand in an action, and in the state while it waits.
+void write(ByteWriter& writer, const DestinationProposal& proposal);
+void write(ByteWriter& writer, const OwnerRotation& rotation);
+void write(ByteWriter& writer, const IssuanceFeeProposal& proposal);
+
 enum class SignerRole : std::uint8_t {
   owner0 = 0,
   owner1 = 1,

@@ -11,7 +11,6 @@ namespace korvane::ledger {
 namespace {
 
 constexpr std::string_view MAGIC = "PMG2GOV2";
-constexpr std::string_view TRUNCATED = "truncated governance encoding";
 constexpr std::uint64_t DELAY = 4032;
 constexpr std::uint64_t ROSTER_DELAY = 24;
 
@@ -181,15 +180,7 @@ Result<Change> include(const Inclusion& action, const IssuanceFeeCancellation& c
       "issuance-fee cancellation requires a pending pre-effective proposal");
 }
 
-void write(ByteWriter& writer, const DestinationProposal& proposal) {
-  proposal.target.encode(writer);
-  writer.bytes(proposal.address);
-}
-void write(ByteWriter& writer, const OwnerRotation& rotation) {
-  for (const auto& key : rotation.keys) writer.bytes(key);
-}
 void write(ByteWriter& writer, const ActiveRoster& roster) { roster.encode(writer); }
-void write(ByteWriter& writer, const IssuanceFeeProposal& proposal) { writer.u64(proposal.amount); }
 void write(ByteWriter& writer, const GovernanceEpoch& epoch) {
   writer.u64(epoch.sequence).u64(epoch.activation_height);
 }
@@ -448,7 +439,7 @@ Bytes GovernanceState::canonical_component_bytes() const {
 Result<GovernanceState> GovernanceState::decode_component(ByteView bytes,
                                                           const Id& expected_network) {
   if (bytes.size() > MOST_BYTES) return fail("governance component byte bound exceeded");
-  ByteReader reader(bytes, TRUNCATED);
+  ByteReader reader(bytes, TRUNCATED_GOVERNANCE);
   const ByteView magic = KORVANE_TRY(reader.take(MAGIC.size()));
   if (text_of(magic) != MAGIC) return fail("governance component version mismatch");
   const Id network_id = KORVANE_TRY(reader.fixed<32>());
@@ -458,7 +449,7 @@ Result<GovernanceState> GovernanceState::decode_component(ByteView bytes,
   const ByteView fields = KORVANE_TRY(reader.take(2 * 8 + 2 * 1952 + 2 * 8 + ActiveRoster::BYTES));
   const proofs::PaymentAddress fee_destination = KORVANE_TRY(read_address(reader));
   GovernanceState state(fee_destination);
-  ByteReader front(fields, TRUNCATED);
+  ByteReader front(fields, TRUNCATED_GOVERNANCE);
   state.network_id_ = network_id;
   state.height_ = KORVANE_TRY(front.u64());
   state.sequence_ = KORVANE_TRY(front.u64());

@@ -33,6 +33,10 @@ constexpr SelectionError identity(HeaderError error) { return static_cast<Select
 template <class T = void>
 using SelectionResult = std::expected<T, SelectionError>;
 
+inline std::unexpected<SelectionError> refuse(SelectionError error) {
+  return std::unexpected(error);
+}
+
 // What headers are judged by. All but the last follows from the genesis.
 struct HeaderRules {
   Id chain_id;

@@ -9,12 +9,6 @@
 
 namespace korvane::ledger {
 
-namespace {
-
-std::unexpected<SelectionError> refuse(SelectionError error) { return std::unexpected(error); }
-
-}  // namespace
-
 SelectionResult<RunVerification> RunVerification::begin(VerifiedHeaders base,
                                                         std::span<const Header> further,
                                                         const BudgetCheck& may_go_on) {

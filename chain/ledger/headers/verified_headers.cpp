@@ -14,8 +14,6 @@ namespace {
 
 constexpr std::size_t TAIL = 312;
 
-std::unexpected<SelectionError> refuse(SelectionError error) { return std::unexpected(error); }
-
 // The length of a run comes from outside: too little memory for it must not end the program.
 template <class T>
 bool reserve(std::vector<T>& list, std::size_t count) {

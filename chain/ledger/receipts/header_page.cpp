@@ -6,7 +6,7 @@
 namespace korvane::ledger {
 namespace {
 
-constexpr std::string_view MAGIC = "PME2WHP1";
+constexpr std::string_view PAGE_MAGIC = "PME2WHP1";
 
 Result<> check_range(const HeaderPage::Head& head, std::uint64_t first, std::size_t count) {
   if (count == 0 || count > HeaderPage::MOST_HEADERS || first == 0 || first > head.height ||
@@ -53,7 +53,7 @@ Result<Bytes> HeaderPage::encode(const HistoryContext& context) const {
   const std::uint64_t first = headers.empty() ? 0 : headers.front().height;
   KORVANE_TRY(check_range(head, first, headers.size()));
   ByteWriter writer(HEAD_BYTES + headers.size() * Header::BYTES);
-  writer.text(MAGIC).bytes(context.binding()).u64(head.height).bytes(head.block_id);
+  writer.text(PAGE_MAGIC).bytes(context.binding()).u64(head.height).bytes(head.block_id);
   writer.u64(first).u16(narrow<std::uint16_t>(headers.size()));
   Links links(context, head, first);
   for (const Header& header : headers) {
@@ -69,11 +69,11 @@ Result<HeaderPage> HeaderPage::decode(const HistoryContext& context, const Head&
                                       ByteView bytes) {
   const auto binding = context.binding();
   if (bytes.size() < HEAD_BYTES || bytes.size() > MOST_BYTES ||
-      text_of(bytes.first(MAGIC.size())) != MAGIC ||
-      !equal(bytes.subspan(MAGIC.size(), binding.size()), binding)) {
+      text_of(bytes.first(PAGE_MAGIC.size())) != PAGE_MAGIC ||
+      !equal(bytes.subspan(PAGE_MAGIC.size(), binding.size()), binding)) {
     return fail("wallet header page context or byte bound rejected");
   }
-  ByteReader reader(bytes.subspan(MAGIC.size() + binding.size()), "");
+  ByteReader reader(bytes.subspan(PAGE_MAGIC.size() + binding.size()), "");
   HeaderPage page;
   page.head.height = KORVANE_TRY(reader.u64());
   page.head.block_id = KORVANE_TRY(reader.fixed<32>());

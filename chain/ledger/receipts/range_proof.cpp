@@ -12,7 +12,7 @@ using crypto::HashContext;
 
 namespace {
 
-constexpr std::string_view MAGIC = "PMLR0001";
+constexpr std::string_view RANGE_MAGIC = "PMLR0001";
 constexpr std::size_t ENVELOPE_BYTES = 16;
 constexpr std::size_t MOST_NODES = 65536;
 enum Tag : std::uint8_t { hidden, chunk, parent };
@@ -24,7 +24,7 @@ class Creator {
  public:
   Creator(const Preimage& whole, std::vector<std::uint64_t> shown, const HashContext& context)
       : whole_(whole), shown_(std::move(shown)), context_(context) {
-    writer_.text(MAGIC).u64(whole.size());
+    writer_.text(RANGE_MAGIC).u64(whole.size());
   }
 
   RangeProof run() && {
@@ -148,10 +148,10 @@ Result<RangeProof> RangeProof::create_bound(const Preimage& whole,
 Result<Sparse> RangeProof::verify_bound(ByteView proof, const Id& root, const HashContext& context,
                                         std::uint64_t most) {
   if (proof.size() <= ENVELOPE_BYTES || proof.size() > MOST_BYTES ||
-      text_of(proof.first(MAGIC.size())) != MAGIC) {
+      text_of(proof.first(RANGE_MAGIC.size())) != RANGE_MAGIC) {
     return fail("Invalid compact range envelope.");
   }
-  const auto length = load_le<std::uint64_t>(proof.data() + MAGIC.size());
+  const auto length = load_le<std::uint64_t>(proof.data() + RANGE_MAGIC.size());
   if (length == 0 || length > most) return fail("Compact preimage length limit.");
   Verifier verifier(proof.subspan(ENVELOPE_BYTES), context);
   const Id value = KORVANE_TRY(verifier.walk(0, length, true));

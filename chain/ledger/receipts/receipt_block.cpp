@@ -9,8 +9,7 @@
 namespace korvane::ledger {
 namespace {
 
-constexpr std::string_view MAGIC = "PME2WLT1";
-constexpr std::size_t HEADER_OFFSET = MAGIC.size() + HistoryContext::BINDING_BYTES;
+constexpr std::size_t HEADER_OFFSET = ReceiptBlock::MAGIC.size() + HistoryContext::BINDING_BYTES;
 constexpr std::size_t PROOF_OFFSET = HEADER_OFFSET + Header::BYTES;
 static_assert(PROOF_OFFSET + RangeProof::MOST_BYTES == ReceiptBlock::MOST_BYTES);
 static_assert(PROOF_OFFSET + 17 == ReceiptBlock::LEAST_BYTES);

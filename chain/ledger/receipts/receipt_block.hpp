@@ -13,6 +13,7 @@ namespace korvane::ledger {
 // A receipt: 0 "PME2WLT1"   8 the context's binding   137 header   327 `RangeProof` of the body,
 // behind its length (u64, little-endian)
 struct ReceiptBlock {
+  static constexpr std::string_view MAGIC = "PME2WLT1";
   static constexpr std::size_t LEAST_BYTES = 344;
   static constexpr std::size_t MOST_BYTES = 8'388'935;
 

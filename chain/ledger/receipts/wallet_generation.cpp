@@ -10,8 +10,7 @@ namespace {
 
 constexpr std::size_t MAGIC_BYTES = 8;
 constexpr std::size_t BINDING_END = MAGIC_BYTES + HistoryContext::BINDING_BYTES;
-constexpr std::string_view RECEIPT_MAGIC = "PME2WLT1", CHUNK_MAGIC = "PME2WHC1",
-                           MANIFEST_MAGIC = "PME2WGM1";
+constexpr std::string_view CHUNK_MAGIC = "PME2WHC1", MANIFEST_MAGIC = "PME2WGM1";
 
 constexpr std::size_t chunk_length(std::size_t records) {
   return Chunk::HEAD_BYTES + records * Record::BYTES;
@@ -35,7 +34,7 @@ bool receipt_length_allowed(std::size_t length) {
 Result<Record> Record::from_receipt(const HistoryContext& context, ByteView header,
                                     ByteView receipt) {
   const Header decoded = KORVANE_TRY(decode_header(context, header));
-  if (!receipt_length_allowed(receipt.size()) || !begins(receipt, RECEIPT_MAGIC, context) ||
+  if (!receipt_length_allowed(receipt.size()) || !begins(receipt, ReceiptBlock::MAGIC, context) ||
       !equal(receipt.subspan(BINDING_END, Header::BYTES), header)) {
     return fail("wallet chunk receipt binding rejected");
   }

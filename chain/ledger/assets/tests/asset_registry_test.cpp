@@ -7,13 +7,12 @@
 #include "chain/ledger/testing/issuer.hpp"
 #include "chain/ledger/testing/many_assets.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
 
 const Id NETWORK{{1, 2, 3}};
-
-std::string failure(const auto& result) { return result ? "" : result.error().text; }
 
 }  // namespace
 
@@ -26,9 +25,9 @@ TEST(AssetRegistry, TakesAssetSequenceAndFeeOnce) {
   // Numbers whose bytes are in another order than their values.
   const IssuanceRecord first = issuer.issue(NETWORK, 256, {}).record;
   const IssuanceRecord second = issuer.issue(NETWORK, 3, {}).record;
-  ASSERT_EQ(failure(registry.apply(first, 5)), "");
+  ASSERT_EQ(refusal(registry.apply(first, 5)), "");
   const AssetRegistry before = registry;
-  ASSERT_EQ(failure(registry.apply(second, 6)), "");
+  ASSERT_EQ(refusal(registry.apply(second, 6)), "");
   EXPECT_EQ(before.size(), 1u);
   EXPECT_EQ(registry.find(second.declaration.asset_id)->height, 6u);
   EXPECT_EQ(registry.find({}), nullptr);
@@ -41,7 +40,7 @@ TEST(AssetRegistry, TakesAssetSequenceAndFeeOnce) {
   other_sequence.declaration.asset_id = first.declaration.asset_id;
   const AssetRegistry both = registry;
   for (const IssuanceRecord& reused : {other_fee, other_asset, other_sequence}) {
-    EXPECT_EQ(failure(registry.apply(reused, 7)), "issuance asset, sequence or fee output reused");
+    EXPECT_EQ(refusal(registry.apply(reused, 7)), "issuance asset, sequence or fee output reused");
   }
   EXPECT_EQ(registry, both);
 
@@ -77,7 +76,7 @@ TEST(AssetRegistry, TakesAssetSequenceAndFeeOnce) {
   for (const auto& [error, apply] : cases) {
     Bytes damaged = bytes;
     apply(damaged);
-    EXPECT_EQ(failure(AssetRegistry::decode_canonical_state(damaged, 6)), error);
+    EXPECT_EQ(refusal(AssetRegistry::decode_canonical_state(damaged, 6)), error);
   }
 }
 
@@ -85,7 +84,7 @@ TEST(AssetRegistry, TakesAssetSequenceAndFeeOnce) {
 TEST(AssetRegistry, ReadsBackMoreThanTenThousandAssets) {
   const Bytes bytes = many_assets(10'001);
   const auto registry = AssetRegistry::decode_canonical_state(bytes, 1);
-  ASSERT_EQ(failure(registry), "");
+  ASSERT_EQ(refusal(registry), "");
   EXPECT_EQ(registry->encode_canonical_state(), bytes);
 }
 

@@ -3,11 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "chain/ledger/testing/governors.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
-
-std::string failure(const auto& result) { return result ? "" : result.error().text; }
 
 GovernanceState with(const IssuanceFeeParameters& fee, std::uint8_t destination) {
   GovernanceGenesis genesis = known_governance();
@@ -28,19 +27,19 @@ TEST(IssuanceFeeRules, TheFixedFeeBelongsToTheRevisedEconomy) {
   revised.issuance = {unread_address(1).owner().to_bytes(), 1, 1};
 
   const std::string differs = "issuance fee policy differs from sealed economic rules";
-  EXPECT_EQ(failure(check_fixed_issuance_config(governed, first)), "");
-  EXPECT_EQ(failure(check_fixed_issuance_config(governed, revised)), differs);
-  EXPECT_EQ(failure(check_fixed_issuance_config(fixed, first)), differs);
-  EXPECT_EQ(failure(check_fixed_issuance_config(fixed, revised)), "");
+  EXPECT_EQ(refusal(check_fixed_issuance_config(governed, first)), "");
+  EXPECT_EQ(refusal(check_fixed_issuance_config(governed, revised)), differs);
+  EXPECT_EQ(refusal(check_fixed_issuance_config(fixed, first)), differs);
+  EXPECT_EQ(refusal(check_fixed_issuance_config(fixed, revised)), "");
   revised.issuance->fee_owner.bytes[0] += 1;
-  EXPECT_EQ(failure(check_fixed_issuance_config(fixed, revised)),
+  EXPECT_EQ(refusal(check_fixed_issuance_config(fixed, revised)),
             "fixed issuance fee owner differs from genesis");
 
   const GovernanceState elsewhere = with(FIXED_ISSUANCE_FEE, 2);
-  EXPECT_EQ(failure(check_fixed_issuance_genesis(elsewhere, governed)), "");
-  EXPECT_EQ(failure(check_fixed_issuance_genesis(fixed, fixed)), "");
+  EXPECT_EQ(refusal(check_fixed_issuance_genesis(elsewhere, governed)), "");
+  EXPECT_EQ(refusal(check_fixed_issuance_genesis(fixed, fixed)), "");
   for (const GovernanceState& state : {elsewhere, governed}) {
-    EXPECT_EQ(failure(check_fixed_issuance_genesis(state, fixed)),
+    EXPECT_EQ(refusal(check_fixed_issuance_genesis(state, fixed)),
               "fixed issuance fee destination differs from genesis");
   }
 }

@@ -8,21 +8,20 @@
 #include "chain/ledger/testing/issuer.hpp"
 #include "chain/proofs/testing/witnesses.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
 
-const Id NETWORK{{1, 2, 3}};
+const Id RECORD_NETWORK{{1, 2, 3}};
 const Issuer ISSUER;
 const proofs::Digest FEE_OWNER = proofs::digest_from(70);
 const std::optional<IssuanceConfig> CONFIG = IssuanceConfig{FEE_OWNER.to_bytes(), 256, 4};
 
-std::string failure(const auto& result) { return result ? "" : result.error().text; }
-
 }  // namespace
 
 TEST(IssuanceRecord, HasOneEncoding) {
-  IssuanceRecord record = ISSUER.issue(NETWORK, 1, FEE_OWNER).record;
+  IssuanceRecord record = ISSUER.issue(RECORD_NETWORK, 1, FEE_OWNER).record;
   const Bytes small = record.encode().value();
   EXPECT_EQ(small.size(), 9637u + 7 + 1);
   EXPECT_EQ(IssuanceRecord::decode(small), record);
@@ -34,7 +33,7 @@ TEST(IssuanceRecord, HasOneEncoding) {
   EXPECT_EQ(record.encoded_len(), large.size());
   EXPECT_EQ(IssuanceRecord::decode(large), record);
   record.declaration.metadata.name += 'n';
-  EXPECT_EQ(failure(record.encode()), "issuance record codec bounds");
+  EXPECT_EQ(refusal(record.encode()), "issuance record codec bounds");
 
   constexpr std::size_t NAME = 2040, NOTES = NAME + 7 + 9, SIGNATURE = NOTES + 3 * 1393,
                         FEE = SIGNATURE + 3309, PROOF = FEE + 96;
@@ -66,7 +65,7 @@ TEST(IssuanceRecord, HasOneEncoding) {
   for (const auto& [error, apply] : cases) {
     Bytes bytes = small;
     apply(bytes);
-    EXPECT_EQ(failure(IssuanceRecord::decode(bytes)), error);
+    EXPECT_EQ(refusal(IssuanceRecord::decode(bytes)), error);
   }
 }
 
@@ -91,15 +90,15 @@ TEST(IssuanceRecord, IsRefusedForItsFirstFault) {
        [](IssuanceRecord& record) { record.fee_rho = proofs::digest_from(1); }},
   };
   for (const auto& [error, apply] : cases) {
-    IssuanceRecord record = ISSUER.issue(NETWORK, 1, FEE_OWNER).record;
+    IssuanceRecord record = ISSUER.issue(RECORD_NETWORK, 1, FEE_OWNER).record;
     apply(record);
-    EXPECT_EQ(failure(record.validate(NETWORK, CONFIG)), error);
+    EXPECT_EQ(refusal(record.validate(RECORD_NETWORK, CONFIG)), error);
   }
-  const IssuanceRecord record = ISSUER.issue(NETWORK, 1, FEE_OWNER).record;
-  EXPECT_EQ(failure(record.validate(NETWORK, {})),
+  const IssuanceRecord record = ISSUER.issue(RECORD_NETWORK, 1, FEE_OWNER).record;
+  EXPECT_EQ(refusal(record.validate(RECORD_NETWORK, {})),
             "issuance destination and policy are not configured");
   const std::optional<IssuanceConfig> short_names = IssuanceConfig{FEE_OWNER.to_bytes(), 7, 4};
-  EXPECT_EQ(failure(record.validate(NETWORK, short_names)),
+  EXPECT_EQ(refusal(record.validate(RECORD_NETWORK, short_names)),
             "invalid issuance declaration: MetadataLimit");
 }
 
@@ -110,14 +109,14 @@ TEST(IssuanceRecord, PaysTheGovernedFee) {
     bool allowed;
   } fees[] = {{99999999, false}, {100000000, true}, {1000000000000, true}, {1000000000001, false}};
   for (const auto& [fee, allowed] : fees) {
-    EXPECT_EQ(failure(ActiveIssuancePolicy::create(address, fee)),
+    EXPECT_EQ(refusal(ActiveIssuancePolicy::create(address, fee)),
               allowed ? "" : "governed issuance fee is outside the genesis bounds");
   }
   const auto policy = ActiveIssuancePolicy::create(address, 100000000).value();
-  const IssuanceRecord cheap = ISSUER.issue(NETWORK, 1, address.owner(), 100000000).record;
-  EXPECT_EQ(failure(cheap.validate_with_policy(NETWORK, CONFIG, policy)), "");
-  EXPECT_EQ(failure(ISSUER.issue(NETWORK, 1, address.owner())
-                        .record.validate_with_policy(NETWORK, CONFIG, policy)),
+  const IssuanceRecord cheap = ISSUER.issue(RECORD_NETWORK, 1, address.owner(), 100000000).record;
+  EXPECT_EQ(refusal(cheap.validate_with_policy(RECORD_NETWORK, CONFIG, policy)), "");
+  EXPECT_EQ(refusal(ISSUER.issue(RECORD_NETWORK, 1, address.owner())
+                        .record.validate_with_policy(RECORD_NETWORK, CONFIG, policy)),
             "issuance fee amount differs from frozen governance");
 }
 

@@ -6,15 +6,14 @@
 
 #include "chain/ledger/testing/fund_members.hpp"
 #include "chain/proofs/testing/witnesses.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
 
-const Id NETWORK{{1}};
-const FundMembers MEMBERS(NETWORK, 2);
+const Id CLAIM_NETWORK{{1}};
+const FundMembers MEMBERS(CLAIM_NETWORK, 2);
 constexpr std::uint64_t HEIGHT = 9;
-
-std::string failure(const auto& result) { return result ? "" : result.error().text; }
 
 }  // namespace
 
@@ -24,7 +23,8 @@ TEST(FundClaim, HasOneEncoding) {
   ASSERT_EQ(good.size(), PublicFundClaim::BYTES);
   EXPECT_EQ(PublicFundClaim::decode(good), claim);
   EXPECT_EQ(FundSpend::decode(claim.spend.encode()), claim.spend);
-  EXPECT_EQ(to_hex(ByteView(good).first(55)), to_hex(bytes_of("PM2F")) + "0100" + to_hex(NETWORK) +
+  EXPECT_EQ(to_hex(ByteView(good).first(55)), to_hex(bytes_of("PM2F")) + "0100" +
+                                                  to_hex(CLAIM_NETWORK) +
                                                   "0900000000000000"
                                                   "01"
                                                   "0000000000000000");
@@ -45,7 +45,7 @@ TEST(FundClaim, HasOneEncoding) {
   for (const auto& [error, apply] : cases) {
     Bytes bytes = good;
     apply(bytes);
-    EXPECT_EQ(failure(PublicFundClaim::decode(bytes)), error);
+    EXPECT_EQ(refusal(PublicFundClaim::decode(bytes)), error);
   }
 }
 
@@ -53,25 +53,25 @@ TEST(FundClaim, IsPaidOnceAndToItsMember) {
   const auto claim = MEMBERS.claim(1, 0, 60, HEIGHT);
   const auto authorized =
       AuthorizedFundClaim::verify(claim, MEMBERS.authority(), MEMBERS.context(HEIGHT), HEIGHT);
-  ASSERT_EQ(failure(authorized), "");
+  ASSERT_EQ(refusal(authorized), "");
   FundLedger ledger =
-      FundLedger::create(NETWORK, FundAllocation::new_bps({5000, 5000}, 0).value()).value();
-  EXPECT_EQ(failure(authorized->debit(ledger)),
+      FundLedger::create(CLAIM_NETWORK, FundAllocation::new_bps({5000, 5000}, 0).value()).value();
+  EXPECT_EQ(refusal(authorized->debit(ledger)),
             "fund debit ledger context differs from authorized claim");
   while (ledger.height() < HEIGHT) ASSERT_TRUE(ledger.advance(ledger.height() + 1, 100));
-  EXPECT_EQ(failure(authorized->debit(ledger)), "fund claim exceeds unlocked unspent entitlement");
+  EXPECT_EQ(refusal(authorized->debit(ledger)), "fund claim exceeds unlocked unspent entitlement");
 
   FundLedger rich =
-      FundLedger::create(NETWORK, FundAllocation::new_bps({5000, 5000}, 0).value()).value();
+      FundLedger::create(CLAIM_NETWORK, FundAllocation::new_bps({5000, 5000}, 0).value()).value();
   while (rich.height() < 30) ASSERT_TRUE(rich.advance(rich.height() + 1, 4000));
   const auto later = AuthorizedFundClaim::verify(MEMBERS.claim(1, 0, 60, 30), MEMBERS.authority(),
                                                  MEMBERS.context(30), 30);
   const auto output = later->debit(rich);
-  ASSERT_EQ(failure(output), "");
+  ASSERT_EQ(refusal(output), "");
   const auto received =
-      MEMBERS.recipient(1).decrypt_payment(output->commitment, output->payment, {NETWORK});
+      MEMBERS.recipient(1).decrypt_payment(output->commitment, output->payment, {CLAIM_NETWORK});
   EXPECT_EQ(received->value, 60u);
-  EXPECT_EQ(failure(later->debit(rich)), "fund amount or next counter invalid");
+  EXPECT_EQ(refusal(later->debit(rich)), "fund amount or next counter invalid");
 }
 
 // Each damage is signed again where its own check stands before the signature's.
@@ -114,7 +114,7 @@ TEST(FundClaim, IsRefusedForItsFirstFault) {
     FundAuthority authority = MEMBERS.authority();
     FundClaimContext context = MEMBERS.context(HEIGHT);
     apply(claim, authority, context);
-    EXPECT_EQ(failure(AuthorizedFundClaim::verify(claim, authority, context, HEIGHT)), error)
+    EXPECT_EQ(refusal(AuthorizedFundClaim::verify(claim, authority, context, HEIGHT)), error)
         << damage;
   }
 
@@ -122,8 +122,8 @@ TEST(FundClaim, IsRefusedForItsFirstFault) {
   const std::vector<crypto::MlDsaPublicKey> no_keys(2);
   PublicFundClaim claim = MEMBERS.claim(1, 4, 60, HEIGHT);
   claim.spend.public_key = {};
-  EXPECT_EQ(failure(AuthorizedFundClaim::verify(claim, {NETWORK, no_keys}, MEMBERS.context(HEIGHT),
-                                                HEIGHT)),
+  EXPECT_EQ(refusal(AuthorizedFundClaim::verify(claim, {CLAIM_NETWORK, no_keys},
+                                                MEMBERS.context(HEIGHT), HEIGHT)),
             "fund verification key is not configured by genesis");
 }
 
@@ -136,7 +136,7 @@ TEST(FundClaim, WithAWindowIsGoodInAllOfIt) {
             "0705000000000000"
             "00");
   const auto verify = [&](const WindowedFundClaim& which, std::uint64_t height) {
-    return failure(AuthorizedFundClaim::verify_windowed(which, MEMBERS.authority(),
+    return refusal(AuthorizedFundClaim::verify_windowed(which, MEMBERS.authority(),
                                                         MEMBERS.context(height), height));
   };
   for (const std::uint64_t height : {1000u, 1287u}) EXPECT_EQ(verify(claim, height), "");

@@ -12,11 +12,11 @@ namespace korvane::ledger {
 namespace {
 
 constexpr std::uint64_t MONTH = 8766;
-const Id NETWORK{{1}};
+const Id FUND_NETWORK{{1}};
 const FundAllocation ALONE = FundAllocation::new_bps({10000}, 0).value();
 
 FundLedger empty(const FundAllocation& allocation = ALONE) {
-  return FundLedger::create(NETWORK, allocation).value();
+  return FundLedger::create(FUND_NETWORK, allocation).value();
 }
 
 void advance(FundLedger& ledger, std::uint64_t height, std::uint64_t subsidy) {
@@ -106,7 +106,7 @@ TEST(FundLedger, SpendsWhatIsUnlockedAndNoMore) {
     EXPECT_EQ(ledger == before, !result);
   }
   const Bytes bytes = ledger.canonical_component_bytes();
-  EXPECT_EQ(FundLedger::decode_component(bytes, NETWORK, ALONE), ledger);
+  EXPECT_EQ(FundLedger::decode_component(bytes, FUND_NETWORK, ALONE), ledger);
 }
 
 TEST(FundLedger, RefusesDamagedComponents) {
@@ -154,7 +154,7 @@ TEST(FundLedger, RefusesDamagedComponents) {
   for (const auto& [damage, error, apply] : cases) {
     Bytes bytes = good;
     apply(bytes);
-    const auto result = FundLedger::decode_component(bytes, NETWORK, ALONE);
+    const auto result = FundLedger::decode_component(bytes, FUND_NETWORK, ALONE);
     EXPECT_EQ(result ? "" : result.error().text, error) << damage;
   }
 }

@@ -2,13 +2,12 @@
 
 #include "chain/ledger/economics/economics_ledger.hpp"
 #include "chain/ledger/economics/subsidy.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
 
 const FundAllocation HALVES = FundAllocation::new_bps({5000, 5000}, 1).value();
-
-std::string_view failure(const auto& result) { return result ? "" : text(result.error()); }
 
 std::vector<std::uint64_t> amounts(const RewardAllocation& allocation) {
   std::vector<std::uint64_t> result;
@@ -33,7 +32,7 @@ TEST(Subsidy, ShrinksEveryTwoWeeksDownToItsFloor) {
     EXPECT_EQ(fee_base(height), subsidy / 1000) << height;
   }
   EXPECT_EQ(base_fee(0), 339452u);
-  EXPECT_EQ(failure(fee_base(0)), "subsidy requires a positive block height");
+  EXPECT_EQ(refusal(fee_base(0)), "subsidy requires a positive block height");
 }
 
 TEST(FundAllocation, DividesAllAndRefusesWhatDoesNotAddUp) {
@@ -118,7 +117,7 @@ TEST(Reward, IsRefusedBeforeANumberOverflows) {
       {{}, ~std::uint64_t{0} - 24, RewardMode::holder, 0, text(overflow)},
   };
   for (const auto& [params, height, mode, pool, error] : cases) {
-    EXPECT_EQ(failure(allocate_reward(params, HALVES, height, mode, 3394524515, pool)), error)
+    EXPECT_EQ(refusal(allocate_reward(params, HALVES, height, mode, 3394524515, pool)), error)
         << height << name(mode);
   }
   // Nothing is lost where the parts round to nothing.
@@ -131,7 +130,7 @@ TEST(Reward, ModesHaveOneSpelling) {
     EXPECT_EQ(reward_mode_from_name(name(mode)), mode);
   }
   for (const auto* refused : {"Holder", "holder ", "VOYAGER", ""}) {
-    EXPECT_EQ(failure(reward_mode_from_name(refused)), "unknown reward mode");
+    EXPECT_EQ(refusal(reward_mode_from_name(refused)), "unknown reward mode");
   }
 }
 

@@ -7,6 +7,7 @@
 #include "chain/ledger/testing/governors.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/testing/results.hpp"
 
 namespace korvane::ledger {
 namespace {
@@ -20,8 +21,6 @@ crypto::MlDsaPublicKey key(std::uint8_t mark) {
 }
 
 const GovernanceAddress ADDRESS = encode_address(unread_address(1));
-
-std::string failure(const auto& result) { return result ? "" : result.error().text; }
 
 }  // namespace
 
@@ -67,9 +66,9 @@ TEST(Action, ReadsBackEveryKind) {
 
     Bytes longer = bytes;
     longer.push_back(0);
-    EXPECT_EQ(failure(Action::decode_unsigned(longer)), "noncanonical governance action encoding");
+    EXPECT_EQ(refusal(Action::decode_unsigned(longer)), "noncanonical governance action encoding");
     for (const std::size_t shorter : {length - 1, std::size_t{48}, std::size_t{7}}) {
-      EXPECT_EQ(failure(Action::decode_unsigned(ByteView(bytes).first(shorter))),
+      EXPECT_EQ(refusal(Action::decode_unsigned(ByteView(bytes).first(shorter))),
                 "truncated governance encoding");
     }
   }
@@ -113,7 +112,7 @@ TEST(Action, RefusesWhatNoStateCouldAccept) {
   for (const auto& [error, good, apply] : cases) {
     Bytes bytes = good;
     apply(bytes);
-    EXPECT_EQ(failure(Action::decode_unsigned(bytes)), error);
+    EXPECT_EQ(refusal(Action::decode_unsigned(bytes)), error);
   }
 }
 
@@ -147,7 +146,7 @@ TEST(SignedAction, HasOneOrTwoSignaturesInOrder) {
   for (const auto& [error, apply] : cases) {
     Bytes bytes = good;
     apply(bytes);
-    EXPECT_EQ(failure(SignedAction::decode(bytes)), error);
+    EXPECT_EQ(refusal(SignedAction::decode(bytes)), error);
   }
 }
 

@@ -3,16 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "chain/ledger/proof_of_work/mining_keys.hpp"
+#include "foundation/values/testing/filled.hpp"
 
 namespace korvane::ledger {
 
 namespace {
-
-Id filled(std::uint8_t value) {
-  Id id;
-  id.bytes.fill(value);
-  return id;
-}
 
 const Id GENESIS = filled(0x11);
 

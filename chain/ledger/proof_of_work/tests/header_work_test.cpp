@@ -14,6 +14,7 @@
 #include "chain/ledger/headers/light_client.hpp"
 #include "chain/ledger/proof_of_work/light_hash.hpp"
 #include "chain/ledger/testing/development_chain.hpp"
+#include "foundation/values/testing/filled.hpp"
 
 namespace korvane::ledger {
 
@@ -22,12 +23,6 @@ namespace {
 const Id SEED = *from_hex<32>("46384e1cda3a24436ea1cf781712c6e52c07feab51d06d6311d12bb989ad1c86");
 const Id KEY = *from_hex<32>("9dfe20aeda60d82d6ff9cdecc82096bff17279b936b65c7cd7e96778bf2f4a7d");
 const std::string RANDOMX_HASH = "554515c5ce1f8c05aea8cec2912dc5ff1fe013ce37ceea04322b608c414e0e32";
-
-Id filled(std::uint8_t value) {
-  Id id;
-  id.bytes.fill(value);
-  return id;
-}
 
 }  // namespace
 

@@ -10,7 +10,7 @@
 namespace korvane::proofs {
 namespace {
 
-const EncryptionContext CONTEXT{{{1, 2, 3}}};
+const EncryptionContext ENCRYPTION{{{1, 2, 3}}};
 
 RecipientViewKey view_key(const Digest& owner, std::uint8_t seed) {
   RecipientViewKey::Seed bytes;
@@ -36,23 +36,26 @@ TEST(Encryption, GivesPaymentsToTheirRecipientAlone) {
   const RecipientViewKey stranger = view_key(note.owner, 2);
   const RecipientViewKey wrong_owner = view_key(digest_from(9), 1);  // with the recipient's key
 
-  const auto sent = encrypt_payment_with_opening(recipient.address(), note, CONTEXT);
+  const auto sent = encrypt_payment_with_opening(recipient.address(), note, ENCRYPTION);
   ASSERT_TRUE(sent);
   const PaymentCiphertext payment = PaymentCiphertext::decode(sent->ciphertext.encode().bytes);
   EXPECT_EQ(payment, sent->ciphertext);
-  EXPECT_EQ(recipient.decrypt_payment(commitment, payment, CONTEXT), note);
-  EXPECT_EQ(sent->opening.verify_payment(recipient.address(), commitment, payment, CONTEXT), note);
+  EXPECT_EQ(recipient.decrypt_payment(commitment, payment, ENCRYPTION), note);
+  EXPECT_EQ(sent->opening.verify_payment(recipient.address(), commitment, payment, ENCRYPTION),
+            note);
 
-  EXPECT_EQ(failure(stranger.decrypt_payment(commitment, payment, CONTEXT)), "Authentication");
-  EXPECT_EQ(failure(sent->opening.verify_payment(stranger.address(), commitment, payment, CONTEXT)),
-            "Authentication");
-  EXPECT_EQ(failure(wrong_owner.decrypt_payment(commitment, payment, CONTEXT)),
+  EXPECT_EQ(failure(stranger.decrypt_payment(commitment, payment, ENCRYPTION)), "Authentication");
+  EXPECT_EQ(
+      failure(sent->opening.verify_payment(stranger.address(), commitment, payment, ENCRYPTION)),
+      "Authentication");
+  EXPECT_EQ(failure(wrong_owner.decrypt_payment(commitment, payment, ENCRYPTION)),
             "CommitmentMismatch");
-  EXPECT_EQ(failure(recipient.decrypt_payment(digest_from(7), payment, CONTEXT)), "Authentication");
-  EXPECT_EQ(failure(recipient.decrypt_payment(commitment, payment, {CONTEXT.network, 1})),
+  EXPECT_EQ(failure(recipient.decrypt_payment(digest_from(7), payment, ENCRYPTION)),
+            "Authentication");
+  EXPECT_EQ(failure(recipient.decrypt_payment(commitment, payment, {ENCRYPTION.network, 1})),
             "UnsupportedContext");
   EXPECT_EQ(failure(recipient.decrypt_payment(commitment, payment, {{}})), "Authentication");
-  EXPECT_EQ(failure(encrypt_payment_with_opening(wrong_owner.address(), note, CONTEXT)),
+  EXPECT_EQ(failure(encrypt_payment_with_opening(wrong_owner.address(), note, ENCRYPTION)),
             "OwnerMismatch");
 
   crypto::MlKemPublicKey no_key;
@@ -63,10 +66,10 @@ TEST(Encryption, GivesPaymentsToTheirRecipientAlone) {
     auto bytes = payment.encode();
     bytes.bytes[i] ^= 1;
     const PaymentCiphertext changed = PaymentCiphertext::decode(bytes.bytes);
-    EXPECT_EQ(failure(recipient.decrypt_payment(commitment, changed, CONTEXT)), "Authentication")
+    EXPECT_EQ(failure(recipient.decrypt_payment(commitment, changed, ENCRYPTION)), "Authentication")
         << i;
     EXPECT_EQ(
-        failure(sent->opening.verify_payment(recipient.address(), commitment, changed, CONTEXT)),
+        failure(sent->opening.verify_payment(recipient.address(), commitment, changed, ENCRYPTION)),
         "Authentication")
         << i;
   }
@@ -77,20 +80,21 @@ TEST(Encryption, GivesChangeBackToTheSender) {
   const Digest commitment = Hasher::note_cm(note);
   const auto secret = SenderChangeSecret::generate();
   ASSERT_TRUE(secret);
-  const auto change = encrypt_change_at(*secret, note, CONTEXT, 1);
-  const auto again = encrypt_change_at(*secret, note, CONTEXT, 1);
+  const auto change = encrypt_change_at(*secret, note, ENCRYPTION, 1);
+  const auto again = encrypt_change_at(*secret, note, ENCRYPTION, 1);
   ASSERT_TRUE(change && again);
-  EXPECT_EQ(decrypt_change_at(*secret, note.owner, commitment, *change, CONTEXT, 1), note);
+  EXPECT_EQ(decrypt_change_at(*secret, note.owner, commitment, *change, ENCRYPTION, 1), note);
   EXPECT_EQ(change->view_tag, again->view_tag);
   EXPECT_NE(change->nonce, again->nonce);  // the key is the same
 
   const auto read = [&](const ChangeCiphertext& ciphertext, std::uint8_t index) {
-    return failure(decrypt_change_at(*secret, note.owner, commitment, ciphertext, CONTEXT, index));
+    return failure(
+        decrypt_change_at(*secret, note.owner, commitment, ciphertext, ENCRYPTION, index));
   };
   EXPECT_EQ(read(*change, 2), "Authentication");
   EXPECT_EQ(read(*change, 0), "UnsupportedContext");
   EXPECT_EQ(read(*change, 3), "UnsupportedContext");
-  EXPECT_EQ(failure(encrypt_change_at(*secret, note, CONTEXT, 0)), "UnsupportedContext");
+  EXPECT_EQ(failure(encrypt_change_at(*secret, note, ENCRYPTION, 0)), "UnsupportedContext");
   ChangeCiphertext changed = *change;
   changed.nonce.bytes[11] ^= 1;
   EXPECT_EQ(read(changed, 1), "Authentication");
@@ -115,7 +119,7 @@ TEST(Encryption, ReadsWhatOthersEncrypted) {
   std::copy_n(from_payment->data(), 208, payment.body.data());
   std::copy_n(from_payment->data() + 208, 16, payment.tag.data());
   payment.view_tag = from_payment->bytes[224];
-  EXPECT_EQ(decrypt_payment_with_shared_secret(note.owner, commitment, payment, CONTEXT, secret),
+  EXPECT_EQ(decrypt_payment_with_shared_secret(note.owner, commitment, payment, ENCRYPTION, secret),
             note);
 
   const auto from_change = from_hex<237>(
@@ -131,7 +135,7 @@ TEST(Encryption, ReadsWhatOthersEncrypted) {
   std::copy_n(from_change->data() + 208, 16, change.tag.data());
   std::copy_n(from_change->data() + 224, 12, change.nonce.data());
   change.view_tag = from_change->bytes[236];
-  EXPECT_EQ(decrypt_change_at({std::move(secret)}, note.owner, commitment, change, CONTEXT, 2),
+  EXPECT_EQ(decrypt_change_at({std::move(secret)}, note.owner, commitment, change, ENCRYPTION, 2),
             note);
 }
 

@@ -8,7 +8,7 @@
 namespace korvane::proofs {
 namespace {
 
-Note example_note() {
+Note note_to_hash() {
   Note note;
   note.asset_id = issued_asset();
   note.owner = Hasher::owner(digest_from(1));
@@ -22,7 +22,7 @@ Note example_note() {
 }  // namespace
 
 TEST(Hasher, GivesTheValuesOnWhichTheNetworkAgrees) {
-  const Digest commitment = Hasher::note_cm(example_note());
+  const Digest commitment = Hasher::note_cm(note_to_hash());
   const Digest nullifier = Hasher::nullifier(digest_from(1), digest_from(2));
   FeeBlind blind;
   for (std::uint32_t i = 0; i < blind.size(); ++i) blind[i] = Field(40 + i);
@@ -73,7 +73,7 @@ TEST(Hasher, GivesTheValuesOnWhichTheNetworkAgrees) {
 
 // The rows of a proof are made from these states, so they must lead to the same digest.
 TEST(Hasher, TracesEachPermutationOfANoteCommitment) {
-  const Note note = example_note();
+  const Note note = note_to_hash();
   const auto blocks = note.blocks();
   const auto trace = Hasher::sponge_trace(TAG_NOTE, blocks);
   ASSERT_EQ(trace.inputs.size(), 5u);

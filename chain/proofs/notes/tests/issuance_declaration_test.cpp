@@ -14,7 +14,7 @@ const Bytes CIPHERTEXTS[] = {Bytes(1313, 1), Bytes(1313, 2), Bytes(1313, 3)};
 const std::vector<ByteView> CIPHERTEXT_VIEWS(std::begin(CIPHERTEXTS), std::end(CIPHERTEXTS));
 constexpr IssuancePolicy POLICY{3, 18, 1313, 5'000'000};
 
-IssuanceDeclaration example() {
+IssuanceDeclaration example_declaration() {
   IssuanceDeclaration result;
   result.network.bytes.fill(0x11);
   result.version = 1;
@@ -33,7 +33,7 @@ IssuanceDeclaration example() {
 }  // namespace
 
 TEST(IssuanceDeclaration, HasOneByteForm) {
-  const IssuanceDeclaration declaration = example();
+  const IssuanceDeclaration declaration = example_declaration();
   const Bytes bytes = declaration.canonical_bytes();
   ASSERT_EQ(bytes.size(), 2099u + 17 + 48 * 3 + 8 + 32 * 3);
   // Where each field begins, and its first bytes.
@@ -96,7 +96,7 @@ TEST(IssuanceDeclaration, IsRefusedForItsFirstFault) {
       {[](auto& d) { d.version = 2; }, wrong_version},
       {[](auto& d) { d.network.bytes[0] = 0; }, wrong_network},
   };
-  IssuanceDeclaration declaration = example();
+  IssuanceDeclaration declaration = example_declaration();
   const Id network = declaration.network;
   EXPECT_TRUE(declaration.validate(network, 1, POLICY));
   for (const auto& [spoil, error] : cases) {
@@ -107,7 +107,7 @@ TEST(IssuanceDeclaration, IsRefusedForItsFirstFault) {
 }
 
 TEST(IssuanceDeclaration, BindsItsCiphertextsInOrder) {
-  const IssuanceDeclaration declaration = example();
+  const IssuanceDeclaration declaration = example_declaration();
   const auto checked = [&](std::vector<ByteView> ciphertexts, std::size_t most = 1313) {
     const auto result = declaration.validate_ciphertexts(ciphertexts, most);
     return result ? "" : text(result.error());

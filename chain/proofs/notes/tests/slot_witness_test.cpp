@@ -11,9 +11,9 @@
 namespace korvane::proofs {
 namespace {
 
-constexpr std::uint64_t SNAPSHOT = 1000;  // at which the payment's first input unlocks
+constexpr std::uint64_t SNAPSHOT_HEIGHT = 1000;  // at which the payment's first input unlocks
 
-std::string checked(const AccWitness& witness, std::uint64_t snapshot_height = SNAPSHOT) {
+std::string checked(const AccWitness& witness, std::uint64_t snapshot_height = SNAPSHOT_HEIGHT) {
   const auto leaf = witness.check_with_height(witness.anchors_root(), snapshot_height);
   return leaf ? "" : leaf.error().text;
 }
@@ -22,7 +22,7 @@ std::string checked(const AccWitness& witness, std::uint64_t snapshot_height = S
 
 TEST(SlotWitness, GivesTheStatementOnWhichTheNetworkAgrees) {
   const AccWitness witness = payment_witness();
-  const auto leaf = witness.check_with_height(witness.anchors_root(), SNAPSHOT);
+  const auto leaf = witness.check_with_height(witness.anchors_root(), SNAPSHOT_HEIGHT);
   ASSERT_TRUE(leaf) << leaf.error().text;
 
   const PublicInputs inputs = witness.slot.public_inputs();
@@ -92,7 +92,7 @@ TEST(SlotWitness, RefusesWhatCouldNotBeProved) {
     spoil(witness);
     EXPECT_EQ(checked(witness), text);
   }
-  EXPECT_EQ(checked(payment_witness(), SNAPSHOT - 1), "unlock height");
+  EXPECT_EQ(checked(payment_witness(), SNAPSHOT_HEIGHT - 1), "unlock height");
 
   const struct {
     std::function<void(AccWitness&)> spoil;
@@ -114,7 +114,7 @@ TEST(SlotWitness, RefusesWhatCouldNotBeProved) {
   }
 
   const AccWitness witness = payment_witness();
-  const auto leaf = witness.check_with_height(digest_from(1), SNAPSHOT);
+  const auto leaf = witness.check_with_height(digest_from(1), SNAPSHOT_HEIGHT);
   ASSERT_FALSE(leaf);
   EXPECT_EQ(leaf.error().text, "anchor not in accumulator");
 }
