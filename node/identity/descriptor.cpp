@@ -11,7 +11,7 @@ namespace {
 
 const crypto::HashContext FINGERPRINT("pelmira native peer identity fingerprint v1");
 
-constexpr std::array<std::uint8_t, 6> MAGIC_AND_VERSION = {'P', 'M', 'I', 'D', 1, 0};
+constexpr std::array<std::uint8_t, 6> DESCRIPTOR_MAGIC_AND_VERSION = {'P', 'M', 'I', 'D', 1, 0};
 
 bool all_zero(ByteView bytes) {
   return std::ranges::all_of(bytes, [](std::uint8_t byte) { return byte == 0; });
@@ -39,7 +39,7 @@ Descriptor::Descriptor(const FixedBytes<SIZE>& encoded)
     : encoded_(encoded), fingerprint_(fingerprint_of(head())) {}
 
 IdentityResult<Descriptor> Descriptor::decode(ByteView bytes, const PeerBinding& binding) {
-  if (bytes.size() != SIZE || !equal(bytes.first(6), MAGIC_AND_VERSION)) {
+  if (bytes.size() != SIZE || !equal(bytes.first(6), DESCRIPTOR_MAGIC_AND_VERSION)) {
     return refuse(IdentityError::malformed);
   }
   KORVANE_TRY(decode_binding(bytes.subspan(6, 96), binding));

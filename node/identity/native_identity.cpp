@@ -14,8 +14,8 @@ const crypto::HashContext STORAGE_CHECKSUM("pelmira native identity storage chec
 const crypto::HashContext HEADER_CACHE_KEY("pelmira native identity header cache key v1");
 
 constexpr std::string_view FILE_NAME = "native-peer-identity.secret";
-constexpr std::size_t FILE_SIZE = 198;
-constexpr std::array<std::uint8_t, 6> MAGIC_AND_VERSION = {'P', 'M', 'I', 'K', 1, 0};
+constexpr std::size_t IDENTITY_FILE_SIZE = 198;
+constexpr std::array<std::uint8_t, 6> IDENTITY_MAGIC_AND_VERSION = {'P', 'M', 'I', 'K', 1, 0};
 
 IdentityResult<SecretArray<32>> random_seed() {
   SecretArray<32> seed;
@@ -48,8 +48,8 @@ IdentityResult<NativeIdentity> NativeIdentity::initialize(const std::string& dir
   const auto ed25519_seed = KORVANE_TRY(random_seed());
   const auto ml_dsa_seed = KORVANE_TRY(random_seed());
 
-  SecretWriter record(FILE_SIZE);
-  record.bytes(MAGIC_AND_VERSION).bytes(binding).bytes(ed25519_seed).bytes(ml_dsa_seed);
+  SecretWriter record(IDENTITY_FILE_SIZE);
+  record.bytes(IDENTITY_MAGIC_AND_VERSION).bytes(binding).bytes(ed25519_seed).bytes(ml_dsa_seed);
   record.bytes(STORAGE_CHECKSUM.hash(record.view()));
   KORVANE_TRY(storage.write_once(FILE_NAME, record.view()));
   return from_seeds(binding, ed25519_seed.view(), ml_dsa_seed.view());
@@ -59,9 +59,9 @@ IdentityResult<NativeIdentity> NativeIdentity::load(const std::string& directory
                                                     const PeerBinding& binding) {
   KORVANE_TRY(check_usable(binding));
   const auto storage = KORVANE_TRY(Storage::open(directory));
-  const auto record = KORVANE_TRY(storage.read_exact(FILE_NAME, FILE_SIZE));
-  const std::span<const std::uint8_t, FILE_SIZE> bytes(record.data(), FILE_SIZE);
-  if (!equal(bytes.first<6>(), MAGIC_AND_VERSION) ||
+  const auto record = KORVANE_TRY(storage.read_exact(FILE_NAME, IDENTITY_FILE_SIZE));
+  const std::span<const std::uint8_t, IDENTITY_FILE_SIZE> bytes(record.data(), IDENTITY_FILE_SIZE);
+  if (!equal(bytes.first<6>(), IDENTITY_MAGIC_AND_VERSION) ||
       !equal(bytes.last<32>(), STORAGE_CHECKSUM.hash(bytes.first<166>()))) {
     return refuse(IdentityError::malformed);
   }

@@ -8,8 +8,8 @@ namespace korvane::identity {
 namespace {
 
 // "PMIP", version 1, binding, fingerprint.
-constexpr std::size_t FILE_SIZE = 134;
-constexpr std::array<std::uint8_t, 6> MAGIC_AND_VERSION = {'P', 'M', 'I', 'P', 1, 0};
+constexpr std::size_t PIN_FILE_SIZE = 134;
+constexpr std::array<std::uint8_t, 6> PIN_MAGIC_AND_VERSION = {'P', 'M', 'I', 'P', 1, 0};
 
 }  // namespace
 
@@ -26,9 +26,9 @@ IdentityResult<PeerPin> PeerPin::load(const std::string& directory, const Id& fi
   KORVANE_TRY(check_usable(binding));
   if (fingerprint == Id{}) return refuse(IdentityError::malformed);
   const auto storage = KORVANE_TRY(Storage::open(directory));
-  const auto record = KORVANE_TRY(storage.read_exact(pin_filename(fingerprint), FILE_SIZE));
+  const auto record = KORVANE_TRY(storage.read_exact(pin_filename(fingerprint), PIN_FILE_SIZE));
   const ByteView bytes = record;
-  if (!equal(bytes.first(6), MAGIC_AND_VERSION)) return refuse(IdentityError::malformed);
+  if (!equal(bytes.first(6), PIN_MAGIC_AND_VERSION)) return refuse(IdentityError::malformed);
   KORVANE_TRY(decode_binding(bytes.subspan(6, 96), binding));
   if (!equal(bytes.last(32), fingerprint)) return refuse(IdentityError::wrong_peer);
   return PeerPin(binding, fingerprint);
@@ -37,8 +37,8 @@ IdentityResult<PeerPin> PeerPin::load(const std::string& directory, const Id& fi
 IdentityResult<> PeerPin::persist(const std::string& directory) const {
   const auto writer = KORVANE_TRY(or_error(auxiliary_write(), IdentityError::storage));
   const auto storage = KORVANE_TRY(Storage::open(directory));
-  ByteWriter record(FILE_SIZE);
-  record.bytes(MAGIC_AND_VERSION).bytes(binding_).bytes(fingerprint_);
+  ByteWriter record(PIN_FILE_SIZE);
+  record.bytes(PIN_MAGIC_AND_VERSION).bytes(binding_).bytes(fingerprint_);
   return storage.write_once(pin_filename(fingerprint_), record.view());
 }
 

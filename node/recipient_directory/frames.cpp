@@ -48,19 +48,6 @@ struct Writer {
   }
 };
 
-bool possible(const Position& position) {
-  return position.count <= addresses::MOST_RECORDS &&
-         (position.count == 0) == (position.hash == Id());
-}
-
-Result<Position> read_position(ByteReader& in) {
-  Position position;
-  position.count = KORVANE_TRY(in.u64());
-  position.hash = KORVANE_TRY(in.fixed<32>());
-  if (!possible(position)) return fail("");
-  return position;
-}
-
 Result<Frame> read_page_request(ByteReader& in) {
   PageRequest frame;
   frame.head = KORVANE_TRY(read_position(in));

@@ -39,15 +39,6 @@ Bytes encoded(const Position& position) {
   write(writer, position);
   return std::move(writer).take();
 }
-Result<Position> read_position(ByteReader& reader) {
-  Position position;
-  position.count = KORVANE_TRY(reader.u64());
-  position.hash = KORVANE_TRY(reader.fixed<32>());
-  if (position.count > MOST_RECORDS || (position.count == 0) != (position.hash == Id())) {
-    return fail("impossible position");
-  }
-  return position;
-}
 
 DatabaseResult<std::optional<Position>> read_cursor(const ReadTransaction& read,
                                                     std::string_view key) {
@@ -89,6 +80,16 @@ DatabaseResult<> write_stored(WriteTransaction& write, const Position& end, bool
 }
 
 }  // namespace
+
+Result<Position> read_position(ByteReader& reader) {
+  Position position;
+  position.count = KORVANE_TRY(reader.u64());
+  position.hash = KORVANE_TRY(reader.fixed<32>());
+  if (position.count > MOST_RECORDS || (position.count == 0) != (position.hash == Id())) {
+    return fail("impossible position");
+  }
+  return position;
+}
 
 DatabaseResult<Journal> Journal::open(const std::filesystem::path& path, const Id& binding) {
   auto opened = database::Database::open(path);

@@ -17,7 +17,6 @@ using Kind = PrepareError::Kind;
 
 namespace {
 
-std::unexpected<PrepareError> refuse(Kind kind) { return std::unexpected(PrepareError{kind, {}}); }
 PrepareError because(Kind kind) { return {kind, {}}; }
 
 Kind of(ledger::SnapshotError error) {

@@ -46,4 +46,8 @@ struct PrepareError {
   std::string_view code() const;
 };
 
+inline std::unexpected<PrepareError> refuse(PrepareError::Kind kind) {
+  return std::unexpected(PrepareError{kind, {}});
+}
+
 }  // namespace korvane::block_building

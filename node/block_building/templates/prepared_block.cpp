@@ -6,13 +6,11 @@
 
 namespace korvane::block_building {
 
+using Kind = PrepareError::Kind;
+
 using ledger::Engine;
 
 namespace {
-
-std::unexpected<PrepareError> refuse(PrepareError::Kind kind) {
-  return std::unexpected(PrepareError{kind, {}});
-}
 
 // The header is that of the next block on this very chain.
 Result<> check_parent(const ProvedBlock& block, const Engine& engine) {
@@ -41,7 +39,6 @@ PreparationResult<PreparedBlock> PreparedBlock::prepare_positions(const Engine& 
                                                                   CandidatePositions positions,
                                                                   const RewardRecipient& recipient,
                                                                   BlockContent content) {
-  using Kind = PrepareError::Kind;
   const ledger::Genesis& genesis = engine.genesis();
   if (genesis.fee_mode() != ledger::FeeMode::native) return refuse(Kind::fee_mode);
   const auto height = checked_add(engine.height(), 1);
@@ -62,7 +59,6 @@ PreparationResult<PreparedBlock> PreparedBlock::prepare_for_state(
     const ledger::Genesis& genesis, const ledger::ChainPreview& chain,
     const ledger::EconomicState& economics, CandidatePositions positions,
     const RewardRecipient& recipient, BlockContent content) {
-  using Kind = PrepareError::Kind;
   const auto height = checked_add(chain.head().tip.height, 1);
   if (!height) return refuse(Kind::height);
   if (!genesis.rules().fund_allocation) return refuse(Kind::fund_allocation);

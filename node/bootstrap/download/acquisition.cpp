@@ -15,7 +15,7 @@ using service_files::Role;
 namespace {
 
 constexpr std::uint32_t ATTEMPTS = 4, PATIENT_ATTEMPTS = 9;
-constexpr auto OFFER_TIME = 20s;        // to say whether it still has an offer
+constexpr auto EXACT_OFFER_TIME = 20s;  // to say whether it still has an offer
 constexpr auto REPLACEABLE_TIME = 60s;  // for a round, if others can take the source's place
 constexpr auto NEW_TIME = 20s;          // the same, until something has come from it
 constexpr std::string_view PASSING[] = {"timeout",
@@ -131,8 +131,9 @@ Acquired<bool> Acquisition::confirm_offer(Operation& operation, bool last) {
     matched = answer && answer->bytes == offer_->record;
     return {};
   };
-  KORVANE_TRY(round(operation,
-                    {.stage = "exact_offer", .acquisition = {}, .ask = ask, .time = OFFER_TIME}));
+  KORVANE_TRY(
+      round(operation,
+            {.stage = "exact_offer", .acquisition = {}, .ask = ask, .time = EXACT_OFFER_TIME}));
   return matched;
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view USED_UP =
     "signed bootstrap operation budget exhausted; quarantine preserved";
-constexpr std::uint64_t MOST_CONNECTIONS = 65'536;
+constexpr std::uint64_t MOST_CONNECTIONS_IN_ALL = 65'536;
 
 // One of `parts` equal shares of what lies above `kept`.
 std::uint64_t share(std::uint64_t left, std::uint64_t kept, std::uint64_t parts) {
@@ -24,7 +24,7 @@ std::uint64_t share(std::uint64_t left, std::uint64_t kept, std::uint64_t parts)
 
 Operation::Operation(const SignedBootstrapPolicy& policy, const Cancellation& stop)
     : Operation(Deadline(std::chrono::seconds(policy.max_seconds), stop), policy.max_rounds,
-                std::min(policy.max_rounds + 4, MOST_CONNECTIONS)) {}
+                std::min(policy.max_rounds + 4, MOST_CONNECTIONS_IN_ALL)) {}
 
 Operation::Operation(Deadline deadline, std::uint64_t most_rounds, std::uint64_t most_connections)
     : deadline_(std::move(deadline)),

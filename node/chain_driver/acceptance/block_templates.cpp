@@ -19,7 +19,6 @@ using Kind = PrepareBlockError::Kind;
 
 namespace {
 
-constexpr std::string_view PAUSED = "canonical switching pauses owner activities";
 constexpr std::size_t MOST_DEFERRED = 16;
 
 std::unexpected<PrepareBlockError> refuse(Kind kind) {

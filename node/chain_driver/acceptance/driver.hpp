@@ -219,6 +219,8 @@ class Driver final : public Owner {
                                                             const Id& peer) override;
 
  private:
+  static constexpr std::string_view PAUSED = "canonical switching pauses owner activities";
+
   Driver(chain_store::Store store, std::shared_ptr<const proofs::BlockVerifier> verifier,
          BranchDiscovery discovery, std::shared_ptr<const Clock> clock);
 

@@ -11,7 +11,6 @@ using block_building::Admission;
 
 namespace {
 
-constexpr std::string_view PAUSED = "canonical switching pauses owner activities";
 constexpr std::string_view LATE = "pending transaction deadline elapsed";
 const crypto::HashContext LOCAL_SOURCE("pelmira zer2 owner local submission v1");
 

@@ -11,7 +11,6 @@ using chain_store::retention::permanent_receipt_chunk;
 
 namespace {
 
-constexpr std::string_view PAUSED = "canonical switching pauses owner activities";
 constexpr std::chrono::milliseconds RECEIPTS_AT_ONCE{100};  // under the owner lock
 
 }  // namespace

@@ -13,7 +13,7 @@ using ledger::Certificate;
 
 namespace {
 
-constexpr std::string_view MAGIC = "PM2GEN01";
+constexpr std::string_view GENERATION_MAGIC = "PM2GEN01";
 constexpr std::size_t BODY_BYTES = 249;  // without a certificate
 
 const crypto::HashContext CONTROL("pelmira generation control v1");
@@ -36,7 +36,10 @@ Result<Generation> Generation::successor(const Id& random_id) const {
 
 Result<Bytes> Record::seal(const identity::NativeIdentity& identity) const {
   ByteWriter writer(BODY_BYTES + Certificate::BYTES + DualSignature::size());
-  writer.text(MAGIC).bytes(identity.binding()).u64(generation.number).bytes(generation.id);
+  writer.text(GENERATION_MAGIC)
+      .bytes(identity.binding())
+      .u64(generation.number)
+      .bytes(generation.id);
   writer.u64(head_height).bytes(head_id).bytes(work.to_be()).u8(checkpoint ? 1 : 0);
   if (checkpoint) {
     const Bytes certificate =
@@ -61,9 +64,9 @@ Result<Record> Record::unseal(const identity::Descriptor& owner, ByteView sealed
   }
 
   ByteReader reader(body, "generation control encoding length rejected");
-  const ByteView magic = KORVANE_TRY(reader.take(MAGIC.size()));
+  const ByteView magic = KORVANE_TRY(reader.take(GENERATION_MAGIC.size()));
   const identity::PeerBinding binding = KORVANE_TRY(reader.fixed<96>());
-  if (text_of(magic) != MAGIC || binding != owner.binding()) {
+  if (text_of(magic) != GENERATION_MAGIC || binding != owner.binding()) {
     return fail("generation control context differs");
   }
   Record record;

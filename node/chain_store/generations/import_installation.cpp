@@ -13,7 +13,7 @@ using ledger::Header;
 
 namespace {
 
-Result<> check_cancel(const Deadline& deadline) {
+Result<> check_may_install(const Deadline& deadline) {
   return or_text(deadline.check(), "checkpoint import installation canceled");
 }
 
@@ -42,7 +42,7 @@ Result<Id> VerifiedImport::store_blocks(BulkWrite& write, Source& source,
                                         const Deadline& deadline) const {
   Id receipts;
   for (std::uint64_t height = 1; height <= headers_.size(); ++height) {
-    KORVANE_TRY(check_cancel(deadline));
+    KORVANE_TRY(check_may_install(deadline));
     const Entry& entry = entries_[height - 1];
     const Header& header = headers_[height - 1];
     const auto same = [&entry](const Bytes& bytes) {
@@ -82,7 +82,7 @@ Result<RowHashes> VerifiedImport::store_rows(BulkWrite& write) const {
 
 Result<std::optional<Store>> VerifiedImport::install(const Path& directory, Source& source,
                                                      const Deadline& deadline) && {
-  KORVANE_TRY(check_cancel(deadline));
+  KORVANE_TRY(check_may_install(deadline));
   const ledger::Genesis genesis = engine_.genesis();
   const auto folder = KORVANE_TRY(open_directory(directory));
   KORVANE_TRY(or_text(check_free(directory, genesis),
@@ -91,7 +91,7 @@ Result<std::optional<Store>> VerifiedImport::install(const Path& directory, Sour
   auto identity =
       KORVANE_TRY(or_text(identity::NativeIdentity::load(directory, genesis.peer_binding()),
                           "import target requires its separately prepared existing identity"));
-  KORVANE_TRY(check_cancel(deadline));
+  KORVANE_TRY(check_may_install(deadline));
   auto control = KORVANE_TRY(begin_start(directory, genesis));
   Store store =
       KORVANE_TRY(Store::create(import_file(directory), genesis, *pool_, engine_.limits()));
@@ -113,7 +113,7 @@ Result<std::optional<Store>> VerifiedImport::install(const Path& directory, Sour
   KORVANE_TRY(write.put(META, ImportMarker::KEY, {marker.encode()}));
   const HeadRecord head{newest.height, engine_.tip_id(), newest.execution_commitment};
   KORVANE_TRY(write.put(META, "head", {head.encode()}));
-  KORVANE_TRY(check_cancel(deadline));
+  KORVANE_TRY(check_may_install(deadline));
   KORVANE_TRY(write.finish());
   store.adopt(std::move(engine_), rows, marker.imported());
   KORVANE_TRY(store.enable_authenticated_restart(std::move(identity)));

@@ -7,7 +7,7 @@
 namespace korvane::chain_store::generations {
 namespace {
 
-constexpr std::string_view MAGIC = "PM2IMP01";
+constexpr std::string_view MARKER_MAGIC = "PM2IMP01";
 
 const crypto::HashContext RECEIPTS("pelmira zer2 imported receipt index v1");
 const crypto::HashContext SEED("pelmira zer2 signed import local index seed v1");
@@ -16,14 +16,14 @@ const crypto::HashContext SEED("pelmira zer2 signed import local index seed v1")
 
 FixedBytes<ImportMarker::BYTES> ImportMarker::encode() const {
   ByteWriter writer(BYTES);
-  writer.text(MAGIC).u64(height).bytes(checkpoint_id);
+  writer.text(MARKER_MAGIC).u64(height).bytes(checkpoint_id);
   for (const Id& artifact : artifacts) writer.bytes(artifact);
   writer.bytes(snapshot).bytes(receipts);
   return fixed_bytes<BYTES>(writer.view().first<BYTES>());
 }
 
 Result<ImportMarker> ImportMarker::decode(ByteView bytes) {
-  if (bytes.size() != BYTES || text_of(bytes.first(MAGIC.size())) != MAGIC) {
+  if (bytes.size() != BYTES || text_of(bytes.first(MARKER_MAGIC.size())) != MARKER_MAGIC) {
     return fail("import marker framing rejected");
   }
   const auto id = [&](std::size_t at) { return fixed_bytes<32>(bytes.subspan(at).first<32>()); };

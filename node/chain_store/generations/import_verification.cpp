@@ -19,7 +19,7 @@ using ledger::SignedAction;
 
 namespace {
 
-Result<> check_cancel(const Deadline& deadline) {
+Result<> check_may_verify(const Deadline& deadline) {
   return or_text(deadline.check(), "explicit checkpoint import canceled before admission");
 }
 
@@ -210,7 +210,7 @@ Result<VerifiedImport> VerifiedImport::verify(const ImportInput& input, Source& 
                                               const ImportLimits& limits, WorkerPool& pool,
                                               const proofs::BlockVerifier& verifier,
                                               const Deadline& deadline) {
-  KORVANE_TRY(check_cancel(deadline));
+  KORVANE_TRY(check_may_verify(deadline));
   Preflight checked = KORVANE_TRY(preflight(input, limits));
   const Genesis& genesis = checked.genesis;
   const AdmissionPlan& plan = input.plan;
@@ -227,7 +227,7 @@ Result<VerifiedImport> VerifiedImport::verify(const ImportInput& input, Source& 
     ReceiptReplay replay(genesis, anchor.state, limits.state);
     KORVANE_TRY(replay.check_genesis());
     for (std::uint64_t height = 1; height <= plan.anchor().height; ++height) {
-      KORVANE_TRY(check_cancel(deadline));
+      KORVANE_TRY(check_may_verify(deadline));
       const Bytes receipt = KORVANE_TRY(source.receipt(height, ReceiptBlock::MOST_BYTES));
       if (receipt.size() > ReceiptBlock::MOST_BYTES) {
         return fail("import receipt exceeds byte cap");
@@ -253,7 +253,7 @@ Result<VerifiedImport> VerifiedImport::verify(const ImportInput& input, Source& 
   };
   KORVANE_TRY(archive(import.checkpoint()));
   for (std::uint64_t height = import.checkpoint() + 1; height <= plan.tip_height(); ++height) {
-    KORVANE_TRY(check_cancel(deadline));
+    KORVANE_TRY(check_may_verify(deadline));
     Bytes bytes = KORVANE_TRY(source.body(height, genesis.body_policy().maximum_body_bytes));
     KORVANE_TRY(charge.add(bytes.size()));
     import.entries_.push_back({crypto::blake3(bytes), bytes.size(), bytes.size()});
@@ -268,7 +268,7 @@ Result<VerifiedImport> VerifiedImport::verify(const ImportInput& input, Source& 
       KORVANE_TRY(
           check_governance_lineage(import.engine_.state().governance, checked.witness.governance));
     }
-    KORVANE_TRY(check_cancel(deadline));
+    KORVANE_TRY(check_may_verify(deadline));
   }
 
   const GovernanceState& governance = import.engine_.state().governance;

@@ -9,7 +9,6 @@ using ledger::Header;
 
 namespace {
 
-constexpr std::uint64_t CONFIRMATIONS = 24;
 constexpr std::uint64_t OBSERVED_IN_A_TICK = 128;
 constexpr std::size_t REMOVED_IN_A_TICK = 4;
 constexpr std::uint64_t BYTES_IN_A_TICK = 64 << 20;

@@ -1,6 +1,7 @@
 #include "node/chain_store/retention/policy.hpp"
 
 #include "foundation/values/numbers/arithmetic.hpp"
+#include "node/chain_store/store/finality.hpp"
 
 namespace korvane::chain_store::retention {
 namespace {
@@ -8,7 +9,6 @@ namespace {
 constexpr std::uint64_t LONGEST_STEP = 120;  // seconds
 constexpr std::uint64_t CLOCK_TOLERANCE = 3;
 constexpr std::uint64_t LONGEST_CHECKPOINT_AGE = 18 * 3600;
-constexpr std::uint64_t CONFIRMATIONS = 24;
 constexpr std::uint64_t SERVICE_BLOCKS = 312;
 constexpr std::uint64_t SERVICE_SECONDS = 24 * 3600;
 

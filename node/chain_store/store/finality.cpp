@@ -11,7 +11,6 @@ using ledger::Certificate;
 namespace {
 
 constexpr std::string_view ACCEPTED = "accepted";
-constexpr std::uint64_t CONFIRMATIONS = 24;
 
 const crypto::HashContext FLOOR("pelmira zer2 finalized floor v1");
 const crypto::HashContext CONFLICT("pelmira zer2 accepted checkpoint conflict v1");

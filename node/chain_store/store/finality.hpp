@@ -6,6 +6,9 @@
 // The newest checkpoint that is final for this node. The chain never goes back behind it.
 namespace korvane::chain_store {
 
+// So many blocks lie above a checkpoint's, before it can be signed.
+inline constexpr std::uint64_t CONFIRMATIONS = 24;
+
 Result<std::optional<ledger::Certificate>> finalized_checkpoint(const Store& store);
 
 // An older one than the store has changes nothing.

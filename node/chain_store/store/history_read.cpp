@@ -9,8 +9,6 @@ using ledger::Header;
 
 namespace {
 
-constexpr std::uint64_t MOST_BODY_BYTES = ledger::BodyPolicy{}.maximum_body_bytes;
-
 std::unexpected<HistoryError> refuse(HistoryError error) { return std::unexpected(error); }
 
 }  // namespace
@@ -42,7 +40,7 @@ HistoryResult<std::optional<Header>> HistoryRead::header(std::uint64_t height) c
   if (!row) return std::nullopt;
   const CompactRow compact =
       KORVANE_TRY(or_error(decode_compact(*row, chain_id_), HistoryError::capture_failed));
-  if (compact.header.height != height || compact.body_length > MOST_BODY_BYTES) {
+  if (compact.header.height != height || compact.body_length > ledger::LONGEST_BODY) {
     return refuse(HistoryError::capture_failed);
   }
   return compact.header;
@@ -64,7 +62,7 @@ HistoryResult<FrameView> HistoryRead::frame(const Header& header) const {
   const std::uint64_t size = KORVANE_TRY(this->size(header));
   const auto row =
       KORVANE_TRY(or_error(snapshot_.get(BLOCKS, header.height), HistoryError::capture_failed));
-  if (!row || row->size() != size || size - Header::BYTES > MOST_BODY_BYTES) {
+  if (!row || row->size() != size || size - Header::BYTES > ledger::LONGEST_BODY) {
     return refuse(HistoryError::body_unavailable);
   }
   const auto encoded = KORVANE_TRY(or_error(header.encode(), HistoryError::capture_failed));

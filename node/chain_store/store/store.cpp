@@ -13,7 +13,6 @@ namespace {
 
 constexpr std::string_view UNSETTLED =
     "ambiguous versioned commit requires verified reopen before reading";
-constexpr std::uint64_t MOST_BODY_BYTES = ledger::BodyPolicy{}.maximum_body_bytes;
 
 // Whether a block's row begins with the header of its index row and is as long as that says.
 Result<bool> agrees(const CompactRow& compact, ByteView row) {
@@ -39,7 +38,7 @@ Result<CompactRow> Store::compact(std::uint64_t height) const {
   if (!row) return fail("versioned header missing");
   const CompactRow compact =
       KORVANE_TRY(decode_compact(*row, engine_.genesis().rules().network_id));
-  if (compact.header.height != height || compact.body_length > MOST_BODY_BYTES) {
+  if (compact.header.height != height || compact.body_length > ledger::LONGEST_BODY) {
     return fail("invalid accepted compact index context or body bound");
   }
   return compact;

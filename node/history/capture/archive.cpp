@@ -14,8 +14,6 @@ namespace {
 constexpr std::uint64_t MOST_INVENTORY_BYTES = 4'194'304;
 constexpr std::uint64_t MOST_CLOSED_BYTES = 65'536;
 
-std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
-
 HistoryResult<Bytes> read_file(const system::PrivateDirectory& folder, std::string_view name,
                                std::uint64_t most, const system::FileRules& rules) {
   const auto file = KORVANE_TRY(

@@ -14,8 +14,6 @@ using std::chrono::steady_clock;
 // How soon the thread sees that the whole service stops.
 constexpr std::chrono::milliseconds SLICE{50};
 
-std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
-
 // The service has compared it with its limits, so it fits.
 std::chrono::nanoseconds length(const Duration& duration) {
   return std::chrono::seconds(duration.seconds) + std::chrono::nanoseconds(duration.nanoseconds);

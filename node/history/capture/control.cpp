@@ -17,8 +17,6 @@ constexpr std::uint64_t BYTES_OF_HEIGHT = 1216;
 
 constexpr std::string_view OWNER_POISONED = "resident owner lock poisoned";
 
-std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
-
 bool within(std::uint64_t value, std::uint64_t most) { return value >= 1 && value <= most; }
 
 // Whether no capture could have longer times.

@@ -8,4 +8,6 @@ namespace korvane::history {
 using Error = chain_store::HistoryError;
 using chain_store::HistoryResult;
 
+inline std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
+
 }  // namespace korvane::history

@@ -14,8 +14,6 @@ using ledger::HeaderTip;
 
 namespace {
 
-std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
-
 HistoryResult<> in_time(const Deadline& deadline) {
   return or_error(deadline.check(), Error::capture_expired);
 }

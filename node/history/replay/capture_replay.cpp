@@ -16,8 +16,6 @@ namespace {
 
 constexpr std::uint64_t MOST_FRAME_BYTES = Header::BYTES + ledger::LONGEST_BODY;
 
-std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
-
 }  // namespace
 
 CaptureReplay::CaptureReplay(FileArchive& archive, const Verification& verification)

@@ -24,8 +24,6 @@ constexpr std::uint64_t ACTION_MEMORY = 8 << 20;  // for a capture's inventory
 constexpr std::uint64_t BLOCK_DESCRIPTION_MEMORY = 6144;
 constexpr std::uint64_t DESCRIPTION_MEMORY = 268'288;
 
-std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
-
 struct Action {
   enum class Operation : std::uint8_t { seed, extend, inspect, drop };
 

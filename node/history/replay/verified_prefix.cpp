@@ -10,8 +10,6 @@ namespace korvane::history {
 
 namespace {
 
-std::unexpected<Error> refuse(Error error) { return std::unexpected(error); }
-
 // What the headers and pins of a prefix take.
 std::uint64_t metadata_bytes(std::uint64_t headers, const Pins& pins) {
   constexpr std::uint64_t FIXED = 1 << 20;

@@ -17,7 +17,7 @@ using std::chrono::steady_clock;
 
 constexpr std::uint64_t MOST_WAIT_MS = 60'000;
 constexpr std::size_t MOST_MARKER = 100;
-constexpr std::chrono::milliseconds PAUSE{2};
+constexpr std::chrono::milliseconds ANSWER_PAUSE{2};
 
 Result<std::uint64_t> number(std::string_view text, std::string_view refusal) {
   if (text.starts_with('+')) text.remove_prefix(1);
@@ -119,7 +119,7 @@ Result<std::string> exchange(const std::string& directory, const std::string& re
         return std::string(text_of(*answer));
       }
     }
-    std::this_thread::sleep_until(std::min(end, steady_clock::now() + PAUSE));
+    std::this_thread::sleep_until(std::min(end, steady_clock::now() + ANSWER_PAUSE));
   }
   return fail("historical exchange expired");
 }

@@ -24,7 +24,7 @@ constexpr std::uint8_t PROBE[] = {0x63};
 constexpr std::uint8_t PROBE_REPLY[] = {0x64};
 constexpr std::uint8_t REFERRALS[] = {0x69, 1};
 constexpr std::uint8_t REFERRALS_REPLY[] = {0x6a, 1};
-constexpr std::uint32_t OFFER_BYTES = 1 + SignedEndpoint::SIZE;
+constexpr std::uint32_t ENDPOINT_OFFER_BYTES = 1 + SignedEndpoint::SIZE;
 
 Reply<> expect(Peer& peer, ByteView message, const Deadline& deadline) {
   const auto received = KORVANE_TRY(
@@ -85,11 +85,11 @@ Reply<QueryAnswer> request(Peer& peer, const std::optional<SignedEndpoint>& own,
 
 Reply<ReceivedOffer> receive_offer(Peer& peer, std::uint64_t now, const Deadline& deadline) {
   ReceivedOffer offer;
-  Message message = KORVANE_TRY(peer.receive_reply(FRAME_ID, deadline, OFFER_BYTES));
+  Message message = KORVANE_TRY(peer.receive_reply(FRAME_ID, deadline, ENDPOINT_OFFER_BYTES));
   if (equal(message.payload, REFERRALS)) {
     KORVANE_TRY(peer.send_before(FRAME_ID, REFERRALS_REPLY, deadline));
     offer.referrals = true;
-    message = KORVANE_TRY(peer.receive_reply(FRAME_ID, deadline, OFFER_BYTES));
+    message = KORVANE_TRY(peer.receive_reply(FRAME_ID, deadline, ENDPOINT_OFFER_BYTES));
   }
   const ByteView payload = message.payload;
   if (payload.empty() || payload[0] != OFFER) return std::unexpected(Code::rejected);

@@ -16,7 +16,6 @@ using Kind = Failure::Kind;
 namespace {
 
 constexpr std::size_t MOST_AT_ONCE = 3;
-constexpr std::size_t MOST_OVERLAPPING = 16;
 constexpr std::uint64_t STOCK_MEMORY = 3'221'225'472;
 constexpr auto STOCK_PAUSE = 1s;
 

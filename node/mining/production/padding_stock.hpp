@@ -6,6 +6,9 @@
 
 namespace korvane::mining {
 
+// So many transactions that pad a block are proved beside the search for one.
+inline constexpr std::size_t MOST_OVERLAPPING = 16;
+
 // What decides how much padding is made before the next template.
 struct RefillStage {
   const PreparationRetry& retry;

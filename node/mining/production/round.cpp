@@ -14,7 +14,6 @@ using Kind = Failure::Kind;
 namespace {
 
 constexpr std::uint64_t ROUND_BYTES = 268'435'456;
-constexpr std::size_t MOST_OVERLAPPING = 16;
 
 }  // namespace
 

@@ -9,7 +9,7 @@ using Kind = Failure::Kind;
 
 namespace {
 
-constexpr auto LOOK_EVERY = 250ms;
+constexpr auto CHOOSE_EVERY = 250ms;
 
 }  // namespace
 
@@ -28,7 +28,7 @@ Outcome<> Round::search(Candidate& candidate) {
   for (bool paused = false;;) {
     const Instant now = context_.clock->monotonic();
     if (paused || now >= next_look) {
-      next_look = now + LOOK_EVERY;
+      next_look = now + CHOOSE_EVERY;
       const bool worth = KORVANE_TRY(may_search(context_, candidate, round_, paused));
       const bool best = KORVANE_TRY(still_best(candidate));
       if (!worth || !best) break;

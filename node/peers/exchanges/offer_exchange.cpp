@@ -17,14 +17,6 @@ namespace {
 
 constexpr std::uint64_t MOST_FIRST_PIECES = 1803;  // that may come with a descriptor
 
-// The local failure of a transfer or its ledger.
-template <class T>
-Reply<T> or_capacity(propagation::TransferResult<T> result) {
-  return or_error(std::move(result), Code::capacity);
-}
-
-Instant now() { return std::chrono::steady_clock::now(); }
-
 }  // namespace
 
 Reply<std::uint64_t> maximum_wire(std::uint64_t body_length) {

@@ -17,12 +17,6 @@ using propagation::BatchEnd;
 
 namespace {
 
-// The local failure of a transfer or its ledger.
-template <class T>
-Reply<T> or_capacity(propagation::TransferResult<T> result) {
-  return or_error(std::move(result), Code::capacity);
-}
-
 // Why a transfer did not take a piece.
 Code code_of_piece(propagation::TransferError error) {
   switch (error) {
@@ -34,8 +28,6 @@ Code code_of_piece(propagation::TransferError error) {
       return Code::capacity;
   }
 }
-
-Instant now() { return std::chrono::steady_clock::now(); }
 
 }  // namespace
 

@@ -51,4 +51,12 @@ Reply<> fetch_propagation_batch(Peer& peer, std::uint64_t id,
 Reply<> receive_stream(Peer& peer, std::uint64_t id, const propagation::SharedTransfer& transfer,
                        const BodyClaim& claim, const PieceReport& report = {});
 
+// The local failure of a transfer or its ledger.
+template <class T>
+Reply<T> or_capacity(propagation::TransferResult<T> result) {
+  return or_error(std::move(result), Code::capacity);
+}
+
+inline Instant now() { return std::chrono::steady_clock::now(); }
+
 }  // namespace korvane::peers

@@ -29,6 +29,10 @@ inline constexpr bool may_propose(std::uint8_t slot, std::uint64_t anchor_height
   return height >= anchor_height + CONFIRMATIONS + PATIENCE * slot;
 }
 
+inline const ledger::ActiveRoster& roster_of(const chain_store::Store& store) {
+  return store.engine().state().governance.roster();
+}
+
 // How much of a checkpoint's material is read and written.
 struct PreparationBounds {
   ledger::StateLimits state;

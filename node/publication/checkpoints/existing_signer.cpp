@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include "foundation/system/files/paths.hpp"
+#include "node/publication/checkpoints/checkpoint_terms.hpp"
 
 namespace korvane::publication {
 
@@ -17,10 +18,6 @@ constexpr std::size_t CONTEXT = 8, SLOT = 104, SEED = 105, CHECK = 137, RECORD_B
 constexpr std::uint64_t NEWEST_BLOCK_AGE = 30 * 60;  // seconds
 
 const crypto::HashContext RECORD_CHECK("pelmira zer2 checkpoint test signer record v1");
-
-const ActiveRoster& roster_of(const Store& store) {
-  return store.engine().state().governance.roster();
-}
 
 Result<SecretBytes> read_record(const std::string& path) {
   const system::Descriptor file = KORVANE_TRY(or_text(

@@ -1,6 +1,7 @@
 #include "node/publication/checkpoints/prepared_checkpoint.hpp"
 
 #include "node/chain_store/retention/checkpoint_archives.hpp"
+#include "node/publication/checkpoints/checkpoint_terms.hpp"
 #include "node/publication/checkpoints/saved_checks.hpp"
 
 namespace korvane::publication {
@@ -23,10 +24,6 @@ ChainBinding binding_of(const Store& store, const Header& header) {
 
 ImmutableContext chain_of(const Store& store) {
   return ImmutableContext::of(store.engine().genesis());
-}
-
-const ActiveRoster& roster_of(const Store& store) {
-  return store.engine().state().governance.roster();
 }
 
 }  // namespace

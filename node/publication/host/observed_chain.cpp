@@ -15,7 +15,6 @@ namespace {
 
 constexpr std::uint64_t LONGEST_WALK = 1024;  // as far as headers of other branches are fetched
 
-const std::unexpected UNAVAILABLE(ObservationError::unavailable);
 const std::unexpected REJECTED(ObservationError::rejected);
 
 Observed<> or_observed(const ledger::CertificateResult<>& checked) {

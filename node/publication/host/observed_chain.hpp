@@ -19,6 +19,7 @@ std::string_view code(ObservationError error);
 
 template <class T = void>
 using Observed = std::expected<T, ObservationError>;
+inline const std::unexpected UNAVAILABLE(ObservationError::unavailable);
 
 using BranchHeaders = std::optional<chain_store::branches::CheckpointHeaders>;
 

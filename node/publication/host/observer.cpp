@@ -18,8 +18,6 @@ using ledger::Statement;
 
 namespace {
 
-const std::unexpected UNAVAILABLE(ObservationError::unavailable);
-
 constexpr std::size_t MOST_KNOWN = 3;  // so many pairs of votes there are for a checkpoint
 
 }  // namespace

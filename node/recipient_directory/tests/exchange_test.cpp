@@ -29,8 +29,8 @@ std::pair<Peer, Peer> connect(const peers::NativeTlsAuthenticator& first,
 }
 
 struct Node {
-  Node(std::uint8_t number, const SignedDirectory& service)
-      : keys(peers::test_node(number)), copy(service) {}
+  Node(std::uint8_t number, const SignedDirectory& short_service)
+      : keys(peers::test_node(number)), copy(short_service) {}
 
   // As the session does it.
   bool serve(Peer& peer) {
@@ -55,9 +55,9 @@ struct Node {
   const Cancellation end;
 };
 
-const SignedDirectory& service() {
-  static const SignedDirectory service = sample_service(60);
-  return service;
+const SignedDirectory& short_service() {
+  static const SignedDirectory short_service = sample_service(60);
+  return short_service;
 }
 
 TEST(Exchange, PassesTheDirectoryOnFromNodeToNode) {
@@ -155,10 +155,10 @@ struct Stranger {
 
 TEST(Exchange, BlamesWhoeverSendsWhatNobodyHas) {
   const FixedBytes<SignedHead::BYTES> head =
-      fixed_bytes(ByteView(service().page(60)).first<SignedHead::BYTES>());
+      fixed_bytes(ByteView(short_service().page(60)).first<SignedHead::BYTES>());
   FixedBytes<SignedHead::BYTES> forged = head;
   forged.bytes[200] ^= 1;
-  Bytes damaged = service().page(0);
+  Bytes damaged = short_service().page(0);
   damaged[9000] ^= 1;
   const auto give = [](Stranger& stranger, const Bytes& page, const Id& hash) {
     const auto request = stranger.receive();
@@ -199,12 +199,12 @@ TEST(Exchange, BlamesWhoeverSendsWhatNobodyHas) {
       {"spoils it on the way",
        [&](Stranger& s) {
          s.send(1, HeadNotice{head});
-         give(s, damaged, crypto::sha256(service().page(0)));
+         give(s, damaged, crypto::sha256(short_service().page(0)));
        },
        true},
   };
   for (const auto& [what, talk, blamed] : cases) {
-    Node node(1, service());
+    Node node(1, short_service());
     auto [here, there] = connect(node.keys, peers::test_node(2));
     std::jthread server([&talk = talk, peer = std::move(there)]() mutable {
       Stranger stranger{std::move(peer)};
@@ -235,8 +235,8 @@ Guest open(Node& node, std::uint8_t number) {
 }
 
 TEST(Exchange, HasRoomForOthersWhenStrangersHoldWhatTheyGet) {
-  Node node(1, service());
-  node.copy.feed(service());
+  Node node(1, short_service());
+  node.copy.feed(short_service());
   const auto let_in = [&](std::vector<Guest>& strangers) {
     std::size_t places = 0;
     for (std::uint8_t number = 2; number <= 5; ++number) {
@@ -256,8 +256,8 @@ TEST(Exchange, HasRoomForOthersWhenStrangersHoldWhatTheyGet) {
 }
 
 TEST(Exchange, ServesEachPeerOnceAndWhatItHasOffered) {
-  Node node(1, service());
-  node.copy.feed(service());
+  Node node(1, short_service());
+  node.copy.feed(short_service());
   auto [served, first] = open(node, 2);
   EXPECT_EQ(first.receive()->payload, encode(Ready()));
   EXPECT_EQ(first.receive()->payload[0], 's');
@@ -266,10 +266,10 @@ TEST(Exchange, ServesEachPeerOnceAndWhatItHasOffered) {
             peers::encode_height(peers::Tag::absent, peers::OPEN_DIRECTORY));
   EXPECT_TRUE(declined.get());
 
-  first.send(2, PageRequest{service().position(60), service().position(59)});
+  first.send(2, PageRequest{short_service().position(60), short_service().position(59)});
   EXPECT_EQ(first.receive()->payload[0], 'u');  // the page with the last record has them all
   while (first.receive()->payload.size() == LONGEST_FRAME) continue;
-  first.send(3, PageRequest{service().position(59), {}});
+  first.send(3, PageRequest{short_service().position(59), {}});
   EXPECT_FALSE(served.get());
 }
 

@@ -10,7 +10,6 @@ namespace korvane::sync {
 
 namespace {
 
-constexpr std::string_view POISONED = "connection registry lock poisoned";
 constexpr std::size_t MOST_WITH_STRANGERS = 8;  // without a mesh
 // That each of them has at least; and if blocks are on their way, of which one can take minutes.
 constexpr std::chrono::seconds TURN{60}, LONGEST_TURN{180};

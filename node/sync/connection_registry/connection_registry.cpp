@@ -11,11 +11,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::string_view POISONED = "connection registry lock poisoned";
 constexpr std::string_view NO_POLICY = "mesh network policy unavailable";
 constexpr std::string_view DISAPPEARED = "established session disappeared";
 constexpr std::uint32_t FULL_ROUND = 8;  // blocks
-constexpr std::chrono::seconds FRESH{300};
 
 constexpr std::size_t MOST_DEFERRED_PROBES = 4096;
 constexpr std::chrono::seconds PROBE_AGAIN{600};
@@ -27,8 +25,6 @@ constexpr std::chrono::seconds BEHIND_FOR_LONG{1200};
 constexpr std::chrono::seconds MISSING_FOR_GOOD{60};
 
 void count(std::uint64_t& counter) { counter = saturating_add(counter, 1); }
-
-bool fresh(Instant at, Instant now) { return elapsed(at, now) <= FRESH; }
 
 }  // namespace
 

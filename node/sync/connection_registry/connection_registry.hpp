@@ -271,6 +271,10 @@ class ConnectionRegistry {
   }
 
  private:
+  static constexpr std::string_view POISONED = "connection registry lock poisoned";
+
+  static bool fresh(Instant at, Instant now) { return elapsed(at, now) <= std::chrono::minutes(5); }
+
   struct Inbound {  // of a stranger who came by himself
     Instant arrived;
     std::optional<Instant> last_delivery;

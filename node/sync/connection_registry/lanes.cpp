@@ -10,9 +10,7 @@ using peers::LaneKind;
 
 namespace {
 
-constexpr std::string_view POISONED = "connection registry lock poisoned";
 constexpr std::string_view PEERS_POISONED = "peer status lock poisoned";
-constexpr std::chrono::seconds FRESH{300};
 
 }  // namespace
 
@@ -167,7 +165,7 @@ Result<std::vector<Id>> ConnectionRegistry::direct_push_peers(Instant now) {
     for (const auto& [peer, connection] : records->connections) {
       if (connection.renewal_level != 0 && !vouched_for(peer, connection) &&
           !connection.end.cancelled() && connection.last_complete &&
-          elapsed(*connection.last_complete, now) <= FRESH &&
+          fresh(*connection.last_complete, now) &&
           (connection.mesh_features.value_or(0) & peers::DIRECT_PUSH) != 0 &&
           records->lanes.contains({peer, LaneKind::bodies})) {
         peers.push_back(peer);

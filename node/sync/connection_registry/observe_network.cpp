@@ -5,12 +5,6 @@
 // What the status file is told.
 namespace korvane::sync {
 
-namespace {
-
-constexpr std::string_view POISONED = "connection registry lock poisoned";
-
-}  // namespace
-
 Result<ConnectionRegistry::Snapshot> ConnectionRegistry::snapshot() {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const Instant now = std::chrono::steady_clock::now();

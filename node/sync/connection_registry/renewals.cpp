@@ -4,12 +4,6 @@
 // Sessions that go on over a new connection.
 namespace korvane::sync {
 
-namespace {
-
-constexpr std::string_view POISONED = "connection registry lock poisoned";
-
-}  // namespace
-
 Result<> ConnectionRegistry::stage_renewal(RenewalCandidate candidate) {
   const auto records = KORVANE_TRY(records_.lock(POISONED));
   const auto found = records->connections.find(candidate.peer.fingerprint());

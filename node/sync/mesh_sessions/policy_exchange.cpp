@@ -13,22 +13,22 @@ using peers::Reply;
 
 namespace {
 
-constexpr std::uint64_t FRAME_ID = 1;
+constexpr std::uint64_t POLICY_FRAME_ID = 1;
 constexpr std::chrono::seconds EXCHANGE_TIME{60};
 constexpr std::uint8_t OFFER = 0x65, POLICY = 0x66;
 constexpr std::uint16_t VERSION = 1;
-constexpr std::uint32_t OFFER_BYTES = 11;
+constexpr std::uint32_t POLICY_OFFER_BYTES = 11;
 
 Reply<> send_offer(peers::Peer& peer, std::uint64_t sequence, const Deadline& deadline) {
-  ByteWriter offer(OFFER_BYTES);
+  ByteWriter offer(POLICY_OFFER_BYTES);
   offer.u8(OFFER).u16(VERSION).u64(sequence);
-  return peer.send_owner_control_before(FRAME_ID, offer.view(), deadline);
+  return peer.send_owner_control_before(POLICY_FRAME_ID, offer.view(), deadline);
 }
 
 Reply<std::uint64_t> receive_offer(peers::Peer& peer, const Deadline& deadline) {
-  const auto message = KORVANE_TRY(peer.receive_before(deadline, OFFER_BYTES));
+  const auto message = KORVANE_TRY(peer.receive_before(deadline, POLICY_OFFER_BYTES));
   const Bytes& offer = message.payload;
-  if (message.id != FRAME_ID || offer.size() != OFFER_BYTES || offer[0] != OFFER ||
+  if (message.id != POLICY_FRAME_ID || offer.size() != POLICY_OFFER_BYTES || offer[0] != OFFER ||
       load_le<std::uint16_t>(&offer[1]) != VERSION) {
     return std::unexpected(Code::rejected);
   }
@@ -53,11 +53,11 @@ Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer, bool i
     const auto book = KORVANE_TRY(peer.reserve(1 + own.bytes.size()));
     Bytes message{POLICY};
     append(message, own.bytes);
-    KORVANE_TRY(peer.send_owner_control_before(FRAME_ID, message, deadline));
+    KORVANE_TRY(peer.send_owner_control_before(POLICY_FRAME_ID, message, deadline));
     return std::nullopt;
   }
   auto message = KORVANE_TRY(peer.receive_before(deadline, 1 + Packet::MOST_BYTES));
-  if (message.id != FRAME_ID || message.payload.size() < 2 || message.payload[0] != POLICY) {
+  if (message.id != POLICY_FRAME_ID || message.payload.size() < 2 || message.payload[0] != POLICY) {
     return std::unexpected(Code::rejected);
   }
   message.payload.erase(message.payload.begin());

@@ -21,7 +21,6 @@ constexpr std::string_view INBOX = "mesh-network-policy-inbox.json";
 constexpr auto INBOX_EVERY = 15s;
 constexpr auto DIVERSITY_EVERY = 30s;
 constexpr auto REACHED_LATELY = 300s;
-constexpr std::size_t MOST_CANDIDATES = 32;
 constexpr std::uint64_t MOST_UNFINAL_BLOCKS = 48;
 constexpr auto LONGEST_STANDSTILL = 1200s;
 

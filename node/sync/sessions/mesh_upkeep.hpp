@@ -6,6 +6,9 @@
 
 namespace korvane::sync {
 
+// Of the peers that a node may call, when it looks for another neighbour.
+inline constexpr std::size_t MOST_CANDIDATES = 32;
+
 // Notices that a node may have lost its network: its chain stands still for 20 minutes, or runs far
 // ahead of what is final.
 class Isolation {

@@ -27,7 +27,6 @@ constexpr auto PASS = 50ms;
 constexpr auto TICK = 1s;
 constexpr auto DIRECTORY_EVERY = 60s;    // for each peer
 constexpr auto DIRECTORY_GOES_ON = 10s;  // if it had more: then it can afford a page again
-constexpr std::size_t MOST_CANDIDATES = 32;
 constexpr std::size_t MOST_ACCEPTED_AT_ONCE = 1024;  // most of them are strangers who are sent away
 // For newcomers of whom nothing is known yet.
 constexpr std::size_t PLACES = 8, MESH_PLACES = 32;

@@ -12,7 +12,7 @@
 namespace korvane::bootstrap {
 namespace {
 
-const Deadline FAR(std::chrono::hours(1));
+const Deadline IN_AN_HOUR(std::chrono::hours(1));
 
 WorkerPool& pool() {
   static WorkerPool workers("quarantine", 2);
@@ -35,7 +35,7 @@ class QuarantineTest : public testing::Test {
   }
   Result<Quarantine> reopen(std::uint64_t payload = 1 << 30) const {
     return Quarantine::reopen_bounded(place_, manifest(), {.payload_budget = payload},
-                                      node().chain.genesis(), node().budget, FAR);
+                                      node().chain.genesis(), node().budget, IN_AN_HOUR);
   }
   Quarantine bound() const {
     Quarantine quarantine = must(quarantine_for(node(), offer(), place_));
@@ -183,7 +183,7 @@ TEST_F(QuarantineTest, LosesNothingWhileItIsTakenOver) {
     const bool begun = KORVANE_TRY(Quarantine::retained_manifest(place_)).has_value();
     Quarantine next = KORVANE_TRY(begun ? reopen() : quarantine_for(node(), offer(), place_));
     KORVANE_TRY(next.bind_verified_headers(headers));
-    KORVANE_TRY(next.take_over(older, headers, FAR));
+    KORVANE_TRY(next.take_over(older, headers, IN_AN_HOUR));
     return next;
   };
   std::uint64_t stops = 0;
@@ -232,9 +232,9 @@ TEST_F(QuarantineTest, NoticesADamagedFile) {
   std::filesystem::copy(place_, cut);
   std::filesystem::permissions(cut, std::filesystem::perms(0700));
   std::filesystem::resize_file(cut / "bootstrap-quarantine.kvdb", 5000);
-  EXPECT_EQ(must(next.take_over(cut, node().headers(60), FAR)), 0u);
+  EXPECT_EQ(must(next.take_over(cut, node().headers(60), IN_AN_HOUR)), 0u);
   EXPECT_FALSE(std::filesystem::exists(cut));
-  EXPECT_EQ(must(next.take_over(place_, node().headers(60), FAR)), 0u);
+  EXPECT_EQ(must(next.take_over(place_, node().headers(60), IN_AN_HOUR)), 0u);
   EXPECT_TRUE(must(next.progress_at(0))->complete());
   EXPECT_FALSE(std::filesystem::exists(place_));
 }
@@ -255,7 +255,7 @@ TEST_F(QuarantineTest, ServesTheOfferOfANewerCheckpoint) {
   Quarantine next = must(quarantine_for(other, *second, Path(folder_.path()) / "next"));
   const auto headers = other.headers(72);
   must(next.bind_verified_headers(headers));
-  EXPECT_EQ(must(next.take_over(place_, headers, FAR)), 60u);
+  EXPECT_EQ(must(next.take_over(place_, headers, IN_AN_HOUR)), 60u);
   EXPECT_FALSE(std::filesystem::exists(place_));
   EXPECT_FALSE(must(next.progress_at(0)));
   for (std::uint64_t number = 61; number <= 72; ++number) {
@@ -273,16 +273,16 @@ TEST_F(QuarantineTest, TakesOnlyHeadersThatLeadToTheHead) {
   const auto run = node().headers(60);
   const std::span headers(run.headers());
   Quarantine quarantine = must(quarantine_for(node(), offer(), place_));
-  BlockPosition cursor = must(quarantine.reverse_cursor(FAR));
+  BlockPosition cursor = must(quarantine.reverse_cursor(IN_AN_HOUR));
   EXPECT_EQ(cursor, (BlockPosition{60, run.id(60).value()}));
   const std::vector<ledger::Header> down(headers.rbegin(), headers.rbegin() + 32);
   EXPECT_EQ(refusal(quarantine.put_reverse_headers(cursor, std::span(down).subspan(1))),
             "bootstrap reverse header differs from requested block");
   const BlockPosition below = must(quarantine.put_reverse_headers(cursor, down));
   EXPECT_EQ(below, (BlockPosition{28, run.id(28).value()}));
-  EXPECT_EQ(must(quarantine.reverse_cursor(FAR)), below);
-  EXPECT_EQ(must(quarantine.reverse_suffix(below, FAR)).front(), headers[28]);
-  EXPECT_EQ(refusal(quarantine.reverse_suffix(cursor, FAR)),
+  EXPECT_EQ(must(quarantine.reverse_cursor(IN_AN_HOUR)), below);
+  EXPECT_EQ(must(quarantine.reverse_suffix(below, IN_AN_HOUR)).front(), headers[28]);
+  EXPECT_EQ(refusal(quarantine.reverse_suffix(cursor, IN_AN_HOUR)),
             "bootstrap reverse header parent differs");
   const Deadline over(std::chrono::seconds(0));
   EXPECT_EQ(refusal(quarantine.reverse_cursor(over)), "bootstrap quarantine read deadline expired");

@@ -3,6 +3,7 @@
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+#include "foundation/values/testing/median.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/acceptance/driver.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
@@ -19,11 +20,6 @@ Seconds time_of(const Work& work) {
   const auto start = std::chrono::steady_clock::now();
   work();
   return std::chrono::steady_clock::now() - start;
-}
-
-double median(std::vector<double> values) {
-  std::ranges::nth_element(values, values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2));
-  return values[values.size() / 2];
 }
 
 // The smallest blocks there are, taken by a driver without branches, beside execution and append

@@ -6,6 +6,7 @@
 #include "chain/proofs/proving/native_prover.hpp"
 #include "chain/proofs/testing/witnesses.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "foundation/values/testing/median.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/testing/driven_chain.hpp"
 
@@ -73,11 +74,6 @@ double seconds(const Work& work) {
   const auto start = std::chrono::steady_clock::now();
   work();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-double median(std::vector<double> values) {
-  std::ranges::nth_element(values, values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2));
-  return values[values.size() / 2];
 }
 
 // Both take turns. `times_base` says how much longer the first takes.

@@ -18,7 +18,7 @@ namespace {
 using system::TemporaryDirectory;
 using Network = StoredChain::Network;
 
-WorkerPool& pool() {
+WorkerPool& import_pool() {
   static WorkerPool workers("import tests", 2);
   return workers;
 }
@@ -41,7 +41,7 @@ class ImportTest : public testing::TestWithParam<Network> {
         identity::NativeIdentity::initialize(folder.path(), chain_.genesis().peer_binding()));
   }
   Result<VerifiedImport> verify() {
-    return VerifiedImport::verify(import_->input(), *import_, StoredImport::limits(), pool(),
+    return VerifiedImport::verify(import_->input(), *import_, StoredImport::limits(), import_pool(),
                                   chain_.verifier(), FAR);
   }
   Result<std::optional<Store>> install(const Path& folder) {
@@ -50,7 +50,7 @@ class ImportTest : public testing::TestWithParam<Network> {
   }
 
   const TemporaryDirectory folder_;
-  StoredChain chain_{folder_.path(), pool(), GetParam()};
+  StoredChain chain_{folder_.path(), import_pool(), GetParam()};
   Store store_ = must(chain_.create());
   std::optional<StoredImport> import_;
 };
@@ -58,7 +58,7 @@ class ImportTest : public testing::TestWithParam<Network> {
 TEST_P(ImportTest, StartsAtTheCheckpointAndGoesOnWithTheChain) {
   const TemporaryDirectory folder;
   prepare(folder);
-  const StoredChain other(folder.path(), pool(), GetParam());
+  const StoredChain other(folder.path(), import_pool(), GetParam());
   const Path directory = folder.path();
   {
     Store store = *must(install(directory));

@@ -15,9 +15,9 @@ namespace {
 
 using Network = StoredChain::Network;
 
-const Budget BUDGET(std::uint64_t{1} << 30);
+const Budget MEMORY(std::uint64_t{1} << 30);
 
-WorkerPool& pool() {
+WorkerPool& retention_pool() {
   static WorkerPool workers("retention tests", 2);
   return workers;
 }
@@ -37,11 +37,11 @@ class MaintenanceTest : public testing::TestWithParam<Network> {
                           const PublishedCheckpoint* checkpoint,
                           std::vector<HeightRange> pinned = {}) {
     seconds_ += 60;
-    return maintenance.tick(store, checkpoint, seconds_, seconds_ - 1000, BUDGET, pinned);
+    return maintenance.tick(store, checkpoint, seconds_, seconds_ - 1000, MEMORY, pinned);
   }
 
   const system::TemporaryDirectory folder_;
-  StoredChain chain_{folder_.path(), pool(), GetParam()};
+  StoredChain chain_{folder_.path(), retention_pool(), GetParam()};
   std::uint64_t seconds_ = 1'000'000;
 };
 

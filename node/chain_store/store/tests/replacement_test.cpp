@@ -10,7 +10,7 @@
 namespace korvane::chain_store {
 namespace {
 
-WorkerPool& pool() {
+WorkerPool& replacement_pool() {
   static WorkerPool workers("replacement tests", 2);
   return workers;
 }
@@ -22,7 +22,7 @@ std::string refusal_of(const ReplacementResult<T>& result) {
 
 class WithoutSettlements final : public proofs::BlockVerifier {
  public:
-  WithoutSettlements() : BlockVerifier(pool()) {}
+  WithoutSettlements() : BlockVerifier(replacement_pool()) {}
   bool authenticates(const proofs::ProofGenesis&) const override { return true; }
   proofs::VerificationResult verify_transaction(const proofs::TransactionProof&) const override {
     return {};
@@ -59,7 +59,7 @@ class ReplacementTest : public testing::Test {
   }
 
   const system::TemporaryDirectory folder_;
-  StoredChain chain_{folder_.path(), pool()};
+  StoredChain chain_{folder_.path(), replacement_pool()};
   Store store_ = must(chain_.create());
   std::vector<StoredBlock> branch_;
   std::vector<Id> ids_;

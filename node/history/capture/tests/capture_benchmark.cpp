@@ -4,6 +4,7 @@
 
 #include "chain/ledger/testing/growing_chain.hpp"
 #include "foundation/system/machine/machine.hpp"
+#include "foundation/values/testing/median.hpp"
 #include "node/chain_store/testing/bare_chain.hpp"
 #include "node/history/testing/captured_node.hpp"
 
@@ -69,11 +70,6 @@ void capture_newest_blocks(benchmark::State& state) {
     base_times.push_back(base.capture_newest());
     state.SetIterationTime(times.back());
   }
-  const auto median = [](std::vector<double>& values) {
-    std::ranges::nth_element(values,
-                             values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2));
-    return values[values.size() / 2];
-  };
   state.counters["times_short_chain"] = median(times) / median(base_times);
 }
 BENCHMARK(capture_newest_blocks)

@@ -19,7 +19,7 @@ using system::IpAddress;
 namespace {
 
 constexpr std::uint64_t NOW = 1'700'000'000;
-const Instant START{1000h};
+const Instant BOOK_START{1000h};
 
 // Nodes have fixed identities, each of which is made once.
 SignedEndpoint endpoint(std::uint8_t number, const IpAddress& ip, std::uint64_t issued_at = NOW) {
@@ -83,11 +83,11 @@ TEST(AddressBook, TriesWhatItHasOnlyHeardOf) {
     const auto chosen = book.probe({}, {}, now);
     return chosen ? chosen->address().ip.bytes[1] : 0;
   };
-  const int first = next(START), second = next(START + 1s);
+  const int first = next(BOOK_START), second = next(BOOK_START + 1s);
   EXPECT_EQ(first + second, 3);
-  EXPECT_EQ(next(START + 299s), 0);
-  EXPECT_EQ(next(START + 300s), first);
-  EXPECT_EQ(next(START), 0);  // the last time lies ahead
+  EXPECT_EQ(next(BOOK_START + 299s), 0);
+  EXPECT_EQ(next(BOOK_START + 300s), first);
+  EXPECT_EQ(next(BOOK_START), 0);  // the last time lies ahead
 
   EXPECT_EQ(book.referrals({}, {}, 10, NOW).size(), 2);
   EXPECT_EQ(book.referrals({}, {}, 10, NOW + 604'801).size(), 0);

@@ -12,7 +12,7 @@ using system::IpAddress;
 namespace {
 
 const Instant START{1000h};
-const IpAddress ADDRESS = IpAddress::v4(50, 1, 2, 3);
+const IpAddress GUARDED = IpAddress::v4(50, 1, 2, 3);
 const IpAddress ELSEWHERE = IpAddress::v4(50, 2, 2, 3);
 
 Id peer(std::uint32_t number) {
@@ -26,15 +26,15 @@ Id peer(std::uint32_t number) {
 TEST(Guard, BansPeerAndAddressForAsLongAsItIsTold) {
   Guard guard;
   guard.invalid(peer(1), START, 1h);  // nobody knows it yet
-  EXPECT_TRUE(guard.verified(peer(1), ADDRESS, START));
+  EXPECT_TRUE(guard.verified(peer(1), GUARDED, START));
   guard.invalid(peer(1), START, 1h);
   const Instant late = START + 1h - 1ns;
   EXPECT_FALSE(guard.admits_peer(peer(1), late));
   EXPECT_FALSE(guard.verified(peer(1), ELSEWHERE, late));
-  EXPECT_FALSE(guard.verified(peer(2), ADDRESS, late));
+  EXPECT_FALSE(guard.verified(peer(2), GUARDED, late));
   // ::ffff:50.1.2.3 is the same address.
   EXPECT_FALSE(guard.admits_address(IpAddress::parse("::ffff:50.1.2.3").value(), late));
-  EXPECT_TRUE(guard.verified(peer(1), ADDRESS, START + 1h));
+  EXPECT_TRUE(guard.verified(peer(1), GUARDED, START + 1h));
 
   EXPECT_TRUE(guard.verified(peer(3), IpAddress::v4(127, 0, 0, 1), START));
   guard.invalid(peer(3), START, 1h);
@@ -44,20 +44,20 @@ TEST(Guard, BansPeerAndAddressForAsLongAsItIsTold) {
 
 TEST(Guard, CountsSmallFaultsAndForgetsThemAfterAnHour) {
   Guard guard;
-  guard.verified(peer(1), ADDRESS, START);
+  guard.verified(peer(1), GUARDED, START);
   for (int i = 0; i < 2; ++i) guard.rate_violation(peer(1), START, 3, 1min);
   EXPECT_TRUE(guard.admits_peer(peer(1), START));
   guard.rate_violation(peer(1), START, 3, 1min);
   EXPECT_FALSE(guard.admits_peer(peer(1), START));
-  EXPECT_TRUE(guard.verified(peer(1), ADDRESS, START + 1min));  // and begins anew
+  EXPECT_TRUE(guard.verified(peer(1), GUARDED, START + 1min));  // and begins anew
 
   const Instant later = START + 2min;
   for (int i = 0; i < 8; ++i) guard.slow(peer(1), later);
   EXPECT_TRUE(guard.admits_peer(peer(1), later));
-  EXPECT_TRUE(guard.verified(peer(1), ADDRESS, later + 59min));
+  EXPECT_TRUE(guard.verified(peer(1), GUARDED, later + 59min));
   EXPECT_FALSE(guard.admits_inbound(peer(1), later + 59min));
   EXPECT_TRUE(guard.admits_inbound(peer(1), later + 1h));
-  EXPECT_TRUE(guard.verified(peer(1), ADDRESS, later + 1h));
+  EXPECT_TRUE(guard.verified(peer(1), GUARDED, later + 1h));
   guard.slow(peer(1), later + 1h);
   EXPECT_TRUE(guard.admits_inbound(peer(1), later + 1h));
 }
@@ -72,7 +72,7 @@ TEST(Guard, KeepsRoomForNewcomersWhoeverIsBanned) {
   }
   const Instant now = START + 5000s;
   // Number 4095 was seen first.
-  EXPECT_TRUE(guard.verified(peer(5000), ADDRESS, now));
+  EXPECT_TRUE(guard.verified(peer(5000), GUARDED, now));
   guard.slow(peer(4095), now);
   EXPECT_EQ(guard.report(now).find("penalty_events")->u64(), 0);
 

@@ -19,9 +19,9 @@ using peers::Peer;
 
 namespace {
 
-constexpr std::uint64_t NOW = 1'700'000'000;
+constexpr std::uint64_t INTRODUCED = 1'700'000'000;
 
-SignedEndpoint endpoint(std::uint8_t node, std::uint64_t issued_at = NOW) {
+SignedEndpoint endpoint_at(std::uint8_t node, std::uint64_t issued_at = INTRODUCED) {
   const auto identity = identity::test_identity(node);
   return must(SignedEndpoint::create(identity, must(identity.descriptor()),
                                      MeshNode::address_of(node), issued_at));
@@ -48,17 +48,17 @@ class Introductions : public testing::Test {
 
 TEST_F(Introductions, CarryAddressesAndLeaveOutTheUnusableOnes) {
   std::vector<SignedEndpoint> nine;
-  for (std::uint8_t i = 3; i < 11; ++i) nine.push_back(endpoint(i));
-  nine.push_back(endpoint(11, NOW - 604'801));
+  for (std::uint8_t i = 3; i < 11; ++i) nine.push_back(endpoint_at(i));
+  nine.push_back(endpoint_at(11, INTRODUCED - 604'801));
   std::optional<ReceivedOffer> offer;
   const auto answer = talk(
       [&] {
-        offer = receive_offer(answers, NOW, deadline).value();
+        offer = receive_offer(answers, INTRODUCED, deadline).value();
         ASSERT_TRUE(respond(answers, true, nine, deadline));
       },
       [&] {
         EXPECT_TRUE(negotiate_referrals(asks, deadline));
-        return request(asks, endpoint(1), 250, NOW, deadline).value();
+        return request(asks, endpoint_at(1), 250, INTRODUCED, deadline).value();
       });
   EXPECT_TRUE(offer->referrals);
   EXPECT_EQ(offer->endpoint->address(), MeshNode::address_of(1));
@@ -69,20 +69,20 @@ TEST_F(Introductions, CarryAddressesAndLeaveOutTheUnusableOnes) {
   // More than wanted: taken off the wire, and forgotten.
   const auto few = talk(
       [&] {
-        EXPECT_FALSE(receive_offer(answers, NOW, deadline).value().endpoint);
+        EXPECT_FALSE(receive_offer(answers, INTRODUCED, deadline).value().endpoint);
         ASSERT_TRUE(respond(answers, false, nine, deadline));
       },
-      [&] { return request(asks, {}, 8, NOW, deadline).value(); });
+      [&] { return request(asks, {}, 8, INTRODUCED, deadline).value(); });
   EXPECT_TRUE(few.endpoints.empty());
   EXPECT_TRUE(talk([&] { EXPECT_TRUE(respond_probe(answers)); }, [&] { return probe(asks); }));
 }
 
 TEST_F(Introductions, RefuseWhatBreaksTheirRules) {
   Bytes foreign_offer = {0x60};
-  append(foreign_offer, endpoint(3).encode());  // not of the one who speaks
+  append(foreign_offer, endpoint_at(3).encode());  // not of the one who speaks
   for (const Bytes& offer : {foreign_offer, Bytes{0x60, 1}, Bytes{0x61}, Bytes{}}) {
     const auto received = talk([&] { EXPECT_TRUE(asks.send_before(1, offer, deadline)); },
-                               [&] { return receive_offer(answers, NOW, deadline); });
+                               [&] { return receive_offer(answers, INTRODUCED, deadline); });
     EXPECT_EQ(received.error(), Code::rejected);
   }
   // That it was reached, although it has named no address; 251 addresses; another message.
@@ -90,13 +90,13 @@ TEST_F(Introductions, RefuseWhatBreaksTheirRules) {
                             Bytes{0x62, 0, 0, 0}, Bytes{0x61, 0, 1, 0}}) {
     const auto answer = talk(
         [&] {
-          EXPECT_TRUE(receive_offer(answers, NOW, deadline));
+          EXPECT_TRUE(receive_offer(answers, INTRODUCED, deadline));
           EXPECT_TRUE(answers.send_before(1, head, deadline));
           if (head[2] == 1) {
             EXPECT_TRUE(answers.send_before(1, foreign_offer, deadline));
           }
         },
-        [&] { return request(asks, {}, 250, NOW, deadline); });
+        [&] { return request(asks, {}, 250, INTRODUCED, deadline); });
     EXPECT_EQ(answer.error(), Code::rejected);
   }
 }

@@ -18,12 +18,6 @@ using identity::ExpectedPeer;
 using identity::test_binding;
 using identity::test_identity;
 
-template <class T>
-std::string outcome(const ChannelResult<T>& result) {
-  return result ? "accepted" : std::string(text(result.error()));
-}
-std::string outcome(ChannelError error) { return std::string(text(error)); }
-
 std::uint64_t now() { return SystemClock().unix_seconds(); }
 
 // Node 2 waits for node 1, and `visitor` has the other end of the connection.

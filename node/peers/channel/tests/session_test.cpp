@@ -16,12 +16,6 @@ using identity::test_binding;
 
 constexpr auto MOMENT = std::chrono::seconds(10);
 
-template <class T>
-std::string outcome(const ChannelResult<T>& result) {
-  return result ? "accepted" : std::string(text(result.error()));
-}
-std::string outcome(ChannelError error) { return std::string(text(error)); }
-
 // One end of a connection that is authenticated but speaks its own language from there on.
 struct RawPeer {
   Authenticated node;

@@ -18,9 +18,9 @@ namespace {
 using ledger::Vote;
 using Network = PublishingNode::Network;
 
-constexpr Id RANDOMNESS{{7}};
+constexpr Id CHECKPOINT_RANDOMNESS{{7}};
 
-WorkerPool& pool() {
+WorkerPool& checkpoint_pool() {
   static WorkerPool workers("checkpoints", 2);
   return workers;
 }
@@ -34,7 +34,7 @@ std::vector<std::string> names_in(const std::string& directory) {
 }
 
 TEST(Checkpoints, TwoSignersMakeABlockFinal) {
-  PublishingNode first(pool()), second(pool());
+  PublishingNode first(checkpoint_pool()), second(checkpoint_pool());
   PublicExport files = first.open_export(), other_files = second.open_export();
   first.add_signer(0, 2);
   second.add_signer(1, 3);
@@ -54,8 +54,8 @@ TEST(Checkpoints, TwoSignersMakeABlockFinal) {
 
   ExistingSigner zero = first.open_signer(), one = second.open_signer();
   ASSERT_TRUE(zero.can_sign(first.store));
-  const Vote votes[] = {*must(zero.sign(first.store, prepared, RANDOMNESS.bytes)),
-                        *must(one.sign(second.store, checked, RANDOMNESS.bytes))};
+  const Vote votes[] = {*must(zero.sign(first.store, prepared, CHECKPOINT_RANDOMNESS.bytes)),
+                        *must(one.sign(second.store, checked, CHECKPOINT_RANDOMNESS.bytes))};
   must(record_custody_vote(files, first.store, prepared, votes[0]));
   EXPECT_EQ(
       refusal(verify_saved_vote(prepared.roster(), prepared.statement(), {2, votes[0].signature})),
@@ -97,7 +97,7 @@ TEST(Checkpoints, TwoSignersMakeABlockFinal) {
   EXPECT_EQ(record.find("snapshot_bytes")->u64(), snapshot.size());
   const auto anchor = must(first.store.compact(12));
   EXPECT_TRUE(ledger::SnapshotState::from_committed_components(first.chain.genesis(), anchor.header,
-                                                               snapshot, pool()));
+                                                               snapshot, checkpoint_pool()));
   for (const std::string& file : names_in(first.export_path())) {
     EXPECT_FALSE(file.ends_with(TEMPORARY_SUFFIX)) << file;
   }
@@ -111,7 +111,7 @@ TEST(Checkpoints, TwoSignersMakeABlockFinal) {
 }
 
 TEST(Checkpoints, SavedCandidatesAreComparedWithTheChain) {
-  PublishingNode node(pool(), Network::one_file);
+  PublishingNode node(checkpoint_pool(), Network::one_file);
   node.grow(40);
   ledger::CheckpointProposal proposal;
   {
@@ -122,7 +122,7 @@ TEST(Checkpoints, SavedCandidatesAreComparedWithTheChain) {
     node.add_signer(0, 2);
     const ExistingSigner signer = node.open_signer();
     const Vote vote =
-        must(sign_vote(files, node.store, prepared, 0, signer.key(), RANDOMNESS.bytes));
+        must(sign_vote(files, node.store, prepared, 0, signer.key(), CHECKPOINT_RANDOMNESS.bytes));
     EXPECT_EQ(must(sign_vote(files, node.store, prepared, 0, signer.key(), Id().bytes)), vote);
   }
   node.grow(1);  // the candidate keeps its authorization
@@ -177,7 +177,7 @@ TEST(Checkpoints, SavedCandidatesAreComparedWithTheChain) {
 }
 
 TEST(Checkpoints, AnotherThreadPreparesTheState) {
-  PublishingNode node(pool());
+  PublishingNode node(checkpoint_pool());
   node.grow(40);
   PublicExport files = node.open_export();
   const auto anchor = must(node.store.compact(12));
@@ -209,9 +209,9 @@ TEST(Checkpoints, AnotherThreadPreparesTheState) {
   EXPECT_TRUE(
       must(identity.matches_restore_read(read, 12, bounds, snapshot.digest, snapshot.bytes.size)));
   EXPECT_FALSE(must(identity.matches_restore_read(read, 12, bounds, {}, snapshot.bytes.size)));
-  const ValidatedArchive again =
-      must(must(ArchiveWork::from_restore_read(read, 12, bounds, verifier, pool(), budget))
-               .validate(Cancellation()));
+  const ValidatedArchive again = must(
+      must(ArchiveWork::from_restore_read(read, 12, bounds, verifier, checkpoint_pool(), budget))
+          .validate(Cancellation()));
   EXPECT_EQ(crypto::blake3(again.snapshot), snapshot.digest);
   EXPECT_EQ(again.identity.input, identity.input);
   EXPECT_NE(again.identity, identity);

@@ -19,7 +19,7 @@ using ledger::Incoming;
 using ledger::Statement;
 using Network = PublishingNode::Network;
 
-WorkerPool& pool() {
+WorkerPool& observer_pool() {
   static WorkerPool workers("observer", 2);
   return workers;
 }
@@ -27,7 +27,8 @@ WorkerPool& pool() {
 // Two chains of one network that part behind a block, and somebody on the first who knows the
 // headers of the second.
 struct Fork {
-  Fork(Network network, std::uint64_t common) : ours(pool(), network), theirs(pool(), network) {
+  Fork(Network network, std::uint64_t common)
+      : ours(observer_pool(), network), theirs(observer_pool(), network) {
     ours.grow(common);
     theirs.follow(ours);
     ours.grow(45 - common, {.variant = 1});

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "foundation/values/testing/filled.hpp"
 #include "node/sync/connection_registry/connection_registry.hpp"
 
 namespace korvane::sync {
@@ -7,34 +8,28 @@ namespace {
 
 using peers::LaneKind;
 
-Id id(std::uint8_t value) {
-  Id all;
-  all.bytes.fill(value);
-  return all;
-}
-
 class LanesTest : public testing::Test {
  protected:
   ConnectionRegistry::Connected connect(std::uint8_t peer, bool initiator, std::uint16_t version) {
     auto connected =
-        registry.admit({.peer = id(peer), .initiator = initiator, .mesh_version = version});
+        registry.admit({.peer = filled(peer), .initiator = initiator, .mesh_version = version});
     EXPECT_TRUE(connected);
-    EXPECT_TRUE(registry.enable_lanes(id(peer), 100 + peer, peers::DIRECT_PUSH, initiator));
+    EXPECT_TRUE(registry.enable_lanes(filled(peer), 100 + peer, peers::DIRECT_PUSH, initiator));
     return *std::move(connected);
   }
   bool open(std::uint8_t peer, LaneKind kind) {
-    return registry.admit_lane(id(peer), kind, {}).value().has_value();
+    return registry.admit_lane(filled(peer), kind, {}).value().has_value();
   }
 
   const std::uint8_t PINNED = 1;
   ConnectionRegistry registry{
-      {.pinned = {id(PINNED)}, .mesh_limits = service_files::MeshLimits{.inbound = 16}}};
+      {.pinned = {filled(PINNED)}, .mesh_limits = service_files::MeshLimits{.inbound = 16}}};
 };
 
 TEST_F(LanesTest, OpenOnceBesideASession) {
   EXPECT_FALSE(open(PINNED, LaneKind::headers));
   const auto pinned = connect(PINNED, true, 0);
-  EXPECT_EQ(registry.without_lane(LaneKind::headers), std::vector{id(PINNED)});
+  EXPECT_EQ(registry.without_lane(LaneKind::headers), std::vector{filled(PINNED)});
   EXPECT_TRUE(open(PINNED, LaneKind::headers));
   EXPECT_FALSE(open(PINNED, LaneKind::headers));
   EXPECT_TRUE(registry.without_lane(LaneKind::headers)->empty());
@@ -45,36 +40,37 @@ TEST_F(LanesTest, TellWhoDeliversBodiesNow) {
   const auto stranger = connect(2, false, 2);
   for (const std::uint8_t peer : {PINNED, std::uint8_t{2}}) {
     ASSERT_TRUE(open(peer, LaneKind::bodies));
-    EXPECT_FALSE(registry.register_body_session(id(peer), 7, 50).value());  // of an older session
-    EXPECT_TRUE(registry.register_body_session(id(peer), 100 + peer, 50).value());
+    EXPECT_FALSE(
+        registry.register_body_session(filled(peer), 7, 50).value());  // of an older session
+    EXPECT_TRUE(registry.register_body_session(filled(peer), 100 + peer, 50).value());
   }
-  EXPECT_EQ(registry.current_body_source(id(PINNED), 50, false).value(),
-            (BodyLaneSource{id(PINNED), 50, std::nullopt}));
-  EXPECT_EQ(registry.current_body_source(id(2), 50, true).value(),
-            (BodyLaneSource{id(2), 50, 102}));
-  EXPECT_EQ(registry.current_body_source(id(2), 50, false).value(), std::nullopt);
-  EXPECT_EQ(registry.current_body_source(id(2), 51, true).value(), std::nullopt);
+  EXPECT_EQ(registry.current_body_source(filled(PINNED), 50, false).value(),
+            (BodyLaneSource{filled(PINNED), 50, std::nullopt}));
+  EXPECT_EQ(registry.current_body_source(filled(2), 50, true).value(),
+            (BodyLaneSource{filled(2), 50, 102}));
+  EXPECT_EQ(registry.current_body_source(filled(2), 50, false).value(), std::nullopt);
+  EXPECT_EQ(registry.current_body_source(filled(2), 51, true).value(), std::nullopt);
   EXPECT_EQ(registry.ordinary_body_sessions()->size(), 1u);
   EXPECT_EQ(registry.body_sources()->size(), 2u);
 
   // A late end of an older lane takes nothing from the newer one.
-  EXPECT_TRUE(registry.register_body_session(id(2), 102, 60).value());
-  registry.release_lane(id(2), LaneKind::bodies, 50);
+  EXPECT_TRUE(registry.register_body_session(filled(2), 102, 60).value());
+  registry.release_lane(filled(2), LaneKind::bodies, 50);
   ASSERT_TRUE(open(2, LaneKind::bodies));
-  EXPECT_TRUE(registry.current_body_source(id(2), 60, true).value());
+  EXPECT_TRUE(registry.current_body_source(filled(2), 60, true).value());
 }
 
 TEST_F(LanesTest, LeaveSomeRoomForConnectionsWithBlocksOnly) {
   std::vector<ConnectionRegistry::BlockOnlySlot> slots;
   for (std::uint8_t peer = 10; peer < 14; ++peer) {
-    slots.push_back(registry.admit_block_only(id(peer), false).value());
+    slots.push_back(registry.admit_block_only(filled(peer), false).value());
   }
-  EXPECT_FALSE(registry.admit_block_only(id(14), false));
+  EXPECT_FALSE(registry.admit_block_only(filled(14), false));
   slots.clear();
-  EXPECT_TRUE(registry.admit_block_only(id(14), false));
-  EXPECT_FALSE(registry.admit_block_only(id(PINNED), false));
+  EXPECT_TRUE(registry.admit_block_only(filled(14), false));
+  EXPECT_FALSE(registry.admit_block_only(filled(PINNED), false));
   const auto session = connect(15, false, 2);
-  EXPECT_FALSE(registry.admit_block_only(id(15), true));
+  EXPECT_FALSE(registry.admit_block_only(filled(15), true));
 }
 
 }  // namespace
