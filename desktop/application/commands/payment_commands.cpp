@@ -17,7 +17,7 @@ constexpr std::size_t ID_LENGTH = 64;
 constexpr std::size_t MOST_AMOUNT = 39;
 constexpr std::size_t MOST_CONSOLIDATION = 256;
 
-std::unexpected<CommandError> unavailable() {
+std::unexpected<CommandError> payments_unavailable() {
   return std::unexpected(wallet::wallet_unavailable());
 }
 
@@ -76,7 +76,7 @@ Reply retry(Worker& worker, const Arguments&, const Cancellation& cancellation) 
   const auto outcome = KORVANE_TRY(worker.run({"retry_payment"}, ticket, cancellation));
   if (std::holds_alternative<wallet::reply::Cancelled>(outcome.reply)) return JsonValue();
   const auto* const sent = std::get_if<wallet::reply::Sent>(&outcome.reply);
-  return sent != nullptr ? Reply(record_json(sent->payment)) : unavailable();
+  return sent != nullptr ? Reply(record_json(sent->payment)) : payments_unavailable();
 }
 
 // --- several transactions ------------------------------------------------------------------------
@@ -99,7 +99,7 @@ Reply send_batch(Worker& worker, const Arguments& arguments, const Cancellation&
       worker.run({"send_batch", to_secret_json(record_json(request))}, ticket, cancellation));
   if (std::holds_alternative<wallet::reply::Cancelled>(outcome.reply)) return JsonValue();
   const auto* const queued = std::get_if<wallet::reply::BatchQueued>(&outcome.reply);
-  if (queued == nullptr) return unavailable();
+  if (queued == nullptr) return payments_unavailable();
   worker.sync().sync_now();
   return record_json(queued->payment);
 }
@@ -113,7 +113,7 @@ Reply lookup_batch(Worker& worker, const Arguments& arguments, const Cancellatio
   const auto outcome =
       KORVANE_TRY(worker.run({"lookup_batch", SecretBytes(bytes_of(id))}, ticket, cancellation));
   const auto* const found = std::get_if<wallet::reply::BatchRead>(&outcome.reply);
-  return found != nullptr ? Reply(or_null(found->payment)) : unavailable();
+  return found != nullptr ? Reply(or_null(found->payment)) : payments_unavailable();
 }
 
 Reply consolidation_fee(Worker& worker, const Arguments& arguments,
@@ -121,11 +121,11 @@ Reply consolidation_fee(Worker& worker, const Arguments& arguments,
   const auto request = KORVANE_TRY(read_request(arguments, ConsolidationFeeRequest::from_json));
   const auto ticket = KORVANE_TRY(worker.session().ticket(true));
   SecretBytes text = to_secret_json(request.to_json());
-  if (text.size() > MOST_CONSOLIDATION) return unavailable();
+  if (text.size() > MOST_CONSOLIDATION) return payments_unavailable();
   const auto outcome =
       KORVANE_TRY(worker.run({"consolidation_fee", std::move(text)}, ticket, cancellation));
   const auto* const view = std::get_if<wallet::reply::ConsolidationFee>(&outcome.reply);
-  if (view == nullptr) return unavailable();
+  if (view == nullptr) return payments_unavailable();
   if (std::holds_alternative<ConsolidationFeeRequest::ConfirmManual>(request.action)) {
     worker.sync().sync_now();
   }

@@ -28,7 +28,7 @@ constexpr std::size_t RECORD = 73;   // values   64 received at (u64, big-endian
 constexpr std::size_t SEALED = 114;  // version   1 nonce   25 sealed record
 constexpr std::size_t MOST_FILES = 1 << 20;
 // Whoever delivers the alerts has made these, with whatever mode.
-constexpr system::FileRules READABLE{system::Access::any, false, false};
+constexpr system::FileRules DELIVERED{system::Access::any, false, false};
 
 struct Stored {
   SecretBytes record;  // RECORD bytes
@@ -45,11 +45,11 @@ class Inbox {
   static CommandResult<std::optional<Inbox>> open(const platform::Path& data,
                                                   const OwnerIdentity& owner) {
     const platform::Path path = data / "owner-recovery-inbox" / to_hex(owner.identifier());
-    auto directory = PrivateDirectory::open(path, READABLE);
+    auto directory = PrivateDirectory::open(path, DELIVERED);
     if (!directory && directory.error().missing()) return std::nullopt;
     if (!directory) return std::unexpected(owner_unavailable());
-    auto lock = KORVANE_TRY(or_error(system::LockFile::try_lock(*directory, "inbox-lock", READABLE),
-                                     owner_unavailable()));
+    auto lock = KORVANE_TRY(or_error(
+        system::LockFile::try_lock(*directory, "inbox-lock", DELIVERED), owner_unavailable()));
     return Inbox(*std::move(directory), std::move(lock), owner);
   }
 
@@ -60,7 +60,7 @@ class Inbox {
   // Nothing if there is no such alert.
   CommandResult<std::optional<Stored>> read(std::string_view id) const {
     KORVANE_TRY(check(id));
-    const auto file = PrivateFile::open(directory_, name_of(id), READABLE);
+    const auto file = PrivateFile::open(directory_, name_of(id), DELIVERED);
     if (!file && file.error().missing()) return std::nullopt;
     if (!file) return std::unexpected(owner_unavailable());
     const Bytes content = KORVANE_TRY(or_error(file->read_all(SEALED), owner_unavailable()));

@@ -10,8 +10,6 @@ namespace korvane::approval_device {
 
 namespace {
 
-std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
-
 SafeResult<> check(const RecordContext& record) {
   if (record.profile != 2 || record.operation != Operation::recovery || record.salt == Id()) {
     return refuse(SafeError::invalid_format);

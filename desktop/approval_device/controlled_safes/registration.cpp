@@ -18,7 +18,6 @@ constexpr std::size_t SIGNATURE = crypto::MlDsaSignature::size();
 constexpr std::size_t TAG = 32;
 constexpr std::size_t SIZE_MOST = 8192;
 
-std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
 std::unexpected<SafeError> wrong_format() { return refuse(SafeError::invalid_format); }
 
 std::string json_of(const Registration& registration) {

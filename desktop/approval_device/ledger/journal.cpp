@@ -43,13 +43,6 @@ std::string alternative_name(std::size_t number) {
   return std::string("journal.recovery-") + static_cast<char>('a' + number);
 }
 
-std::unexpected<AuthorityError> refuse(AuthorityError error) { return std::unexpected(error); }
-
-template <class T>
-AuthorityResult<T> available(system::FileResult<T> result) {
-  return or_error(std::move(result), AuthorityError::unavailable);
-}
-
 AuthorityResult<Bytes> frame_of(const JsonValue& value) {
   const std::string json = to_json(value);
   if (json.empty() || json.size() > JSON_MOST) return refuse(AuthorityError::invalid);

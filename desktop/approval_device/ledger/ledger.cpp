@@ -15,8 +15,6 @@ constexpr std::uint64_t RECOVERY_PAUSE_SECONDS = 60;
 constexpr std::uint64_t DAY_SECONDS = 86400;
 constexpr std::size_t RECOVERIES_A_DAY = 5;
 
-std::unexpected<TransitionError> refuse(TransitionError error) { return std::unexpected(error); }
-
 bool same_slot(const Domain& domain, const SlotIdentity& identity) {
   return domain.suite == identity.suite && domain.network == identity.network &&
          domain.safe == identity.safe && domain.slot == identity.slot;

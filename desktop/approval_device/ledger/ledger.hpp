@@ -30,6 +30,9 @@ enum class TransitionError : std::uint8_t {
   wrong_state,
   counter_overflow,
 };
+inline std::unexpected<TransitionError> refuse(TransitionError error) {
+  return std::unexpected(error);
+}
 
 enum class Outcome : std::uint8_t {
   command_applied,

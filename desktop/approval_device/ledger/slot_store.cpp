@@ -22,13 +22,6 @@ constexpr std::string_view ALERT_IDENTITY = "recovery-alert-identity";
 constexpr std::string_view PENDING = ".pending";
 constexpr std::size_t FILES_MOST = 64;  // a new slot has fewer than ten
 
-std::unexpected<AuthorityError> refuse(AuthorityError error) { return std::unexpected(error); }
-
-template <class T>
-AuthorityResult<T> available(system::FileResult<T> result) {
-  return or_error(std::move(result), AuthorityError::unavailable);
-}
-
 AuthorityResult<> remove_if_there(const PrivateDirectory& directory, std::string_view name) {
   const auto removed = directory.remove(name);
   if (!removed && !removed.error().missing()) return refuse(AuthorityError::unavailable);

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "desktop/approval_device/protocol/refusal.hpp"
 #include "foundation/concurrency/time/instant.hpp"
 #include "foundation/crypto/keys/ml_dsa.hpp"
 #include "foundation/crypto/keys/ml_kem.hpp"

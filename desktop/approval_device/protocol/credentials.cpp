@@ -13,8 +13,6 @@ namespace {
 
 using Key = std::span<const std::uint8_t, 32>;
 
-std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
-
 // Labelled fields, each behind its length.
 class Framed {
  public:

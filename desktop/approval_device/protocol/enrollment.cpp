@@ -15,8 +15,6 @@ constexpr std::size_t RECORD_WITH_OFFER = 4226;
 constexpr std::uint16_t OFFER_MARK = 2;
 constexpr std::uint64_t LIFE_MOST = 120;  // seconds
 
-std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
-
 SecretBytes credential_record(const EnrollmentRequest& request, const OwnerIdentity& owner) {
   const ReleaseMaterial& material = request.material;
   SecretWriter out(RECORD_WITH_OFFER);
@@ -51,13 +49,6 @@ SafeResult<Parts> split(ByteView signed_part) {
   return refuse(SafeError::invalid_format);
 }
 
-// Takes fields off the front of bytes whose length was checked.
-template <std::size_t N>
-FixedBytes<N> take(ByteView& from) {
-  const auto field = fixed_bytes<N>(from.first<N>());
-  from = from.subspan(N);
-  return field;
-}
 SecretArray<32> take_secret(ByteView& from) {
   SecretArray<32> secret(from.first<32>());
   from = from.subspan(32);

@@ -54,4 +54,12 @@ SafeResult<VerifiedEnrollment> verify_enrollment(ByteView bytes, const Enrollmen
 Id enrollment_hash(std::string_view label, ByteView data);
 Bytes enrollment_receipt_transcript(const Id& binding, ByteView acknowledgement);
 
+// Takes fields off the front of bytes whose length was checked.
+template <std::size_t N>
+FixedBytes<N> take(ByteView& from) {
+  const auto field = fixed_bytes<N>(from.first<N>());
+  from = from.subspan(N);
+  return field;
+}
+
 }  // namespace korvane::approval_device

@@ -168,8 +168,6 @@ CodecResult<Body> read_body(std::uint8_t kind, ByteView bytes) {
   return body;
 }
 
-std::unexpected<CodecError> refuse(CodecError error) { return std::unexpected(error); }
-
 }  // namespace
 
 std::uint8_t Message::kind() const {

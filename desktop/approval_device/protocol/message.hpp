@@ -253,6 +253,8 @@ enum class CodecError : std::uint8_t {
 template <class T = void>
 using CodecResult = std::expected<T, CodecError>;
 
+inline std::unexpected<CodecError> refuse(CodecError error) { return std::unexpected(error); }
+
 struct Message {
   Body body;
   Domain domain;

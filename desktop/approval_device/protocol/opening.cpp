@@ -12,8 +12,6 @@ namespace {
 
 constexpr std::string_view ZERO("\0", 1);
 
-std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
-
 template <class T>
 SafeResult<T> well_formed(CodecResult<T> result) {
   return or_error(std::move(result), SafeError::invalid_format);

@@ -20,8 +20,6 @@ constexpr std::string_view REPLACE("korvane/recovery/replace-normal/v1\0", 35);
 constexpr std::string_view SELECT("korvane/recovery/select-normal/v1\0", 34);
 constexpr std::string_view OWNER_INBOX("korvane/recovery/owner-inbox/v1\0", 32);
 
-std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
-
 template <class Writer>
 void write_slot(Writer& out, const SlotIdentity& slot) {
   out.u16_be(slot.suite).bytes(slot.network).bytes(slot.safe).bytes(slot.slot).bytes(slot.ledger);
@@ -44,13 +42,6 @@ SecretArray<32> derive(const ServiceEnrollment& service, const SlotIdentity& slo
 
 Id verifier_of(const SecretArray<32>& derived) {
   return crypto::hmac_sha256(derived.view(), {bytes_of(SERVICE_VERIFIER)});
-}
-
-template <std::size_t N>
-FixedBytes<N> take(ByteView& from) {
-  const auto field = fixed_bytes<N>(from.first<N>());
-  from = from.subspan(N);
-  return field;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "desktop/approval_device/protocol/records.hpp"
+#include "desktop/approval_device/protocol/refusal.hpp"
 #include "foundation/crypto/keys/ml_dsa.hpp"
 #include "foundation/values/bytes/secret.hpp"
 

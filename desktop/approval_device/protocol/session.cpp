@@ -7,8 +7,6 @@ namespace korvane::approval_device {
 
 namespace {
 
-std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
-
 template <class T>
 SafeResult<T> io(IoResult<T> result) {
   return or_error(std::move(result), SafeError::io);

@@ -7,12 +7,6 @@
 
 namespace korvane::approval_device {
 
-namespace {
-
-std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
-
-}  // namespace
-
 SafeResult<EnrollmentReceipt> submit_enrollment(Session& session, const OwnerIdentity& owner,
                                                 const EnrollmentRequest& request) {
   if (session.pins().identifier() != request.releaser) return refuse(SafeError::authentication);

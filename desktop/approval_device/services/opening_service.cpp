@@ -10,11 +10,9 @@ namespace {
 
 constexpr std::uint64_t CHALLENGE_SECONDS = 30;
 
-std::unexpected<SafeError> close() { return std::unexpected(SafeError::authentication); }
-
 // Tells the client that this step is refused.
-std::unexpected<SafeError> refuse(Session& session, const Domain& domain, const Id& subject,
-                                  RefusalReason reason) {
+std::unexpected<SafeError> say_refused(Session& session, const Domain& domain, const Id& subject,
+                                       RefusalReason reason) {
   const auto message = Message{Refusal{subject, reason, Status::refused}, domain}.encode();
   if (message) static_cast<void>(session.send(Refusal::KIND, *message));
   return close();
@@ -82,7 +80,7 @@ SafeResult<VerifiedRecovery> serve_opening(Session& session, Releaser& releaser,
                         .reply_key_digest = init.reply_key_digest,
                         .deadline = challenge.deadline};
   if (!releaser.apply(Challenge{attempt, now})) {
-    return refuse(session, domain, attempt.init_digest, RefusalReason::no_challenge);
+    return say_refused(session, domain, attempt.init_digest, RefusalReason::no_challenge);
   }
   KORVANE_TRY(session.send(OpenChallenge::KIND, *challenge_bytes));
 
@@ -91,7 +89,7 @@ SafeResult<VerifiedRecovery> serve_opening(Session& session, Releaser& releaser,
   if (proof.challenge_digest != attempt.challenge_digest) return close();
   const Id proof_digest = opening_digest(OPEN_PROOF, proof_bytes);
   const auto no_release = [&] {
-    return refuse(session, domain, proof_digest, RefusalReason::no_release);
+    return say_refused(session, domain, proof_digest, RefusalReason::no_release);
   };
   const Bytes context = attempt_context(credential, attempt, session.binding());
   const Bytes possession = possession_transcript(credential.operation, context, proof.value);

@@ -7,6 +7,11 @@
 
 namespace korvane::approval_device {
 
+// Ends a connection. The other side learns nothing more.
+inline std::unexpected<crypto::SafeError> close() {
+  return std::unexpected(crypto::SafeError::authentication);
+}
+
 // What a recovery opening needs beside the slot's own material.
 struct RecoveryParty {
   const ServiceEnrollment& service;

@@ -11,8 +11,6 @@ namespace {
 
 constexpr std::uint64_t LIFE_SECONDS = 60;
 
-std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
-
 SafeResult<Action> action_of(const OwnerRequest& request, const OpeningRecord& record) {
   const auto* refill = std::get_if<Refill>(&request);
   if (refill == nullptr) return Revoke{record.slot.ledger, record.record.manifest};

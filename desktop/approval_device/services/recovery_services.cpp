@@ -8,8 +8,6 @@ namespace korvane::approval_device {
 
 namespace {
 
-std::unexpected<SafeError> close() { return std::unexpected(SafeError::authentication); }
-
 SafeResult<crypto::MlDsaSignature> signature_in(ByteView bytes) {
   constexpr std::size_t size = crypto::MlDsaSignature::size();
   if (bytes.size() != size) return std::unexpected(SafeError::invalid_format);

@@ -11,8 +11,6 @@ namespace {
 
 constexpr std::uint64_t COMMAND_LIFE_MOST = 120;  // seconds
 
-std::unexpected<SafeError> close() { return std::unexpected(SafeError::authentication); }
-
 }  // namespace
 
 SlotService::SlotService(OpenSlot slot, const Clock& clock)

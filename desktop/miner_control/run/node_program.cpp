@@ -30,7 +30,7 @@ constexpr std::uint64_t MOST_PROGRAM_BYTES = 134'217'728;
 constexpr std::string_view HAND_OVER = ".tmp";
 constexpr std::size_t HAND_OVER_LETTERS = 6;
 constexpr auto PATIENCE = 2s;  // with a command that shall end
-constexpr const char* FOLDERS = "/tmp";
+constexpr const char* TEMPORARY = "/tmp";
 constexpr auto YOUNG = 60s;  // a folder that may not be locked yet
 
 // Nothing if somebody uses the folder, or it is not ours.
@@ -47,7 +47,7 @@ system::Descriptor lock_folder(const std::filesystem::path& path) {
 void remove_abandoned_folders(std::string_view prefix) {
   std::error_code failure;  // then they stay until the next time
   std::vector<std::filesystem::path> found;
-  for (std::filesystem::directory_iterator entry(FOLDERS, failure), end; !failure && entry != end;
+  for (std::filesystem::directory_iterator entry(TEMPORARY, failure), end; !failure && entry != end;
        entry.increment(failure)) {
     const auto name = entry->path().filename().native();
     if (name.starts_with(prefix) && name.size() == prefix.size() + 6) found.push_back(*entry);
@@ -169,12 +169,12 @@ Result<> NodeProgram::pin_peer(const std::filesystem::path& node_directory,
 // Where others cannot take its place: what lies there is removed only by its owner.
 Result<PrivateFolder> PrivateFolder::create(std::string_view prefix) {
   struct stat parent{};
-  if (lstat(FOLDERS, &parent) != 0 || !S_ISDIR(parent.st_mode) || (parent.st_mode & S_ISVTX) == 0 ||
-      parent.st_uid != 0) {
+  if (lstat(TEMPORARY, &parent) != 0 || !S_ISDIR(parent.st_mode) ||
+      (parent.st_mode & S_ISVTX) == 0 || parent.st_uid != 0) {
     return unavailable();
   }
   remove_abandoned_folders(prefix);
-  std::string path = fmt::format("{}/{}XXXXXX", FOLDERS, prefix);
+  std::string path = fmt::format("{}/{}XXXXXX", TEMPORARY, prefix);
   if (mkdtemp(path.data()) == nullptr) return unavailable();
   auto in_use = lock_folder(path);
   return PrivateFolder(std::move(path), std::move(in_use));

@@ -10,8 +10,6 @@ namespace {
 
 constexpr std::string_view DATA = "KRFX0001/data";
 
-std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
-
 }  // namespace
 
 SafeResult<FileRevision> FileRevision::create(const Slot& slot, const ItemId& entry_id,

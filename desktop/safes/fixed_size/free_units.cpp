@@ -8,8 +8,6 @@
 namespace korvane::safes {
 namespace {
 
-std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
-
 // Which units a slot uses.
 SafeResult<std::vector<bool>> pinned(const UsedUnits& used, std::uint32_t units) {
   std::vector<bool> all(units);

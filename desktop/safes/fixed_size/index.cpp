@@ -18,8 +18,6 @@ constexpr std::uint16_t KIND_FILE = 1;
 constexpr std::uint16_t KIND_FOLDER = 2;
 const ItemId NONE;
 
-std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
-
 // No two of one name in a folder, and every way up ends at the top.
 bool is_tree(const std::vector<IndexEntry>& entries) {
   std::vector<const IndexEntry*> by_name;

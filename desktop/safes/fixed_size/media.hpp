@@ -9,6 +9,8 @@
 
 namespace korvane::safes {
 
+inline std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
+
 // Where the units of a safe are kept.
 class Media {
  public:

@@ -26,8 +26,6 @@ constexpr std::size_t PAGE_PART = PLAIN_UNIT_BYTES - PAGE_HEAD;
 
 constexpr std::size_t SALT_BYTES = 16;
 
-std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
-
 bool is_zero(ByteView bytes) {
   return std::ranges::all_of(bytes, [](std::uint8_t byte) { return byte == 0; });
 }

@@ -21,9 +21,7 @@ namespace {
 
 constexpr std::uint64_t WRITTEN_EARLY = std::uint64_t{8} << 20;
 
-std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
 std::unexpected<SafeError> refused() { return std::unexpected(last_error()); }
-std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
 std::unexpected<SafeError> invalid_name() { return std::unexpected(SafeError::invalid_name); }
 
 std::string segment_name(std::uint32_t segment) { return fmt::format("s-{:08x}", segment); }

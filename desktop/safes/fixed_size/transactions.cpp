@@ -6,8 +6,6 @@
 namespace korvane::safes {
 namespace {
 
-std::unexpected<SafeError> malformed() { return std::unexpected(SafeError::invalid_format); }
-
 bool all_whole_and_different(std::span<const WholeUnit> units) {
   std::vector<std::uint32_t> places;
   places.reserve(units.size());

@@ -15,18 +15,6 @@
 namespace korvane::safes {
 namespace {
 
-using crypto::safe_operation_failed;
-
-std::unexpected<CommandError> refuse(std::string text) {
-  return std::unexpected(safe_operation_failed(std::move(text)));
-}
-std::unexpected<CommandError> refuse(SafeError error) {
-  return std::unexpected(safe_operation_failed(error));
-}
-std::unexpected<CommandError> refuse_with_number(int number) {
-  return std::unexpected(safe_operation_failed(std::error_code(number, std::generic_category())));
-}
-
 EntryInfo info_of(const FixedEntry& entry) {
   EntryInfo info{uuid_text(entry.id), std::nullopt, entry.name, entry.folder, entry.size};
   if (entry.parent != ItemId()) info.parent = uuid_text(entry.parent);
@@ -43,12 +31,12 @@ CommandResult<NewFile> open_source(const Path& source) {
   }
   // Looked at before it is opened: opening a device may already do something.
   struct stat raw{};
-  if (stat(source.c_str(), &raw) != 0) return refuse_with_number(errno);
+  if (stat(source.c_str(), &raw) != 0) return refuse(system_error());
   if (!S_ISREG(raw.st_mode)) return refuse("Choose a regular file.");
   system::Descriptor file(::open(source.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (!file) return refuse_with_number(errno);
+  if (!file) return refuse(system_error());
   const auto facts = system::facts_of(file.number());
-  if (!facts) return refuse_with_number(facts.error().number);
+  if (!facts) return refuse(system_error(facts.error().number));
   if (facts->kind != system::FileKind::file) return refuse("Choose a regular file.");
   return NewFile{std::move(name), facts->size, std::move(file)};
 }

@@ -12,8 +12,6 @@ namespace {
 
 constexpr std::size_t MOST_LABEL = 120;
 
-std::error_code system_error(int number = errno) { return {number, std::generic_category()}; }
-
 std::optional<Path> label_file(const Path& labels, const Path& safe) {
   std::error_code failure;
   const Path place = std::filesystem::canonical(safe, failure);

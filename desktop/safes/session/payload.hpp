@@ -12,6 +12,15 @@
 
 namespace korvane::safes {
 
+// What the web interface gets when a safe refuses something, or the system does.
+template <class Cause>
+std::unexpected<CommandError> refuse(Cause cause) {
+  return std::unexpected(crypto::safe_operation_failed(std::move(cause)));
+}
+inline std::unexpected<CommandError> refuse(std::string code, std::string message) {
+  return std::unexpected(CommandError{std::move(code), std::move(message)});
+}
+
 // A file or folder inside a safe, as the web interface sees it.
 struct EntryInfo {
   std::string id;

@@ -16,14 +16,6 @@
 namespace korvane::safes {
 namespace {
 
-std::unexpected<CommandError> refuse(SafeError error) {
-  return std::unexpected(crypto::safe_operation_failed(error));
-}
-
-std::unexpected<CommandError> refuse(std::string code, std::string message) {
-  return std::unexpected(CommandError{std::move(code), std::move(message)});
-}
-
 std::unexpected<CommandError> unavailable() {
   return refuse("VAULT_TYPE_UNAVAILABLE", "This version supports only standard vaults.");
 }

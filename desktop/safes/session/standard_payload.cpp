@@ -10,16 +10,6 @@
 namespace korvane::safes {
 namespace {
 
-using crypto::safe_operation_failed;
-
-std::unexpected<CommandError> refuse(SafeError error) {
-  return std::unexpected(safe_operation_failed(error));
-}
-std::unexpected<CommandError> refuse(const std::error_code& error) {
-  return std::unexpected(safe_operation_failed(error));
-}
-std::error_code system_error(int number = errno) { return {number, std::generic_category()}; }
-
 EntryInfo info_of(const Entry& entry) {
   EntryInfo info{to_hex(entry.id), std::nullopt, entry.name, entry.is_dir, entry.size};
   if (entry.parent) info.parent = to_hex(*entry.parent);
@@ -97,7 +87,7 @@ CommandResult<Imported> StandardPayload::import(const std::vector<Path>& sources
 }
 
 CommandResult<> StandardPayload::update_decoy(const Path&, const Task&) {
-  return std::unexpected(safe_operation_failed("Open a writable fixed-size safe."));
+  return refuse("Open a writable fixed-size safe.");
 }
 
 CommandResult<> StandardPayload::export_(const std::string& entry, const Path& destination,

@@ -16,7 +16,6 @@ namespace {
 
 constexpr int NEVER_WAIT_OR_FOLLOW = O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC;
 
-std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
 std::unexpected<SafeError> refused() { return std::unexpected(last_error()); }
 std::unexpected<SafeError> invalid_name() { return std::unexpected(SafeError::invalid_name); }
 

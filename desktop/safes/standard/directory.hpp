@@ -82,6 +82,9 @@ SafeResult<system::Descriptor> source_read(const Path& path);
 SafeError error_of(const system::FileError& error);
 // The same about the system's last answer, by `errno`.
 SafeError last_error();
+inline std::error_code system_error(int number = errno) {
+  return {number, std::generic_category()};
+}
 // The same about something new with a name of its user's choice. Sticks refuse some characters.
 SafeError name_error(const Path& path, const system::FileError& error);
 // The same about a new file outside of the safe, whose name may be taken.

@@ -16,8 +16,6 @@ constexpr std::size_t ENTRY_HEAD = 48;
 constexpr std::uint8_t FILE_KIND = 1;
 constexpr std::uint8_t FOLDER_KIND = 2;
 
-std::unexpected<SafeError> invalid_format() { return std::unexpected(SafeError::invalid_format); }
-
 // Takes the front of `bytes`, which are long enough.
 template <std::size_t N>
 FixedBytes<N> take(ByteView& bytes) {

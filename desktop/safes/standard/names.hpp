@@ -10,6 +10,11 @@ namespace korvane::safes {
 using crypto::SafeError;
 using crypto::SafeResult;
 
+inline std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
+inline std::unexpected<SafeError> invalid_format() {
+  return std::unexpected(SafeError::invalid_format);
+}
+
 // Names a file or folder inside a safe, or one content of a file. Random, never all zero.
 using ItemId = FixedBytes<16>;
 

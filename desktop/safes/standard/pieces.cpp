@@ -20,9 +20,6 @@ constexpr std::size_t SEALED_CHUNK = crypto::CHUNK_PLAINTEXT + crypto::SEAL_TAG;
 constexpr std::size_t PREFIX = crypto::StreamPrefix::size();
 constexpr std::size_t CHUNKS_AT_ONCE = 16;  // 1 MiB for each call of the system
 
-std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
-std::unexpected<SafeError> invalid_format() { return std::unexpected(SafeError::invalid_format); }
-
 // Rounded up. Adding before the division would wrap for the sizes that a damaged index can claim.
 std::uint64_t parts(std::uint64_t size, std::uint64_t each) {
   return size / each + (size % each == 0 ? 0 : 1);

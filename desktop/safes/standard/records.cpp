@@ -15,8 +15,6 @@ constexpr std::string_view COMMIT_LABEL = "KRST0001/commit";
 constexpr std::string_view INDEX_LABEL = "KRST0001/index";
 constexpr std::size_t NONCE = crypto::SealNonce::size();
 
-std::unexpected<SafeError> invalid_format() { return std::unexpected(SafeError::invalid_format); }
-
 std::string_view magic(SafeKind kind) {
   return kind == SafeKind::standard ? "KRST0001" : "KRCT0001";
 }

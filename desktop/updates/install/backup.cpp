@@ -13,9 +13,7 @@ namespace korvane::updates {
 
 namespace {
 
-constexpr system::FileRules PRIVATE_FOLDER{system::Access::exact, true, true};
-
-Result<> require(bool condition) {
+Result<> need(bool condition) {
   if (!condition) return fail(BACKUP_FAILED);
   return {};
 }
@@ -114,13 +112,13 @@ class Backup {
       written_hash.update(part);
       return written(system::write_all(copy.number(), part));
     }));
-    KORVANE_TRY(require(size == facts.size));
+    KORVANE_TRY(need(size == facts.size));
     KORVANE_TRY(written(system::flush(copy.number())));
     KORVANE_TRY(read_file(copy.number(), root_, [&](ByteView part) -> Result<> {
       read_hash.update(part);
       return {};
     }));
-    return require(written_hash.finish() == read_hash.finish());
+    return need(written_hash.finish() == read_hash.finish());
   }
 
   const Path root_;

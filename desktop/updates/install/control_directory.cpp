@@ -25,7 +25,6 @@ constexpr std::size_t MOST_TRANSACTION_BYTES = 4096;
 constexpr std::size_t MOST_OUTCOME_BYTES = 256;
 constexpr std::size_t MOST_HEALTHY_BYTES = 128;
 
-constexpr system::FileRules PRIVATE_FOLDER{system::Access::exact, true, true};
 constexpr system::FileRules OWN_FILE{system::Access::any, true, false};
 
 Result<> require(bool condition) {

@@ -13,7 +13,7 @@
 namespace korvane::updates {
 namespace {
 
-void write(const Path& file, std::string_view text) {
+void write_file(const Path& file, std::string_view text) {
   std::filesystem::create_directories(file.parent_path());
   std::ofstream(file) << text;
 }
@@ -26,9 +26,9 @@ std::string read(const Path& file) {
 class Backup : public testing::Test {
  protected:
   Backup() {
-    write(data / "public-wallets/a/wallet.pmnvlt", "keys");
-    write(data / "vault-labels/b.txt", "Tax");
-    write(node / "mining-preferences.json", "{}");
+    write_file(data / "public-wallets/a/wallet.pmnvlt", "keys");
+    write_file(data / "vault-labels/b.txt", "Tax");
+    write_file(node / "mining-preferences.json", "{}");
   }
 
   system::TemporaryDirectory room;
@@ -76,7 +76,7 @@ TEST_F(Backup, NamesThePlaceThatKeepsItFromCopying) {
   for (const auto& [harm, named, way_out] : cases) {
     std::filesystem::remove_all(data);
     std::filesystem::remove_all(disk);
-    write(wallets / "a/wallet.pmnvlt", "keys");
+    write_file(wallets / "a/wallet.pmnvlt", "keys");
     harm();
     const auto failed = back_up({data, {}}, "nonce");
     ASSERT_FALSE(failed) << named;

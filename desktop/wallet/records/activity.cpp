@@ -16,8 +16,8 @@ namespace korvane::wallet {
 namespace {
 
 constexpr std::string_view NAME = "activity";
-constexpr std::string_view LABEL = "pelmira desktop wallet activity pages v2";
-constexpr std::uint64_t HEAD = 24;
+constexpr std::string_view ACTIVITY_LABEL = "pelmira desktop wallet activity pages v2";
+constexpr std::uint64_t ACTIVITY_HEAD = 24;
 constexpr std::size_t LONGEST_PAGE = 131072;  // sealed
 
 // What a history belongs to: a tip, and the binding to a checkpoint.
@@ -68,7 +68,7 @@ struct PageKeys {
                              const HistorySnapshot& snapshot) {
     ByteWriter more;
     more.bytes(made.tip).bytes(made.binding).bytes(snapshot);
-    return PageKeys{records.key(LABEL).bound_to(more.view())};
+    return PageKeys{records.key(ACTIVITY_LABEL).bound_to(more.view())};
   }
   RecordKey page(std::uint64_t number, std::uint64_t count) const {
     ByteWriter more;
@@ -118,18 +118,18 @@ Result<HistoryPage> read_page(const SealedRecords& records, const Moment& made,
   const std::uint64_t page = offset / HISTORY_PAGE_ROWS;
 
   const auto file = KORVANE_TRY(open_activity(records.folder()));
-  const auto head = KORVANE_TRY(read_exactly(file, 0, HEAD));
+  const auto head = KORVANE_TRY(read_exactly(file, 0, ACTIVITY_HEAD));
   ByteReader reader(head, "truncated");
   const HistorySnapshot stored = KORVANE_TRY(reader.fixed<16>());
   if (stored != snapshot) return fail("Wallet history snapshot changed.");
   const auto pages = KORVANE_TRY(reader.u64());
-  if (pages > (std::numeric_limits<std::uint64_t>::max() - HEAD) / 8) {
+  if (pages > (std::numeric_limits<std::uint64_t>::max() - ACTIVITY_HEAD) / 8) {
     return fail("Invalid wallet history index.");
   }
   if (page >= pages) return fail("Invalid wallet history page.");
-  const auto entry = KORVANE_TRY(read_exactly(file, HEAD + 8 * page, 8));
+  const auto entry = KORVANE_TRY(read_exactly(file, ACTIVITY_HEAD + 8 * page, 8));
   const auto place = load_le<std::uint64_t>(entry.data());
-  if (place < HEAD + 8 * pages) return fail("Invalid wallet history position.");
+  if (place < ACTIVITY_HEAD + 8 * pages) return fail("Invalid wallet history position.");
   const auto prefix = KORVANE_TRY(read_exactly(file, place, 4));
   const auto length = load_le<std::uint32_t>(prefix.data());
   if (length < SEALED_OVERHEAD || length > LONGEST_PAGE) {
@@ -178,7 +178,7 @@ Result<HistorySnapshot> save_history(const SealedRecords& records, const Id& tip
   auto file =
       KORVANE_TRY(map_error(system::PendingFile::create(records.folder().directory()), file_error));
   const auto write = [&](ByteView bytes) { return map_error(file.write(bytes), file_error); };
-  std::uint64_t place = HEAD + 8 * pages;
+  std::uint64_t place = ACTIVITY_HEAD + 8 * pages;
   ByteWriter head(place);
   head.bytes(snapshot).u64(pages);
   KORVANE_TRY(write(Bytes(place)));  // filled in once the pages have their places

@@ -12,7 +12,7 @@
 namespace korvane::wallet {
 namespace {
 
-constexpr std::string_view LABEL = "pelmira desktop authenticated completed work v1";
+constexpr std::string_view WORK_LABEL = "pelmira desktop authenticated completed work v1";
 constexpr std::string_view MAGIC = "KORWKR02";
 // A new file waits here until the keychain points to it.
 constexpr std::string_view NEXT = "migration-new";
@@ -20,12 +20,12 @@ constexpr std::uint64_t MOST_FILE = MOST_SCAN_BYTES + 4096;
 
 // Places in the marker.
 constexpr std::size_t FILE_DIGEST = 32;
-constexpr std::size_t HEAD = 64;
+constexpr std::size_t WORK_HEAD = 64;
 constexpr std::size_t HEAD_BYTES = 40;  // the first ones of the summary
 constexpr std::size_t CHECKPOINT = 104;
 
 RecordKey file_key(const SealedRecords& records, const Id& context, const SecretBytes& marker) {
-  auto info = records.key(LABEL).info;
+  auto info = records.key(WORK_LABEL).info;
   append(info, bytes_of("stable-verifier-context-v2"));
   append(info, context);
   return {SecretArray<32>(ByteView(marker).first<32>()), std::move(info)};
@@ -56,7 +56,7 @@ WorkRecord::WorkRecord(platform::Keychain& keychain, std::string account, std::s
 Result<WorkRecord> WorkRecord::create(const SealedRecords& records, platform::Keychain& keychain) {
   const auto path =
       KORVANE_TRY(map_error(system::real_path(records.custody_file().string()), file_error));
-  const auto account = to_hex(crypto::sha256({records.key(LABEL).key.view(), bytes_of(path)}));
+  const auto account = to_hex(crypto::sha256({records.key(WORK_LABEL).key.view(), bytes_of(path)}));
   if (auto marker = platform::wallet_work_marker(keychain, account)) {
     KORVANE_TRY(finish_writing(records.folder(), "scan-attested", *marker));
     return WorkRecord(keychain, account, "scan-attested", *std::move(marker));
@@ -83,7 +83,7 @@ Result<WorkRecord::Work> WorkRecord::load(const SealedRecords& records, const Id
     return fail("Invalid work summary.");
   }
   Work work{SecretBytes(ByteView(plain).subspan(MAGIC.size()))};
-  if (!equal(work.summary().first(HEAD_BYTES), ByteView(*marker_).subspan(HEAD, HEAD_BYTES))) {
+  if (!equal(work.summary().first(HEAD_BYTES), ByteView(*marker_).subspan(WORK_HEAD, HEAD_BYTES))) {
     return fail("Attested wallet head differs from the platform marker.");
   }
   return work;
@@ -91,7 +91,7 @@ Result<WorkRecord::Work> WorkRecord::load(const SealedRecords& records, const Id
 
 std::optional<VerifiedHead> WorkRecord::head() const {
   if (!marker_) return std::nullopt;
-  const ByteView head = ByteView(*marker_).subspan(HEAD, HEAD_BYTES);
+  const ByteView head = ByteView(*marker_).subspan(WORK_HEAD, HEAD_BYTES);
   return VerifiedHead{load_le<std::uint64_t>(head.data()), fixed_bytes(head.last<32>())};
 }
 
@@ -124,7 +124,7 @@ Result<> WorkRecord::commit(const SealedRecords& records, const Id& context,
   KORVANE_TRY(or_text(folder.replace(NEXT, file), failed));
 
   std::ranges::copy(crypto::sha256(file), part(FILE_DIGEST, 32).begin());
-  std::ranges::copy(ByteView(summary).first(HEAD_BYTES), part(HEAD, HEAD_BYTES).begin());
+  std::ranges::copy(ByteView(summary).first(HEAD_BYTES), part(WORK_HEAD, HEAD_BYTES).begin());
   if (checkpoint) std::ranges::copy(*checkpoint, part(CHECKPOINT, CHECKPOINT_BYTES).begin());
   const auto expected = marker_ ? std::optional(ByteView(*marker_)) : std::nullopt;
   const auto stored =

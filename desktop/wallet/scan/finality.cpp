@@ -4,18 +4,20 @@ namespace korvane::wallet {
 namespace {
 
 using wallet_engine::VerifiedCheckpoint;
-using Record = FixedBytes<VerifiedCheckpoint::BYTES>;
+using EncodedCheckpoint = FixedBytes<VerifiedCheckpoint::BYTES>;
 
 const Finality PAUSED{{}, true};
 
-std::uint64_t height_of(const Record& record) { return load_le<std::uint64_t>(record.data() + 32); }
+std::uint64_t height_of(const EncodedCheckpoint& record) {
+  return load_le<std::uint64_t>(record.data() + 32);
+}
 
 }  // namespace
 
 Result<Finality> settle_finality(const SealedRecords& records,
                                  const wallet_engine::LightState& state,
                                  const std::optional<VerifiedCheckpoint>& shown,
-                                 const std::optional<Record>& attested,
+                                 const std::optional<EncodedCheckpoint>& attested,
                                  const std::optional<VerifiedHead>& seen) {
   auto stored = records.load(CHECKPOINT_RECORD);
   if (!stored) {
@@ -26,11 +28,11 @@ Result<Finality> settle_finality(const SealedRecords& records,
     if (!attested && !surpassed) return PAUSED;
     stored = std::nullopt;
   }
-  std::optional<Record> known;
+  std::optional<EncodedCheckpoint> known;
   if (*stored) {
     // A byte more stands behind one that this wallet's chain has contradicted.
-    if ((*stored)->size() != Record::size()) return PAUSED;
-    known = fixed_bytes(ByteView(**stored).first<Record::size()>());
+    if ((*stored)->size() != EncodedCheckpoint::size()) return PAUSED;
+    known = fixed_bytes(ByteView(**stored).first<EncodedCheckpoint::size()>());
   }
   if (known && attested && *known != *attested) {
     if (height_of(*known) == height_of(*attested)) return PAUSED;

@@ -13,11 +13,6 @@ using namespace ledger::wallet_generation;
 constexpr auto LIMIT = 45s;
 constexpr std::uint64_t MOST_BLOCKS = 128;
 
-template <class T>
-ServiceResult<T> own(Result<T> result) {
-  return map_error(std::move(result), own_failure);
-}
-
 }  // namespace
 
 ServiceResult<ScanPoint> download_generation(const ScanTools& tools, const ServiceClient& client) {

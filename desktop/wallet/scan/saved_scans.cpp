@@ -11,11 +11,11 @@ namespace {
 
 using wallet_engine::LightState;
 
-constexpr std::string_view NAME = "KORVANE-TRANSACTIONS-";
+constexpr std::string_view INDEX_NAME = "KORVANE-TRANSACTIONS-";
 constexpr std::uint8_t LAYOUT = '1';
-constexpr std::size_t HEAD = NAME.size() + 2;  // a zero stands behind the layout
-constexpr std::uint64_t APART = 24;            // blocks; deeper ones are hardly ever replaced
-constexpr std::uint64_t BETWEEN_WRITES = 12;   // blocks that are quickly read again
+constexpr std::size_t INDEX_HEAD = INDEX_NAME.size() + 2;  // a zero stands behind the layout
+constexpr std::uint64_t APART = 24;           // blocks; deeper ones are hardly ever replaced
+constexpr std::uint64_t BETWEEN_WRITES = 12;  // blocks that are quickly read again
 
 constexpr RecordKind SECOND_CURSOR{"scan-cursor-2", SCAN_CURSOR.label, MOST_SCAN_BYTES};
 constexpr std::array<RecordKind, 3> ALL_KINDS{SCAN_COMPLETE, SCAN_CURSOR, SECOND_CURSOR};
@@ -41,11 +41,11 @@ struct PointParts {
   ByteView cache;
 
   static Result<PointParts> of(ByteView bytes) {
-    if (!text_of(bytes).starts_with(NAME)) {
+    if (!text_of(bytes).starts_with(INDEX_NAME)) {
       if (bytes.size() < FIRST_FORM) return fail("Invalid legacy scan binding.");
       return PointParts{true, bytes.first(FIRST_FORM), bytes.subspan(FIRST_FORM)};
     }
-    ByteReader reader(bytes.subspan(NAME.size()), "Incomplete scan index.");
+    ByteReader reader(bytes.subspan(INDEX_NAME.size()), "Incomplete scan index.");
     const auto layout = KORVANE_TRY(reader.u8());
     const auto zero = KORVANE_TRY(reader.u8());
     // Every earlier layout was like this one. Where one differs, it is told apart here.
@@ -76,8 +76,8 @@ bool lies_on(const ScanPoint& point, const VerifiedHead& head) {
 Result<SecretBytes> encode_point(const ScanPoint& point) {
   const auto index = KORVANE_TRY(point.index.encode());
   const auto cache = KORVANE_TRY(point.state.local_cache());
-  SecretWriter writer(HEAD + 4 + index.size() + cache.size());
-  writer.text(NAME)
+  SecretWriter writer(INDEX_HEAD + 4 + index.size() + cache.size());
+  writer.text(INDEX_NAME)
       .u8(LAYOUT)
       .u8(0)
       .u32(static_cast<std::uint32_t>(index.size()))

@@ -14,10 +14,6 @@ using ledger::HeaderPage;
 
 constexpr std::size_t STREAMS = 4;  // requests at the same time
 
-std::unexpected<ServiceError> reject(std::string text) {
-  return std::unexpected(ServiceError{false, std::move(text)});
-}
-
 }  // namespace
 
 ServedChain::ServedChain(const ServiceClient& client, std::string origin,

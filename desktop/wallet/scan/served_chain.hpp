@@ -5,6 +5,19 @@
 
 namespace korvane::wallet {
 
+// What has been read for longer is saved, so that nobody reads it again.
+inline constexpr std::chrono::seconds BETWEEN_SAVES{30};
+
+inline std::unexpected<ServiceError> reject(std::string text) {
+  return std::unexpected(ServiceError{false, std::move(text)});
+}
+
+// Trouble on this machine, while a service is read.
+template <class T>
+ServiceResult<T> own(Result<T> result) {
+  return map_error(std::move(result), own_failure);
+}
+
 // A block as a wallet takes it.
 struct ServedBlock {
   FixedBytes<ledger::Header::BYTES> header;

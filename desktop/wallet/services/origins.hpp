@@ -9,6 +9,8 @@
 
 namespace korvane::wallet {
 
+inline constexpr std::chrono::seconds CONNECT_LIMIT{2};  // for a connection with a service
+
 // The wallet services of one network, in the order in which they are asked, and how one knows them.
 class Origins {
  public:

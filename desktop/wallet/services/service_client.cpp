@@ -13,8 +13,7 @@ using web_client::Request;
 using web_client::Response;
 using Excess = Response::Excess;
 
-constexpr std::size_t MOST_HEAD_BYTES = 2048;
-constexpr auto CONNECT_LIMIT = 2s;
+constexpr std::size_t MOST_ANSWERED_HEAD = 2048;
 constexpr auto PROBE_LIMIT = 3s;
 constexpr std::uint32_t LEAST_SPEED = 10'000;  // bytes a second
 
@@ -67,7 +66,7 @@ ServiceResult<Response> ServiceClient::get(const std::string& url, std::size_t m
 ServiceResult<Head> ServiceClient::read_head(const std::string& origin,
                                              const Deadline& deadline) const {
   const Response response =
-      KORVANE_TRY(get(Origins::url(origin, "head"), MOST_HEAD_BYTES, deadline));
+      KORVANE_TRY(get(Origins::url(origin, "head"), MOST_ANSWERED_HEAD, deadline));
   if (response.status != 200) return reject("Wallet head rejected.");
   if (response.excess != Excess::none) return reject("Wallet head too large.");
   auto head = Head::decode(response.body);

@@ -15,7 +15,6 @@ using ledger::Sidecar;
 using web_client::Request;
 using web_client::Response;
 
-constexpr auto CONNECT_LIMIT = 2s;
 constexpr auto SERVICE_LIMIT = 45s;
 constexpr auto LOOPBACK_LIMIT = 12s;
 constexpr std::size_t MOST_RECEIPT_BYTES = 4096;

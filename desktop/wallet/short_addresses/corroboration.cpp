@@ -8,8 +8,6 @@ namespace {
 
 using addresses::Position;
 
-std::unexpected<DirectoryError> fail_with(DirectoryError error) { return std::unexpected(error); }
-
 // Whether a record of this hash can stand at this place of the service's log.
 bool holds(const Snapshot& snapshot, const Position& position) {
   return position.count == 0 || position.count > snapshot.head.count ||

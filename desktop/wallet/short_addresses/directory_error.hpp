@@ -22,6 +22,10 @@ enum class DirectoryError : std::uint8_t {
 template <class T = void>
 using DirectoryOutcome = std::expected<T, DirectoryError>;
 
+inline std::unexpected<DirectoryError> fail_with(DirectoryError error) {
+  return std::unexpected(error);
+}
+
 // What the user is told.
 CommandError bridge(DirectoryError error);
 DirectoryError proof(const addresses::DirectoryWireError& error);

@@ -23,10 +23,7 @@ using web_client::Response;
 constexpr const char* PATH = "/directory/v3/";
 constexpr const char* BINARY = "application/octet-stream";
 constexpr std::size_t MOST_REFUSAL_BYTES = 1024;
-constexpr auto CONNECT_LIMIT = 2s;
 constexpr auto REGISTRATION_LIMIT = 5s;
-
-std::unexpected<DirectoryError> fail_with(DirectoryError error) { return std::unexpected(error); }
 
 bool is_binary(std::string_view content_type) {
   std::string_view type = content_type.substr(0, content_type.find(';'));

@@ -15,7 +15,6 @@ constexpr std::uint32_t TRIES = 65'536;
 constexpr std::uint64_t MOST_BATCHES = 1024;
 constexpr std::uint8_t SETTLED_DEPTH = 3;
 
-std::unexpected<DirectoryError> fail_with(DirectoryError error) { return std::unexpected(error); }
 std::unexpected<CommandError> mismatch() {
   return std::unexpected(bridge(DirectoryError::conflict));
 }

@@ -15,7 +15,7 @@ namespace {
 
 using ledger::HeaderPage;
 
-constexpr std::string_view PREFIX = "/api/v2/wallet/";
+constexpr std::string_view WALLET_PREFIX = "/api/v2/wallet/";
 
 std::string_view parameter(std::string_view target, std::string_view name) {
   const auto at = target.find(name);
@@ -92,8 +92,8 @@ ChainServices::Answer ChainServices::answer(std::size_t number,
   held.unlock();
   if (fault == Fault::dead) return {.hang_up = true};
   if (fault == Fault::busy) return {.status = 503};
-  if (!target.starts_with(PREFIX)) return {};
-  target.remove_prefix(PREFIX.size());
+  if (!target.starts_with(WALLET_PREFIX)) return {};
+  target.remove_prefix(WALLET_PREFIX.size());
   const bool pays = target == "transactions";
   const bool is_short = pays || target == "head" || target.starts_with("checkpoint");
   if ((fault == Fault::slow && !is_short) || (fault == Fault::mute && pays)) {

@@ -13,11 +13,11 @@ using addresses::MOST_PAGE_RECORDS;
 using addresses::SignedDirectory;
 using web_client::WebServer;
 
-constexpr std::string_view PREFIX = "/directory/v3/";
+constexpr std::string_view DIRECTORY_PREFIX = "/directory/v3/";
 constexpr std::string_view LATEST = "/directory/v3/snapshots/latest";
 
 std::string changes(std::uint64_t after, std::uint64_t head) {
-  return fmt::format("{}changes?after={}&snapshot={}&limit={}", PREFIX, after, head,
+  return fmt::format("{}changes?after={}&snapshot={}&limit={}", DIRECTORY_PREFIX, after, head,
                      MOST_PAGE_RECORDS);
 }
 
@@ -65,7 +65,7 @@ WebServer::Answer DirectoryService::answer(const WebServer::Request& request) {
 }
 
 WebServer::Answer DirectoryService::take(const WebServer::Request& request) {
-  if (request.target != std::string(PREFIX) + "registrations") return {};
+  if (request.target != std::string(DIRECTORY_PREFIX) + "registrations") return {};
   if (directory_.records().size() == addresses::MOST_RECORDS) {
     constexpr std::string_view FULL = R"({"error":{"code":"DIRECTORY_CAPACITY"}})";
     const ByteView body = bytes_of(FULL);

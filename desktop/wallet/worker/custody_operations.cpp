@@ -15,7 +15,7 @@ using wallet_engine::WalletMaterial;
 // A reply that ends an operation before its end.
 using Step = std::expected<WalletMaterial, Reply>;
 
-std::unexpected<Reply> refused(Word word) {
+std::unexpected<Reply> end_refused(Word word) {
   return std::unexpected<Reply>(reply::Refused{std::move(word)});
 }
 std::unexpected<Reply> cancelled() { return std::unexpected<Reply>(reply::Cancelled{}); }
@@ -62,7 +62,7 @@ Step store(const WorkerRun& run, WalletMaterial material, ByteView sealed) {
     const auto records = KORVANE_TRY(or_refused(records_of(run, material), "unavailable"));
     const auto payments = KORVANE_TRY(or_refused(PaymentLock::acquire(records.folder())));
     if (const auto checked = check_recovery_records(records); !checked) {
-      if (trouble_sentence(checked.error().cause)) return refused(checked.error().cause);
+      if (trouble_sentence(checked.error().cause)) return end_refused(checked.error().cause);
       KORVANE_TRY(or_refused(put_records_aside(run.custody_file)));
     }
   }
@@ -139,7 +139,7 @@ Step import_wallet(const WorkerRun& run) {
   const auto file = KORVANE_TRY(or_refused(or_error(run.channel.read_text(), Word("unavailable"))));
   if (!file) return cancelled();
   const std::filesystem::path path(file->text());
-  if (!path.is_absolute()) return refused("unavailable");
+  if (!path.is_absolute()) return end_refused("unavailable");
   const Bytes sealed = KORVANE_TRY(or_refused(read_wallet_backup(path)));
   const SecretBytes password = KORVANE_TRY(ask_for(run, Tag::password));
   auto material = KORVANE_TRY(

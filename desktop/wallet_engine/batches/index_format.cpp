@@ -15,8 +15,8 @@ namespace {
 
 using ledger::EncodedDigest;
 
-constexpr std::string_view MAGIC = "PM2DUX0";
-constexpr std::string_view TOO_LONG = "zer2 batch index exceeds its storage bound";
+constexpr std::string_view INDEX_MAGIC = "PM2DUX0";
+constexpr std::string_view INDEX_TOO_LONG = "zer2 batch index exceeds its storage bound";
 
 // An attempt as it was written.
 struct Row {
@@ -115,7 +115,11 @@ Result<SecretBytes> DuvBatchIndex::encode(const Changes& changes) const {
     size += std::get<SecretBytes>(attempt->packet).size() + 100;
   }
   CompactWriter writer(size);
-  writer.text(MAGIC).text({&version, 1}).bytes(scope_).number(*revision).number(records.size());
+  writer.text(INDEX_MAGIC)
+      .text({&version, 1})
+      .bytes(scope_)
+      .number(*revision)
+      .number(records.size());
   for (const SecretBytes& record : records) writer.string(record);
   if (version == '2' || version == '4') {
     writer.number(inlined.size());
@@ -136,7 +140,7 @@ Result<SecretBytes> DuvBatchIndex::encode(const Changes& changes) const {
     for (const auto& [part, attempt] : retired) write_detached(writer, part, *attempt);
   }
   SecretBytes file = std::move(writer).take();
-  if (file.size() > MOST_BATCH_BYTES) return fail(std::string(TOO_LONG));
+  if (file.size() > MOST_BATCH_BYTES) return fail(std::string(INDEX_TOO_LONG));
   return file;
 }
 
@@ -172,7 +176,7 @@ class DuvBatchIndex::Reader {
  private:
   // Whatever is none of the others is read as the first.
   static char version_of(ByteView file) {
-    if (file.size() < 8 || text_of(file.first(7)) != MAGIC) return '1';
+    if (file.size() < 8 || text_of(file.first(7)) != INDEX_MAGIC) return '1';
     const char version = static_cast<char>(file[7]);
     return version >= '2' && version <= '5' ? version : '1';
   }
@@ -295,7 +299,7 @@ Result<DuvBatchIndex> DuvBatchIndex::open(const LightState& state, std::optional
     empty.scope_ = duv_batch_scope(state);
     return empty;
   }
-  if (file->size() > MOST_BATCH_BYTES) return fail(std::string(TOO_LONG));
+  if (file->size() > MOST_BATCH_BYTES) return fail(std::string(INDEX_TOO_LONG));
   return Reader(state, *file).run();
 }
 

@@ -9,8 +9,9 @@ namespace {
 using ledger::EncodedDigest;
 
 const crypto::HashContext SCOPE("pelmira zer2 DUV batch scope v1");
-constexpr std::string_view MAGIC = "PM2DUV01";
-constexpr std::string_view TOO_LONG = "zer2 payment reservation exceeds its storage bound";
+constexpr std::string_view RESERVATION_MAGIC = "PM2DUV01";
+constexpr std::string_view RESERVATION_TOO_LONG =
+    "zer2 payment reservation exceeds its storage bound";
 
 }  // namespace
 
@@ -50,7 +51,7 @@ PaymentMark DuvBatchReservation::mark(const LightState& state) const {
 
 Result<SecretBytes> DuvBatchReservation::local_record() const {
   CompactWriter writer(most_bytes(parts.size()));
-  writer.text(MAGIC).bytes(id).bytes(scope).number(anchor_height).bytes(anchor_tip);
+  writer.text(RESERVATION_MAGIC).bytes(id).bytes(scope).number(anchor_height).bytes(anchor_tip);
   writer.string(terms.recipient.owner().to_bytes());
   writer.string(terms.recipient.encapsulation_key());
   writer.number(terms.amount).number(terms.fee_ceiling).boolean(terms.priority);
@@ -61,12 +62,12 @@ Result<SecretBytes> DuvBatchReservation::local_record() const {
     if (part.second_input) writer.string(*part.second_input);
   }
   SecretBytes record = std::move(writer).take();
-  if (record.size() > MOST_BATCH_BYTES) return fail(std::string(TOO_LONG));
+  if (record.size() > MOST_BATCH_BYTES) return fail(std::string(RESERVATION_TOO_LONG));
   return record;
 }
 
 Result<DuvBatchReservation> DuvBatchReservation::open(const Id& own, ByteView record) {
-  if (record.size() > MOST_BATCH_BYTES) return fail(std::string(TOO_LONG));
+  if (record.size() > MOST_BATCH_BYTES) return fail(std::string(RESERVATION_TOO_LONG));
   CompactReader reader(record);
   FixedBytes<8> magic;
   Id id, scope, anchor_tip;
@@ -103,7 +104,7 @@ Result<DuvBatchReservation> DuvBatchReservation::open(const Id& own, ByteView re
     });
   };
   KORVANE_TRY(or_text(read(), "zer2 payment reservation decoding failed"));
-  if (text_of(magic) != MAGIC || scope != own || !reader.at_end()) {
+  if (text_of(magic) != RESERVATION_MAGIC || scope != own || !reader.at_end()) {
     return fail("zer2 payment reservation format or wallet scope differs");
   }
   if (owner.size() != 48 || !proofs::Digest::from_bytes(owner.first<48>())) {

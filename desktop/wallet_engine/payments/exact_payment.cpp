@@ -6,10 +6,6 @@
 namespace korvane::wallet_engine::duv_spend {
 namespace {
 
-constexpr U128 MOST = std::numeric_limits<std::uint64_t>::max();
-
-U128 less(U128 from, U128 taken) { return from > taken ? from - taken : 0; }
-
 // Lets the parts that can spare most return this much as change, each at least the smallest output.
 // False if that cannot be.
 bool allocate_change(Parts& parts, U128 change, std::uint64_t minimum) {

@@ -4,14 +4,6 @@
 #include <limits>
 
 namespace korvane::wallet_engine::duv_spend {
-namespace {
-
-constexpr std::uint64_t MOST = std::numeric_limits<std::uint64_t>::max();
-
-U128 less(U128 from, U128 taken) { return from > taken ? from - taken : 0; }
-
-}  // namespace
-
 AmountRanges ranges(U128 inputs, const Terms& terms) {
   const U128 available = less(inputs, terms.fee);
   const U128 most = MOST - terms.fee;

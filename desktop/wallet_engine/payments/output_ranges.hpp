@@ -4,6 +4,8 @@
 
 namespace korvane::wallet_engine::duv_spend {
 
+inline U128 less(U128 from, U128 taken) { return from > taken ? from - taken : 0; }
+
 // Amounts that one or two coins can pay.
 struct AmountRange {
   std::uint64_t low = 0;

@@ -32,7 +32,6 @@ std::string_view text(PlanError error) {
 namespace duv_spend {
 namespace {
 
-constexpr U128 MOST = std::numeric_limits<std::uint64_t>::max();
 using Coins = std::span<const DuvInput>;
 
 U128 sum(Coins coins) {

@@ -48,6 +48,8 @@ using PlanResult = std::expected<T, PlanError>;
 // the order decides the result.
 namespace duv_spend {
 
+inline constexpr U128 MOST = std::numeric_limits<std::uint64_t>::max();  // of an amount
+
 // What is the same for every part of a plan.
 struct Terms {
   std::uint64_t fee = 0;

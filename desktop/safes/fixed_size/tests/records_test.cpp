@@ -9,7 +9,7 @@ namespace korvane::safes {
 namespace {
 
 constexpr std::string_view PASSWORD = "correct horse battery staple";
-constexpr std::uint32_t UNITS = SEGMENT_UNITS;
+constexpr std::uint32_t SEGMENT = SEGMENT_UNITS;
 
 template <std::size_t N>
 FixedBytes<N> repeated(std::uint8_t byte) {
@@ -30,14 +30,14 @@ std::string hash(ByteView bytes) { return to_hex(crypto::sha256(bytes)).substr(0
 
 struct Example {
   SecretArray<32> key{repeated<32>(0x22).bytes};
-  Slot slot{repeated<16>(0x11), UNITS, 1};
+  Slot slot{repeated<16>(0x11), SEGMENT, 1};
   SecretArray<32> seed = slot.metadata_seed(key.view());
   Wrap wrap() const { return {key.clone(), slot.id, 1, std::nullopt, std::uint8_t{1}}; }
 };
 
 TEST(FixedSafeRecords, AreTheKnownOnes) {
   const Example example;
-  const Bytes wrap = example.wrap().seal(UNITS, 1, 0, PASSWORD, row({0x33, 0x44})).value();
+  const Bytes wrap = example.wrap().seal(SEGMENT, 1, 0, PASSWORD, row({0x33, 0x44})).value();
   EXPECT_EQ(hash(wrap), "6c7a166078293714");
 
   const std::array<std::uint32_t, 1> pages{1026};
@@ -59,16 +59,16 @@ TEST(FixedSafeRecords, AreTheKnownOnes) {
 
 TEST(FixedSafeRecords, OpenOnlyInTheirPlace) {
   const Example example;
-  const Bytes wrap = example.wrap().seal(UNITS, 1, 0, PASSWORD).value();
+  const Bytes wrap = example.wrap().seal(SEGMENT, 1, 0, PASSWORD).value();
   const auto open = [&](std::uint32_t units, std::uint8_t slot, std::uint8_t position,
                         std::string_view password) {
     return Wrap::open(units, slot, position, password, wrap);
   };
-  EXPECT_EQ(open(UNITS, 1, 0, PASSWORD).value().key, example.key);
-  EXPECT_EQ(open(UNITS, 1, 1, PASSWORD).error(), SafeError::authentication);
-  EXPECT_EQ(open(UNITS, 0, 0, PASSWORD).error(), SafeError::authentication);
-  EXPECT_EQ(open(2 * UNITS, 1, 0, PASSWORD).error(), SafeError::authentication);
-  EXPECT_EQ(open(UNITS, 1, 0, "correct horse").error(), SafeError::authentication);
+  EXPECT_EQ(open(SEGMENT, 1, 0, PASSWORD).value().key, example.key);
+  EXPECT_EQ(open(SEGMENT, 1, 1, PASSWORD).error(), SafeError::authentication);
+  EXPECT_EQ(open(SEGMENT, 0, 0, PASSWORD).error(), SafeError::authentication);
+  EXPECT_EQ(open(2 * SEGMENT, 1, 0, PASSWORD).error(), SafeError::authentication);
+  EXPECT_EQ(open(SEGMENT, 1, 0, "correct horse").error(), SafeError::authentication);
 
   const auto revision =
       FileRevision::create(example.slot, repeated<16>(1), repeated<16>(2), 3 * PLAIN_UNIT_BYTES)
@@ -98,12 +98,12 @@ TEST(FixedSafeRecords, RootsAndGrantsAreChecked) {
 
   // The seed of a grant is that of its key in the other slot.
   const SecretArray<32> decoy_key(repeated<32>(0x23).bytes);
-  const Slot decoy{example.slot.id, UNITS, 0};
+  const Slot decoy{example.slot.id, SEGMENT, 0};
   Wrap wrap = example.wrap();
   wrap.grant = ManagementGrant{decoy.metadata_seed(decoy_key.view()), decoy_key.clone()};
-  EXPECT_TRUE(wrap.check(UNITS, 1));
+  EXPECT_TRUE(wrap.check(SEGMENT, 1));
   wrap.grant->seed = example.slot.metadata_seed(decoy_key.view());
-  EXPECT_EQ(wrap.check(UNITS, 1).error(), SafeError::invalid_format);
+  EXPECT_EQ(wrap.check(SEGMENT, 1).error(), SafeError::invalid_format);
 }
 
 }  // namespace

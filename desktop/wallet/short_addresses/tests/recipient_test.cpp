@@ -15,7 +15,7 @@ using addresses::Descriptor;
 using web_client::WebServer;
 
 const WalletScope SCOPE{{{1}}, {{2}}, {}}, TESTS{{{1}}, {{2}}, 1};
-const system::SocketAddress ANY_PORT{system::IpAddress::v4(127, 0, 0, 1), 0};
+const system::SocketAddress ANY_LOOPBACK_PORT{system::IpAddress::v4(127, 0, 0, 1), 0};
 
 Descriptor descriptor_of(const WalletScope& scope, std::uint64_t number) {
   const auto full = addresses::read_full(addresses::sample_address(scope.network, number));
@@ -128,7 +128,7 @@ TEST(LoopbackPublication, IsTrueOnlyIfTheWholeDirectoryHoldsIt) {
     directory.takes = takes;
     directory.reversed = reversed;
     directory.says = says;
-    const auto server = WebServer::start(ANY_PORT, "", [&](const auto& request) {
+    const auto server = WebServer::start(ANY_LOOPBACK_PORT, "", [&](const auto& request) {
                           return directory.answer(request);
                         }).value();
     const auto published = publish_at_loopback(LoopbackService(server->address()), TESTS,

@@ -9,8 +9,8 @@
 namespace korvane::wallet_engine {
 namespace {
 
-constexpr std::uint64_t NOW = 1'000'000'000;
-constexpr Id BATCH{{7}};
+constexpr std::uint64_t START = 1'000'000'000;
+constexpr Id PAID_BATCH{{7}};
 
 struct Killed {};
 
@@ -61,7 +61,8 @@ class Worker {
   // Until nothing can be sent at this tip.
   void send(const std::optional<DuvBatchTerms>& confirmed) {
     load();
-    if (confirmed) store(must(confirm_duv_batch(state_, *index_, BATCH, *confirmed, HeldCoins())));
+    if (confirmed)
+      store(must(confirm_duv_batch(state_, *index_, PAID_BATCH, *confirmed, HeldCoins())));
     std::set<Id> absent;
     std::optional<VerifiedCheckpoint> checkpoint;
     if (state_.height() > 24) {
@@ -109,7 +110,7 @@ class Worker {
   // Parts that are in no block.
   std::size_t unpaid() {
     load();
-    const std::size_t parts = index_->reservation(BATCH)->parts.size();
+    const std::size_t parts = index_->reservation(PAID_BATCH)->parts.size();
     std::size_t paid = 0;
     for (const auto& [part, attempt] : index_->attempts()) {
       if (found_.contains(attempt.statement_id)) ++paid;
@@ -127,7 +128,7 @@ class Worker {
     const std::uint64_t before = state_.height();
     while (state_.height() < network_.height()) {
       const ServedBlock& block = network_.block(state_.height() + 1);
-      must(state_.append_receipt(block.header, block.receipt, NOW));
+      must(state_.append_receipt(block.header, block.receipt, START));
     }
     if (state_.height() != before) machine_.store("cache", must(state_.local_cache()));
     for (std::uint64_t height = 1; height <= state_.height(); ++height) {
@@ -210,7 +211,7 @@ struct World {
     LightState state = Person::light_state(network.genesis(), number);
     while (state.height() < network.height()) {
       const ServedBlock& block = network.block(state.height() + 1);
-      must(state.append_receipt(block.header, block.receipt, NOW));
+      must(state.append_receipt(block.header, block.receipt, START));
     }
     return state;
   }
@@ -221,7 +222,7 @@ struct World {
   // The recipient got each part once, and no coin is held for nothing.
   void check_end(const DuvBatchTerms& terms) {
     Worker worker(machine, service);
-    const DuvBatchReservation& batch = *worker.index().reservation(BATCH);
+    const DuvBatchReservation& batch = *worker.index().reservation(PAID_BATCH);
     std::multiset<std::uint64_t> received, planned;
     U128 sum = 0;
     const LightState recipient = Person::light_state(network.genesis(), 1);
@@ -293,7 +294,7 @@ TEST(Batches, WhatWasLostIsPaidAfterALongSleep) {
     Worker worker(world.machine, world.service);
     worker.send(terms);
     EXPECT_EQ(worker.index().attempts().size(), 4u);
-    const DuvBatchReservation& batch = *worker.index().reservation(BATCH);
+    const DuvBatchReservation& batch = *worker.index().reservation(PAID_BATCH);
 
     DuvPaymentPart part = batch.parts[1];
     part.amount = static_cast<std::uint64_t>(*unspent_value(worker.state(), part)) - part.fee;
@@ -316,7 +317,7 @@ TEST(Batches, WhatWasLostIsPaidAfterALongSleep) {
 
   Worker worker(world.machine, world.service);
   EXPECT_EQ(worker.index().retired_attempts().size(), 4u);
-  for (const DuvPaymentPart& part : worker.index().reservation(BATCH)->parts) {
+  for (const DuvPaymentPart& part : worker.index().reservation(PAID_BATCH)->parts) {
     EXPECT_EQ(part.fee, payment_fee(worker.state(), false));
   }
 }
