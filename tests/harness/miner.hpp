@@ -56,8 +56,8 @@ class Miner {
   const ledger::Genesis& genesis() const { return genesis_; }
   chain_driver::BlockPosition tip();
   Result<std::vector<Id>> transactions_of(std::uint64_t height);
-  // Stand-ins are short; real proofs are not.
-  void lengthen_proofs(std::size_t bytes);
+  // Stand-ins are short; real proofs have about so many bytes.
+  void lengthen_proofs(std::size_t bytes = 600'000);
   // Of the last block.
   struct Made {
     Id block_id;

@@ -340,4 +340,13 @@ Result<JsonValue> NodeProcess::restart_check() const {
   return parse_json(bytes_of(printed), MOST_OUTPUT);
 }
 
+std::uint64_t number(const JsonValue& status, std::initializer_list<std::string_view> path) {
+  const JsonValue* value = &status;
+  for (const std::string_view key : path) {
+    value = value->find(key);
+    if (value == nullptr) return 0;
+  }
+  return value->u64().value_or(0);
+}
+
 }  // namespace korvane::harness

@@ -154,4 +154,7 @@ class NodeProcess {
   std::optional<system::Stream> errors_;
 };
 
+// A number of a status, by the names on the way to it; 0 if there is none.
+std::uint64_t number(const JsonValue& status, std::initializer_list<std::string_view> path);
+
 }  // namespace korvane::harness

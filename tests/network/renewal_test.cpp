@@ -35,7 +35,7 @@ TEST(Renewal, ASessionOutlivesItsConnection) {
                    .role = "bootstrap"}));
   const Miner::Partner partner{&seed, address};
   must(miner->join(home, {}, {&partner, 1}));
-  miner->lengthen_proofs(600'000);
+  miner->lengthen_proofs();
   const auto at_tip = [&](const JsonValue& status) {
     return status.find("height")->u64() == miner->tip().height;
   };

@@ -16,7 +16,6 @@ namespace {
 
 constexpr std::size_t READERS = 40;
 constexpr std::size_t BLOCKS = 10;
-constexpr std::size_t REAL_PROOF_BYTES = 600'000;  // of one transaction
 
 // How long the first node waits for a new block, in the middle of several.
 Result<std::uint64_t> time_blocks(NodeNetwork& network) {
@@ -46,7 +45,7 @@ bool is_round_attack(const std::string& name) {
 Result<> show_attack(NodeNetwork& network, const std::string& attack) {
   using enum Intruder::Way;
   const Intruder::Way way = attack == "work" ? work : attack == "body" ? body : reader;
-  network.miner().lengthen_proofs(REAL_PROOF_BYTES);
+  network.miner().lengthen_proofs();
   const std::uint64_t before = KORVANE_TRY(time_blocks(network));
   KORVANE_TRY(network.await_sync(Deadline(60s)));
 

@@ -26,6 +26,7 @@ using harness::Intruder;
 using harness::Miner;
 using harness::NetworkRoom;
 using harness::NodeProcess;
+using harness::number;
 using harness::Proofs;
 using system::IpAddress;
 using system::SocketAddress;
@@ -33,20 +34,10 @@ using system::SocketAddress;
 namespace {
 
 constexpr std::uint16_t PORT = 9000;
-constexpr std::size_t REAL_PROOF_BYTES = 600'000;  // about that of one transaction
 const SocketAddress ANYWHERE{IpAddress::v4(0, 0, 0, 0), PORT};
 
 double seconds(Instant from) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - from).count();
-}
-
-std::uint64_t number(const JsonValue& status, std::initializer_list<std::string_view> path) {
-  const JsonValue* value = &status;
-  for (const std::string_view key : path) {
-    value = value->find(key);
-    if (value == nullptr) return 0;
-  }
-  return value->u64().value_or(0);
 }
 
 class MeshNetwork {
@@ -300,7 +291,7 @@ Result<> run_spread(NetworkRoom room, const std::string& directory, const Spread
   }
   KORVANE_TRY(network.start());
   KORVANE_TRY(network.await_lanes(3));
-  network.miner().lengthen_proofs(REAL_PROOF_BYTES);
+  network.miner().lengthen_proofs();
   for (std::size_t block = 0; block < how.blocks; ++block) {
     KORVANE_TRY(network.miner().mine({.slots = how.slots}));
     const Miner::Made made = network.miner().last_made();
@@ -331,7 +322,7 @@ Result<> run_home(NetworkRoom room, const std::string& directory, const Home& ho
   for (std::size_t i = 0; i < how.peers; ++i) network.add("ordinary", false);
   KORVANE_TRY(network.start());
   KORVANE_TRY(network.await_lanes(1));
-  network.miner().lengthen_proofs(REAL_PROOF_BYTES);
+  network.miner().lengthen_proofs();
   KORVANE_TRY(network.miner().mine({.slots = how.slots}));
   const Miner::Made made = network.miner().last_made();
   KORVANE_TRY(network.await_block(0, Deadline(PATIENCE)));
@@ -388,7 +379,7 @@ Result<> run_greedy(NetworkRoom room, const std::string& directory, std::size_t 
   MeshNetwork network(std::move(room), directory, std::nullopt);
   network.add("ordinary", true);
   KORVANE_TRY(network.start());
-  network.miner().lengthen_proofs(REAL_PROOF_BYTES);
+  network.miner().lengthen_proofs();
   auto& nodes = network.nodes();
   KORVANE_TRY(network.miner().mine({.slots = 64}));
   for (const std::size_t i : {0u, 1u}) KORVANE_TRY(network.await_block(i, Deadline(2min)));
@@ -515,7 +506,7 @@ Result<> run_strangers(NetworkRoom room, const std::string& directory, std::size
                         "a newcomer does not get in"));
     say("{:>5.0f} s  a newcomer has all blocks after {:.1f} s", seconds(start), seconds(began));
   }
-  network.miner().lengthen_proofs(REAL_PROOF_BYTES);
+  network.miner().lengthen_proofs();
   KORVANE_TRY(network.miner().mine({.slots = 64, .transfers = 2}));
   const Instant made = std::chrono::steady_clock::now();
   KORVANE_TRY(or_text(network.await_block(0, Deadline(2min)), "the node takes no large block"));
@@ -597,7 +588,7 @@ Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t 
 
   // Whoever has fetched 24 MB over a connection needs a new one.
   KORVANE_TRY(neighbour.stop());
-  network.miner().lengthen_proofs(600'000);
+  network.miner().lengthen_proofs();
   for (int i = 0; i < 4; ++i) KORVANE_TRY(network.miner().mine({.slots = 16, .transfers = 2}));
   KORVANE_TRY(network.await_block(0, Deadline(60s)));
   KORVANE_TRY(time_start(network, FRIEND));

@@ -16,8 +16,6 @@ using namespace std::chrono_literals;
 using harness::MiningNetwork;
 using harness::NodeProcess;
 
-constexpr std::uint64_t GB = 1'000'000'000;
-
 constexpr std::uint64_t MIB = 1 << 20;
 
 // What the nodes of such a network take at most, without a long chain.

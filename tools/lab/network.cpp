@@ -23,8 +23,6 @@ using harness::NetworkRoom;
 using harness::NodeProcess;
 using harness::Proofs;
 
-constexpr std::size_t REAL_PROOF_BYTES = 600'000;  // about that of one transaction
-
 // Nodes in a room of their own, each on its own machine, and the one who makes the blocks.
 class Network {
  public:
@@ -42,7 +40,7 @@ class Network {
     std::filesystem::create_directories(directory_);
     miner_folder_.emplace(open("miner"));
     miner_ = need(Miner::open(*miner_folder_, Proofs::stand_ins));
-    miner_->lengthen_proofs(REAL_PROOF_BYTES);
+    miner_->lengthen_proofs();
   }
 
   std::size_t add(const std::string& role) {

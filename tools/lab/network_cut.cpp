@@ -12,7 +12,7 @@ using harness::NodeNetwork;
 
 namespace {
 
-constexpr std::uint64_t PATIENCE = 60;  // blocks
+constexpr std::uint64_t CUT_PATIENCE = 60;  // blocks
 
 // Whether this holds for the status of each node that runs.
 bool all_nodes(NodeNetwork& network, const std::function<bool(const JsonValue&)>& holds) {
@@ -108,7 +108,7 @@ class Healing {
     }
     for (std::uint64_t made = 0; !network_.await_sync(Deadline(2s)); ++made) {
       if (signals_.received()) return {};
-      if (made == PATIENCE) return fail("the miners stay on different chains");
+      if (made == CUT_PATIENCE) return fail("the miners stay on different chains");
       KORVANE_TRY(network_.miner().mine({.transfers = 0}));
     }
     for (const std::size_t loser : {1u, 0u}) {
@@ -133,7 +133,7 @@ class Healing {
     };
     for (std::uint64_t made = 0; !final_again(); ++made) {
       if (signals_.received()) return {};
-      if (made == PATIENCE) return fail("no block that was made since is final on all nodes");
+      if (made == CUT_PATIENCE) return fail("no block that was made since is final on all nodes");
       KORVANE_TRY(network_.miner().mine({.transfers = 0}));
       std::this_thread::sleep_for(1s);
     }

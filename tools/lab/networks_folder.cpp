@@ -11,7 +11,6 @@ namespace korvane::lab {
 namespace {
 
 const std::string PREFIX = "run-";  // and the number of the process
-constexpr std::uint64_t GB = 1'000'000'000;
 
 }  // namespace
 

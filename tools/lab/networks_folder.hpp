@@ -6,6 +6,8 @@
 
 namespace korvane::lab {
 
+inline constexpr std::uint64_t GB = 1'000'000'000;
+
 // Where networks lie: what `--directory` says, or the user's state folder.
 std::filesystem::path networks_folder(const Call& call);
 

@@ -28,7 +28,7 @@ namespace {
 constexpr std::uint64_t SOURCES = 4;
 // What a source prints, one after the other.
 constexpr char LISTENS[] = "listens", KNOWN[] = "is known";
-constexpr std::size_t BLOCKS = 100;  // of the chain of these sources
+constexpr std::size_t CHAIN_BLOCKS = 100;  // of the chain of these sources
 
 SocketAddress address_of(std::size_t source) {
   return {IpAddress::v4(static_cast<std::uint8_t>(20 + source), 7, 0, 1), 9000};
@@ -275,7 +275,7 @@ Result<> run_cheated_newcomer(harness::NetworkRoom room, const std::string& dire
   StoredChain chain(original, pool, StoredChain::Network::generations);
   {
     chain_store::Store store = need(chain.create());
-    for (std::size_t i = 0; i < BLOCKS; ++i) KORVANE_TRY(chain.grow(store));
+    for (std::size_t i = 0; i < CHAIN_BLOCKS; ++i) KORVANE_TRY(chain.grow(store));
   }
 
   const auto path_of = [&home](std::size_t source) -> std::string {
@@ -284,10 +284,10 @@ Result<> run_cheated_newcomer(harness::NetworkRoom room, const std::string& dire
   for (std::size_t i = 1; i < SOURCES; ++i) {
     std::filesystem::copy(original, path_of(i), std::filesystem::copy_options::recursive);
   }
-  std::uint64_t height = BLOCKS;
+  std::uint64_t height = CHAIN_BLOCKS;
   if (way == "old") {
     chain_store::Store store = need(chain.resume());
-    for (; height < 5 * BLOCKS; ++height) KORVANE_TRY(chain.grow(store));
+    for (; height < 5 * CHAIN_BLOCKS; ++height) KORVANE_TRY(chain.grow(store));
   }
   std::vector<system::ChildProcess> sources;
   std::vector<system::Stream> outputs;

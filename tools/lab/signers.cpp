@@ -19,8 +19,8 @@ using namespace std::chrono_literals;
 using harness::NodeNetwork;
 using harness::NodeProcess;
 
-constexpr std::size_t NODES = 4;
-constexpr std::size_t LATE = 1;  // the signer that starts late
+constexpr std::size_t SIGNED_NODES = 4;
+constexpr std::size_t LATE_SIGNER = 1;  // the signer that starts late
 constexpr std::uint64_t SPACING = 12;
 constexpr std::size_t ATTACKED_BLOCKS = 6 * SPACING;
 constexpr std::size_t QUIET_BLOCKS = 3 * SPACING;  // after kills
@@ -64,7 +64,7 @@ class Signers {
 
   Result<> run() {
     KORVANE_TRY(network_.start(attack_));
-    if (late_ > 0) KORVANE_TRY(network_.node(LATE).stop());
+    if (late_ > 0) KORVANE_TRY(network_.node(LATE_SIGNER).stop());
     waiting_for_start_ = late_ > 0;
     say("A node says how it is with: ./run pelmira-zer2-node status {}",
         network_.node(0).directory());
@@ -126,8 +126,8 @@ class Signers {
         waiting_.push_back({*due, made});
       }
       if (waiting_for_start_ && block.height >= late_) {
-        say("        node {}, who signs too, starts at block {}", LATE + 1, block.height);
-        KORVANE_TRY(network_.start_node(LATE));
+        say("        node {}, who signs too, starts at block {}", LATE_SIGNER + 1, block.height);
+        KORVANE_TRY(network_.start_node(LATE_SIGNER));
         waiting_for_start_ = false;
       }
       if (kills_ > 0 && random_() % (count - i) < kills_) KORVANE_TRY(kill_one());
@@ -146,10 +146,10 @@ class Signers {
       std::set<std::string> statements;
       std::string nodes;
       std::size_t count = 0;
-      for (std::size_t i = 0; i < NODES; ++i) {
+      for (std::size_t i = 0; i < SIGNED_NODES; ++i) {
         const std::string statement = published_statement(network_.node(i), anchor);
         if (statement.empty()) {
-          if (i != LATE || !waiting_for_start_) continue;
+          if (i != LATE_SIGNER || !waiting_for_start_) continue;
         } else {
           statements.insert(statement);
         }
@@ -161,8 +161,8 @@ class Signers {
       }
       const std::chrono::duration<double> time = std::chrono::steady_clock::now() - since;
       const bool disturbed = killed_ || late_ > 0;
-      if (count < NODES && !(disturbed && waiting_.size() > 2)) return {};
-      if (count == NODES && !statements.empty()) {
+      if (count < SIGNED_NODES && !(disturbed && waiting_.size() > 2)) return {};
+      if (count == SIGNED_NODES && !statements.empty()) {
         say("{:>6}  {:.16}  {:.1f} s", anchor, statements.begin()->substr(1), time.count());
         times_.push_back(time);
       } else {
@@ -176,7 +176,7 @@ class Signers {
   Result<> kill_one() {
     --kills_;
     killed_ = true;
-    const std::size_t i = random_() % NODES;
+    const std::size_t i = random_() % SIGNED_NODES;
     std::this_thread::sleep_for(std::chrono::milliseconds(random_() % 300));
     network_.node(i).signal(SIGKILL);
     KORVANE_TRY(network_.node(i).wait(Deadline(10s)));
@@ -190,15 +190,15 @@ class Signers {
     };
     const double before = median(std::exchange(times_, {}));
     // The others talk to honest nodes alone.
-    std::array<std::uint64_t, NODES> ended{};
-    for (std::size_t i = 1; i < NODES; ++i) ended[i] = ended_sessions(network_.node(i));
+    std::array<std::uint64_t, SIGNED_NODES> ended{};
+    for (std::size_t i = 1; i < SIGNED_NODES; ++i) ended[i] = ended_sessions(network_.node(i));
     attackers_ = KORVANE_TRY(CheckpointAttack::start(network_));
     say("        strangers come into node 1");
     KORVANE_TRY(make_blocks(blocks));
     const double during = median(times_);
     say("        {:.1f} s before, {:.1f} s with the strangers, who took part in {} rounds", before,
         during, attackers_->rounds());
-    for (std::size_t i = 1; i < NODES; ++i) {
+    for (std::size_t i = 1; i < SIGNED_NODES; ++i) {
       if (ended_sessions(network_.node(i)) != ended[i]) {
         return fail(fmt::format("node {} has lost a session with an honest node", i + 1));
       }
@@ -210,15 +210,15 @@ class Signers {
 
   // Whether he has voted for a checkpoint that came after him.
   Result<> check_late_signer() {
-    const auto& node = network_.node(LATE);
+    const auto& node = network_.node(LATE_SIGNER);
     std::uint64_t voted = 0;
     for (std::uint64_t anchor = SPACING; anchor <= network_.miner().tip().height;
          anchor += SPACING) {
       const ledger::Statement statement{.anchor_height = anchor};
-      const std::string name = publication::vote_name(statement, LATE);
+      const std::string name = publication::vote_name(statement, LATE_SIGNER);
       if (!read_file(node.directory() + "/zer2-public/" + name).empty()) ++voted;
     }
-    say("        node {} has voted for {} checkpoints", LATE + 1, voted);
+    say("        node {} has voted for {} checkpoints", LATE_SIGNER + 1, voted);
     if (voted == 0) return fail("the late signer does not vote");
     return {};
   }
@@ -247,8 +247,8 @@ Result<> run_signers(const Call& call, const std::string& directory, harness::Pr
   const bool twin = call.has("--twin");
   const std::string folder = twin ? directory + "-twin" : directory;
   if (twin) std::filesystem::remove_all(folder);  // one of its nodes was gone for good
-  say("{} nodes in {}, {} of them sign", NODES, folder, signers);
-  NodeNetwork network = need(NodeNetwork::open(folder, NODES, proofs));
+  say("{} nodes in {}, {} of them sign", SIGNED_NODES, folder, signers);
+  NodeNetwork network = need(NodeNetwork::open(folder, SIGNED_NODES, proofs));
   KORVANE_TRY(network.appoint_signers(signers));
   if (twin) KORVANE_TRY(network.copy_signer());
   return Signers(std::move(network), call).run();

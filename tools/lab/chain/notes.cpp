@@ -17,7 +17,7 @@ const ProofContext CONTEXT{{{1, 2, 3}}, FORMAT_VERSION, {{70'005, {{4, 5, 6}}}}}
 const EncryptionContext ENCRYPTION{CONTEXT.network};
 
 template <class T>
-T need(EncryptionResult<T> result) {
+T must(EncryptionResult<T> result) {
   if (!result) give_up(std::string(text(result.error())));
   return *std::move(result);
 }
@@ -39,18 +39,18 @@ Result<> cannot_read(std::string_view reader, const EncryptionResult<Note>& read
 
 // Encrypts the outputs of a payment, and shows who can read them.
 Result<> encrypt(const std::array<Note, 3>& notes, PublicTransaction& transaction) {
-  const auto recipient = need(RecipientViewKey::generate(notes[0].owner));
-  const auto stranger = need(RecipientViewKey::generate(notes[0].owner));
-  const auto sent = need(encrypt_payment_with_opening(recipient.address(), notes[0], ENCRYPTION));
+  const auto recipient = must(RecipientViewKey::generate(notes[0].owner));
+  const auto stranger = must(RecipientViewKey::generate(notes[0].owner));
+  const auto sent = must(encrypt_payment_with_opening(recipient.address(), notes[0], ENCRYPTION));
   const PaymentCiphertext& payment = transaction.payment = sent.ciphertext;
   const Digest& cm = transaction.cm[0];
   KORVANE_TRY(reads("recipient", recipient.decrypt_payment(cm, payment, ENCRYPTION), notes[0]));
   KORVANE_TRY(cannot_read("stranger", stranger.decrypt_payment(cm, payment, ENCRYPTION)));
 
-  const auto sender = need(SenderChangeSecret::generate());
-  const auto another = need(SenderChangeSecret::generate());
+  const auto sender = must(SenderChangeSecret::generate());
+  const auto another = must(SenderChangeSecret::generate());
   for (std::uint8_t i = 1; i < 3; ++i) {
-    const auto change = need(encrypt_change_at(sender, notes[i], ENCRYPTION, i));
+    const auto change = must(encrypt_change_at(sender, notes[i], ENCRYPTION, i));
     const auto read_with = [&](const SenderChangeSecret& secret) {
       return decrypt_change_at(secret, notes[i].owner, transaction.cm[i], change, ENCRYPTION, i);
     };

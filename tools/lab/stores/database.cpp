@@ -39,7 +39,7 @@ constexpr std::uint64_t POINTS_KEPT = 25;
 
 // The blocks of a chain from height 1, each by the number of the round that wrote it. All rows
 // follow from it.
-using Chain = std::vector<std::uint64_t>;
+using Rounds = std::vector<std::uint64_t>;
 
 // Bytes that follow from what they belong to.
 Bytes value(std::string_view table, std::uint64_t key, std::uint64_t round, std::size_t size) {
@@ -92,7 +92,7 @@ void append_block(Database& database, std::uint64_t height, std::uint64_t round)
 }
 
 // How many rows are not as this chain has them, missing and surplus ones included.
-std::uint64_t differences(const ReadTransaction& read, const Chain& chain) {
+std::uint64_t differences(const ReadTransaction& read, const Rounds& chain) {
   const std::uint64_t height = chain.size();
   std::uint64_t wrong = 0;
   const auto compare = [&](Table<std::uint64_t> table, std::uint64_t first, std::uint64_t end,
@@ -154,7 +154,7 @@ std::uint64_t count_reports(int reports) {
   }
 }
 
-Chain after(Chain chain, std::uint64_t depth, std::uint64_t round, std::uint64_t commits) {
+Rounds after(Rounds chain, std::uint64_t depth, std::uint64_t round, std::uint64_t commits) {
   if (commits > 0 && depth > 0) {
     chain.resize(chain.size() - depth);
     --commits;
@@ -163,7 +163,7 @@ Chain after(Chain chain, std::uint64_t depth, std::uint64_t round, std::uint64_t
   return chain;
 }
 
-Bytes content(const Path& path) {
+Bytes content_of(const Path& path) {
   std::ifstream file(path, std::ios::binary);
   return {std::istreambuf_iterator<char>(file), {}};
 }
@@ -189,7 +189,7 @@ int wait_for(pid_t child) {
 
 // Kills a writing process at random moments. After each kill the file must hold the last commit
 // that was reported, or the one behind it, and go back to each savepoint that is tried.
-Result<> crash(std::uint64_t rounds) {
+Result<> crash_rounds(std::uint64_t rounds) {
   const system::TemporaryDirectory folder;
   const Path path = folder.path("chain.kvdb");
   {
@@ -199,7 +199,7 @@ Result<> crash(std::uint64_t rounds) {
     write.commit().value();
   }
   std::mt19937_64 random(std::random_device{}());
-  Chain chain;
+  Rounds chain;
   std::uint64_t points = 0, commits = 0, unreported = 0, restored = 0, wrong = 0;
   for (std::uint64_t round = 1; round <= rounds; ++round) {
     const std::uint64_t depth = points > 1 && random() % 5 == 0 ? random() % (points - 1) + 1 : 0;
@@ -221,10 +221,10 @@ Result<> crash(std::uint64_t rounds) {
 
     auto opened = Database::open(path);
     if (!opened) return fail(fmt::format("round {}: {}", round, text(opened.error())));
-    Chain found = after(chain, depth, round, reported);
+    Rounds found = after(chain, depth, round, reported);
     std::uint64_t here = differences(opened->read().value(), found);
     if (here != 0) {
-      const Chain next = after(chain, depth, round, reported + 1);
+      const Rounds next = after(chain, depth, round, reported + 1);
       if (differences(opened->read().value(), next) == 0) {
         found = next;
         here = 0;
@@ -241,7 +241,7 @@ Result<> crash(std::uint64_t rounds) {
       const std::uint64_t height = chain.size() - back;
       write.restore(point(write, height).value()).value();
       here += differences(
-          write, Chain(chain.begin(), chain.begin() + static_cast<std::ptrdiff_t>(height)));
+          write, Rounds(chain.begin(), chain.begin() + static_cast<std::ptrdiff_t>(height)));
       ++restored;
     }
     if (here != 0) say("round {}: {} differences at height {}", round, here, chain.size());
@@ -256,7 +256,7 @@ Result<> crash(std::uint64_t rounds) {
 
 // Opens spoiled copies of a file, each in a process of its own. A copy must be refused as damaged
 // and left as it was, or open; then all rows are read, and rows are written and restored.
-Result<> damage(std::uint64_t rounds) {
+Result<> damage_rounds(std::uint64_t rounds) {
   const system::TemporaryDirectory folder;
   const Path path = folder.path("sound.kvdb"), copy = folder.path("copy.kvdb");
   {
@@ -274,7 +274,7 @@ Result<> damage(std::uint64_t rounds) {
       write.commit().value();
     }
   }
-  const Bytes sound = content(path);
+  const Bytes sound = content_of(path);
   constexpr std::size_t PAGE = 4096;
 
   const auto read_all = [&] {
@@ -338,7 +338,7 @@ Result<> damage(std::uint64_t rounds) {
     count.opened += result == 0;
     count.other += result > 1;
     count.signals += result < 0;
-    count.changed += content(copy) != spoiled;
+    count.changed += content_of(copy) != spoiled;
     if (result == 0) count.signals += wait_for(start_child(write_much)) < 0;
   }
 
@@ -356,8 +356,8 @@ Result<> damage(std::uint64_t rounds) {
 Result<> database(const Call& call) {
   const auto& arguments = call.arguments();
   const std::string what = arguments.size() == 1 ? arguments[0] : "";
-  if (what == "crash") return crash(call.number("--rounds", 200));
-  if (what == "damage") return damage(call.number("--rounds", 2000));
+  if (what == "crash") return crash_rounds(call.number("--rounds", 200));
+  if (what == "damage") return damage_rounds(call.number("--rounds", 2000));
   give_up("say crash or damage");
 }
 

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <functional>
+#include <string>
+#include <thread>
+
+#include "foundation/concurrency/limits/deadline.hpp"
+
+// What tests press and wait for at a window.
+namespace korvane {
+
+inline const std::u32string TAB = U"\xff09", RETURN = U"\xff0d", CONTROL = U"\xffe3";
+
+inline std::u32string tabs(std::size_t count) {
+  std::u32string keys;
+  for (std::size_t i = 0; i < count; ++i) keys += TAB;
+  return keys;
+}
+
+// Whether the condition holds within a minute.
+inline bool await(const std::function<bool()>& condition) {
+  const Deadline deadline(std::chrono::minutes(1));
+  for (; deadline.check(); std::this_thread::sleep_for(std::chrono::milliseconds(5))) {
+    if (condition()) return true;
+  }
+  return false;
+}
+
+}  // namespace korvane
