@@ -458,8 +458,9 @@ SafeResult<std::vector<SafeResult<Entry>>> Safe::import(const std::vector<Path>&
   }
   settle(admit(arrivals));
   // If the newest index is damaged one day, the one before it holds the same. Should this fail, the
-  // files are there all the same.
-  if (stored > 1 && may_write()) static_cast<void>(commit(entries_));
+  // files are there all the same, unless a later list has come.
+  const auto again = stored > 1 && may_write() ? commit(entries_) : SafeResult<>();
+  if (!again && again.error() == SafeError::busy) return refuse(SafeError::busy);
   KORVANE_TRY(check_place());
   return outcomes;
 }

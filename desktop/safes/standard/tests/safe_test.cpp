@@ -517,7 +517,6 @@ TEST_F(SafeFolder, SaysWhatToDoAfterAnotherProgramWasAtWork) {
   EXPECT_EQ(refusal(false), SafeError::index_missing);
 }
 
-// At each step of an import the process is killed, the disk refuses, or the power fails.
 // The safe is open on two computers, and a synchroniser brings what the other one has stored in any
 // order.
 TEST_F(SafeFolder, BuildsNothingOnAListThatIsNotTheNewest) {
@@ -557,17 +556,27 @@ TEST_F(SafeFolder, BuildsNothingOnAListThatIsNotTheNewest) {
 }
 
 TEST_F(SafeFolder, CallsNothingStoredThatALaterListHasOvertaken) {
-  Safe safe = *create_with_key();
-  std::filesystem::copy_file(folder / "g-0000000000000001", folder / "later");
-  flushed = [&] {
-    if (!names().contains("g-0000000000000002") || !names().contains("later")) return;
-    std::filesystem::rename(folder / "later", folder / "g-0000000000000009");
-  };
-  EXPECT_TRUE(needs_reopening(store(safe, file("mine", "1"))));
-  flushed = {};
-  EXPECT_TRUE(needs_reopening(safe.create_directory("folder", {})));
+  // The list with several files is written twice.
+  const std::vector<Path> one{file("mine", "1")}, two{one[0], file("mine too", "2")};
+  for (const auto& [overtaken, sources] : {std::pair("g-0000000000000002", one),
+                                           {"g-0000000000000002", two},
+                                           {"g-0000000000000003", two}}) {
+    std::filesystem::remove_all(folder);
+    Safe safe = *create_with_key();
+    std::filesystem::copy_file(folder / "g-0000000000000001", folder / "later");
+    flushed = [&] {
+      if (!names().contains(overtaken) || !names().contains("later")) return;
+      std::filesystem::rename(folder / "later", folder / "g-0000000000000009");
+    };
+    const auto outcomes = safe.import(sources, std::nullopt);
+    flushed = {};
+    EXPECT_TRUE(needs_reopening(outcomes ? outcomes->back() : std::unexpected(outcomes.error())))
+        << overtaken << sources.size();
+    EXPECT_TRUE(needs_reopening(safe.create_directory("folder", {})));
+  }
 }
 
+// At each step of an import the process is killed, the disk refuses, or the power fails.
 TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
   auto safe = Safe::create(folder, PASSWORD);
   ASSERT_TRUE(safe);
