@@ -535,8 +535,13 @@ TEST_F(MinerTest, ProofsOfRewardsInFoldersWithinOutliveANewBeginning) {
   EXPECT_TRUE(fs::exists(folder / "backup.2026" / "mining" / reward('b')));
   EXPECT_TRUE(fs::is_regular_file(folder / "genesis.bin"));
   // What people keep there moves along, whatever it is called.
-  const fs::path mine[] = {folder / "letter.json", folder / "backup.2026" / "photo.bin",
-                           folder / "archive.json" / "chain.kvdb"};
+  const fs::path mine[] = {folder / "letter.json",
+                           folder / "backup.2026" / "photo.bin",
+                           folder / "archive.json" / "chain.kvdb",
+                           folder / "zer2-public.zip",
+                           folder / "service-runs of May",
+                           folder / "genesis.bin.old" / "photo.bin",
+                           folder / ".tmp of mine" / "photo.bin"};
   for (const fs::path& file : mine) {
     fs::create_directories(file.parent_path());
     std::ofstream(file) << "mine";
