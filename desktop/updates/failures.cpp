@@ -42,7 +42,7 @@ std::string fault_of(const path& place, bool must_be_private) {
   if ((facts->mode & 0022) != 0) {
     return fmt::format(
         "Others can write to {}. Take that permission away from them, and install the update "
-        "again.",
+        "again. If its disk has no permissions, unpack the new version by hand.",
         place.native());
   }
   return facts->kind == FileKind::directory ? unfit(place.parent_path()) : "";

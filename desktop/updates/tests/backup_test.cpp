@@ -71,7 +71,9 @@ TEST_F(Backup, NamesThePlaceThatKeepsItFromCopying) {
          std::filesystem::create_directory(backups);
          chmod(backups.c_str(), 0777);
        },
-       backups, "Take that permission away"},
+       backups,  // some disks give it to everybody for ever
+       "Take that permission away from them, and install the update again. If its disk has no "
+       "permissions, unpack the new version by hand."},
   };
   for (const auto& [harm, named, way_out] : cases) {
     std::filesystem::remove_all(data);
