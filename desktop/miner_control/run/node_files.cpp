@@ -9,14 +9,26 @@ namespace korvane::miner {
 namespace {
 
 // No wider than they must be: what is called like this may be deleted.
-constexpr const char* FILES[] = {
-    "*.kvdb",           "*.kvdb-lock",         ".native-*.tmp",
-    ".tmp??????",       "bootstrap-*.json",    "desktop-initialized",
-    "desktop-key-home", "desktop-owner.lock",  "genesis.bin",
-    "mesh-*.bin",       "mesh-*.json",         "mining-preferences.json",
-    "native-*.jsonl",   "native-*.secret",     "peer-*.pin",
-    "reward-*.secret",  "service-status.json", "service-stop-*.json",
-    "service.lock"};
+constexpr const char* FILES[] = {"*.kvdb",
+                                 "*.kvdb-damaged*",
+                                 "*.kvdb-lock",
+                                 ".native-*.tmp",
+                                 ".tmp??????",
+                                 "bootstrap-*.json",
+                                 "desktop-initialized",
+                                 "desktop-key-home",
+                                 "desktop-owner.lock",
+                                 "genesis.bin",
+                                 "mesh-*.bin",
+                                 "mesh-*.json",
+                                 "mining-preferences.json",
+                                 "native-*.jsonl",
+                                 "native-*.secret",
+                                 "peer-*.pin",
+                                 "reward-*.secret",
+                                 "service-status.json",
+                                 "service-stop-*.json",
+                                 "service.lock"};
 constexpr const char* FOLDERS[] = {"isolated-production",
                                    "service-runs",
                                    "signed-bootstrap-authorized-headers-*",

@@ -547,11 +547,16 @@ TEST_F(MinerTest, ProofsOfRewardsInFoldersWithinOutliveANewBeginning) {
     std::ofstream(file) << "mine";
   }
 
+  // What the node has put aside does not.
+  const fs::path its[] = {folder / "branches.kvdb-damaged", folder / "service-stop-00.json"};
+  for (const fs::path& file : its) std::ofstream(file) << "worth nothing";
+
   std::ofstream(folder / "chain.kvdb") << "damaged";
   ASSERT_TRUE(miner->set(RECOMMENDED, {}));
   EXPECT_TRUE(await(*miner, "mining"));
   for (const char letter : {'a', 'b', 'c'}) EXPECT_TRUE(fs::exists(folder / reward(letter)));
   for (const fs::path& file : mine) EXPECT_EQ(fs::file_size(file), 4u) << file;
+  for (const fs::path& file : its) EXPECT_FALSE(fs::exists(file)) << file;
   EXPECT_FALSE(fs::exists(folder.native() + ".replaced"));
 }
 
