@@ -1,5 +1,7 @@
 #include "desktop/approval_device/ledger/marker.hpp"
 
+#include <fmt/format.h>
+
 #include "desktop/platform/application_identifier.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/values/bytes/writer.hpp"
@@ -12,7 +14,7 @@ namespace {
 constexpr std::size_t MARKER_SIZE = 64;
 
 platform::ItemName item_of(const std::string& account) {
-  return {std::string(platform::APPLICATION_IDENTIFIER) + ".releaser-checkpoint.v1", account};
+  return {fmt::format("{}.releaser-checkpoint.v1", platform::APPLICATION_IDENTIFIER), account};
 }
 
 Bytes encode(const Marker& marker) {
