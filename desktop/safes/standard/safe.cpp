@@ -58,16 +58,17 @@ SafeResult<std::uint64_t> newest_generation(const Directory& directory) {
 }
 
 // Whether a safe was there, of whatever kind and however little is left of it. Its user may have
-// given the folder another name.
+// given the folder another name. Archives are often unpacked into a folder of the safe's name.
 bool is_of_safe(const Directory& directory) {
   const auto is_part = [](std::string_view name) {
     constexpr std::string_view KINDS = "gips";  // generations, indexes, pieces, segments
     const bool has_kind = name.size() >= 10 && KINDS.contains(name[0]) && name[1] == '-';
     return has_kind && from_hex<4>(name.substr(2, 8));
   };
+  const auto has_its_name = [](std::string_view name) { return name.ends_with(".korvane"); };
   const auto names = directory.names();
-  return last_name(directory.path()).ends_with(".korvane") || !names ||
-         std::ranges::any_of(*names, is_part);
+  if (!names || std::ranges::any_of(*names, is_part)) return true;
+  return has_its_name(last_name(directory.path())) && std::ranges::none_of(*names, has_its_name);
 }
 
 SafeResult<system::Descriptor> lock_file(const Directory& directory, bool read_only) {

@@ -117,6 +117,7 @@ TEST_F(Session, TellsAWrongFolderFromADamagedSafe) {
   } cases[] = {
       {"empty", {}, wrong},
       {"home", {"My files.korvane", "p-notes.txt", "g-string.mp3", "i-", "\xff"}, wrong},
+      {"unpacked.korvane", {"unpacked.korvane"}, wrong},
       // A safe of a fixed size is one file; of the others some may be left.
       {"lost.korvane", {}, damaged},
       {"renamed", {"i-" + std::string(32, 'a')}, damaged},
