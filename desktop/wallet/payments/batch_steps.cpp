@@ -222,11 +222,11 @@ Result<> BatchRound::begin(const Id& batch) {
   sending_.only = batch;
   const auto part = KORVANE_TRY(next_duv_batch_submission(state_, batches_.index(), sending_));
   if (!part) return {};
+  const bool others_wait = batches_.has_unanswered();
   KORVANE_TRY(batches_.note_unanswered());
   const auto packet = KORVANE_TRY(make_packet({*part}));
-  if (!packet || submit(*part, *packet, Reach::one_service, ANSWER_LIMIT)) {
-    batches_.takes_unanswered();
-  }
+  const bool has_left = packet && submit(*part, *packet, Reach::one_service, ANSWER_LIMIT);
+  if ((has_left || !packet) && !others_wait) batches_.forget_unanswered();
   return {};
 }
 
@@ -261,13 +261,13 @@ Result<NextStep> BatchRound::run() {
 }
 
 Result<NextStep> BatchRound::advance() {
-  NextStep next;
-  auto all = waiting();
-  if (batches_.takes_unanswered() && !all.empty()) {
-    all.back().at = now_;
-    std::ranges::rotate(all, all.end() - 1);
+  if (batches_.has_unanswered()) {
+    for (const Due& due : waiting()) KORVANE_TRY(send_again(due.part));
+    if (!operation_.wallet.still_allowed()) return std::nullopt;
+    batches_.forget_unanswered();
   }
-  for (const Due& due : all) {
+  NextStep next;
+  for (const Due& due : waiting()) {
     if (due.at > now_) {
       next = due.at;
       break;

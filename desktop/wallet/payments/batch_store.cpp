@@ -180,9 +180,13 @@ bool BatchStore::tells_set_aside(const WalletFolder& folder) {
 
 Result<> BatchStore::note_unanswered() const { return make(records_->folder(), UNANSWERED); }
 
-bool BatchStore::takes_unanswered() const {
-  const WalletFolder& folder = records_->folder();
-  return folder.has(UNANSWERED).value_or(false) && folder.remove(UNANSWERED);
+bool BatchStore::has_unanswered() const {
+  return records_->folder().has(UNANSWERED).value_or(false);
+}
+
+void BatchStore::forget_unanswered() const {
+  const auto removed = records_->folder().remove(UNANSWERED);
+  if (!removed) records_->folder().log("payment_unanswered_left: " + removed.error().text);
 }
 
 std::vector<Id> BatchStore::batches() const {

@@ -39,9 +39,10 @@ class BatchStore {
   static bool tells_set_aside(const WalletFolder& folder);
 
   // What is sent now has no answer yet. If none comes, or the sender is killed, the next refresh
-  // sends the newest again and lets no time pass before.
+  // sends all that waits for a block again, and lets no time pass before.
   Result<> note_unanswered() const;
-  bool takes_unanswered() const;  // only once
+  bool has_unanswered() const;
+  void forget_unanswered() const;
 
   // What is to be written: the next index, and with it a packet if there is a new one.
   struct Next {
