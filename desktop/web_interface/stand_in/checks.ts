@@ -108,6 +108,14 @@ function scrollsSideways(element: Element): boolean {
   return scrolls && element.scrollWidth > element.clientWidth + 1 && !element.matches(ROW);
 }
 
+// Scroll bars are drawn above all, also above a dialog.
+function hasBars(element: Element): boolean {
+  const { overflowX, overflowY } = getComputedStyle(element);
+  const high = element.scrollHeight > element.clientHeight && /auto|scroll/.test(overflowY);
+  const wide = element.scrollWidth > element.clientWidth && /auto|scroll/.test(overflowX);
+  return high || wide;
+}
+
 // Whether something is missing of the ring around a control that has the focus: what scrolls has no
 // more room there.
 function ringIsCut(control: HTMLElement): boolean {
@@ -138,9 +146,12 @@ function cutRings(): HTMLElement[] {
 export function complaints(): string[] {
   const found: string[] = [];
   const shown = document.querySelectorAll<HTMLElement>("#root *");
+  const dialog = document.querySelector("dialog[open]");
   for (const element of shown) {
     if (!isVisible(element) || element.closest(".announcement, .skip, svg")) continue;
-    if (isCut(element)) found.push(`text is cut off in ${describe(element)}`);
+    const isBehind = dialog !== null && !dialog.contains(element);
+    if (isBehind && hasBars(element)) found.push(`${describe(element)} shines through the dialog`);
+    if (!isBehind && isCut(element)) found.push(`text is cut off in ${describe(element)}`);
     if (isHintCut(element)) found.push(`the hint is cut off in ${describe(element)}`);
     if (coversNeighbour(element)) found.push(`${describe(element)} covers what is before it`);
     if (isStuck(element)) found.push(`the end of ${describe(element)} stays out of the window`);
