@@ -114,7 +114,9 @@ class Interface final : public platform::Life, platform::PageHost {
 };
 
 Result<> run_interface(const Call& call) {
-  const fs::path folder = call.text("--shot", "");
+  const std::string named = call.text("--shot", "");
+  // The main loop goes to the home folder.
+  const fs::path folder = named.empty() ? fs::path() : fs::absolute(named);
   const bool walks = call.has("--check") || !folder.empty();
   if (!folder.empty()) {
     std::error_code error;
