@@ -21,6 +21,10 @@ std::optional<std::string> refusal(const path& place, int error) {
         "{}The disk with {} can only be read. Make it writable again, or restart this computer.",
         PREFIX, place.native());
   }
+  if (error == ENOSPC || error == EDQUOT) {
+    return fmt::format("{}The disk with {} is full. Free some space on it.", PREFIX,
+                       place.native());
+  }
   if (error != EACCES && error != EPERM) return std::nullopt;
   return fmt::format(
       "{}You do not have permission for {}. Give your user account access to it again. Nothing in "

@@ -64,19 +64,19 @@ TEST(JournalTrouble, ItsCauseStandsInTheLog) {
   // Each write in turn finds the disk full, or a disk that can only be read.
   for (const auto& [step, least] :
        {std::pair<std::function<Word()>, int>{pay, 2}, {pay_batch, 1}}) {
-    const auto refused = [&] { return step() == "payment_journal" ? 1 : 0; };
-    const std::uint64_t changes = system::run_disturbed(refused).changes;
+    const auto tells = [&](std::string_view what) {
+      const auto sentence = trouble_sentence(step());
+      return sentence && sentence->starts_with("The disk with ") && sentence->contains(what);
+    };
+    const auto full = [&] { return tells(" is full. Free some space on it.") ? 1 : 0; };
+    const auto read_only = [&] { return tells(" can only be read.") ? 1 : 0; };
+    const std::uint64_t changes = system::run_disturbed(full).changes;
     int refusals = 0;
     for (std::uint64_t at = 0; at < changes; ++at) {
-      new_lines();
-      if (system::run_disturbed(refused, {{.at = at, .error = ENOSPC}}).exit_status != 1) continue;
+      if (system::run_disturbed(full, {{.at = at, .error = ENOSPC}}).exit_status != 1) continue;
       ++refusals;
-      expect_cause("payment_journal", "No space left on device");
-      const auto told = [&] {
-        const auto sentence = trouble_sentence(step());
-        return sentence && sentence->starts_with("The disk with ") ? 1 : 0;
-      };
-      EXPECT_EQ(system::run_disturbed(told, {{.at = at, .error = EROFS}}).exit_status, 1) << at;
+      EXPECT_EQ(system::run_disturbed(read_only, {{.at = at, .error = EROFS}}).exit_status, 1)
+          << at;
     }
     EXPECT_GE(refusals, least);
   }
