@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <system_error>
 
+#include "desktop/safes/standard/early_writes.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/bytes/endian.hpp"
@@ -261,14 +262,15 @@ SafeResult<SegmentWriter> SegmentWriter::open(const Path& folder) {
 SafeResult<> SegmentWriter::write(std::uint32_t unit, std::uint32_t offset, ByteView bytes) {
   const Place to = KORVANE_TRY(place(unit, offset, bytes.size()));
   dirty_.insert(unit / SEGMENT_UNITS);
-  const auto written = write_at(to.file, to.offset, bytes);
-  failed_ = !written;
+  auto written = write_at(to.file, to.offset, bytes);
   since_wait_ += bytes.size();
-  if (since_wait_ >= WRITTEN_EARLY) {
+  if (written && since_wait_ >= WRITTEN_EARLY) {
     since_wait_ = 0;
     // What was begun the last time ends, and what came since begins: the next flush is short.
-    sync_file_range(to.file, 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE);
+    written = map_error(sync_early(to.file, 0, SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE),
+                        error_of);
   }
+  failed_ = !written;
   return written;
 }
 

@@ -47,8 +47,7 @@ ExportFile::~ExportFile() {
 
 system::FileResult<> ExportFile::write(ByteView bytes) {
   KORVANE_TRY(system::write_all(file_.number(), bytes));
-  early_.wrote(file_.number(), bytes.size());
-  return {};
+  return early_.wrote(file_.number(), bytes.size());
 }
 
 system::FileResult<> ExportFile::publish() {

@@ -100,7 +100,7 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
       written += out.size();
     }
     KORVANE_TRY(write(ByteView(sealed).first(written)));
-    early.wrote(piece, written);
+    KORVANE_TRY(map_error(early.wrote(piece, written), error_of));
     task.advance(now.size());
   }
   return {};

@@ -13,6 +13,8 @@
 #include <functional>
 #include <map>
 
+#include "desktop/safes/fixed_size/segments.hpp"
+#include "desktop/safes/standard/export_file.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
@@ -30,9 +32,11 @@ extern "C" int flock(int file, int operation) noexcept {
 
 // What happens while a large file is read: the system is told to write early every 8 MiB.
 static std::function<void()> meanwhile;
+static bool disk_has_failed = false;
 extern "C" int sync_file_range(int, off_t, off_t, unsigned) noexcept {
   if (meanwhile) meanwhile();
-  return 0;
+  if (disk_has_failed) errno = EIO;
+  return disk_has_failed ? -1 : 0;
 }
 
 // What happens each time the disk has taken something.
@@ -303,6 +307,34 @@ TEST_F(SafeFolder, RefusesAFileThatChangesMeanwhile) {
   EXPECT_EQ(changed.error(), SafeError::file_changed);
   EXPECT_FALSE(cancelled);
   EXPECT_EQ(names(), before);
+  EXPECT_TRUE(safe.entries().empty());
+}
+
+// The system tells it to the first who asks, and every later flush succeeds.
+TEST_F(SafeFolder, TakesNoFileThatTheDiskHasLost) {
+  auto safe = *Safe::create(folder, PASSWORD);
+  const std::string large(9 << 20, 'a');
+  const Path source = file("large", large);
+  auto exported = ExportFile::create(
+      system::Descriptor(open(temporary.path().c_str(), O_PATH | O_CLOEXEC)), "out", 0600);
+  const Path segments = temporary.path("segments");
+  ASSERT_TRUE(std::filesystem::create_directory(segments));
+  std::ofstream{segments / "s-00000000"};
+  std::filesystem::resize_file(segments / "s-00000000", SEGMENT_BYTES);
+  auto writer = *SegmentWriter::open(segments);
+  const auto fill = [&]() -> SafeResult<> {
+    for (std::uint32_t unit = 0; unit < large.size() / UNIT_BYTES; ++unit) {
+      KORVANE_TRY(writer.write(unit, 0, bytes_of(large).first(UNIT_BYTES)));
+    }
+    return writer.barrier();
+  };
+
+  disk_has_failed = true;
+  EXPECT_FALSE(store(safe, source));
+  EXPECT_FALSE(exported->write(bytes_of(large)));
+  EXPECT_FALSE(fill());
+  disk_has_failed = false;
+  EXPECT_FALSE(writer.barrier());
   EXPECT_TRUE(safe.entries().empty());
 }
 
