@@ -62,6 +62,16 @@ Result<BatchStore::Index> read_index(const BatchGuard& guard, const BatchStore::
   return Index::open(state, next);
 }
 
+Result<std::set<std::string>> packet_files(const WalletFolder& folder) {
+  std::set<std::string> files;
+  KORVANE_TRY(map_error(folder.directory().each_name([&](const std::string& name) {
+    if (name.starts_with(folder.file_name(PACKET))) files.insert(name);
+    return system::FileResult<>();
+  }),
+                        file_error));
+  return files;
+}
+
 Result<> rename_aside(const WalletFolder& folder) {
   KORVANE_TRY(make(folder, UNTOLD));
   return folder.rename(BATCH_INDEX.name, SET_ASIDE);
@@ -265,12 +275,7 @@ void BatchStore::remove_unnamed_packets(const Index& next) const {
 
 Result<> BatchStore::remove_packets(const std::function<bool(const Id&)>& settled) const {
   const WalletFolder& folder = records_->folder();
-  std::set<std::string> files;
-  KORVANE_TRY(map_error(folder.directory().each_name([&](const std::string& name) {
-    if (name.starts_with(folder.file_name(PACKET))) files.insert(name);
-    return system::FileResult<>();
-  }),
-                        file_error));
+  auto files = KORVANE_TRY(packet_files(folder));
   // Of thousands of transactions only a few wait: once their packets are left out, there is mostly
   // none to look for.
   for (const bool remove : {false, true}) {
@@ -312,6 +317,18 @@ Result<> BatchStore::write_packet(const Id& digest, ByteView packet) const {
     return fail("Stored payment batch packet differs from the attempted update.");
   }
   return {};
+}
+
+Result<bool> awaits_finality(const SealedRecords& records, const BatchStore::Index& index) {
+  const WalletFolder& folder = records.folder();
+  const auto files = KORVANE_TRY(packet_files(folder));
+  if (files.empty()) return false;
+  return std::ranges::any_of(index.attempts(), [&](const auto& entry) {
+    const auto& attempt = entry.second;
+    return attempt.is_detached() && !index.final_absences().contains(attempt.statement_id) &&
+           files.contains(
+               folder.file_name(PacketPlace(records, std::get<Id>(attempt.packet)).record));
+  });
 }
 
 std::expected<Id, std::string> parse_batch_id(std::string_view text) {

@@ -103,6 +103,9 @@ class BatchStore {
   bool from_elsewhere_ = false;
 };
 
+// Whether something that was sent may have to be sent again. Its packet stays until it is final.
+Result<bool> awaits_finality(const SealedRecords& records, const BatchStore::Index& index);
+
 // 64 hex digits, not all zero. "payment_batch_id" for all others.
 std::expected<Id, std::string> parse_batch_id(std::string_view text);
 

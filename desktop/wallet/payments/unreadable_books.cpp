@@ -1,12 +1,14 @@
 #include "desktop/wallet/payments/unreadable_books.hpp"
 
+#include "desktop/wallet/payments/batch_store.hpp"
 #include "desktop/wallet/payments/journal_trouble.hpp"
-#include "desktop/wallet/records/batch_record.hpp"
 #include "desktop/wallet/records/payment_journal.hpp"
-#include "desktop/wallet_engine/batches/batch_index.hpp"
 
 namespace korvane::wallet {
 namespace {
+
+// Where these find no room, somebody with many coins may have been told that the records are full.
+constexpr std::size_t MANY_PARTS = 10'000;
 
 Result<> read_batches(const ReleaseChain& chain, const SealedRecords& records) {
   const auto file = KORVANE_TRY(records.load(BATCH_INDEX));
@@ -15,7 +17,8 @@ Result<> read_batches(const ReleaseChain& chain, const SealedRecords& records) {
   const auto state = KORVANE_TRY(wallet_engine::LightState::create(
       chain.origins.genesis(), chain.scope.genesis, material.secret, material.account));
   const auto index = KORVANE_TRY(wallet_engine::DuvBatchIndex::open(state, *file));
-  return index.has_room(1) || index.has_unsent() ? Result<>() : fail("It is full.");
+  if (index.has_room(MANY_PARTS) || index.has_unsent()) return {};
+  return awaits_finality(records, index).value_or(true) ? Result<>() : fail("It is full.");
 }
 
 }  // namespace

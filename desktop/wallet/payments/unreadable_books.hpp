@@ -6,9 +6,10 @@
 
 namespace korvane::wallet {
 
-// Which of the two records that say what was paid exist and cannot be read, or are full and have
-// nothing left to send. As long as there is one, nothing may be paid. Whoever has the payment lock
-// may ask. Refuses where this machine is to blame: the records are sound, and must not be given up.
+// Which of the two records that say what was paid exist and cannot be read, or are full while
+// all payments in them are final. As long as there is one, nothing may be paid. Whoever has the
+// payment lock may ask. Refuses where this machine is to blame: the records are sound, and must not
+// be given up.
 WordResult<std::vector<std::string>> unreadable_books(const ReleaseChain& chain,
                                                       const SealedRecords& records);
 

@@ -57,7 +57,7 @@ constexpr Refusal REFUSALS[] = {
      "The payment records of this wallet cannot be read. Lock it, choose Restore wallet and enter "
      "the recovery words to pay again."},
     {"payment_journal_full", "WALLET_JOURNAL_FULL",
-     "The payment records of this wallet are full. Once all payments have arrived, lock it, choose "
+     "The payment records of this wallet are full. Once all payments are final, lock it, choose "
      "Restore wallet and enter the recovery words to pay again."},
     {"payment_may_leave", "WALLET_PAYMENT_MAY_LEAVE",
      "This payment may have been sent. Refresh the wallet before paying again."},

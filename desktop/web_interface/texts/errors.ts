@@ -83,7 +83,7 @@ const SENTENCES: Record<string, string> = {
   WALLET_JOURNAL: "The private payment journal is unavailable.",
   WALLET_JOURNAL_DAMAGED: walletTexts.walletSendRecords,
   WALLET_JOURNAL_FULL:
-    "The payment records of this wallet are full. Once all payments have arrived, lock it, choose Restore wallet and enter the recovery words to pay again.",
+    "The payment records of this wallet are full. Once all payments are final, lock it, choose Restore wallet and enter the recovery words to pay again.",
 };
 
 // What the application says with these codes tells more than one sentence for all of them could.
