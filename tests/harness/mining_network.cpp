@@ -41,7 +41,7 @@ ledger::Genesis make_genesis(const MiningNetwork::Kind& kind, const ledger::Conf
                                     .iterations = ITERATIONS,
                                     .randomx = !kind.randomx_mode.empty()};
   if (old != nullptr) {
-    work.genesis_timestamp = std::min(work.genesis_timestamp, old->genesis_timestamp);
+    work.genesis_timestamp = old->genesis_timestamp;
     if (!kind.easy) work.target = old->genesis_target;
   } else if (!kind.easy) {
     const std::uint64_t hashes = hashes_per_second(kind) * kind.miners * kind.seconds;

@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "chain/ledger/testing/fixture_network.hpp"
+#include "foundation/concurrency/time/clock.hpp"
+#include "foundation/system/files/private_file.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "tests/harness/mining_network.hpp"
+#include "tests/harness/node_network.hpp"
 
 namespace korvane::harness {
 namespace {
@@ -52,6 +56,20 @@ TEST(Mining, ANetworkThatWouldBeMadeOtherwiseNowGivesWay) {
   const std::string second = open(true);
   EXPECT_NE(second, first);
   EXPECT_EQ(open(true), second);
+}
+
+TEST(Mining, ANetworkStaysWhereTheClockWasAheadWhenItWasMade) {
+  const system::TemporaryDirectory folder;
+  const ledger::FixtureNetwork::Work work{
+      .genesis_timestamp = SystemClock().unix_seconds() + 24 * 3600,
+      .target = U256::max().to_be(),
+      .iterations = 1000};
+  const auto genesis = ledger::FixtureNetwork::for_miners(new_network_id(), work).genesis;
+  ASSERT_TRUE(system::write_once(system::PrivateDirectory::create(folder.path("network")).value(),
+                                 "genesis.bin", genesis.encode()));
+  const MiningNetwork::Kind kind{.relays = 1, .miners = 1, .easy = true};
+  EXPECT_EQ(must(MiningNetwork::open(folder.path("network"), kind)).node(0).genesis_id(),
+            to_hex(genesis.genesis_id()));
 }
 
 }  // namespace
