@@ -34,8 +34,8 @@ Outcome<bool> is_due(const Context& context, const Driver& driver) {
   const std::uint64_t height = store.engine().height();
   if (height == 0 || rules.genesis_target != U256::max().to_be()) return true;
   const auto first = KORVANE_TRY(or_failed(store.compact(1), Kind::readiness_check_failed));
-  return context.clock->unix_seconds() >=
-         Pace::due(rules, height, first.header.timestamp, store.engine().state().chain.timestamp());
+  return Pace::is_due(rules, height, first.header.timestamp,
+                      store.engine().state().chain.timestamp(), context.clock->unix_seconds());
 }
 
 Outcome<bool> mining_ready(const Context& context) {

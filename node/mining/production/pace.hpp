@@ -24,15 +24,16 @@ struct Pace {
                : least + turn * lot / 256;
   }
 
-  // Networks whose genesis already asks for no work: only as many blocks come so quickly as the
-  // chain was late when it began. The others would fill the disks of laboratories that run for
-  // days. From this second on the next one may be prepared; `first` and `newest` are the times of
-  // the blocks at height 1 and `height`.
-  static std::uint64_t due(const ledger::Config& rules, std::uint64_t height, std::uint64_t first,
-                           std::uint64_t newest) {
+  // Whether the next block may be prepared. Networks whose genesis already asks for no work: only
+  // as many blocks come so quickly as the chain was late when it began. The others would fill the
+  // disks of laboratories that run for days. `first` and `newest` are the times of the blocks at
+  // height 1 and `height`.
+  static bool is_due(const ledger::Config& rules, std::uint64_t height, std::uint64_t first,
+                     std::uint64_t newest, std::uint64_t now) {
     const std::uint64_t quick =
         saturating_sub(first, rules.genesis_timestamp) / rules.block_spacing;
-    return height < quick ? 0 : newest + rules.block_spacing;
+    // A block from the future comes from a clock that was ahead. Nobody waits until then.
+    return height < quick || now < newest || now - newest >= rules.block_spacing;
   }
 };
 

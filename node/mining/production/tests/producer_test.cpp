@@ -169,13 +169,16 @@ TEST(Pace, SlowsDownBehindAQuickBeginning) {
                                                   rules.block_spacing, height, newest, true),
               U256::max().to_be());
     const std::uint64_t now = newest + (height == OFF ? NIGHT : 0);
-    const std::uint64_t next = std::max(now, Pace::due(rules, height, first, newest)) + MAKING;
-    EXPECT_EQ(next - now, height < QUICK || height == OFF ? MAKING : 300 + MAKING) << height;
-    newest = next;
+    std::uint64_t begun = now;
+    while (!Pace::is_due(rules, height, first, newest, begun)) ++begun;
+    EXPECT_EQ(begun - now, height < QUICK || height == OFF ? 0 : 300) << height;
+    newest = begun + MAKING;
     ++height;
   }
+  // The clock was ahead when the newest block was made.
+  EXPECT_TRUE(Pace::is_due(rules, height, first, newest, newest - NIGHT));
   // One that began years late is quick for good.
-  EXPECT_LE(Pace::due(rules, 100'000, BEGIN + 300'000'000, newest), newest);
+  EXPECT_TRUE(Pace::is_due(rules, 100'000, BEGIN + 300'000'000, newest, newest));
 }
 
 // An operator's request, and what he hears of it.
