@@ -70,9 +70,12 @@ Result<> Finality::look_after(Driver& driver) {
     host_.pause_reorganization_exports();
     return mailbox_.publish({});
   }
-  const BranchHeaders branches = KORVANE_TRY(driver.capture_checkpoint_headers());
+  // After a failed write nobody can read them until their file is made anew, and a full disk has no
+  // room for that.
+  const auto branches = driver.capture_checkpoint_headers();
+  if (!branches) return {};
   const auto lock = KORVANE_TRY(observer());
-  lock->reconcile(driver.store(), branches);
+  lock->reconcile(driver.store(), *branches);
   driver.follow(lock->certified_elsewhere());
   return {};
 }

@@ -5,7 +5,10 @@
 #include <filesystem>
 #include <thread>
 
+#include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
+#include "foundation/system/testing/temporary_directory.hpp"
+#include "node/chain_driver/reorganization/settings.hpp"
 #include "node/publication/export_directory/file_names.hpp"
 #include "node/publication/testing/publishing_node.hpp"
 
@@ -76,6 +79,24 @@ TEST(Finality, SaysThatASignerIsSilent) {
   while (error == pending) error = service.error();
   EXPECT_FALSE(service.finality->undecided());
   EXPECT_EQ(error, "checkpoint_signer_not_current");
+}
+
+// As after the disk has refused a write of them.
+TEST(Finality, LooksAwayWhileNobodyCanReadTheBranches) {
+  SigningService service([](const publication::PublishingNode&) {});
+  const system::TemporaryDirectory folder;
+  must(service.driver->enable_reorganization_with_budget(
+      must(chain_store::branches::BranchStore::create(
+          folder.path("branches.kvdb"),
+          ledger::header_rules(service.driver->store().engine().genesis()), {})),
+      {service.budget, service.budget}));
+  std::vector<publication::BranchHeaders> readers;
+  while (auto reader = service.driver->capture_checkpoint_headers()) {
+    readers.push_back(*std::move(reader));
+  }
+  EXPECT_TRUE(service.finality->look_after(*service.driver));
+  readers.clear();
+  EXPECT_TRUE(service.finality->look_after(*service.driver));
 }
 
 }  // namespace
