@@ -22,6 +22,10 @@ namespace korvane::peers {
 
 namespace {
 
+// That the system keeps. It would take megabytes, and how fast a peer reads would show much too
+// late.
+constexpr int MOST_UNSENT = 131072;
+
 constexpr const char* GROUP = "X25519MLKEM768";
 constexpr const char* SUITE = "TLS_CHACHA20_POLY1305_SHA256";
 constexpr const char* SIGNATURES = "ed25519";
@@ -168,7 +172,9 @@ IoResult<std::unique_ptr<TlsConnection>> TlsConnection::open(system::Stream sock
                                                              const TlsSettings& settings,
                                                              const Setup& setup) {
   const int on = 1;  // a reply must not wait for more to send
-  if (setsockopt(socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0) {
+  if (setsockopt(socket.descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0 ||
+      setsockopt(socket.descriptor(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &MOST_UNSENT,
+                 sizeof MOST_UNSENT) != 0) {
     return system::system_fail();
   }
   std::unique_ptr<TlsConnection> made(new TlsConnection(std::move(socket), setup));
