@@ -18,10 +18,49 @@ constexpr std::uint64_t MEBIBYTE = std::uint64_t{1} << 20;
 constexpr std::uint64_t FORGOTTEN = 65536;       // bytes of a network
 constexpr std::chrono::milliseconds SLICE{250};  // after which a waiting caller looks at its flags
 
-// Whoever takes less than this in a second is slow. That is judged every few seconds.
+// Whoever takes less than this in a second is slow, unless this node's own line gives no more: then
+// less than a 32nd of what the line carries. That is judged every few seconds.
 constexpr std::uint64_t PACE = MEBIBYTE;
+constexpr std::uint64_t SLOW_SHARE = 32;
 constexpr std::chrono::milliseconds JUDGED_EVERY{3000};
 constexpr std::chrono::seconds MOMENT{2};  // after which it is worth asking again
+
+// What a line must carry in a second for each upload that it serves at the same time. The fewer
+// there are, the earlier the first peer has the block and can pass it on.
+constexpr std::uint64_t ENOUGH = MEBIBYTE / 2;
+// Of each answer. They disappear in buffers at once, and say nothing about the line.
+constexpr std::uint64_t BUFFERED = MEBIBYTE / 4;
+
+// What this node's own line carries, as far as its uploads have shown.
+class Line {
+ public:
+  explicit Line(Instant now) : since_(now) {}
+
+  void moved(std::uint64_t bytes, Instant now) {
+    bytes_ = saturating_add(bytes_, bytes);
+    const auto time = elapsed(since_, now);
+    if (time < MEASURED_EVERY) return;
+    now_ = bytes_ / static_cast<std::uint64_t>(time / std::chrono::seconds(1));
+    most_ = std::max(most_, now_);
+    since_ = now;
+    bytes_ = 0;
+  }
+  // It may be another line by now.
+  void forget_some() { most_ = std::max(ENOUGH, most_ - most_ / 8); }
+
+  std::uint64_t most() const { return most_; }  // in a second
+  bool has_room(Instant now) const {
+    return now_ < most_ / 2 || elapsed(since_, now) >= 2 * MEASURED_EVERY;
+  }
+
+ private:
+  static constexpr std::chrono::seconds MEASURED_EVERY{4};
+
+  std::uint64_t most_ = ENOUGH;
+  std::uint64_t now_ = 0;
+  std::uint64_t bytes_ = 0;
+  Instant since_;
+};
 
 // In one window.
 struct ClassLimits {
@@ -65,7 +104,7 @@ std::uint64_t once(const WantedBlock& block) {
 
 struct Uploads::State {
   State(const service_files::MeshUploadBudget& budget, Instant now)
-      : total(budget.total), limits(limits_of(budget)), window_start(now) {}
+      : total(budget.total), limits(limits_of(budget)), line(now), window_start(now) {}
 
   struct Place {
     Taker taker;
@@ -79,7 +118,8 @@ struct Uploads::State {
     Instant window;
     Instant judged;
     std::uint64_t unwritten = 0;
-    std::uint64_t written = 0;      // since it was judged
+    std::uint64_t moved = 0;  // since it was judged
+    std::uint64_t all_moved = 0;
     std::optional<bool> slow = {};  // not known yet
     bool pays_later = false;        // what the peer takes is counted when he has taken it
   };
@@ -97,8 +137,15 @@ struct Uploads::State {
   }
   bool free_place(Instant now) {
     judge(now);
-    return std::ranges::count_if(
-               places, [this](const auto& place) { return counts(place.second); }) < parallelism;
+    const auto taken =
+        std::ranges::count_if(places, [this](const auto& place) { return counts(place.second); });
+    return static_cast<std::uint64_t>(taken) < most_places(now);
+  }
+  // As many as the line has served well, and one more to see whether it can.
+  std::uint64_t most_places(Instant now) const {
+    // Not the line is slow but all who hold a place. The last one has had time to show it.
+    if (elapsed(last_taken, now) >= JUDGED_EVERY && line.has_room(now)) return parallelism;
+    return std::min<std::uint64_t>(parallelism, 1 + line.most() / ENOUGH);
   }
   std::size_t places_of(const Taker::Network& network) const {
     return static_cast<std::size_t>(std::ranges::count_if(
@@ -131,7 +178,9 @@ struct Uploads::State {
   std::condition_variable changed;
   unsigned parallelism = 8;
   std::chrono::nanoseconds wait_window = WINDOW;
+  Line line;
   std::map<std::uint64_t, Place> places;  // by ticket, so the oldest first
+  Instant last_taken;
   std::map<std::uint64_t, Reserved> reserved;
   std::vector<Waiter> queue;
   std::uint64_t last_ticket = 0;
@@ -186,14 +235,14 @@ void Uploads::State::ask_for_place(const Waiter& waiter) const {
 
 // What was set aside for slow peers is there for others: they may never take it.
 void Uploads::State::judge(Instant now) {
+  const std::uint64_t least = std::min(PACE, line.most() / SLOW_SHARE);
   for (auto& [ticket, answer] : reserved) {
     const auto time = elapsed(answer.judged, now);
     const bool over = answer.unwritten == 0 && !answer.pays_later;
     if (over || time < JUDGED_EVERY) continue;
-    answer.slow =
-        answer.written / PACE < static_cast<std::uint64_t>(time / std::chrono::seconds(1));
+    answer.slow = answer.moved / least < static_cast<std::uint64_t>(time / std::chrono::seconds(1));
     answer.judged = now;
-    answer.written = 0;
+    answer.moved = 0;
     if (!*answer.slow || answer.pays_later) continue;
     give_back(answer);
     answer.pays_later = true;
@@ -244,6 +293,7 @@ void Uploads::State::begin_window(Instant now) {
   for (auto& [network, bytes] : networks_before) bytes >>= windows;
   std::erase_if(networks_before, [](const auto& network) { return network.second < FORGOTTEN; });
   window_start = now;
+  line.forget_some();
   used = {};
   peers.clear();
 }
@@ -330,19 +380,18 @@ Reply<> Uploads::configure(unsigned parallelism, std::chrono::nanoseconds wait_w
 }
 
 // The caller holds the lock.
-Uploads::Permit Uploads::take_place(const Taker& taker) const {
+Uploads::Permit Uploads::take_place(const Taker& taker, Instant now) const {
   const std::uint64_t ticket = ++state_->last_ticket;
   auto awaited = std::make_shared<std::atomic<bool>>(false);
+  state_->last_taken = now;
   state_->places.emplace(ticket, State::Place{taker, awaited});
   return Permit(state_, ticket, std::move(awaited));
 }
 
-std::optional<Uploads::Permit> Uploads::try_acquire(const Taker& taker) const {
+std::optional<Uploads::Permit> Uploads::try_acquire(const Taker& taker, Instant now) const {
   const std::lock_guard held(state_->mutex);
-  if (!state_->queue.empty() || !state_->free_place(std::chrono::steady_clock::now())) {
-    return std::nullopt;
-  }
-  return take_place(taker);
+  if (!state_->queue.empty() || !state_->free_place(now)) return std::nullopt;
+  return take_place(taker, now);
 }
 
 Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
@@ -376,7 +425,7 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
     const std::lock_guard held(state_->mutex);
     end = std::min(deadline.expires_at(), saturating_add(begun, state_->wait_window));
     if (given_up(begun) || state_->queue.size() >= LONGEST_QUEUE) return std::nullopt;
-    if (state_->queue.empty() && state_->free_place(begun)) return take_place(taker);
+    if (state_->queue.empty() && state_->free_place(begun)) return take_place(taker, begun);
     queued.waiter = {++state_->last_ticket, taker.network,
                      state_->had(taker.peer, block, block.length)};
     state_->queue.push_back(queued.waiter);
@@ -391,7 +440,7 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
       state_->ask_for_place(queued.waiter);
     } else if (state_->is_next(queued.waiter)) {
       queued.leave();
-      return take_place(taker);
+      return take_place(taker, now);
     }
     state_->changed.wait_until(held, std::min(end, now + SLICE));
   }
@@ -489,10 +538,17 @@ void Uploads::BodyReservation::wrote(std::uint64_t bytes) {
   const std::lock_guard held(state_->mutex);
   State::Reserved& answer = state_->reserved.at(ticket_);
   answer.unwritten = saturating_sub(answer.unwritten, bytes);
-  answer.written = saturating_add(answer.written, bytes);
   if (answer.pays_later) state_->count(answer, bytes);
   auto& served = state_->served[static_cast<std::size_t>(answer.kind)];
   served = saturating_add(served, bytes);
+}
+
+void Uploads::BodyReservation::moved(std::uint64_t bytes, Instant now) const {
+  const std::lock_guard held(state_->mutex);
+  State::Reserved& answer = state_->reserved.at(ticket_);
+  answer.moved = saturating_add(answer.moved, bytes);
+  answer.all_moved = saturating_add(answer.all_moved, bytes);
+  if (answer.all_moved > BUFFERED) state_->line.moved(bytes, now);
 }
 
 Uploads::BodyReservation::~BodyReservation() {

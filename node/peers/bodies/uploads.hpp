@@ -66,12 +66,13 @@ class Uploads {
   // called, no block counts as new.
   void follow(std::function<std::uint64_t()> newest_height) const;
 
-  // One to eight uploads at a time; whoever waits for a place gives up after `wait_window`, at most
-  // 60 seconds.
+  // At most one to eight uploads at a time, and fewer over a slow line; whoever waits for a place
+  // gives up after `wait_window`, at most 60 seconds.
   Reply<> configure(unsigned parallelism, std::chrono::nanoseconds wait_window);
 
   // Nothing while others wait or all places are taken.
-  std::optional<Permit> try_acquire(const Taker& taker = {}) const;
+  std::optional<Permit> try_acquire(const Taker& taker = {},
+                                    Instant now = std::chrono::steady_clock::now()) const;
   // Takes its turn, and nothing if that comes too late. `tell_queued` runs once if it must wait;
   // its failure ends the wait. While others wait, no network keeps more than a quarter of the
   // places, and who has had the block already comes last.
@@ -95,7 +96,7 @@ class Uploads {
 
  private:
   struct State;
-  Permit take_place(const Taker& taker) const;
+  Permit take_place(const Taker& taker, Instant now) const;
   BodyReservation charge(const Taker& taker, UploadClass kind, const WantedBlock& block,
                          std::uint64_t bytes, Instant now) const;
 
@@ -132,6 +133,9 @@ class Uploads::BodyReservation {
   ~BodyReservation();
 
   void wrote(std::uint64_t bytes);
+  // So many have gone on the wire since the last call. They show how fast the peer is, and the
+  // line: what is written at once may be a mebibyte, which takes a while.
+  void moved(std::uint64_t bytes, Instant now) const;
 
  private:
   friend class Uploads;

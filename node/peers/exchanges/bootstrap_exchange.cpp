@@ -117,8 +117,10 @@ Reply<> send_bootstrap_payload(Peer& peer, std::uint64_t id, std::uint8_t kind, 
     const auto retry = std::chrono::ceil<std::chrono::milliseconds>(charge.error());
     return peer.send_before(id, Busy{kind, 1, retry}.encode(), Deadline(2s));
   }
-  KORVANE_TRY(peer.send_before(id, std::array{head, data}, Deadline(60s)));
-  if (*charge) (*charge)->wrote(data.size());
+  Upload upload{{}, *std::move(charge)};
+  KORVANE_TRY(
+      peer.send_before(id, std::array{head, data}, upload.while_moving(Deadline(60s), peer)));
+  if (upload.charge) upload.charge->wrote(data.size());
   return {};
 }
 

@@ -316,13 +316,14 @@ Reply<> send_propagation_metadata_before(Peer& peer, std::uint64_t id, const led
   if (!pieces || pieces->size() > MOST_FIRST_PIECES) return rejected;
   const std::uint64_t bytes = KORVANE_TRY(piece_payload_bytes(body.size(), *pieces));
   const WantedBlock block{header.height, body.size(), header.id().value_or(Id())};
-  auto upload = reserve_upload(peer, block, bytes);
-  if (!upload) return body_upload_refused(peer, id, header.height, Busy::PIECES, 1, upload.error());
+  auto charge = reserve_upload(peer, block, bytes);
+  if (!charge) return body_upload_refused(peer, id, header.height, Busy::PIECES, 1, charge.error());
+  Upload upload{{}, *std::move(charge)};
+  const Deadline moving = upload.while_moving(deadline, peer);
   const auto list = KORVANE_TRY(piece_list(peer, header, body));
-  KORVANE_TRY(
-      send_descriptor(peer, id, *list, static_cast<std::uint32_t>(pieces->size()), deadline));
+  KORVANE_TRY(send_descriptor(peer, id, *list, static_cast<std::uint32_t>(pieces->size()), moving));
   for (const std::uint64_t piece : *pieces) {
-    KORVANE_TRY(send_piece_of_body(peer, id, *list, body, piece, deadline, &*upload));
+    KORVANE_TRY(send_piece_of_body(peer, id, *list, body, piece, moving, &upload.charge));
   }
   return {};
 }

@@ -51,9 +51,8 @@ Reply<std::optional<Uploads::Permit>> upload_place(Peer& peer, std::uint64_t id,
 // Adds to what ends the deadline. The session counts what it could send.
 class Moving final : public EndCondition {
  public:
-  Moving(std::shared_ptr<const EndCondition> before, const Session& session,
-         const Uploads::Permit& permit)
-      : before_(std::move(before)), session_(session), permit_(permit) {}
+  Moving(std::shared_ptr<const EndCondition> before, const Session& session, const Upload& upload)
+      : before_(std::move(before)), session_(session), upload_(upload) {}
 
   IoResult<> check(bool cancelled) const override {
     return before_ ? before_->check(cancelled) : Deadline::unless_cancelled(cancelled);
@@ -62,10 +61,12 @@ class Moving final : public EndCondition {
     if (before_) KORVANE_TRY(before_->check_progress(now));
     const std::uint64_t bytes = session_.application_bytes();
     if (bytes != bytes_) {
+      upload_.charge->moved(bytes - bytes_, now);
       bytes_ = bytes;
       moved_ = now;
     }
-    if (elapsed(moved_, now) < (permit_.awaited() ? STANDSTILL_AWAITED : STANDSTILL)) return {};
+    if (!upload_.permit) return {};
+    if (elapsed(moved_, now) < (upload_.awaited() ? STANDSTILL_AWAITED : STANDSTILL)) return {};
     return io_fail(IoError::Kind::timed_out, "body upload stalled");
   }
   IoResult<> received(std::uint64_t bytes, Instant now) const override {
@@ -75,7 +76,7 @@ class Moving final : public EndCondition {
  private:
   const std::shared_ptr<const EndCondition> before_;
   const Session& session_;
-  const Uploads::Permit& permit_;
+  const Upload& upload_;
   // Only the thread of the session asks.
   mutable std::uint64_t bytes_ = session_.application_bytes();
   mutable Instant moved_ = std::chrono::steady_clock::now();
@@ -84,9 +85,9 @@ class Moving final : public EndCondition {
 }  // namespace
 
 Deadline Upload::while_moving(const Deadline& deadline, const Peer& peer) const {
-  if (!permit) return deadline;
+  if (!charge) return deadline;
   return deadline.with_condition(
-      std::make_shared<const Moving>(deadline.condition(), peer.session(), *permit));
+      std::make_shared<const Moving>(deadline.condition(), peer.session(), *this));
 }
 
 std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,

@@ -31,7 +31,8 @@ struct Upload {
 
   // Others wait for the place.
   bool awaited() const { return permit && permit->awaited(); }
-  // Ends an upload that stands still, which is the peer's doing. For use while both live.
+  // Watches how fast the peer takes it, and ends an upload that stands still in its place. For use
+  // while both live.
   Deadline while_moving(const Deadline& deadline, const Peer& peer) const;
 };
 Reply<std::optional<Upload>> admit_upload(Peer& peer, std::uint64_t id, const WantedBlock& block,

@@ -125,6 +125,11 @@ Taker taker(std::uint8_t number, std::uint8_t network) {
   return {peer(number), {{4, network, 0, 0, 0}}};
 }
 
+// A line that serves as many at a time as there are places.
+void show_fast_line(const Uploads& uploads, Instant now) {
+  uploads.reserve(peer(99), UploadClass::other, 1, now)->moved(128 * MIB, now + 4s);
+}
+
 }  // namespace
 
 // Blocks are as long as most of a window, and a new one comes every five minutes.
@@ -244,6 +249,7 @@ TEST(Uploads, GiveOldBlocksAlsoToWhoIsNeverFirst) {
 
 TEST(Uploads, LeaveNoNetworkAllPlaces) {
   Uploads uploads;
+  show_fast_line(uploads, std::chrono::steady_clock::now());
   const Deadline deadline(60s);
   std::deque<Uploads::Permit> crowd;
   for (std::uint8_t i = 0; i < 8; ++i) crowd.push_back(uploads.try_acquire(taker(i, 1)).value());
@@ -274,6 +280,7 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
   for (const bool reads : {true, false}) {
     const Uploads uploads({}, before);
     uploads.follow([] { return 8; });
+    show_fast_line(uploads, before);
     const auto reserve = [&](std::uint8_t who, Instant at) {
       return uploads.reserve_block(taker(who, who), {8, BODY}, BODY, at);
     };
@@ -285,7 +292,7 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
     for (std::uint8_t i = 0; i < 8; ++i) answers.push_back(reserve(i, before).value());
     const auto go_on = [&] {
       if (!reads) return;
-      for (auto& answer : answers) answer.wrote(BODY / 4);
+      for (auto& answer : answers) answer.moved(BODY / 4, before);
     };
     go_on();
     EXPECT_EQ(reserve(9, before).error(), 2s);
@@ -301,9 +308,47 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
   }
 }
 
+// Whoever comes first has the block early and can pass it on. All at once would have it too late.
+TEST(Uploads, ServeFewAtATimeOverASlowLine) {
+  constexpr std::uint64_t LINE = 800'000;  // bytes a second
+  const Instant start{1h};
+  const Uploads uploads({}, start);
+  uploads.follow([] { return 8; });
+  Instant now = start;
+  std::deque<Uploads::Permit> places;
+  std::deque<Uploads::BodyReservation> answers;
+  const auto let_in = [&] {
+    while (answers.size() < 8) {
+      const auto number = static_cast<std::uint8_t>(answers.size());
+      const Taker who = taker(number, number);
+      auto place = uploads.try_acquire(who, now);
+      if (!place) break;
+      places.push_back(*std::move(place));
+      answers.push_back(uploads.reserve_block(who, {8, BODY}, BODY, now).value());
+    }
+    return places.size();
+  };
+  const auto send = [&](std::initializer_list<std::uint64_t> paces) {
+    for (const Instant end = now + 10s; now < end;) {
+      now += 100ms;
+      auto answer = answers.begin();
+      for (const std::uint64_t pace : paces) (answer++)->moved(pace / 10, now);
+    }
+  };
+  EXPECT_EQ(let_in(), 2u);
+  send({LINE / 2, LINE / 2});
+  EXPECT_EQ(let_in(), 2u);
+  send({LINE, 0});  // the second one has stopped reading
+  EXPECT_EQ(let_in(), 3u);
+  // All read slowly on purpose, and leave most of the line to others.
+  send({LINE / 10, 0, LINE / 10});
+  EXPECT_EQ(let_in(), 4u);
+}
+
 TEST(Uploads, GiveTheNextPlaceToWhoHasNotLeftHisUnread) {
   const Uploads uploads;
   uploads.follow([] { return 8; });
+  show_fast_line(uploads, std::chrono::steady_clock::now());
   const Deadline deadline(60s);
   std::deque<Uploads::Permit> places;
   for (std::uint8_t i = 0; i < 8; ++i) places.push_back(uploads.try_acquire(taker(i, i)).value());
