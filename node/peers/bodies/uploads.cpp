@@ -181,6 +181,7 @@ struct Uploads::State {
   Line line;
   std::map<std::uint64_t, Place> places;  // by ticket, so the oldest first
   Instant last_taken;
+  Instant last_turn;  // of those who were sent away
   std::map<std::uint64_t, Reserved> reserved;
   std::vector<Waiter> queue;
   std::uint64_t last_ticket = 0;
@@ -444,6 +445,15 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
     }
     state_->changed.wait_until(held, std::min(end, now + SLICE));
   }
+}
+
+std::chrono::nanoseconds Uploads::next_turn(const WantedBlock& block, Instant now) const {
+  const std::lock_guard held(state_->mutex);
+  const std::uint64_t seconds = block.length / state_->line.most();  // that it takes the line
+  Instant& turn = state_->last_turn;
+  turn = std::min(std::max(turn, now) + std::chrono::seconds(std::min<std::uint64_t>(seconds, 60)),
+                  now + WINDOW);
+  return std::max<std::chrono::nanoseconds>(turn - now, std::chrono::seconds(1));
 }
 
 std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reserve(

@@ -81,6 +81,10 @@ class Uploads {
                                        const Taker& taker = {},
                                        const WantedBlock& block = {}) const;
 
+  // For whom there was no place: when it may be his turn. One after the other, since many peers ask
+  // a few times only.
+  std::chrono::nanoseconds next_turn(const WantedBlock& block, Instant now) const;
+
   // Bytes for one answer to `peer`, or how long he has to wait for them. What is more than a whole
   // window allows gets a window for itself.
   std::expected<BodyReservation, std::chrono::nanoseconds> reserve(const Id& peer, UploadClass kind,

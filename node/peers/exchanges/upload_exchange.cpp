@@ -118,7 +118,9 @@ Reply<std::optional<Upload>> admit_upload(Peer& peer, std::uint64_t id, const Wa
   if (!peer.settings.upload_limit) return Upload{};
   auto permit = KORVANE_TRY(upload_place(peer, id, block, deadline));
   if (!permit) {
-    KORVANE_TRY(body_upload_refused(peer, id, block.height, kind, 2, 1s));
+    const auto retry =
+        peer.settings.upload_limit->uploads.next_turn(block, std::chrono::steady_clock::now());
+    KORVANE_TRY(body_upload_refused(peer, id, block.height, kind, 2, retry));
     return std::nullopt;
   }
   auto charge = reserve_upload(peer, block, bytes);

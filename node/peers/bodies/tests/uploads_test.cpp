@@ -345,6 +345,19 @@ TEST(Uploads, ServeFewAtATimeOverASlowLine) {
   EXPECT_EQ(let_in(), 4u);
 }
 
+TEST(Uploads, SendPeersAwayUntilItIsTheirTurn) {
+  const Instant start{1h}, now = start + 4s;
+  const WantedBlock block{8, BODY};
+  const Uploads slow({}, start), fast({}, start);
+  slow.reserve(peer(1), UploadClass::other, 1, start)->moved(4 * BODY / 20, now);
+  show_fast_line(fast, start);
+  EXPECT_EQ(slow.next_turn(block, now), 20s);
+  EXPECT_EQ(slow.next_turn(block, now), 40s);
+  EXPECT_EQ(slow.next_turn(block, now + 30s), 30s);
+  for (int i = 0; i < 8; ++i) EXPECT_LE(slow.next_turn(block, now + 30s), 60s);
+  for (int i = 0; i < 8; ++i) EXPECT_EQ(fast.next_turn({8, BODY / 10}, now), 1s);
+}
+
 TEST(Uploads, GiveTheNextPlaceToWhoHasNotLeftHisUnread) {
   const Uploads uploads;
   uploads.follow([] { return 8; });
