@@ -131,8 +131,7 @@ GtkWidget* new_confirmation(GtkWindow* parent, const platform::Question& questio
   }
   g_signal_connect(dialog, "key-press-event", G_CALLBACK(on_key), confirmation);
   g_signal_connect(dialog, "map-event", G_CALLBACK(on_map), confirmation);
-  gtk_widget_show_all(dialog);
-  gtk_widget_grab_focus(confirmation->last);
+  frame.show(confirmation->last);
   return dialog;
 }
 

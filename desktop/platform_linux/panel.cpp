@@ -26,7 +26,10 @@ constexpr int GENERATE = 1;  // a response
 GtkWidget* new_secret_text(ByteView text, const char* style) {
   SecretBytes terminated(text);
   terminated.resize(text.size() + 1);
-  return new_text(reinterpret_cast<const char*>(terminated.data()), style);
+  GtkWidget* const label = new_text(reinterpret_cast<const char*>(terminated.data()), style);
+  // Of a new window screen readers read out all labels. This one only whoever goes there hears.
+  atk_object_set_role(gtk_widget_get_accessible(label), ATK_ROLE_PARAGRAPH);
+  return label;
 }
 
 // Eight rows of three, read from left to right.
@@ -151,8 +154,7 @@ Face::Face(const PanelContent& content, const PanelWatch& watch, GtkWindow* pare
     frame_.add(rows_, 12);
   }
   show(state);
-  gtk_widget_show_all(dialog());
-  gtk_widget_grab_focus(order_[0]);
+  frame_.show(order_[0]);
 
   for (GtkWidget* const field : fields_) {
     void* const text = GTK_IS_ENTRY(field) ? static_cast<void*>(field)

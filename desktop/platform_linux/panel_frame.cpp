@@ -80,6 +80,8 @@ PanelFrame::PanelFrame(GtkWindow* parent, const std::string& title)
   gtk_widget_set_size_request(body_,
                               std::min(scaled(WIDTH), room_beside(parent).width - 2 * MARGIN), -1);
   GtkWidget* const place = gtk_scrolled_window_new(nullptr, nullptr);
+  // Screen readers read out what stands in a new window, but pass over places that scroll.
+  atk_object_set_role(gtk_widget_get_accessible(place), ATK_ROLE_PANEL);
   // Its bar says that there is more.
   gtk_scrolled_window_set_overlay_scrolling(GTK_SCROLLED_WINDOW(place), FALSE);
   gtk_container_add(GTK_CONTAINER(place), body_);
@@ -110,6 +112,14 @@ GtkWidget* PanelFrame::add_button(const std::string& text, int response) const {
   gtk_widget_set_margin_start(box, MARGIN - 4);
   gtk_widget_set_margin_end(box, MARGIN);
   return button;
+}
+
+void PanelFrame::show(GtkWidget* first) const {
+  gtk_widget_show_all(gtk_bin_get_child(GTK_BIN(dialog_)));
+  // It has its height before anybody looks: what is out of sight then stays so for screen readers.
+  gtk_container_check_resize(GTK_CONTAINER(dialog_));
+  gtk_widget_show_all(dialog_);
+  gtk_widget_grab_focus(first);
 }
 
 int PanelFrame::scaled(int pixels) const {

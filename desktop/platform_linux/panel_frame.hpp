@@ -19,6 +19,8 @@ class PanelFrame {
   void add(_GtkWidget* widget, int space_above) const;
   // To the right of those that are there already.
   _GtkWidget* add_button(const std::string& text, int response) const;
+  // Once everything is in it. `first` has the keyboard.
+  void show(_GtkWidget* first) const;
   // What takes so many pixels beside text of the usual size, at the size that this desktop has.
   int scaled(int pixels) const;
 
