@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "desktop/platform_linux/announcement.hpp"
+
 namespace korvane::platform_linux {
 namespace {
 
@@ -151,6 +153,7 @@ struct Window::Impl {
   static void on_load(WebKitWebView*, WebKitLoadEvent event, Impl* self) noexcept;
   static int on_load_failed(WebKitWebView*, WebKitLoadEvent, char*, GError*, Impl* self) noexcept;
   static void on_page_ended(WebKitWebView*, WebKitWebProcessTerminationReason, Impl* self) noexcept;
+  static void on_title(WebKitWebView* view, GParamSpec*, Impl* self) noexcept;
   static int on_decision(WebKitWebView*, WebKitPolicyDecision* decision,
                          WebKitPolicyDecisionType kind, Impl* self) noexcept;
   static int on_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*,
@@ -253,6 +256,7 @@ void Window::Impl::make_view(const platform::WindowSettings& settings) {
   g_signal_connect(view, "load-changed", G_CALLBACK(on_load), this);
   g_signal_connect(view, "load-failed", G_CALLBACK(on_load_failed), this);
   g_signal_connect(view, "web-process-terminated", G_CALLBACK(on_page_ended), this);
+  g_signal_connect(view, "notify::title", G_CALLBACK(on_title), this);
   g_signal_connect(view, "decide-policy", G_CALLBACK(on_decision), this);
   g_signal_connect(view, "context-menu", G_CALLBACK(on_menu), this);
   g_signal_connect(view, "permission-request", G_CALLBACK(on_permission), this);
@@ -280,6 +284,16 @@ int Window::Impl::on_input(GtkWidget*, GdkEvent* event, Impl* self) noexcept {
       return TRUE;
     default:
       return FALSE;
+  }
+}
+
+// Screen readers hear nothing that happens in the page. What they are to say is its title for a
+// moment; otherwise it is called as the window.
+void Window::Impl::on_title(WebKitWebView* view, GParamSpec*, Impl* self) noexcept {
+  const char* const title = webkit_web_view_get_title(view);
+  const char* const name = gtk_window_get_title(GTK_WINDOW(self->window));
+  if (title != nullptr && *title != '\0' && std::string_view(title) != name) {
+    announce(self->window, title);
   }
 }
 

@@ -10,6 +10,7 @@ import { Vaults } from "../safes/vaults";
 import { texts } from "../texts/catalogue";
 import { formats } from "../texts/formats";
 import { miningTexts } from "../texts/mining_texts";
+import { announceNews } from "./announcements";
 import { Theme } from "./appearance";
 import type { Backend } from "./backend";
 import { Build } from "./build";
@@ -72,9 +73,11 @@ export function show(place: HTMLElement, backend: Backend | null): () => void {
   const root = createRoot(place);
   flushSync(() => root.render(<Page parts={parts} />)); // what was typed meanwhile comes at once
   const letFocusGo = keepFocus(place);
+  const fallSilent = announceNews(place);
   if (parts.rest !== null) focusContents(place, parts.rest.focused);
   return () => {
     letFocusGo();
+    fallSilent();
     root.unmount();
     for (const part of [parts.theme, parts.messages, parts.miner, parts.wallet]) part.end();
   };

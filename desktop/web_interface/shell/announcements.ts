@@ -1,0 +1,49 @@
+const PLACES = "[role=status], [role=alert]";
+const UNSAID = "button, textarea, [tabindex], [aria-hidden]"; // whoever wants to hear it can go there
+const PAUSE = 200; // milliseconds; what has gone by then needs no word
+const SAID_WITHIN = 100;
+
+function textOf(place: Element): string {
+  const texts: string[] = [];
+  const walker = document.createTreeWalker(place, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) {
+    const { parentElement, textContent } = walker.currentNode;
+    const unsaid = parentElement!.closest(UNSAID);
+    if (!unsaid || !place.contains(unsaid)) texts.push(textContent!);
+  }
+  return texts.join(" ").replace(/\s+/g, " ").trim();
+}
+
+// Screen readers hear nothing that changes in this web view. The window has them say what becomes the
+// title of the page, which nobody sees. Gives what ends this.
+export function announceNews(root: HTMLElement): () => void {
+  const known = new WeakMap<Element, string>();
+  const news = () => {
+    const texts = new Set<string>();
+    for (const place of root.querySelectorAll(PLACES)) {
+      const text = textOf(place);
+      const words = text.replace(/\d+/g, ""); // a number that goes on is no news
+      if (words !== known.get(place) && text !== "") texts.add(text);
+      known.set(place, words);
+    }
+    return [...texts].join(" ");
+  };
+  news(); // what is there from the beginning is none
+  const { title } = document;
+  let timer = 0;
+  const tell = () => {
+    timer = 0;
+    const text = news();
+    if (text === "") return;
+    document.title = text;
+    setTimeout(() => (document.title = title), SAID_WITHIN); // at once, nobody would hear of either
+  };
+  const watcher = new MutationObserver(() => {
+    timer ||= window.setTimeout(tell, PAUSE);
+  });
+  watcher.observe(root, { childList: true, characterData: true, subtree: true });
+  return () => {
+    watcher.disconnect();
+    clearTimeout(timer);
+  };
+}
