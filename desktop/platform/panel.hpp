@@ -31,6 +31,7 @@ struct PanelRow {
   std::string mark;
   std::string text;
   Tone tone = Tone::plain;
+  std::string hindrance = {};  // what to say of it while the texts are not accepted because of it
 };
 
 // What changes while it is open.

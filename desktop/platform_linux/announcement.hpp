@@ -1,10 +1,9 @@
 #pragma once
 
-struct _GtkWidget;
-
 namespace korvane::platform_linux {
 
-// Has screen readers say it. Never a secret: other programs hear it, too, and some keep it.
-void announce(_GtkWidget* window, const char* text);
+// Has screen readers say it, whichever window is in front. Never a secret: other programs hear it,
+// too, and some keep it.
+void announce(const char* text);
 
 }  // namespace korvane::platform_linux

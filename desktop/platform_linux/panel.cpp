@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "desktop/platform_linux/announcement.hpp"
 #include "desktop/platform_linux/panel_frame.hpp"
 #include "desktop/platform_linux/protected_text.hpp"
 
@@ -101,6 +102,7 @@ class Face {
   void return_to_fields() const;
 
   static void on_change(Face* face) noexcept { face->refresh(); }
+  static void on_enter(Face* face) noexcept;
   static void on_response(GtkDialog* dialog, int response, Face* face) noexcept;
   static int on_key(GtkWidget*, const GdkEventKey* event, const Face* face) noexcept;
 
@@ -110,6 +112,7 @@ class Face {
   std::string first_message_;
   std::vector<GtkWidget*> fields_;
   GtkWidget* rows_ = nullptr;  // a grid of marks and texts
+  std::string hindrance_;      // why the first button is off
   GtkWidget* accept_ = nullptr;
   std::vector<GtkWidget*> order_;  // in which Tab goes round
   const bool stays_in_front_;
@@ -160,6 +163,9 @@ Face::Face(const PanelContent& content, const PanelWatch& watch, GtkWindow* pare
     void* const text = GTK_IS_ENTRY(field) ? static_cast<void*>(field)
                                            : gtk_text_view_get_buffer(GTK_TEXT_VIEW(field));
     g_signal_connect_swapped(text, "changed", G_CALLBACK(on_change), this);
+    if (GTK_IS_ENTRY(field)) {
+      g_signal_connect_swapped(field, "activate", G_CALLBACK(on_enter), this);
+    }
   }
   g_signal_connect(dialog(), "response", G_CALLBACK(on_response), this);
   g_signal_connect(dialog(), "key-press-event", G_CALLBACK(on_key), this);
@@ -250,6 +256,7 @@ void Face::show(const PanelState& state) {
 }
 
 void Face::show_rows(const std::vector<PanelRow>& rows) {
+  hindrance_.clear();
   for (std::size_t i = 0; i < rows.size(); ++i) {
     const auto label = [&](int column) {
       return gtk_grid_get_child_at(GTK_GRID(rows_), column, static_cast<int>(i));
@@ -261,6 +268,13 @@ void Face::show_rows(const std::vector<PanelRow>& rows) {
       set_style(label(column), "good", rows[i].tone == Tone::good);
       set_style(label(column), "bad", rows[i].tone == Tone::bad);
     }
+    const std::string& hindrance = rows[i].hindrance;
+    const std::string& name = hindrance.empty() ? rows[i].text : hindrance;
+    AtkObject* const spoken = gtk_widget_get_accessible(label(1));
+    if (name != atk_object_get_name(spoken)) atk_object_set_name(spoken, name.c_str());
+    // What is wrong explains what is not yet right.
+    const bool counts = hindrance_.empty() || rows[i].mark == "⚠";
+    if (counts && !hindrance.empty()) hindrance_ = hindrance;
   }
 }
 
@@ -279,8 +293,14 @@ void Face::on_response(GtkDialog* dialog, int response, Face* face) noexcept {
   const PanelState state = (*face->watch_)(face->texts(), true);
   face->show(state);
   if (state.accepts) return;
+  announce(state.message.c_str());
   g_signal_stop_emission_by_name(dialog, "response");
   face->return_to_fields();
+}
+
+// Nothing happens while the first button is off. Whoever cannot see that hears why.
+void Face::on_enter(Face* face) noexcept {
+  if (!gtk_widget_get_sensitive(face->accept_)) announce(face->hindrance_.c_str());
 }
 
 // Whoever is to correct what he has typed can do so at once.

@@ -293,7 +293,7 @@ void Window::Impl::on_title(WebKitWebView* view, GParamSpec*, Impl* self) noexce
   const char* const title = webkit_web_view_get_title(view);
   const char* const name = gtk_window_get_title(GTK_WINDOW(self->window));
   if (title != nullptr && *title != '\0' && std::string_view(title) != name) {
-    announce(self->window, title);
+    announce(title);
   }
 }
 

@@ -21,22 +21,22 @@ constexpr std::size_t LEAST_CHARACTERS = 8;
 constexpr std::size_t MOST_BYTES = 1024;
 
 std::vector<PanelRow> rows_for(const PasswordChecks& checks) {
-  const auto rule = [](bool kept, const char* text, Tone broken = Tone::plain) {
-    return PanelRow{kept ? "✓" : "○", text, kept ? Tone::good : broken};
+  const auto rule = [](bool kept, const std::string& text, Tone broken = Tone::plain) {
+    return kept ? PanelRow{"✓", text, Tone::good} : PanelRow{"○", text, broken, "Not yet: " + text};
   };
   const auto fault = [](bool absent, const char* text) {
-    return absent ? PanelRow{} : PanelRow{"⚠", text, Tone::bad};
+    return absent ? PanelRow{} : PanelRow{"⚠", text, Tone::bad, text};
   };
-  const bool only_weak =
-      checks.long_enough && checks.not_too_long && checks.basics && !checks.strong;
+  PanelRow strength = rule(checks.strong, "Not easy to guess", Tone::bad);
+  if (checks.long_enough && checks.not_too_long && checks.basics && !checks.strong) {
+    strength.text = "Too easy to guess. Try a longer phrase or generate six words.";
+    strength.hindrance = strength.text;
+  }
   return {
       rule(checks.long_enough, "At least 8 characters"),
       rule(checks.basics, "Not common, repetitive, or sequential"),
       rule(checks.matches, "Passwords match"),
-      rule(checks.strong,
-           only_weak ? "Too easy to guess. Try a longer phrase or generate six words."
-                     : "Not easy to guess",
-           Tone::bad),
+      std::move(strength),
       fault(checks.not_too_long, "Password is too long"),
       fault(checks.format_ok, "Use characters supported by the Vault format"),
   };
