@@ -145,15 +145,15 @@ function State({
   return (
     <Row title={texts.title}>
       <div className="mining-state">
-        <p
+        <div
           className={`state ${tone}${text.length > 24 ? " long" : ""}`}
           role="status"
           aria-label={texts.status}
         >
           {failed && <Icon name="triangleAlert" />}
           {tone === "live" && <span className="dot" aria-hidden />}
-          <span>{text}</span>
-        </p>
+          <p>{text}</p>
+        </div>
         {panel.supported && (
           <Button
             kind={starts ? "primary" : "secondary"}
@@ -183,7 +183,7 @@ function Preparation({ dataset }: { dataset: NonNullable<MinerStatus["dataset"]>
     <Row title={texts.dataset}>
       <div className="preparation">
         <Gauge label={texts.dataset} done={done} total={total} />
-        <span>{texts.percent(total > 0 ? done / total : 0)}</span>
+        <p>{texts.percent(total > 0 ? done / total : 0)}</p>
       </div>
     </Row>
   );
@@ -213,9 +213,9 @@ function Synchronization({ status }: { status: MinerStatus }) {
       </p>
       {view.percent !== null && (
         <div className="preparation">
-          <span className="name">{sync.progress}</span>
+          <p className="name">{sync.progress}</p>
           <Gauge label={sync.progress} done={view.percent} total={100} />
-          <span>{texts.percent(view.percent / 100)}</span>
+          <p>{texts.percent(view.percent / 100)}</p>
         </div>
       )}
     </div>

@@ -199,10 +199,10 @@ function Heading({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
       <div>
         <VaultName name={open?.name ?? selected?.name ?? texts.yourSafes} />
         {open && (
-          <p className="state">
+          <div className="state">
             <Icon name="lockOpen" />
-            <span>{open.readOnly ? texts.readOnly : texts.open}</span>
-          </p>
+            <p>{open.readOnly ? texts.readOnly : texts.open}</p>
+          </div>
         )}
       </div>
       {open && (
@@ -275,7 +275,7 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
             onChange={({ target }) => vaults.find(target.value)}
           />
         </label>
-        {shareDone === null && <span>{texts.itemCount(shown.length)}</span>}
+        {shareDone === null && <p>{texts.itemCount(shown.length)}</p>}
         {busy && (
           <span role="status">
             {texts.working}
@@ -308,9 +308,9 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
         </div>
       </div>
       <footer className="summary">
-        <span>{texts.fileCount(entries.length - folders)}</span>
-        <span>{texts.folderCount(folders)}</span>
-        <span className="access">{readOnly ? texts.readOnly : texts.localSafe}</span>
+        <p>{texts.fileCount(entries.length - folders)}</p>
+        <p>{texts.folderCount(folders)}</p>
+        <p className="access">{readOnly ? texts.readOnly : texts.localSafe}</p>
       </footer>
     </>
   );

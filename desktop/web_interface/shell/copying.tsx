@@ -36,10 +36,10 @@ export function Copyable({
   const [told, copy] = useCopying(words);
   return (
     <>
-      <span className="copyable">
-        <span className="identifier">{shown}</span>
+      <div className="copyable">
+        <p className="identifier">{shown}</p>
         <IconButton icon="copy" name={name} onClick={() => copy(text)} />
-      </span>
+      </div>
       {told && (
         <span className="note" role="status">
           {told}

@@ -119,7 +119,7 @@ function Page({ parts }: { parts: Parts }) {
       </a>
       {backend === null && <p className="preview">{texts.nativeRequired}</p>}
       <header className="header">
-        <span className="brand">{texts.appName}</span>
+        <p className="brand">{texts.appName}</p>
         <nav aria-label={texts.sectionNavigation}>
           <Tab
             icon="safe"
@@ -270,7 +270,7 @@ function UpdateBanner({ updates, onReview }: { updates: Updates; onReview: () =>
   return (
     <div className="banner" role="status">
       <Icon name="info" />
-      <span>{status.release ? known : updates.error || known}</span>
+      <p>{status.release ? known : updates.error || known}</p>
       {status.release && (
         <Button kind="quiet" onClick={onReview}>
           {texts.updates.review}

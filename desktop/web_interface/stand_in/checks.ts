@@ -100,6 +100,22 @@ function hasText(element: Element): boolean {
   );
 }
 
+const NAMED = "button, a, summary, label, [role=img], [aria-hidden]"; // by all that is in it
+
+// The web view hides a span from screen readers of which a flex or grid box has made a block. Only a
+// paragraph around it still has its text.
+function isUnread(element: Element): boolean {
+  const { parentElement: box } = element;
+  return (
+    element.matches("span:not([role])") &&
+    hasText(element) &&
+    !element.closest(NAMED) &&
+    !box!.matches("p:not([role])") &&
+    /flex|grid/.test(getComputedStyle(box!).display) &&
+    getComputedStyle(element).display === "block"
+  );
+}
+
 // The safes in a narrow window are a row that can be scrolled. Nothing else is.
 const ROW = ".vaults ul";
 
@@ -154,6 +170,7 @@ export function complaints(): string[] {
     if (!isBehind && isCut(element)) found.push(`text is cut off in ${describe(element)}`);
     if (isHintCut(element)) found.push(`the hint is cut off in ${describe(element)}`);
     if (coversNeighbour(element)) found.push(`${describe(element)} covers what is before it`);
+    if (isUnread(element)) found.push(`no screen reader says ${describe(element)}`);
     if (isStuck(element)) found.push(`the end of ${describe(element)} stays out of the window`);
     const torn = tornWord(element);
     if (torn) found.push(`"${torn}" is torn apart in ${describe(element)}`);

@@ -152,10 +152,10 @@ function Contacts({
         <ul className="contacts">
           {shown.map(([id, { name, recipient }]) => (
             <li key={id}>
-              <span className="name">{name}</span>
-              <span className="identifier" title={recipient}>
+              <p className="name">{name}</p>
+              <p className="identifier" title={recipient}>
                 {recipient}
-              </span>
+              </p>
               <div className="buttons">
                 <Button
                   disabled={disabled || form.blocked !== ""}

@@ -126,11 +126,11 @@ function BalancePart({
       <span className={`parts-bar${old ? " old" : ""}`} aria-hidden>
         {kind && <span className={kind} />}
       </span>
-      <span className="name">{name}</span>
+      <p className="name">{name}</p>
       <Amount atoms={value} />
-      <span className="exact">
+      <p className="exact">
         <Groups text={texts.walletAtomDetail(value)} />
-      </span>
+      </p>
     </div>
   );
 }
@@ -177,11 +177,9 @@ function NoBalance({ wallet }: { wallet: Wallet }) {
   const pending = view!.network_pending;
   return (
     <section className="no-balance">
-      <span className="label">{texts.walletBalance}</span>
-      <span className="second">{pending ? texts.walletNotLaunched : texts.unavailable}</span>
-      {!pending && (
-        <span>{wallet.scans ? texts.walletCheckingBalance : texts.walletNoNetwork}</span>
-      )}
+      <p className="label">{texts.walletBalance}</p>
+      <p className="second">{pending ? texts.walletNotLaunched : texts.unavailable}</p>
+      {!pending && <p>{wallet.scans ? texts.walletCheckingBalance : texts.walletNoNetwork}</p>}
     </section>
   );
 }
@@ -221,12 +219,12 @@ export function ScanLine({ wallet }: { wallet: Wallet }) {
     <div className="scan-line">
       {scan && scans && (
         <>
-          <span>{texts.walletScanProgress(...scan)}</span>
+          <p>{texts.walletScanProgress(...scan)}</p>
           <Gauge label={texts.walletScanProgress(...scan)} done={scan[0]} total={scan[1]} />
         </>
       )}
-      {failed && <span role="status">{failed}</span>}
-      {context && <span className="context">{context}</span>}
+      {failed && <p role="status">{failed}</p>}
+      {context && <p className="context">{context}</p>}
       {help && <p className="help">{texts.walletScanHelp}</p>}
     </div>
   );

@@ -137,8 +137,8 @@ function Attempts({ chain, result }: { chain: Chain | null; result: Result | nul
         <ul className="attempts">
           {all.map((attempt) => (
             <li key={attempt.operation_id}>
-              <span className="identifier">{attempt.transaction_id}</span>
-              <span>{statusOf(attempt, confirmationsOf(attempt, chain))}</span>
+              <p className="identifier">{attempt.transaction_id}</p>
+              <p>{statusOf(attempt, confirmationsOf(attempt, chain))}</p>
             </li>
           ))}
         </ul>

@@ -245,7 +245,7 @@ function Included({ batch }: { batch: Batch }) {
           />
         ))}
       </div>
-      <span>{texts.walletBatchSummary(atoms(amount_atoms), included, parts)}</span>
+      <p>{texts.walletBatchSummary(atoms(amount_atoms), included, parts)}</p>
     </div>
   );
 }
@@ -284,7 +284,7 @@ function BatchDetail({ batch, context }: { batch: Batch; context: HistoryContext
       <ol className="batch-parts">
         {parts.map((part, index) => (
           <li key={index}>
-            <span className="number">{formats.count(index + 1)}</span>
+            <p className="number">{formats.count(index + 1)}</p>
             <div>
               <p>{partText(part, context)}</p>
               {part.retry_block && explains && <p>{texts.walletRetryBlocks[part.retry_block]}</p>}
