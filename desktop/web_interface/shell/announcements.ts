@@ -21,6 +21,7 @@ export function announceNews(root: HTMLElement): () => void {
   const news = () => {
     const texts = new Set<string>();
     for (const place of root.querySelectorAll(PLACES)) {
+      if (!(place as any).checkVisibility()) continue; // it is folded up
       const text = textOf(place);
       const words = text.replace(/\d+/g, ""); // a number that goes on is no news
       if (words !== known.get(place) && text !== "") texts.add(text);
@@ -31,19 +32,26 @@ export function announceNews(root: HTMLElement): () => void {
   news(); // what is there from the beginning is none
   const { title } = document;
   let timer = 0;
+  let refusal = ""; // of a field that keeps its form from being sent
   const tell = () => {
     timer = 0;
-    const text = news();
+    const text = `${refusal} ${news()}`.trim();
+    refusal = "";
     if (text === "") return;
     document.title = text;
     setTimeout(() => (document.title = title), SAID_WITHIN); // at once, nobody would hear of either
   };
-  const watcher = new MutationObserver(() => {
-    timer ||= window.setTimeout(tell, PAUSE);
-  });
+  const tellSoon = () => void (timer ||= window.setTimeout(tell, PAUSE));
+  const refuse = ({ target }: Event) => {
+    refusal ||= (target as HTMLInputElement).validationMessage;
+    tellSoon();
+  };
+  const watcher = new MutationObserver(tellSoon);
   watcher.observe(root, { childList: true, characterData: true, subtree: true });
+  root.addEventListener("invalid", refuse, true);
   return () => {
     watcher.disconnect();
+    root.removeEventListener("invalid", refuse, true);
     clearTimeout(timer);
   };
 }
