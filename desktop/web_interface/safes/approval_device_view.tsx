@@ -34,8 +34,8 @@ export function ApprovalDeviceView({
   }, [device]);
   const running = !!status?.address;
   return (
-    <main id="releaser" className="rows" tabIndex={-1}>
-      <h1>{texts.releaser}</h1>
+    <main id="releaser" className="rows" tabIndex={-1} aria-labelledby="view-title">
+      <h1 id="view-title">{texts.releaser}</h1>
       <OperationNotice operations={operations} />
       <Row title={texts.myReleasers}>
         <h3>{texts.localReleaser}</h3>

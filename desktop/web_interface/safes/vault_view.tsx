@@ -50,7 +50,13 @@ export function VaultView({ vaults, ownerFeatures, onlineRecovery, onDevice }: P
           </Button>
         )}
       </Sidebar>
-      <main id="files" className="content vault" tabIndex={-1}>
+      <main
+        key={open?.id}
+        id="files"
+        className="content vault"
+        tabIndex={-1}
+        aria-labelledby="view-title view-state"
+      >
         <Heading vaults={vaults} busy={busy} />
         {dialog === null && <OperationNotice operations={vaults.operations} />}
         {open === null ? (
@@ -147,6 +153,7 @@ function VaultRow({
       }}
     >
       <button
+        key={`${vault.name} ${isOpen}`}
         type="button"
         className="vault-name"
         aria-current={isOpen || undefined}
@@ -186,7 +193,11 @@ function VaultName({ name }: { name: string }) {
     addEventListener("resize", fit);
     return () => removeEventListener("resize", fit);
   }, [name]);
-  return <h1 ref={heading}>{name}</h1>;
+  return (
+    <h1 ref={heading} id="view-title">
+      {name}
+    </h1>
+  );
 }
 
 function Heading({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
@@ -199,7 +210,7 @@ function Heading({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
       <div>
         <VaultName name={open?.name ?? selected?.name ?? texts.yourSafes} />
         {open && (
-          <div className="state">
+          <div id="view-state" className="state">
             <Icon name="lockOpen" />
             <p>{open.readOnly ? texts.readOnly : texts.open}</p>
           </div>
@@ -227,7 +238,7 @@ function ClosedVault({
   return (
     <section className="closed">
       <SafeDrawing open={selected === null} shuts={shuts} />
-      <p className={selected ? "sentence" : "sentence quiet"}>
+      <p id="view-state" className={selected ? "sentence" : "sentence quiet"}>
         {selected ? texts.safeLocked : texts.emptySafes}
       </p>
       <div className="buttons">
@@ -296,7 +307,7 @@ function Folder({ vaults, busy }: { vaults: Vaults; busy: boolean }) {
             <div className="none">
               <p>{search ? texts.noMatching : texts.empty}</p>
               {!search && !readOnly && (
-                <Button disabled={busy} onClick={() => vaults.import(false)}>
+                <Button disabled={busy} onClick={() => vaults.import()}>
                   {texts.importFiles}
                 </Button>
               )}

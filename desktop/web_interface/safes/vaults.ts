@@ -145,7 +145,7 @@ export class Vaults extends Store<State> {
     return this.operate(() => this.list(this.state.trail.slice(0, crumb + 1)));
   }
 
-  import(tell = true) {
+  import() {
     return this.operate(async () => {
       try {
         const imported = await this.call<Imported | 0>("safe_import", { parent: this.folder.id });
@@ -153,7 +153,7 @@ export class Vaults extends Store<State> {
         const { chosen, stored } = imported;
         if (stored < chosen) {
           this.operations.complain(texts.importedSome(stored, chosen), reasonsOf(imported));
-        } else if (tell) {
+        } else {
           this.operations.tell(texts.imported(stored));
         }
       } finally {
@@ -169,23 +169,23 @@ export class Vaults extends Store<State> {
   }
 
   createFolder(name: string) {
-    return this.operate(async () => {
+    return this.operateInDialog(async (close) => {
       await this.call("safe_create_directory", { name: name.trim(), parent: this.folder.id });
-      this.set({ dialog: null });
+      close();
       await this.list();
     });
   }
 
   export() {
-    return this.operate(async () => {
+    return this.operateInDialog(async (close) => {
       const written = await this.call("safe_export", { entryId: this.state.chosen!.id });
-      this.set({ dialog: null });
+      close();
       if (written) this.operations.tell(texts.exported);
     });
   }
 
   rename({ id }: KnownVault, typed: string) {
-    return this.operate(async () => {
+    return this.operateInDialog(async (close) => {
       const name = typed.trim();
       await this.backend!.call("safe_rename", { id, name });
       const renamed = <Vault extends KnownVault | null>(vault: Vault): Vault =>
@@ -195,8 +195,8 @@ export class Vaults extends Store<State> {
         known: known.map(renamed),
         open: renamed(open),
         selected: renamed(selected),
-        dialog: null,
       });
+      close();
     });
   }
 
@@ -255,6 +255,14 @@ export class Vaults extends Store<State> {
 
   private call<Reply>(command: string, args: object = {}): Promise<Reply> {
     return this.backend!.call(command, { sessionId: this.state.open!.sessionId, ...args });
+  }
+
+  // Its dialog closes once everything can be used again: then the focus goes back to the button that
+  // has opened it.
+  private async operateInDialog(operation: (close: () => void) => Promise<void>) {
+    let done = false;
+    await this.operate(() => operation(() => (done = true)));
+    if (done) this.set({ dialog: null });
   }
 
   // What the application has locked meanwhile is not shown as open any longer.

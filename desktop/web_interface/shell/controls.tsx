@@ -1,11 +1,38 @@
-import { ReactNode, useEffect, useId, useRef } from "react";
+import {
+  cloneElement,
+  ReactElement,
+  ReactNode,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { Icon, IconName } from "../icons/icon";
 import { texts } from "../texts/catalogue";
 
-// A button that is disabled while it has the focus keeps it: from there the user goes on later.
-function useDisabled(disabled = false) {
+// Of buttons that have got other words: which one took the place of which.
+const successors = new WeakMap<Element, Element>();
+
+// The web view tells no screen reader that a button has got other words. With `words` as its key it
+// becomes another button, which takes over the focus.
+export function useWords(words: string) {
   const ref = useRef<HTMLButtonElement>(null);
-  const holds = disabled && ref.current !== null && document.activeElement === ref.current;
+  const before = ref.current;
+  const focused = before !== null && document.activeElement === before;
+  useLayoutEffect(() => {
+    const now = ref.current!;
+    if (before === null || before === now) return;
+    successors.set(before, now);
+    if (focused) now.focus({ preventScroll: true });
+  }, [words]);
+  return { ref, focused };
+}
+
+// A button that is disabled while it has the focus keeps it: from there the user goes on later.
+function useButton(words: string, disabled = false) {
+  const { ref, focused } = useWords(words);
+  const holds = disabled && focused;
   return { ref, disabled: disabled && !holds, "aria-disabled": holds || undefined };
 }
 
@@ -23,9 +50,11 @@ interface ButtonProps {
 
 export function Button({ kind = "secondary", type = "button", wide, ...props }: ButtonProps) {
   const { autoFocus, disabled, pressed, expanded, onClick, children } = props;
+  const words = String(children);
   return (
     <button
-      {...useDisabled(disabled)}
+      key={words}
+      {...useButton(words, disabled)}
       className={`button ${kind}${wide ? " wide" : ""}`}
       type={type}
       autoFocus={autoFocus}
@@ -49,7 +78,8 @@ interface IconButtonProps {
 export function IconButton({ icon, name, disabled, onClick, children }: IconButtonProps) {
   return (
     <button
-      {...useDisabled(disabled)}
+      key={name}
+      {...useButton(name, disabled)}
       className="icon-button"
       type="button"
       aria-label={name}
@@ -62,7 +92,8 @@ export function IconButton({ icon, name, disabled, onClick, children }: IconButt
   );
 }
 
-// A label above what it names. `note` is read with it.
+// A label above what it names. `note` is read with it. Within the label, a screen reader would say
+// twice what is in the field.
 export function Field({
   label,
   note,
@@ -70,22 +101,54 @@ export function Field({
 }: {
   label: string;
   note?: string;
-  children: ReactNode;
+  children: ReactElement<{ "aria-describedby"?: string; "aria-invalid"?: boolean }>;
 }) {
+  const id = useId();
+  const noteId = `${id}note`;
+  const [typed, setTyped] = useState(false);
+  const { "aria-describedby": reason, "aria-invalid": invalid } = children.props;
+  const field = {
+    id,
+    "aria-describedby": [reason, note && noteId].filter(Boolean).join(" ") || undefined,
+    "aria-invalid": invalid ?? (typed ? undefined : false), // one that is still empty is not wrong
+  };
   return (
-    <label className="field">
-      <span className="label">{label}</span>
-      {children}
-      {note && <span className="note">{note}</span>}
-    </label>
+    <div className="field" onInput={() => setTyped(true)}>
+      <label className="label" htmlFor={id}>
+        {label}
+      </label>
+      {cloneElement(children, field)}
+      {note && (
+        <p id={noteId} className="note">
+          {note}
+        </p>
+      )}
+    </div>
   );
 }
 
 // A long address or identifier that is only read. Its lines are shown whole.
-export function AddressText({ name, text, rows }: { name?: string; text: string; rows: number }) {
+export function AddressText({
+  id,
+  name,
+  text,
+  rows,
+}: {
+  id?: string;
+  name?: string;
+  text: string;
+  rows: number;
+}) {
   return (
     <div className="address">
-      <textarea className="identifier" aria-label={name} readOnly rows={rows} value={text} />
+      <textarea
+        id={id}
+        className="identifier"
+        aria-label={name}
+        readOnly
+        rows={rows}
+        value={text}
+      />
     </div>
   );
 }
@@ -118,9 +181,10 @@ export function Checkbox({ label, note, name, checked, disabled, onChange }: Che
 }
 
 export function Disclosure({ title, children }: { title: string; children: ReactNode }) {
+  const [open, setOpen] = useState(false);
   return (
-    <details className="disclosure">
-      <summary>
+    <details className="disclosure" onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
+      <summary role="button" aria-expanded={open}>
         <Icon name="chevronRight" />
         {title}
       </summary>
@@ -179,12 +243,20 @@ export function Dialog({ title, closeName, locked, className, footer, ...props }
     const element = dialog.current!;
     const before = document.activeElement;
     element.showModal();
-    const first = element.querySelector<HTMLElement>("[data-focus], [type=submit]");
-    (first ?? element).focus();
+    const first = element.querySelector<HTMLElement>("[data-focus], [type=submit]") ?? element;
+    // What the dialog says is read with what has the focus.
+    const texts = [...element.querySelectorAll(".body > p")];
+    texts.forEach((text, index) => (text.id ||= `${heading}${index}`));
+    if (texts.length > 0) {
+      first.setAttribute("aria-describedby", texts.map(({ id }) => id).join(" "));
+    }
+    first.focus();
     return () => {
       element.close();
-      const back = before?.matches(":enabled") ? before : document.querySelector("main");
-      (back as HTMLElement | null)?.focus();
+      let back = before;
+      while (back !== null && successors.has(back)) back = successors.get(back)!;
+      const usable = back?.isConnected && back.matches(":enabled");
+      (usable ? (back as HTMLElement) : document.querySelector("main"))?.focus();
     };
   }, []);
   return (

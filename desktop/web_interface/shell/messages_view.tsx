@@ -51,7 +51,12 @@ export function MessagesView({
     setOpenId(null);
   };
   return (
-    <main id="owner-inbox" className="messages with-sidebar" tabIndex={-1}>
+    <main
+      id="owner-inbox"
+      className="messages with-sidebar"
+      tabIndex={-1}
+      aria-labelledby="view-title"
+    >
       <nav className="sidebar" role="group" aria-label={texts.messages.categories}>
         {(["release", "security", "system"] as const)
           .filter((category) => category !== "release" || onlineRecovery)
@@ -68,7 +73,7 @@ export function MessagesView({
           ))}
       </nav>
       <div className="content">
-        <h1>{texts.messages.title}</h1>
+        <h1 id="view-title">{texts.messages.title}</h1>
         {state.actionFailed && (
           <Notice
             kind="error"

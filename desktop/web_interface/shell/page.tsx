@@ -108,6 +108,7 @@ function Page({ parts }: { parts: Parts }) {
   return (
     <WithNotices below={statusBar}>
       <a
+        key={skipTo}
         className="skip"
         href={`#${skipTo}`}
         onClick={(event) => {
@@ -219,6 +220,7 @@ function Tab({
     <button
       type="button"
       className="tab"
+      aria-label={name}
       aria-current={current ? "page" : undefined}
       disabled={disabled}
       onClick={onClick}

@@ -263,10 +263,16 @@ export function PaymentRequests({ wallet, book }: { wallet: Wallet; book: Addres
       <div>
         <form className="group-of-fields" onSubmit={submit}>
           <Field label={requests.amount}>
-            <input name="amount" inputMode="decimal" maxLength={32} autoComplete="off" />
+            <input
+              name="amount"
+              inputMode="decimal"
+              maxLength={32}
+              autoComplete="off"
+              aria-describedby="requested-amount-error"
+            />
           </Field>
           {amountError && (
-            <p className="field-error" role="alert">
+            <p id="requested-amount-error" className="field-error" role="alert">
               {amountError}
             </p>
           )}

@@ -37,7 +37,9 @@ export function ClosedWallet({
     <section className="closed wallet-closed">
       <WalletDrawing />
       {access === "not-started" && <p className="eyebrow above">{texts.walletPublicTestnet}</p>}
-      <h1 className={`sentence${long ? " long" : ""}`}>{title}</h1>
+      <h1 id="view-title" className={`sentence${long ? " long" : ""}`}>
+        {title}
+      </h1>
       <Notice kind="error" text={error} onDismiss={() => wallet.say("")} />
       {scan && <ScanLine wallet={wallet} />}
       {wallet.backend !== null && (

@@ -41,7 +41,7 @@ export function ItemRow({ item, context }: ItemProps) {
     kind === "allocation" ? texts.walletHistoryKind.received : texts.walletHistoryKind[kind];
   return (
     <details className="item" onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
-      <summary>
+      <summary role="button" aria-expanded={open}>
         <span className="time" title={preparedHere ? presentation.preparedHere : undefined}>
           {time === null ? presentation.timeUnavailable : englishTime(time)}
         </span>

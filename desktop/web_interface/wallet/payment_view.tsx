@@ -111,9 +111,9 @@ export function PaymentFields({
   );
 }
 
-function FieldError({ text }: { text: string }) {
+function FieldError({ id, text }: { id?: string; text: string }) {
   return (
-    <p className="field-error" role="alert">
+    <p id={id} className="field-error" role="alert">
       <Icon name="circleAlert" />
       {text}
     </p>
@@ -142,6 +142,7 @@ function RecipientField({
           placeholder={form.hint}
           value={recipient}
           aria-invalid={recipientError !== "" || undefined}
+          aria-describedby="recipient-error"
           onChange={({ target }) => form.typeRecipient(target.value)}
           onPaste={(event) => {
             event.preventDefault();
@@ -149,7 +150,7 @@ function RecipientField({
           }}
         />
       </Field>
-      {recipientError && <FieldError text={recipientError} />}
+      {recipientError && <FieldError id="recipient-error" text={recipientError} />}
       {full && (
         <p className="note">
           {contact === null
@@ -234,10 +235,11 @@ function AmountField({ wallet, form }: { wallet: Wallet; form: PaymentForm }) {
             disabled={sendsAll}
             value={amount}
             aria-invalid={amountError !== "" || undefined}
+            aria-describedby="amount-error"
             onChange={({ target }) => form.typeAmount(target.value)}
           />
         </Field>
-        {amountError && <FieldError text={amountError} />}
+        {amountError && <FieldError id="amount-error" text={amountError} />}
         {form.paymentLimit > 0n && (
           <Button kind="quiet" disabled={sendsAll} onClick={() => form.useLimit()}>
             {texts.walletUsePaymentLimit}

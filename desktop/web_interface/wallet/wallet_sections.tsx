@@ -48,7 +48,7 @@ export function WalletSections({
     return <WalletView parts={walletParts} hidesEndpoint={build.launchEdition} />;
   }
   return (
-    <main id="mining" className="rows mining" tabIndex={-1}>
+    <main id="mining" className="rows mining" tabIndex={-1} aria-labelledby="view-title">
       <MiningTitle wallet={wallet} />
       <MiningPanelView miner={miner} wallet={wallet} loader={loader} onWish={grant} />
       <RewardsPrompt parts={parts} wallet={wallet} onUnlock={() => grant("unlock")} />
@@ -61,7 +61,7 @@ function MiningTitle({ wallet }: { wallet: Wallet }) {
   return (
     <>
       <header className={view ? "title" : "title unseen"}>
-        <h1>{miningTexts.tab}</h1>
+        <h1 id="view-title">{miningTexts.tab}</h1>
         {view && <WalletActions wallet={wallet} />}
       </header>
       <Notice kind="error" text={error} onDismiss={() => wallet.say("")} />

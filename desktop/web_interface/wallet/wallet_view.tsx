@@ -41,7 +41,13 @@ export function WalletView({
   const { wallet } = parts;
   const { view } = useStore(wallet);
   return (
-    <main id="wallet" className="wallet" tabIndex={-1}>
+    <main
+      key={String(view === null)}
+      id="wallet"
+      className="wallet"
+      tabIndex={-1}
+      aria-labelledby="view-title"
+    >
       {view === null ? (
         <ClosedWallet wallet={wallet} hidesEndpoint={hidesEndpoint} />
       ) : (
@@ -77,7 +83,7 @@ function OpenWalletView({ parts }: { parts: WalletParts }) {
   return (
     <>
       <header className="title">
-        <h1>{texts.title}</h1>
+        <h1 id="view-title">{texts.title}</h1>
         <WalletActions wallet={wallet} />
       </header>
       <Notice kind="error" text={error} onDismiss={() => wallet.say("")} />
