@@ -1,5 +1,6 @@
 const PLACES = "[role=status], [role=alert]";
-const UNSAID = "button, textarea, [tabindex], [aria-hidden]"; // whoever wants to hear it can go there
+// Whoever wants to hear it can go there, or it goes on and on.
+const UNSAID = "button, textarea, [tabindex], [aria-hidden], [aria-live=off]";
 const PAUSE = 200; // milliseconds; what has gone by then needs no word
 const SAID_WITHIN = 100;
 
