@@ -63,6 +63,26 @@ int scroll_by_key(GtkWidget* dialog, const GdkEventKey* event, GtkWidget* place)
   return done;
 }
 
+// GTK has what stands in a grid in the reverse order, and so screen readers would read it.
+void turn_grids_round(GtkWidget* widget, void*) noexcept {
+  if (!GTK_IS_CONTAINER(widget)) return;
+  GtkContainer* const container = GTK_CONTAINER(widget);
+  gtk_container_foreach(container, turn_grids_round, nullptr);
+  if (!GTK_IS_GRID(widget)) return;
+  GList* const children = gtk_container_get_children(container);
+  for (const GList* child = children; child != nullptr; child = child->next) {
+    GtkWidget* const moved = GTK_WIDGET(child->data);
+    int column = 0;
+    int row = 0;
+    gtk_container_child_get(container, moved, "left-attach", &column, "top-attach", &row, nullptr);
+    g_object_ref(moved);
+    gtk_container_remove(container, moved);
+    gtk_grid_attach(GTK_GRID(widget), moved, column, row, 1, 1);
+    g_object_unref(moved);
+  }
+  g_list_free(children);
+}
+
 }  // namespace
 
 PanelFrame::PanelFrame(GtkWindow* parent, const std::string& title)
@@ -115,6 +135,7 @@ GtkWidget* PanelFrame::add_button(const std::string& text, int response) const {
 }
 
 void PanelFrame::show(GtkWidget* first) const {
+  turn_grids_round(body_, nullptr);
   gtk_widget_show_all(gtk_bin_get_child(GTK_BIN(dialog_)));
   // It has its height before anybody looks: what is out of sight then stays so for screen readers.
   gtk_container_check_resize(GTK_CONTAINER(dialog_));
