@@ -684,6 +684,49 @@ const AMOUNTS: Trial[] = [
   },
 ];
 
+// All that the page has screen readers say from now on.
+function listen(): string[] {
+  const said: string[] = [];
+  const { title } = document;
+  const hear = () => document.title !== title && said.push(document.title);
+  new MutationObserver(hear).observe(document.head, { childList: true, subtree: true });
+  return said;
+}
+
+const LISTENERS: Trial[] = [
+  {
+    name: "screen readers say that a vault was locked, each time",
+    async run(world) {
+      const said = listen();
+      for (const times of [1, 2]) {
+        await openVault("Family papers", world);
+        await press("Lock vault");
+        await until("what is said", () => {
+          return said.filter((text) => text.includes("Vault locked.")).length === times;
+        });
+      }
+    },
+  },
+  {
+    name: "the focus goes back to the button that has begun an export",
+    async run(world) {
+      const focused = () => nameOf(document.activeElement!);
+      await openVault("Family papers", world);
+      await press("Deed of purchase.pdf");
+      await until("the button", () => {
+        controls()
+          .find((control) => nameOf(control) === "Export file")
+          ?.focus();
+        return focused() === "Export file";
+      });
+      await press("Export file");
+      await press("Choose destination");
+      await see("File exported.");
+      await until("the focus", () => focused() === "Export file");
+    },
+  },
+];
+
 const OVERTAKEN: Trial[] = [
   {
     name: "another vault is not chosen in the end",
@@ -1179,6 +1222,7 @@ export const TRIALS = [
   ...[...REFUSALS, ...WALLET_REFUSALS].map(refused),
   ...INPUTS,
   ...AMOUNTS,
+  ...LISTENERS,
   ...OVERTAKEN,
   ...WALLET_OVERTAKEN,
 ];
