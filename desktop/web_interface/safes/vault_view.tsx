@@ -9,7 +9,7 @@ import {
   useState,
 } from "react";
 import { Icon } from "../icons/icon";
-import { Button, IconButton } from "../shell/controls";
+import { Button, IconButton, useWords } from "../shell/controls";
 import { OperationNotice } from "../shell/notices";
 import { useStore } from "../shell/store";
 import { texts } from "../texts/catalogue";
@@ -361,6 +361,8 @@ function Entries({
   const { chosen } = useStore(vaults);
   const rows = useRowWindow(shown.length);
   const table = useRef<HTMLTableElement>(null);
+  const order = descending ? "↓" : "↑";
+  const { ref: sort } = useWords(order);
   const moved = useRef(false);
   const row = useMemo(() => shown.findIndex(({ id }) => id === chosen?.id), [shown, chosen]);
   const current = shown[Math.max(0, row)];
@@ -398,8 +400,8 @@ function Entries({
       <thead>
         <tr>
           <th aria-sort={descending ? "descending" : "ascending"}>
-            <button type="button" onClick={onSort}>
-              {texts.name} {descending ? "↓" : "↑"}
+            <button key={order} ref={sort} type="button" onClick={onSort}>
+              {texts.name} {order}
             </button>
           </th>
           <th>{texts.type}</th>

@@ -54,5 +54,6 @@ export function announceNews(root: HTMLElement): () => void {
     watcher.disconnect();
     root.removeEventListener("invalid", refuse, true);
     clearTimeout(timer);
+    document.title = title;
   };
 }

@@ -1,6 +1,6 @@
 import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Icon } from "../icons/icon";
-import { Button, Field } from "../shell/controls";
+import { Button, Field, useWords } from "../shell/controls";
 import { usePart, useStore } from "../shell/store";
 import { englishDate } from "../texts/formats";
 import { walletTexts as texts } from "../texts/wallet_texts";
@@ -210,6 +210,8 @@ function DayGroup({
   const [choice, setChoice] = useState<boolean | null>(null); // null: as it usually is
   const [page, setPage] = useState(1);
   const open = choice ?? (today || searches);
+  const count = texts.walletHistoryEntries(day.items.length);
+  const { ref: heading } = useWords(count);
   const date = day.time === null ? presentation.noDate : englishDate(day.time);
   const last = Math.ceil(day.items.length / PAGE);
   const current = Math.min(page, last);
@@ -224,12 +226,18 @@ function DayGroup({
   return (
     <div className="day">
       <h3>
-        <button type="button" aria-expanded={open} onClick={() => setChoice(!open)}>
+        <button
+          key={count}
+          ref={heading}
+          type="button"
+          aria-expanded={open}
+          onClick={() => setChoice(!open)}
+        >
           <Icon name="chevronRight" />
           <span className="date">{today ? `${presentation.today} · ${date}` : date}</span>
           {sums && (
             <>
-              <span className="count">{texts.walletHistoryEntries(day.items.length)}</span>
+              <span className="count">{count}</span>
               <span className="sums">
                 <span>
                   {presentation.received} {texts.inDuv(day.received, true)}
