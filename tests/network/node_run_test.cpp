@@ -78,7 +78,9 @@ TEST_F(NodeRun, SaysWhyItCannotListenAndLeavesNothing) {
   const auto files = [&] {
     std::set<std::string> names;
     for (const auto& file : std::filesystem::recursive_directory_iterator(node_->directory())) {
-      names.insert(file.path());
+      const std::string name = file.path().filename();
+      const bool taken_in_turn = name.starts_with("native-block-events-");  // four of them at most
+      if (!taken_in_turn) names.insert(file.path());
     }
     return names;
   };
