@@ -42,7 +42,7 @@ elseif(KORVANE_SANITIZER STREQUAL thread)
   add_compile_options(-fsanitize=thread)
   add_link_options(-fsanitize=thread)
 elseif(KORVANE_SANITIZER STREQUAL fuzzer)
-  add_compile_options(-fsanitize=fuzzer-no-link,address)
+  add_compile_options(-fsanitize=fuzzer-no-link,address -D__SANITIZE_ADDRESS__)  # as g++ does it
   add_link_options(-fsanitize=address)
 endif()
 if(NOT KORVANE_SANITIZER STREQUAL fuzzer)

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "foundation/values/bytes/secret_memory.hpp"
 #include "foundation/values/errors/result.hpp"
 
 namespace korvane {
@@ -43,15 +44,14 @@ SecretBytes::~SecretBytes() { free(); }
 
 void SecretBytes::free() {
   if (data_ == nullptr) return;
-  wipe({data_, capacity_});
-  delete[] data_;
+  return_secret_memory(data_, capacity_);
   data_ = nullptr;
   size_ = capacity_ = 0;
 }
 
 void SecretBytes::reserve(std::size_t capacity) {
   if (capacity <= capacity_) return;
-  auto* larger = new std::uint8_t[capacity]{};
+  auto* const larger = static_cast<std::uint8_t*>(take_secret_memory(capacity));
   if (size_ != 0) std::memcpy(larger, data_, size_);
   const std::size_t size = size_;
   free();

@@ -3,12 +3,14 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <new>
 #include <span>
 #include <string_view>
 #include <type_traits>
 #include <utility>
 
 #include "foundation/values/bytes/bytes.hpp"
+#include "foundation/values/bytes/secret_memory.hpp"
 
 namespace korvane {
 
@@ -101,8 +103,8 @@ template <class T>
   requires std::is_trivially_copyable_v<T>
 class Secret {
  public:
-  Secret() : value_(new T{}) {}
-  explicit Secret(const T& copied) : value_(new T(copied)) {}
+  Secret() : value_(new(take_secret_memory(sizeof(T))) T{}) {}
+  explicit Secret(const T& copied) : value_(new(take_secret_memory(sizeof(T))) T(copied)) {}
 
   Secret clone() const { return Secret(*value_); }
 
@@ -112,13 +114,11 @@ class Secret {
   const T* operator->() const { return value_.get(); }
 
  private:
-  struct WipeAndDelete {
-    void operator()(T* value) const {
-      wipe_value(*value);
-      delete value;
-    }
+  static_assert(alignof(T) <= __STDCPP_DEFAULT_NEW_ALIGNMENT__);
+  struct Return {
+    void operator()(T* value) const { return_secret_memory(value, sizeof(T)); }
   };
-  std::unique_ptr<T, WipeAndDelete> value_;
+  std::unique_ptr<T, Return> value_;
 };
 
 }  // namespace korvane
