@@ -2,13 +2,19 @@
 
 #include <malloc.h>
 #include <openssl/crypto.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <tuple>
+
+#include "foundation/crypto/keys/key_memory.hpp"
 
 namespace korvane::crypto {
 namespace {
+
+constinit thread_local int makes_keys = 0;
 
 // OpenSSL frees much without wiping it, the secrets of TLS connections among it.
 void release(void* memory, const char* /*file*/, int /*line*/) {
@@ -17,7 +23,12 @@ void release(void* memory, const char* /*file*/, int /*line*/) {
   std::free(memory);
 }
 
-void* allocate(std::size_t size, const char* /*file*/, int /*line*/) { return std::malloc(size); }
+void* allocate(std::size_t size, const char* /*file*/, int /*line*/) {
+  if (makes_keys == 0) return std::malloc(size);
+  void* const memory = std::calloc(1, size);
+  std::ignore = mlock(memory, size);  // some users may lock no more: the key is made all the same
+  return memory;
+}
 
 void* resize(void* memory, std::size_t size, const char* file, int line) {
   void* const moved = allocate(size, file, line);
@@ -33,6 +44,9 @@ void* resize(void* memory, std::size_t size, const char* file, int line) {
 }
 
 }  // namespace
+
+KeyMemory::KeyMemory() { ++makes_keys; }
+KeyMemory::~KeyMemory() { --makes_keys; }
 
 void openssl_must(bool worked) { KORVANE_REQUIRE(worked, "OpenSSL refused a valid call"); }
 

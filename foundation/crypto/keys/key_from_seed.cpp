@@ -1,8 +1,11 @@
 #include "foundation/crypto/keys/key_from_seed.hpp"
 
+#include "foundation/crypto/keys/key_memory.hpp"
+
 namespace korvane::crypto {
 
 KeyPointer key_from_seed(const char* algorithm, ByteView seed) {
+  const KeyMemory memory;
   const KeyContext context(EVP_PKEY_CTX_new_from_name(nullptr, algorithm, nullptr));
   // Both post-quantum algorithms call their parameter so.
   const OSSL_PARAM parameters[] = {octets(OSSL_PKEY_PARAM_ML_KEM_SEED, seed),
