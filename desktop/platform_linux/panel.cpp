@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "desktop/platform_linux/announcement.hpp"
+#include "desktop/platform_linux/kept_memory.hpp"
 #include "desktop/platform_linux/panel_frame.hpp"
 #include "desktop/platform_linux/protected_text.hpp"
 
@@ -106,6 +107,7 @@ class Face {
   static void on_response(GtkDialog* dialog, int response, Face* face) noexcept;
   static int on_key(GtkWidget*, const GdkEventKey* event, const Face* face) noexcept;
 
+  const KeptMemory kept_;    // until all of it has gone
   const PanelWatch* watch_;  // null once the caller has his answer
   const PanelFrame frame_;
   GtkWidget* message_ = nullptr;

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
-#include <fstream>
 #include <future>
 
 #include "desktop/platform_linux/testing/virtual_display.hpp"
+#include "foundation/system/testing/process_memory.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "tests/desktop/keys.hpp"
 
@@ -26,9 +26,7 @@ class OpenPanel {
                             {"panel", kind, "--events"},
                             {"DISPLAY=" + display.name(), "HOME=" + home, "XDG_RUNTIME_DIR=" + home,
                              "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1", "GSETTINGS_BACKEND=memory",
-                             "GDK_DPI_SCALE=" + text_scale,
-                             // Freed memory is overwritten.
-                             "MALLOC_PERTURB_=165", "G_SLICE=always-malloc"}};
+                             "GDK_DPI_SCALE=" + text_scale}};
     command.arguments.insert(command.arguments.end(), options.begin(), options.end());
     command.pipe_input = command.pipe_output = true;
     process_.emplace(system::ChildProcess::start(command).value());
@@ -58,22 +56,8 @@ class OpenPanel {
     return line;
   }
 
-  bool remembers(std::string_view text) const {
-    const std::string folder = "/proc/" + std::to_string(process_->id());
-    std::ifstream maps(folder + "/maps"), memory(folder + "/mem");
-    std::string content;
-    for (std::string area; std::getline(maps, area);) {
-      std::size_t end_of_begin = 0;
-      const std::uint64_t begin = std::stoull(area, &end_of_begin, 16);
-      const std::uint64_t end = std::stoull(area.substr(end_of_begin + 1), nullptr, 16);
-      if (area.find(" rw") == area.npos) continue;
-      content.resize(end - begin);
-      memory.clear();
-      memory.seekg(static_cast<std::streamoff>(begin));
-      memory.read(content.data(), static_cast<std::streamsize>(content.size()));
-      if (content.find(text) != content.npos) return true;
-    }
-    return false;
+  bool remembers(std::string_view text, system::Pages pages) const {
+    return system::process_holds(process_->id(), bytes_of(text), pages);
   }
 
  private:
@@ -110,7 +94,7 @@ TEST_F(Panels, GiveWhatIsTypedToTheirCallerAlone) {
        U"zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo "
        U"zoo "
        U"vote",
-       U"\xff09\xff0d", "", "the caller gets 96 bytes"},
+       U"\xff09\xff0d", "zoo zoo zoo zoo", "the caller gets 96 bytes"},
   };
   for (const auto& [kind, title, typed, done, secret, result] : cases) {
     OpenPanel panel = open(kind, title);
@@ -122,15 +106,18 @@ TEST_F(Panels, GiveWhatIsTypedToTheirCallerAlone) {
       EXPECT_FALSE(taken.contains("opal") || taken.contains("zoo")) << kind << place;
     }
     const auto await_memory = [&, &secret = secret](bool expected) {
-      for (const Deadline deadline(20s); panel.remembers(secret) != expected;) {
+      for (const Deadline deadline(20s);
+           panel.remembers(secret, system::Pages::locked) != expected;) {
         ASSERT_TRUE(deadline.check())
-            << "the password is " << (expected ? "not" : "still") << " there";
+            << "the secret is " << (expected ? "not" : "still") << " there";
       }
+      EXPECT_FALSE(panel.remembers(secret, system::Pages::swappable))
+          << kind << " leaves it to the swap space";
     };
-    if (!secret.empty()) await_memory(true);
+    await_memory(true);
     display.type(panel.window(), done);
     EXPECT_EQ(panel.line(), result);
-    if (!secret.empty()) await_memory(false);
+    await_memory(false);
   }
 }
 

@@ -1,0 +1,38 @@
+#include "desktop/platform_linux/kept_memory.hpp"
+
+#include <sys/mman.h>
+
+#include <array>
+#include <cerrno>
+#include <cstdint>
+
+namespace korvane::platform_linux {
+namespace {
+
+constexpr std::size_t PAGE = 4096;
+constexpr std::size_t MOST = 16 * PAGE;  // pictures and the like are larger
+
+// Pages that are locked, each at a place that follows from its address.
+constinit std::array<const char*, 4096> locked{};
+
+}  // namespace
+
+// The system may have taken pages back since the last panel. They are never unlocked: other secrets
+// may lie there, too.
+KeptMemory::KeptMemory() {
+  if (lives_++ == 0) locked.fill(nullptr);
+}
+
+void KeptMemory::lock(const void* memory, std::size_t size) noexcept {
+  if (size > MOST) return;
+  const int error = errno;
+  const auto* const begin = static_cast<const char*>(memory);
+  const char* page = begin - reinterpret_cast<std::uintptr_t>(begin) % PAGE;
+  for (; page < begin + size; page += PAGE) {
+    const char*& known = locked[reinterpret_cast<std::uintptr_t>(page) / PAGE % locked.size()];
+    if (known != page && mlock(page, PAGE) == 0) known = page;
+  }
+  errno = error;
+}
+
+}  // namespace korvane::platform_linux
