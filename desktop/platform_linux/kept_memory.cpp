@@ -5,6 +5,7 @@
 #include <array>
 #include <cerrno>
 #include <cstdint>
+#include <cstring>
 
 namespace korvane::platform_linux {
 namespace {
@@ -23,8 +24,8 @@ KeptMemory::KeptMemory() {
   if (lives_++ == 0) locked.fill(nullptr);
 }
 
-void KeptMemory::lock(const void* memory, std::size_t size) noexcept {
-  if (size > MOST) return;
+void* KeptMemory::keep(void* memory, std::size_t size) noexcept {
+  if (memory == nullptr || size > MOST) return memory;
   const int error = errno;
   const auto* const begin = static_cast<const char*>(memory);
   const char* page = begin - reinterpret_cast<std::uintptr_t>(begin) % PAGE;
@@ -33,6 +34,11 @@ void KeptMemory::lock(const void* memory, std::size_t size) noexcept {
     if (known != page && mlock(page, PAGE) == 0) known = page;
   }
   errno = error;
+  return memory;
+}
+
+void KeptMemory::wipe(void* memory, std::size_t size) noexcept {
+  if (memory != nullptr && size <= MOST) explicit_bzero(memory, size);
 }
 
 }  // namespace korvane::platform_linux

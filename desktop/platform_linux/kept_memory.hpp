@@ -4,9 +4,9 @@
 
 namespace korvane::platform_linux {
 
-// As long as one lives, the system writes nothing into swap space that its thread allocates: GTK
-// copies what is typed and shown, and nobody can tell it where to. The program's own `malloc` asks
-// here. Only for the thread of the window.
+// As long as one lives, the system writes nothing into swap space that its thread allocates, and
+// what its thread frees is wiped: GTK copies what is typed and shown, and nobody can tell it where
+// to. The program's own `malloc` and `free` ask here. Only for the thread of the window.
 class KeptMemory {
  public:
   KeptMemory();
@@ -14,15 +14,13 @@ class KeptMemory {
   KeptMemory(const KeptMemory&) = delete;
   KeptMemory& operator=(const KeptMemory&) = delete;
 
-  // To be called with all new memory. Does nothing where the user may lock no more.
-  static void* keep(void* memory, std::size_t size) noexcept {
-    if (lives_ != 0 && memory != nullptr) lock(memory, size);
-    return memory;
-  }
+  static bool lives() noexcept { return lives_ != 0; }
+  // The next two are for all that is allocated and freed while one lives. Where the user may lock
+  // no more, the first one does nothing.
+  static void* keep(void* memory, std::size_t size) noexcept;
+  static void wipe(void* memory, std::size_t size) noexcept;
 
  private:
-  static void lock(const void* memory, std::size_t size) noexcept;
-
   static constinit inline thread_local int lives_ = 0;
 };
 
