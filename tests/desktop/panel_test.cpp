@@ -26,7 +26,10 @@ class OpenPanel {
                             {"panel", kind, "--events"},
                             {"DISPLAY=" + display.name(), "HOME=" + home, "XDG_RUNTIME_DIR=" + home,
                              "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1", "GSETTINGS_BACKEND=memory",
-                             "GDK_DPI_SCALE=" + text_scale}};
+                             "GDK_DPI_SCALE=" + text_scale,
+                             // The laboratory prints with a library that looks for functions at
+                             // their first call, which puts registers on the stack.
+                             "LD_BIND_NOW=1"}};
     command.arguments.insert(command.arguments.end(), options.begin(), options.end());
     command.pipe_input = command.pipe_output = true;
     process_.emplace(system::ChildProcess::start(command).value());
