@@ -26,6 +26,10 @@
 namespace korvane {
 
 // What a field's absence means.
+//
+// A new field of a stored record is `left_out`. The version before refuses a record with a field
+// that it doesn't know, and who goes back to it reads that his records cannot be read. So he can
+// still go back as long as the field has its default.
 enum class Field : std::uint8_t {
   required,   // a record without it is refused
   may_miss,   // always written; a record without it has the default
