@@ -10,7 +10,6 @@
 namespace korvane {
 
 __extension__ using U128 = unsigned __int128;
-__extension__ using I128 = __int128;
 
 template <class T>
 concept PlainUnsigned = std::unsigned_integral<T> || std::same_as<T, U128>;
