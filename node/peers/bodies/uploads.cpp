@@ -19,9 +19,10 @@ constexpr std::uint64_t FORGOTTEN = 65536;       // bytes of a network
 constexpr std::chrono::milliseconds SLICE{250};  // after which a waiting caller looks at its flags
 
 // Whoever takes less than this in a second is slow, unless this node's own line gives no more: then
-// less than a 32nd of what the line carries. That is judged every few seconds.
+// less than an eighth of what the line carries. So those who hold all places cannot leave it idle.
+// That is judged every few seconds.
 constexpr std::uint64_t PACE = MEBIBYTE;
-constexpr std::uint64_t SLOW_SHARE = 32;
+constexpr std::uint64_t SLOW_SHARE = 8;
 constexpr std::chrono::milliseconds JUDGED_EVERY{3000};
 constexpr std::chrono::seconds MOMENT{2};  // after which it is worth asking again
 
@@ -31,21 +32,19 @@ constexpr std::uint64_t ENOUGH = MEBIBYTE / 2;
 // Of each answer. They disappear in buffers at once, and say nothing about the line.
 constexpr std::uint64_t BUFFERED = MEBIBYTE / 4;
 
-// What this node's own line carries, as far as its uploads have shown.
+// What this node's own line carries. It counts as fast until it has not shown that for a while:
+// otherwise a few strangers on slow lines would pass for a slow line here, and keep all others out.
 class Line {
  public:
-  explicit Line(Instant now) : since_(now) {}
+  explicit Line(Instant now) : since_(now), last_(now) {}
 
   void moved(std::uint64_t bytes, Instant now) {
+    if (elapsed(last_, now) >= PAUSE) measure(now);  // which says nothing about the line
     bytes_ = saturating_add(bytes_, bytes);
-    const auto time = elapsed(since_, now);
-    if (time < MEASURED_EVERY) return;
-    now_ = bytes_ / static_cast<std::uint64_t>(time / std::chrono::seconds(1));
-    most_ = std::max(most_, now_);
-    since_ = now;
-    bytes_ = 0;
+    last_ = now;
+    if (elapsed(since_, now) >= MEASURED_EVERY) measure(now);
   }
-  // It may be another line by now.
+  // With each new block, which everybody wants as fast as he can have it.
   void forget_some() { most_ = std::max(ENOUGH, most_ - most_ / 8); }
 
   std::uint64_t most() const { return most_; }  // in a second
@@ -55,11 +54,21 @@ class Line {
 
  private:
   static constexpr std::chrono::seconds MEASURED_EVERY{4};
+  static constexpr std::chrono::seconds PAUSE{1};
 
-  std::uint64_t most_ = ENOUGH;
+  void measure(Instant now) {
+    const auto time = std::max<std::chrono::nanoseconds>(elapsed(since_, last_), PAUSE);
+    now_ = bytes_ / static_cast<std::uint64_t>(time / std::chrono::milliseconds(1)) * 1000;
+    most_ = std::max(most_, now_);
+    since_ = now;
+    bytes_ = 0;
+  }
+
+  std::uint64_t most_ = SLOW_SHARE * PACE;
   std::uint64_t now_ = 0;
   std::uint64_t bytes_ = 0;
   Instant since_;
+  Instant last_;
 };
 
 // In one window.
@@ -294,7 +303,6 @@ void Uploads::State::begin_window(Instant now) {
   for (auto& [network, bytes] : networks_before) bytes >>= windows;
   std::erase_if(networks_before, [](const auto& network) { return network.second < FORGOTTEN; });
   window_start = now;
-  line.forget_some();
   used = {};
   peers.clear();
 }
@@ -479,6 +487,7 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
   // It may be a lower one than before, on another branch.
   if (const std::uint64_t height = state.newest_height(); height != state.newest.height) {
     state.newest = {height, 0, {}, {}};
+    state.line.forget_some();
   }
   std::optional<std::chrono::nanoseconds> wait;
   if (!state.tells_apart(taker.peer)) {

@@ -125,10 +125,23 @@ Taker taker(std::uint8_t number, std::uint8_t network) {
   return {peer(number), {{4, network, 0, 0, 0}}};
 }
 
-// A line that serves as many at a time as there are places.
-void show_fast_line(const Uploads& uploads, Instant now) {
-  uploads.reserve(peer(99), UploadClass::other, 1, now)->moved(128 * MIB, now + 4s);
-}
+// A node that has given 40 blocks to one peer each, so many bytes in a second.
+struct Experienced {
+  explicit Experienced(std::uint64_t pace) {
+    uploads.follow([this] { return newest; });
+    for (; newest < 40; ++newest) {
+      now += 5min;
+      const auto answer = uploads.reserve_block(taker(99, 99), {newest, BODY}, BODY, now).value();
+      for (std::uint64_t left = BODY; left >= pace / 10; left -= pace / 10) {
+        answer.moved(pace / 10, now += 100ms);
+      }
+    }
+  }
+
+  std::uint64_t newest = 1;
+  Instant now{1h};
+  const Uploads uploads{{}, now};
+};
 
 }  // namespace
 
@@ -249,7 +262,6 @@ TEST(Uploads, GiveOldBlocksAlsoToWhoIsNeverFirst) {
 
 TEST(Uploads, LeaveNoNetworkAllPlaces) {
   Uploads uploads;
-  show_fast_line(uploads, std::chrono::steady_clock::now());
   const Deadline deadline(60s);
   std::deque<Uploads::Permit> crowd;
   for (std::uint8_t i = 0; i < 8; ++i) crowd.push_back(uploads.try_acquire(taker(i, 1)).value());
@@ -280,7 +292,6 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
   for (const bool reads : {true, false}) {
     const Uploads uploads({}, before);
     uploads.follow([] { return 8; });
-    show_fast_line(uploads, before);
     const auto reserve = [&](std::uint8_t who, Instant at) {
       return uploads.reserve_block(taker(who, who), {8, BODY}, BODY, at);
     };
@@ -311,10 +322,9 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
 // Whoever comes first has the block early and can pass it on. All at once would have it too late.
 TEST(Uploads, ServeFewAtATimeOverASlowLine) {
   constexpr std::uint64_t LINE = 800'000;  // bytes a second
-  const Instant start{1h};
-  const Uploads uploads({}, start);
-  uploads.follow([] { return 8; });
-  Instant now = start;
+  Experienced node(LINE);
+  const Uploads& uploads = node.uploads;
+  Instant& now = node.now;
   std::deque<Uploads::Permit> places;
   std::deque<Uploads::BodyReservation> answers;
   const auto let_in = [&] {
@@ -324,7 +334,7 @@ TEST(Uploads, ServeFewAtATimeOverASlowLine) {
       auto place = uploads.try_acquire(who, now);
       if (!place) break;
       places.push_back(*std::move(place));
-      answers.push_back(uploads.reserve_block(who, {8, BODY}, BODY, now).value());
+      answers.push_back(uploads.reserve_block(who, {node.newest, BODY}, BODY, now).value());
     }
     return places.size();
   };
@@ -341,19 +351,45 @@ TEST(Uploads, ServeFewAtATimeOverASlowLine) {
   send({LINE, 0});  // the second one has stopped reading
   EXPECT_EQ(let_in(), 3u);
   // All read slowly on purpose, and leave most of the line to others.
-  send({LINE / 10, 0, LINE / 10});
+  send({LINE / 6, 0, LINE / 6});
   EXPECT_EQ(let_in(), 4u);
 }
 
+// Strangers on slow lines, or who read slowly on purpose, are no sign of a slow line here.
+TEST(Uploads, KeepNobodyOutForSlowPeersOfAFastNode) {
+  for (const bool experienced : {false, true}) {
+    Experienced node(4 * BODY);
+    const Uploads begun({}, node.now);
+    begun.follow([&] { return node.newest; });
+    const Uploads& uploads = experienced ? node.uploads : begun;
+    std::deque<Uploads::Permit> places;
+    std::deque<Uploads::BodyReservation> answers;
+    for (std::uint8_t i = 0; i < 8; ++i) {
+      auto place = uploads.try_acquire(taker(i, i), node.now);
+      if (!place) break;
+      places.push_back(*std::move(place));
+      answers.push_back(
+          uploads.reserve_block(taker(i, i), {node.newest, BODY}, BODY, node.now).value());
+    }
+    for (int i = 0; i < 100; ++i) {
+      node.now += 100ms;
+      for (const auto& answer : answers) answer.moved(25'000, node.now);
+    }
+    EXPECT_TRUE(uploads.try_acquire(taker(9, 9), node.now)) << experienced;
+  }
+}
+
 TEST(Uploads, SendPeersAwayUntilItIsTheirTurn) {
-  const Instant start{1h}, now = start + 4s;
-  const WantedBlock block{8, BODY};
-  const Uploads slow({}, start), fast({}, start);
-  slow.reserve(peer(1), UploadClass::other, 1, start)->moved(4 * BODY / 20, now);
-  show_fast_line(fast, start);
-  EXPECT_EQ(slow.next_turn(block, now), 20s);
-  EXPECT_EQ(slow.next_turn(block, now), 40s);
-  EXPECT_EQ(slow.next_turn(block, now + 30s), 30s);
+  const Experienced node(BODY / 20);
+  const Uploads& slow = node.uploads;
+  const Uploads fast;
+  const Instant now = node.now;
+  const WantedBlock block{40, BODY};
+  const auto once = slow.next_turn(block, now);
+  EXPECT_GE(once, 18s);
+  EXPECT_LE(once, 20s);
+  EXPECT_EQ(slow.next_turn(block, now), 2 * once);
+  EXPECT_EQ(slow.next_turn(block, now + 30s), 3 * once - 30s);
   for (int i = 0; i < 8; ++i) EXPECT_LE(slow.next_turn(block, now + 30s), 60s);
   for (int i = 0; i < 8; ++i) EXPECT_EQ(fast.next_turn({8, BODY / 10}, now), 1s);
 }
@@ -361,7 +397,6 @@ TEST(Uploads, SendPeersAwayUntilItIsTheirTurn) {
 TEST(Uploads, GiveTheNextPlaceToWhoHasNotLeftHisUnread) {
   const Uploads uploads;
   uploads.follow([] { return 8; });
-  show_fast_line(uploads, std::chrono::steady_clock::now());
   const Deadline deadline(60s);
   std::deque<Uploads::Permit> places;
   for (std::uint8_t i = 0; i < 8; ++i) places.push_back(uploads.try_acquire(taker(i, i)).value());
