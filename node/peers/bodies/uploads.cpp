@@ -456,12 +456,15 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
 }
 
 std::chrono::nanoseconds Uploads::next_turn(const WantedBlock& block, Instant now) const {
+  constexpr std::chrono::seconds SOON{1};
   const std::lock_guard held(state_->mutex);
+  // Over a fast line a place is free soon, however many strangers have asked.
+  if (state_->line.most() / ENOUGH >= state_->parallelism) return SOON;
   const std::uint64_t seconds = block.length / state_->line.most();  // that it takes the line
   Instant& turn = state_->last_turn;
   turn = std::min(std::max(turn, now) + std::chrono::seconds(std::min<std::uint64_t>(seconds, 60)),
                   now + WINDOW);
-  return std::max<std::chrono::nanoseconds>(turn - now, std::chrono::seconds(1));
+  return std::max<std::chrono::nanoseconds>(turn - now, SOON);
 }
 
 std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reserve(

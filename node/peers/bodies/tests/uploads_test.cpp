@@ -391,7 +391,7 @@ TEST(Uploads, SendPeersAwayUntilItIsTheirTurn) {
   EXPECT_EQ(slow.next_turn(block, now), 2 * once);
   EXPECT_EQ(slow.next_turn(block, now + 30s), 3 * once - 30s);
   for (int i = 0; i < 8; ++i) EXPECT_LE(slow.next_turn(block, now + 30s), 60s);
-  for (int i = 0; i < 8; ++i) EXPECT_EQ(fast.next_turn({8, BODY / 10}, now), 1s);
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(fast.next_turn(block, now), 1s);
 }
 
 TEST(Uploads, GiveTheNextPlaceToWhoHasNotLeftHisUnread) {
