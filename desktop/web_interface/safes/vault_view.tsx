@@ -362,7 +362,7 @@ function Entries({
   const rows = useRowWindow(shown.length);
   const table = useRef<HTMLTableElement>(null);
   const order = descending ? "↓" : "↑";
-  const { ref: sort } = useWords(order);
+  const { key, ref: sort } = useWords(order);
   const moved = useRef(false);
   const row = useMemo(() => shown.findIndex(({ id }) => id === chosen?.id), [shown, chosen]);
   const current = shown[Math.max(0, row)];
@@ -400,7 +400,7 @@ function Entries({
       <thead>
         <tr>
           <th aria-sort={descending ? "descending" : "ascending"}>
-            <button key={order} ref={sort} type="button" onClick={onSort}>
+            <button key={key} ref={sort} type="button" onClick={onSort}>
               {texts.name} {order}
             </button>
           </th>

@@ -14,26 +14,31 @@ import { texts } from "../texts/catalogue";
 // Of buttons that have got other words: which one took the place of which.
 const successors = new WeakMap<Element, Element>();
 
-// The web view tells no screen reader that a button has got other words. With `words` as its key it
-// becomes another button, which takes over the focus.
+// The web view tells no screen reader that a button has got other words. With the `key` from here it
+// becomes another button then, which takes over the focus.
 export function useWords(words: string) {
   const ref = useRef<HTMLButtonElement>(null);
+  const keyRef = useRef(words);
   const before = ref.current;
   const focused = before !== null && document.activeElement === before;
+  // While it is pressed it stays: on another one the press would not end, and do nothing.
+  if (!before?.matches(":active")) keyRef.current = words;
+  const key = keyRef.current;
   useLayoutEffect(() => {
     const now = ref.current!;
     if (before === null || before === now) return;
     successors.set(before, now);
     if (focused) now.focus({ preventScroll: true });
-  }, [words]);
-  return { ref, focused };
+  }, [key]);
+  return { key, ref, focused };
 }
 
 // A button that is disabled while it has the focus keeps it: from there the user goes on later.
 function useButton(words: string, disabled = false) {
-  const { ref, focused } = useWords(words);
+  const { key, ref, focused } = useWords(words);
   const holds = disabled && focused;
-  return { ref, disabled: disabled && !holds, "aria-disabled": holds || undefined };
+  const state = { ref, disabled: disabled && !holds, "aria-disabled": holds || undefined };
+  return [key, state] as const;
 }
 
 interface ButtonProps {
@@ -50,11 +55,11 @@ interface ButtonProps {
 
 export function Button({ kind = "secondary", type = "button", wide, ...props }: ButtonProps) {
   const { autoFocus, disabled, pressed, expanded, onClick, children } = props;
-  const words = String(children);
+  const [key, state] = useButton(String(children), disabled);
   return (
     <button
-      key={words}
-      {...useButton(words, disabled)}
+      key={key}
+      {...state}
       className={`button ${kind}${wide ? " wide" : ""}`}
       type={type}
       autoFocus={autoFocus}
@@ -76,10 +81,11 @@ interface IconButtonProps {
 }
 
 export function IconButton({ icon, name, disabled, onClick, children }: IconButtonProps) {
+  const [key, state] = useButton(name, disabled);
   return (
     <button
-      key={name}
-      {...useButton(name, disabled)}
+      key={key}
+      {...state}
       className="icon-button"
       type="button"
       aria-label={name}

@@ -211,7 +211,7 @@ function DayGroup({
   const [page, setPage] = useState(1);
   const open = choice ?? (today || searches);
   const count = texts.walletHistoryEntries(day.items.length);
-  const { ref: heading } = useWords(count);
+  const { key, ref: heading } = useWords(count);
   const date = day.time === null ? presentation.noDate : englishDate(day.time);
   const last = Math.ceil(day.items.length / PAGE);
   const current = Math.min(page, last);
@@ -227,7 +227,7 @@ function DayGroup({
     <div className="day">
       <h3>
         <button
-          key={count}
+          key={key}
           ref={heading}
           type="button"
           aria-expanded={open}
