@@ -6,19 +6,26 @@ interface Words {
   failed?: string;
 }
 
-// Puts a text where other programs can get it. Gives what there is to say about it.
+// Puts a text where other programs can get it. Gives the line that tells of it: a new one each time,
+// so that screen readers say it again.
 export function useCopying({ copied = "", failed = "" }: Words, onCopied?: (text: string) => void) {
-  const [told, setTold] = useState("");
+  const [told, setTold] = useState({ text: "", times: 0 });
+  const tell = (text: string) => setTold(({ times }) => ({ text, times: times + 1 }));
   const copy = async (text: string) => {
     try {
       await navigator.clipboard.writeText(text);
-      setTold(copied);
+      tell(copied);
       onCopied?.(text);
     } catch {
-      setTold(failed);
+      tell(failed);
     }
   };
-  return [told, copy] as const;
+  const line = told.text && (
+    <p key={told.times} className="note" role="status">
+      {told.text}
+    </p>
+  );
+  return [line, copy] as const;
 }
 
 // A text of which nobody wants to type a single letter.
@@ -40,11 +47,7 @@ export function Copyable({
         <p className="identifier">{shown}</p>
         <IconButton icon="copy" name={name} onClick={() => copy(text)} />
       </div>
-      {told && (
-        <span className="note" role="status">
-          {told}
-        </span>
-      )}
+      {told}
     </>
   );
 }

@@ -708,6 +708,24 @@ const LISTENERS: Trial[] = [
     },
   },
   {
+    name: "screen readers say that an address was copied, each time",
+    async run() {
+      const said = listen();
+      Object.defineProperty(navigator, "clipboard", {
+        value: { writeText: async () => {} },
+        configurable: true,
+      });
+      await openWallet();
+      for (const times of [1, 2]) {
+        await press("Copy full address");
+        await until("what is said", () => {
+          return said.filter((text) => text.includes("Address copied.")).length === times;
+        });
+      }
+      delete (navigator as any).clipboard; // the web view's own is there again
+    },
+  },
+  {
     name: "the focus goes back to the button that has begun an export",
     async run(world) {
       const focused = () => nameOf(document.activeElement!);

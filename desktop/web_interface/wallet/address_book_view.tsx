@@ -332,11 +332,7 @@ function Request({
           {requests.remove}
         </Button>
       </div>
-      {told && (
-        <p className="note" role="status">
-          {told}
-        </p>
-      )}
+      {told}
     </Disclosure>
   );
 }

@@ -44,11 +44,7 @@ export function Receiving({ wallet, form }: { wallet: Wallet; form: PaymentForm 
       <Button wide onClick={() => copy(view.address)}>
         {texts.walletCopyFull}
       </Button>
-      {told && (
-        <p className="note" role="status">
-          {told}
-        </p>
-      )}
+      {told}
       <Disclosure title={texts.walletFullAddressQr}>
         <QrCode text={view.address} title={texts.walletFullAddressQr} />
       </Disclosure>
@@ -209,11 +205,7 @@ function ShortAddress({
           </Button>
         )}
       </div>
-      {copied && (
-        <p className="note" role="status">
-          {copied}
-        </p>
-      )}
+      {copied}
       {told.text && !(published && told.text === short.published) && (
         <p className={told.failed ? "field-error" : "note"} role={told.failed ? "alert" : "status"}>
           {told.text}
