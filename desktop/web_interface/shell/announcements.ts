@@ -47,12 +47,20 @@ export function announceNews(root: HTMLElement): () => void {
     refusal ||= (target as HTMLInputElement).validationMessage;
     tellSoon();
   };
+  // Whoever tries the same again hears again why it does not go.
+  const tryAgain = ({ target }: Event) => {
+    const form = (target as Element).closest("form");
+    form?.querySelectorAll("[role=alert]").forEach((place) => known.delete(place));
+    tellSoon();
+  };
   const watcher = new MutationObserver(tellSoon);
   watcher.observe(root, { childList: true, characterData: true, subtree: true });
   root.addEventListener("invalid", refuse, true);
+  for (const attempt of ["submit", "paste"]) root.addEventListener(attempt, tryAgain, true);
   return () => {
     watcher.disconnect();
     root.removeEventListener("invalid", refuse, true);
+    for (const attempt of ["submit", "paste"]) root.removeEventListener(attempt, tryAgain, true);
     clearTimeout(timer);
     document.title = title;
   };

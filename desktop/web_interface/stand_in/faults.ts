@@ -726,6 +726,22 @@ const LISTENERS: Trial[] = [
     },
   },
   {
+    name: "screen readers say why a payment is refused, each time",
+    async run() {
+      const said = listen();
+      await openWallet();
+      await press("Send");
+      await fill("Recipient address", "nobody");
+      await fill("Amount (DUV)", "250");
+      for (const times of [1, 2]) {
+        await press("Review payment");
+        await until("what is said", () => {
+          return said.filter((text) => text.includes("Paste a full")).length === times;
+        });
+      }
+    },
+  },
+  {
     name: "the focus goes back to the button that has begun an export",
     async run(world) {
       const focused = () => nameOf(document.activeElement!);
