@@ -68,8 +68,7 @@ enum class LaneKind : std::uint8_t { headers = 1, bodies = 2 };
 //
 // Older nodes must get along with whatever is new here:
 // - A new question that any node may be asked gets the next height below OPEN_DIRECTORY. Who
-// doesn't
-//   know it answers "absent", and all goes on.
+//   doesn't know it answers "absent", and all goes on. In a lane it ends that lane.
 // - A new tag is for what follows such an answer, or an agreement. Who doesn't know it ends the
 //   connection.
 // - A new bit is for what changes a connection as long as it lasts. An offer with a bit that the
