@@ -72,8 +72,8 @@ TEST(SafeInTheWindow, IsMadeFilledSearchedEmptiedAndLockedByKeys) {
   ASSERT_TRUE(await([&] { return content_of(home.path("Taken")) == "To whom it may concern"; }));
   ASSERT_TRUE(await([&] { return display.shows(NOTICE); }));
 
-  // The notice lies behind all that can be done with the open safe.
-  type("Korvane", std::u32string(9, TAB[0]) + RETURN);
+  // The button that has begun the export has the focus again. The notice lies behind it.
+  type("Korvane", TAB + RETURN);
   ASSERT_TRUE(await([&] { return !display.shows(NOTICE); }));
   type("Korvane", TAB + RETURN);  // locks it
   ASSERT_TRUE(await([&] { return display.shows(NOTICE); }));
