@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <memory>
 #include <random>
 #include <thread>
 
@@ -215,6 +216,8 @@ TEST(Mining, ComesBackAfterEveryKill) {
   // The network's own miner would often be faster on a busy machine.
   const pid_t rival = node_in(nodes, "node4");
   kill(rival, SIGSTOP);
+  // A test that fails would leave it behind: who is stopped doesn't notice that his network ends.
+  const std::shared_ptr<void> goes_on(nullptr, [rival](void*) { kill(rival, SIGCONT); });
   {
     MiningApplication application(data);
     ASSERT_TRUE(application.mines());
