@@ -246,7 +246,8 @@ std::expected<bool, HeaderRefusal> Hub::prefer_piece_body(const Header& header, 
   if (tip == nullptr || !tip->pieces) return false;
   const bool next = tip->tip.block_id == header.parent_id;
   if (!next && !source_can_serve(*candidates, source, *entry, now)) return false;
-  return elapsed(entry->arrived, now) < PIECE_PATIENCE ||
+  if (!entry->had_since) entry->had_since = now;
+  return elapsed(*entry->had_since, now) < PIECE_PATIENCE ||
          std::ranges::any_of(
              entry->downloads,
              [now](const auto& download) {

@@ -55,6 +55,7 @@ struct Entry {
   Instant arrived;
   std::optional<Instant> hold_until;  // stays at least so long after a download
   std::optional<Instant> left_since;  // to somebody who has brought bodies before
+  std::optional<Instant> had_since;   // by somebody: headers travel faster than bodies
   std::vector<Id> sources;
   Cancellation cancelled;
 
