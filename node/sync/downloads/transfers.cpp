@@ -135,6 +135,9 @@ Result<std::shared_ptr<Job>> Transfers::insert(std::unique_ptr<Download> downloa
   job->path = std::move(path);
   job->book = std::move(book);
   job->pipeline = std::move(pipeline);
+  // The first pieces came with the description. The others may have to wait for their turn.
+  const std::uint64_t received = job->transfer->lock_always()->received_bytes();
+  if (received > 0) job->received(received);
   const auto jobs = KORVANE_TRY(jobs_.lock(POISONED));
   if (jobs->size() >= MOST_JOBS) return fail("piece job registry full");
   jobs->push_back(job);
