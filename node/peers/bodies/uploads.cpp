@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <tuple>
@@ -9,6 +10,8 @@
 #include <vector>
 
 #include "foundation/values/numbers/arithmetic.hpp"
+#include "node/peers/bodies/own_line.hpp"
+#include "node/peers/limits.hpp"
 
 namespace korvane::peers {
 
@@ -18,58 +21,16 @@ constexpr std::uint64_t MEBIBYTE = std::uint64_t{1} << 20;
 constexpr std::uint64_t FORGOTTEN = 65536;       // bytes of a network
 constexpr std::chrono::milliseconds SLICE{250};  // after which a waiting caller looks at its flags
 
-// Whoever takes less than this in a second is slow, unless this node's own line gives no more: then
-// less than an eighth of what the line carries. So those who hold all places cannot leave it idle.
-// That is judged every few seconds.
+// Whoever takes less than this in a second is slow.
 constexpr std::uint64_t PACE = MEBIBYTE;
-constexpr std::uint64_t SLOW_SHARE = 8;
 constexpr std::chrono::milliseconds JUDGED_EVERY{3000};
-constexpr std::chrono::seconds MOMENT{2};  // after which it is worth asking again
-
-// What a line must carry in a second for each upload that it serves at the same time. The fewer
-// there are, the earlier the first peer has the block and can pass it on.
-constexpr std::uint64_t ENOUGH = MEBIBYTE / 2;
-// Of each answer. They disappear in buffers at once, and say nothing about the line.
-constexpr std::uint64_t BUFFERED = MEBIBYTE / 4;
-
-// What this node's own line carries. It counts as fast until it has not shown that for a while:
-// otherwise a few strangers on slow lines would pass for a slow line here, and keep all others out.
-class Line {
- public:
-  explicit Line(Instant now) : since_(now), last_(now) {}
-
-  void moved(std::uint64_t bytes, Instant now) {
-    if (elapsed(last_, now) >= PAUSE) measure(now);  // which says nothing about the line
-    bytes_ = saturating_add(bytes_, bytes);
-    last_ = now;
-    if (elapsed(since_, now) >= MEASURED_EVERY) measure(now);
-  }
-  // With each new block, which everybody wants as fast as he can have it.
-  void forget_some() { most_ = std::max(ENOUGH, most_ - most_ / 8); }
-
-  std::uint64_t most() const { return most_; }  // in a second
-  bool has_room(Instant now) const {
-    return now_ < most_ / 2 || elapsed(since_, now) >= 2 * MEASURED_EVERY;
-  }
-
- private:
-  static constexpr std::chrono::seconds MEASURED_EVERY{4};
-  static constexpr std::chrono::seconds PAUSE{1};
-
-  void measure(Instant now) {
-    const auto time = std::max<std::chrono::nanoseconds>(elapsed(since_, last_), PAUSE);
-    now_ = bytes_ / static_cast<std::uint64_t>(time / std::chrono::milliseconds(1)) * 1000;
-    most_ = std::max(most_, now_);
-    since_ = now;
-    bytes_ = 0;
-  }
-
-  std::uint64_t most_ = SLOW_SHARE * PACE;
-  std::uint64_t now_ = 0;
-  std::uint64_t bytes_ = 0;
-  Instant since_;
-  Instant last_;
-};
+constexpr std::chrono::milliseconds JUDGED_FIRST{2000};  // after so long
+constexpr std::chrono::milliseconds JUDGED_EARLY{500};   // if many slow peers have been seen
+constexpr std::chrono::milliseconds LOOKED_EVERY{200};   // for whoever reports what has moved
+constexpr std::chrono::seconds MOMENT{2};                // after which it is worth asking again
+constexpr std::size_t CROWD = 6;                         // that is worth trying with fewer
+// Whoever cannot be served until then comes a little early, so that the line is never idle.
+constexpr std::chrono::seconds LATEST_TURN{30};
 
 // In one window.
 struct ClassLimits {
@@ -117,7 +78,7 @@ struct Uploads::State {
 
   struct Place {
     Taker taker;
-    std::shared_ptr<std::atomic<bool>> awaited;
+    std::shared_ptr<Permit::Wishes> wishes;
   };
   // Bytes for an answer that is on its way.
   struct Reserved {
@@ -127,9 +88,10 @@ struct Uploads::State {
     Instant window;
     Instant judged;
     std::uint64_t unwritten = 0;
-    std::uint64_t moved = 0;  // since it was judged
-    std::uint64_t all_moved = 0;
+    std::uint64_t moved = 0;        // since it was judged
+    std::uint64_t pace = 0;         // before, in a second
     std::optional<bool> slow = {};  // not known yet
+    bool stays = false;             // while others let him go first
     bool pays_later = false;        // what the peer takes is counted when he has taken it
   };
   struct Waiter {
@@ -144,17 +106,13 @@ struct Uploads::State {
       return answer.second.taker.peer == place.taker.peer && answer.second.slow == true;
     });
   }
+  std::uint64_t taken() const {
+    return static_cast<std::uint64_t>(
+        std::ranges::count_if(places, [this](const auto& place) { return counts(place.second); }));
+  }
   bool free_place(Instant now) {
     judge(now);
-    const auto taken =
-        std::ranges::count_if(places, [this](const auto& place) { return counts(place.second); });
-    return static_cast<std::uint64_t>(taken) < most_places(now);
-  }
-  // As many as the line has served well, and one more to see whether it can.
-  std::uint64_t most_places(Instant now) const {
-    // Not the line is slow but all who hold a place. The last one has had time to show it.
-    if (elapsed(last_taken, now) >= JUDGED_EVERY && line.has_room(now)) return parallelism;
-    return std::min<std::uint64_t>(parallelism, 1 + line.most() / ENOUGH);
+    return taken() < line.most_places(parallelism);
   }
   std::size_t places_of(const Taker::Network& network) const {
     return static_cast<std::size_t>(std::ranges::count_if(
@@ -164,7 +122,11 @@ struct Uploads::State {
   bool is_next(const Waiter& waiter) const;
   void ask_for_place(const Waiter& waiter) const;
 
+  void judge(Reserved& answer);
   void judge(Instant now);
+  std::uint64_t least(const Reserved& answer) const;
+  void try_few(Instant now);
+  void leave_line_to_few();
   void begin_window(Instant now);
   void count(const Reserved& answer, std::uint64_t bytes);
   void give_back(Reserved& answer);
@@ -187,10 +149,10 @@ struct Uploads::State {
   std::condition_variable changed;
   unsigned parallelism = 8;
   std::chrono::nanoseconds wait_window = WINDOW;
-  Line line;
+  OwnLine line;
+  Instant looked;
   std::map<std::uint64_t, Place> places;  // by ticket, so the oldest first
-  Instant last_taken;
-  Instant last_turn;  // of those who were sent away
+  Instant last_turn;                      // of those who were sent away
   std::map<std::uint64_t, Reserved> reserved;
   std::vector<Waiter> queue;
   std::uint64_t last_ticket = 0;
@@ -233,30 +195,82 @@ bool Uploads::State::is_next(const Waiter& waiter) const {
 // Of a network that holds more than its share. One place after the other: each takes a moment.
 void Uploads::State::ask_for_place(const Waiter& waiter) const {
   if (places_of(waiter.network) >= fair_share()) return;
-  if (std::ranges::any_of(places, [](const auto& place) { return place.second.awaited->load(); })) {
+  if (std::ranges::any_of(places,
+                          [](const auto& place) { return place.second.wishes->awaited.load(); })) {
     return;
   }
   for (const auto& [ticket, place] : places) {
     if (places_of(place.taker.network) <= fair_share() || !counts(place)) continue;
-    *place.awaited = true;
+    place.wishes->awaited = true;
     return;
   }
 }
 
+// Who takes less in a second is slow. If the line may be what is slow, only who cannot have the
+// block in time anyway, or takes much less than another one does.
+std::uint64_t Uploads::State::least(const Reserved& answer) const {
+  if (line.has_room()) return PACE;
+  constexpr std::uint64_t LONGEST = 4 * std::uint64_t{LONGEST_BODY_TIME.count()};
+  std::uint64_t fastest = line.serves_few() ? line.most() : 0;
+  for (const auto& [ticket, other] : reserved) fastest = std::max(fastest, other.pace);
+  return std::clamp<std::uint64_t>(std::max(answer.block.length / LONGEST, fastest / 8), 1, PACE);
+}
+
+// If many are being sent a block, and none of them fast. The fastest ones stay: strangers may read
+// slowly on purpose, and would show nothing.
+void Uploads::State::try_few(Instant now) {
+  std::vector<Reserved*> crowd;
+  for (auto& [ticket, answer] : reserved) {
+    if (answer.block.height == 0 || answer.slow != false) continue;
+    if (answer.pace >= OwnLine::ENOUGH) return;
+    crowd.push_back(&answer);
+  }
+  if (crowd.size() < CROWD || !line.try_few(now)) return;
+  std::ranges::sort(crowd, std::greater(), &Reserved::pace);
+  crowd.resize(OwnLine::FEW);
+  for (auto& [ticket, answer] : reserved) answer.stays = std::ranges::count(crowd, &answer) > 0;
+}
+
+// The others get the rest later.
+void Uploads::State::leave_line_to_few() {
+  for (const auto& [ticket, place] : places) {
+    place.wishes->later = std::ranges::none_of(reserved, [&](const auto& answer) {
+      return answer.second.stays && answer.second.taker.peer == place.taker.peer;
+    });
+  }
+}
+
 // What was set aside for slow peers is there for others: they may never take it.
+void Uploads::State::judge(Reserved& answer) {
+  answer.slow = answer.pace < least(answer);
+  if (!*answer.slow || answer.pays_later) return;
+  give_back(answer);
+  answer.pays_later = true;
+}
+
 void Uploads::State::judge(Instant now) {
-  const std::uint64_t least = std::min(PACE, line.most() / SLOW_SHARE);
+  looked = now;
+  const auto first = line.has_room() ? JUDGED_EARLY : JUDGED_FIRST;
+  std::vector<Reserved*> due;
   for (auto& [ticket, answer] : reserved) {
     const auto time = elapsed(answer.judged, now);
     const bool over = answer.unwritten == 0 && !answer.pays_later;
-    if (over || time < JUDGED_EVERY) continue;
-    answer.slow = answer.moved / least < static_cast<std::uint64_t>(time / std::chrono::seconds(1));
+    if (over || time < (answer.slow.has_value() ? JUDGED_EVERY : first)) continue;
+    answer.pace =
+        answer.moved / static_cast<std::uint64_t>(time / std::chrono::milliseconds(1)) * 1000;
     answer.judged = now;
     answer.moved = 0;
-    if (!*answer.slow || answer.pays_later) continue;
-    give_back(answer);
-    answer.pays_later = true;
+    due.push_back(&answer);
   }
+  for (Reserved* answer : due) judge(*answer);
+  if (line.look(now, taken())) {
+    // What is slow has changed.
+    for (auto& [ticket, answer] : reserved) {
+      if (answer.slow.has_value()) judge(answer);
+    }
+  }
+  if (line.only_few_stay()) leave_line_to_few();
+  try_few(now);
 }
 
 void Uploads::State::count(const Reserved& answer, std::uint64_t bytes) {
@@ -389,18 +403,17 @@ Reply<> Uploads::configure(unsigned parallelism, std::chrono::nanoseconds wait_w
 }
 
 // The caller holds the lock.
-Uploads::Permit Uploads::take_place(const Taker& taker, Instant now) const {
+Uploads::Permit Uploads::take_place(const Taker& taker) const {
   const std::uint64_t ticket = ++state_->last_ticket;
-  auto awaited = std::make_shared<std::atomic<bool>>(false);
-  state_->last_taken = now;
-  state_->places.emplace(ticket, State::Place{taker, awaited});
-  return Permit(state_, ticket, std::move(awaited));
+  auto wishes = std::make_shared<Permit::Wishes>();
+  state_->places.emplace(ticket, State::Place{taker, wishes});
+  return Permit(state_, ticket, std::move(wishes));
 }
 
 std::optional<Uploads::Permit> Uploads::try_acquire(const Taker& taker, Instant now) const {
   const std::lock_guard held(state_->mutex);
   if (!state_->queue.empty() || !state_->free_place(now)) return std::nullopt;
-  return take_place(taker, now);
+  return take_place(taker);
 }
 
 Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
@@ -434,7 +447,7 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
     const std::lock_guard held(state_->mutex);
     end = std::min(deadline.expires_at(), saturating_add(begun, state_->wait_window));
     if (given_up(begun) || state_->queue.size() >= LONGEST_QUEUE) return std::nullopt;
-    if (state_->queue.empty() && state_->free_place(begun)) return take_place(taker, begun);
+    if (state_->queue.empty() && state_->free_place(begun)) return take_place(taker);
     queued.waiter = {++state_->last_ticket, taker.network,
                      state_->had(taker.peer, block, block.length)};
     state_->queue.push_back(queued.waiter);
@@ -449,7 +462,7 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
       state_->ask_for_place(queued.waiter);
     } else if (state_->is_next(queued.waiter)) {
       queued.leave();
-      return take_place(taker, now);
+      return take_place(taker);
     }
     state_->changed.wait_until(held, std::min(end, now + SLICE));
   }
@@ -459,11 +472,16 @@ std::chrono::nanoseconds Uploads::next_turn(const WantedBlock& block, Instant no
   constexpr std::chrono::seconds SOON{1};
   const std::lock_guard held(state_->mutex);
   // Over a fast line a place is free soon, however many strangers have asked.
-  if (state_->line.most() / ENOUGH >= state_->parallelism) return SOON;
-  const std::uint64_t seconds = block.length / state_->line.most();  // that it takes the line
+  const auto time = state_->line.time_for(block.length, state_->parallelism);
+  if (time.count() == 0) return SOON;
+  // The line has to bring what it has begun.
+  std::uint64_t begun = 0;
+  for (const auto& [ticket, answer] : state_->reserved) {
+    if (answer.slow == false) begun = saturating_add(begun, answer.unwritten);
+  }
+  const Instant free = now + state_->line.time_for(begun, state_->parallelism);
   Instant& turn = state_->last_turn;
-  turn = std::min(std::max(turn, now) + std::chrono::seconds(std::min<std::uint64_t>(seconds, 60)),
-                  now + WINDOW);
+  turn = std::min(std::max(turn + time, free), now + LATEST_TURN);
   return std::max<std::chrono::nanoseconds>(turn - now, SOON);
 }
 
@@ -532,6 +550,11 @@ Uploads::BodyReservation Uploads::charge(const Taker& taker, UploadClass kind,
   return BodyReservation(state_, ticket);
 }
 
+void Uploads::delivered(std::uint64_t bytes, Instant now) const {
+  const std::lock_guard held(state_->mutex);
+  state_->line.moved(bytes, false, now);
+}
+
 UploadSnapshot Uploads::snapshot(Instant now) const {
   const std::lock_guard held(state_->mutex);
   const bool over = elapsed(state_->window_start, now) >= WINDOW;
@@ -569,8 +592,8 @@ void Uploads::BodyReservation::moved(std::uint64_t bytes, Instant now) const {
   const std::lock_guard held(state_->mutex);
   State::Reserved& answer = state_->reserved.at(ticket_);
   answer.moved = saturating_add(answer.moved, bytes);
-  answer.all_moved = saturating_add(answer.all_moved, bytes);
-  if (answer.all_moved > BUFFERED) state_->line.moved(bytes, now);
+  state_->line.moved(bytes, answer.stays, now);
+  if (elapsed(state_->looked, now) >= LOOKED_EVERY) state_->judge(now);
 }
 
 Uploads::BodyReservation::~BodyReservation() {

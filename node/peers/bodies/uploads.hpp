@@ -96,11 +96,14 @@ class Uploads {
                                                                          std::uint64_t bytes,
                                                                          Instant now) const;
 
+  // So many bytes have arrived at a peer behind the end of his upload.
+  void delivered(std::uint64_t bytes, Instant now) const;
+
   UploadSnapshot snapshot(Instant now) const;
 
  private:
   struct State;
-  Permit take_place(const Taker& taker, Instant now) const;
+  Permit take_place(const Taker& taker) const;
   BodyReservation charge(const Taker& taker, UploadClass kind, const WantedBlock& block,
                          std::uint64_t bytes, Instant now) const;
 
@@ -116,17 +119,22 @@ class Uploads::Permit {
   ~Permit();
 
   // Others wait for it, and its network has too many: the upload should end.
-  bool awaited() const { return *awaited_; }
+  bool awaited() const { return wishes_->awaited; }
+  // It would be better if the peer took the rest later.
+  bool later() const { return wishes_->later; }
 
  private:
   friend class Uploads;
-  Permit(std::shared_ptr<State> state, std::uint64_t ticket,
-         std::shared_ptr<const std::atomic<bool>> awaited)
-      : state_(std::move(state)), ticket_(ticket), awaited_(std::move(awaited)) {}
+  struct Wishes {
+    std::atomic<bool> awaited = false;
+    std::atomic<bool> later = false;
+  };
+  Permit(std::shared_ptr<State> state, std::uint64_t ticket, std::shared_ptr<const Wishes> wishes)
+      : state_(std::move(state)), ticket_(ticket), wishes_(std::move(wishes)) {}
 
   std::shared_ptr<State> state_;
   std::uint64_t ticket_;
-  std::shared_ptr<const std::atomic<bool>> awaited_;
+  std::shared_ptr<const Wishes> wishes_;
 };
 
 // Bytes set aside for one answer. What is not written goes back to the same window.
@@ -137,8 +145,7 @@ class Uploads::BodyReservation {
   ~BodyReservation();
 
   void wrote(std::uint64_t bytes);
-  // So many have gone on the wire since the last call. They show how fast the peer is, and the
-  // line: what is written at once may be a mebibyte, which takes a while.
+  // So many have arrived at the peer since the last call. They show how fast he is, and the line.
   void moved(std::uint64_t bytes, Instant now) const;
 
  private:

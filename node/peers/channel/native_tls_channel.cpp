@@ -32,6 +32,7 @@ IoResult<std::size_t> NativeTlsChannel::write_slice(ByteView bytes) {
   return connection_->write_slice(bytes);
 }
 IoResult<bool> NativeTlsChannel::flush_slice() { return connection_->flush_slice(); }
+std::uint64_t NativeTlsChannel::undelivered() const { return connection_->undelivered(); }
 
 void NativeTlsChannel::lift_wire_budget() { connection_->meter().lift(); }
 Traffic NativeTlsChannel::received() const { return connection_->meter().received.traffic(); }

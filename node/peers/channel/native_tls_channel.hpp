@@ -46,6 +46,8 @@ class NativeTlsChannel {
   IoResult<std::size_t> read_slice(std::span<std::uint8_t> out);
   IoResult<std::size_t> write_slice(ByteView bytes);  // they may wait for `flush_slice`
   IoResult<bool> flush_slice();                       // whether all is on its way
+  // Bytes that were written, and that the peer's machine has not confirmed.
+  std::uint64_t undelivered() const;
 
   // Both sides have shown that they mean it: the bytes on the wire are counted no longer.
   void lift_wire_budget();

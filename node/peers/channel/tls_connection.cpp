@@ -1,5 +1,6 @@
 #include "node/peers/channel/tls_connection.hpp"
 
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <openssl/bio.h>
@@ -7,6 +8,7 @@
 #include <openssl/evp.h>
 #include <openssl/ssl.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -417,6 +419,12 @@ IoResult<bool> TlsConnection::flush_slice() {
   const bool ready = KORVANE_TRY(wait(POLLOUT));
   if (ready) KORVANE_TRY(send());
   return out_begin_ == out_end_;
+}
+
+std::uint64_t TlsConnection::undelivered() const {
+  int unconfirmed = 0;
+  if (ioctl(socket_.descriptor(), SIOCOUTQ, &unconfirmed) != 0) unconfirmed = 0;
+  return out_end_ - out_begin_ + static_cast<std::uint64_t>(std::max(unconfirmed, 0));
 }
 
 void TlsConnection::shut_down() const { shutdown(socket_.descriptor(), SHUT_RDWR); }

@@ -61,6 +61,7 @@ class TlsConnection {
   IoResult<std::size_t> read_slice(std::span<std::uint8_t> out);
   IoResult<std::size_t> write_slice(ByteView bytes);
   IoResult<bool> flush_slice();
+  std::uint64_t undelivered() const;
 
   bool cancelled() const { return cancellation_.cancelled(); }
   void shut_down() const;

@@ -90,7 +90,9 @@ Reply<> send_pieces(Peer& peer, std::uint64_t id, const propagation::Query& quer
   const Deadline moving = upload->while_moving(deadline, peer);
   for (const std::uint64_t piece : query.pieces) {
     // The peer keeps what he has got.
-    if (upload->awaited()) return body_upload_refused(peer, id, header.height, Busy::PIECES, 2, 1s);
+    if (upload->awaited() || upload->later()) {
+      return body_upload_refused(peer, id, header.height, Busy::PIECES, 2, 1s);
+    }
     KORVANE_TRY(send_piece_of_body(peer, id, *list, body, piece, moving, &upload->charge));
   }
   return {};

@@ -6,6 +6,7 @@
 
 #include "foundation/values/numbers/arithmetic.hpp"
 #include "node/peers/exchanges/body_exchange.hpp"
+#include "node/peers/limits.hpp"
 
 namespace korvane::peers {
 
@@ -13,8 +14,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto HOLD_TIME = 2s;           // to tell a peer that its request waits
-constexpr auto LONGEST_HOLD = 8s;        // a peer takes a source for dead that is silent for 10 s
+constexpr auto HOLD_TIME = 2s;             // to tell a peer that its request waits
+constexpr auto LONGEST_HOLD = 8s;          // a peer takes a source for dead that is silent for 10 s
+constexpr std::uint64_t REPORTED = 65536;  // bytes that are worth a report at once
+constexpr auto REPORTED_AFTER = 50ms;
 constexpr auto STANDSTILL = 20s;         // of a peer who does not read
 constexpr auto STANDSTILL_AWAITED = 1s;  // and once others want his place
 
@@ -48,25 +51,48 @@ Reply<std::optional<Uploads::Permit>> upload_place(Peer& peer, std::uint64_t id,
   return limit.uploads.acquire(patience, limit.cancelled, tell_queued, limit.taker, block);
 }
 
-// Adds to what ends the deadline. The session counts what it could send.
+// What has arrived at the peer. What waits in buffers says nothing about him or the line. Only the
+// thread of the session asks.
+class Arrivals {
+ public:
+  explicit Arrivals(const Session& session) : session_(session) {}
+
+  // So many bytes since the last time, if they are worth a report.
+  std::optional<std::uint64_t> more(Instant now) {
+    const std::uint64_t bytes = delivered();
+    if (bytes <= bytes_) return std::nullopt;
+    if (bytes - bytes_ < REPORTED && elapsed(last_, now) < REPORTED_AFTER) return std::nullopt;
+    last_ = now;
+    return bytes - std::exchange(bytes_, bytes);
+  }
+  Instant last() const { return last_; }
+
+ private:
+  std::uint64_t delivered() const {
+    return saturating_sub(session_.application_bytes(), session_.channel().undelivered());
+  }
+
+  const Session& session_;
+  std::uint64_t bytes_ = delivered();
+  Instant last_ = std::chrono::steady_clock::now();
+};
+
+// Adds to what ends the deadline.
 class Moving final : public EndCondition {
  public:
   Moving(std::shared_ptr<const EndCondition> before, const Session& session, const Upload& upload)
-      : before_(std::move(before)), session_(session), upload_(upload) {}
+      : before_(std::move(before)), arrivals_(session), upload_(upload) {}
 
   IoResult<> check(bool cancelled) const override {
     return before_ ? before_->check(cancelled) : Deadline::unless_cancelled(cancelled);
   }
   IoResult<> check_progress(Instant now) const override {
     if (before_) KORVANE_TRY(before_->check_progress(now));
-    const std::uint64_t bytes = session_.application_bytes();
-    if (bytes != bytes_) {
-      upload_.charge->moved(bytes - bytes_, now);
-      bytes_ = bytes;
-      moved_ = now;
-    }
+    if (const auto bytes = arrivals_.more(now)) upload_.charge->moved(*bytes, now);
     if (!upload_.permit) return {};
-    if (elapsed(moved_, now) < (upload_.awaited() ? STANDSTILL_AWAITED : STANDSTILL)) return {};
+    if (elapsed(arrivals_.last(), now) < (upload_.awaited() ? STANDSTILL_AWAITED : STANDSTILL)) {
+      return {};
+    }
     return io_fail(IoError::Kind::timed_out, "body upload stalled");
   }
   IoResult<> received(std::uint64_t bytes, Instant now) const override {
@@ -75,11 +101,28 @@ class Moving final : public EndCondition {
 
  private:
   const std::shared_ptr<const EndCondition> before_;
-  const Session& session_;
+  mutable Arrivals arrivals_;
   const Upload& upload_;
-  // Only the thread of the session asks.
-  mutable std::uint64_t bytes_ = session_.application_bytes();
-  mutable Instant moved_ = std::chrono::steady_clock::now();
+};
+
+// Ends so long after the last byte has arrived.
+class Delivery final : public EndCondition {
+ public:
+  Delivery(const Peer& peer, std::chrono::nanoseconds wait)
+      : arrivals_(peer.session()), limit_(*peer.settings.upload_limit), wait_(wait) {}
+
+  IoResult<> check(bool cancelled) const override { return Deadline::unless_cancelled(cancelled); }
+  IoResult<> check_progress(Instant now) const override {
+    if (const auto bytes = arrivals_.more(now)) limit_.uploads.delivered(*bytes, now);
+    if (elapsed(arrivals_.last(), now) < wait_) return {};
+    return io_fail(IoError::Kind::timed_out, "deadline exceeded");
+  }
+  IoResult<> received(std::uint64_t, Instant) const override { return {}; }
+
+ private:
+  mutable Arrivals arrivals_;
+  const PeerSettings::UploadLimit& limit_;
+  const std::chrono::nanoseconds wait_;
 };
 
 }  // namespace
@@ -88,6 +131,11 @@ Deadline Upload::while_moving(const Deadline& deadline, const Peer& peer) const 
   if (!charge) return deadline;
   return deadline.with_condition(
       std::make_shared<const Moving>(deadline.condition(), peer.session(), *this));
+}
+
+Deadline after_delivery(const Peer& peer, std::chrono::nanoseconds wait) {
+  if (!peer.settings.upload_limit) return Deadline(wait);
+  return Deadline(LONGEST_BODY_TIME).with_condition(std::make_shared<const Delivery>(peer, wait));
 }
 
 std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,

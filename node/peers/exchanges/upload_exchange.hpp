@@ -31,6 +31,8 @@ struct Upload {
 
   // Others wait for the place.
   bool awaited() const { return permit && permit->awaited(); }
+  // The line is slow: others should have the block first.
+  bool later() const { return permit && permit->later(); }
   // Watches how fast the peer takes it, and ends an upload that stands still in its place. For use
   // while both live.
   Deadline while_moving(const Deadline& deadline, const Peer& peer) const;
@@ -47,6 +49,8 @@ void note_busy_body(Peer& peer, const Id& subject, std::chrono::milliseconds del
 std::optional<std::chrono::nanoseconds> body_busy_remaining(const Peer& peer, const Id& subject,
                                                             Instant now);
 
+// So long after what was sent has arrived at the peer. Over a slow line that takes a while.
+Deadline after_delivery(const Peer& peer, std::chrono::nanoseconds wait);
 // How long to wait until the peer has dealt with what it was sent.
 std::chrono::milliseconds receipt_wait(std::uint64_t bytes, std::chrono::nanoseconds taken,
                                        std::chrono::seconds ceiling);

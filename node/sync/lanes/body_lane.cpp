@@ -162,7 +162,7 @@ class BodyLane {
                                  std::chrono::seconds(limits.receipt_ceiling_seconds));
     }
     return or_text(
-        peers::receive_round_done_before(peer_, served_, Deadline(wait)),
+        peers::receive_round_done_before(peer_, served_, peers::after_delivery(peer_, wait)),
         lane_.mesh() ? "mesh body turn completion rejected" : "body lane turn completion rejected");
   }
 

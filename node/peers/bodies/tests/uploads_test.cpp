@@ -125,22 +125,90 @@ Taker taker(std::uint8_t number, std::uint8_t network) {
   return {peer(number), {{4, network, 0, 0, 0}}};
 }
 
-// A node that has given 40 blocks to one peer each, so many bytes in a second.
-struct Experienced {
-  explicit Experienced(std::uint64_t pace) {
-    uploads.follow([this] { return newest; });
-    for (; newest < 40; ++newest) {
-      now += 5min;
-      const auto answer = uploads.reserve_block(taker(99, 99), {newest, BODY}, BODY, now).value();
-      for (std::uint64_t left = BODY; left >= pace / 10; left -= pace / 10) {
-        answer.moved(pace / 10, now += 100ms);
-      }
+// Peers who want one new block of a node, on a clock of their own.
+class Crowd {
+ public:
+  struct Member {
+    std::uint64_t pace = 100 * MIB;  // bytes a second that he can take
+    bool in_pieces = true;           // or the whole block at once, which cannot be interrupted
+    Instant arrival{1h};
+    std::uint64_t left = 10'000'000;
+    std::optional<std::pair<Uploads::Permit, Uploads::BodyReservation>> upload = {};
+    Instant asked = {};  // since when he waits for a place
+    Instant served = {};
+  };
+
+  explicit Crowd(std::uint64_t line) : line_(line) {
+    uploads_.follow([] { return 8; });
+  }
+  void add(std::size_t count, const Member& like) {
+    for (std::size_t i = 0; i < count; ++i) {
+      members_.push_back({like.pace, like.in_pieces, like.arrival, like.left});
+      members_.back().asked = like.arrival;
     }
   }
+  // When each of them has the block, in seconds, the first one first.
+  std::vector<double> serve(std::size_t first = 0) {
+    const auto waits = [](const Member& one) { return one.served == Instant(); };
+    for (const Instant end = now_ + 1h; now_ < end && std::ranges::any_of(members_, waits);) {
+      now_ += 100ms;
+      std::vector<Member*> served;
+      for (std::uint8_t i = 0; i < members_.size(); ++i) {
+        if (waits(members_[i]) && now_ >= members_[i].asked && ask(members_[i], i)) {
+          served.push_back(&members_[i]);
+        }
+      }
+      // What the slow ones leave is there for the others.
+      std::ranges::sort(served, {}, &Member::pace);
+      std::uint64_t left = line_ / 10;
+      for (std::size_t i = 0; i < served.size(); ++i) {
+        left -= take(*served[i], left / (served.size() - i));
+      }
+    }
+    std::vector<double> times;
+    for (std::size_t i = first; i < members_.size(); ++i) {
+      times.push_back(
+          std::chrono::duration<double>(members_[i].served - members_[i].arrival).count());
+    }
+    std::ranges::sort(times);
+    return times;
+  }
 
-  std::uint64_t newest = 1;
-  Instant now{1h};
-  const Uploads uploads{{}, now};
+ private:
+  // Whether he is being served.
+  bool ask(Member& one, std::uint8_t number) {
+    const WantedBlock block{8, 10'000'000};
+    if (one.upload) {
+      if (!one.in_pieces || !one.upload->first.later()) return true;
+      one.upload.reset();
+      one.asked = now_ + 1s;
+      return false;
+    }
+    auto place = uploads_.try_acquire(taker(number, number), now_);
+    if (place) {
+      auto answer = uploads_.reserve_block(taker(number, number), block, one.left, now_).value();
+      one.upload.emplace(*std::move(place), std::move(answer));
+      return true;
+    }
+    if (now_ - one.asked > 8s) one.asked = now_ + uploads_.next_turn(block, now_);
+    return false;
+  }
+  std::uint64_t take(Member& one, std::uint64_t share) {
+    const std::uint64_t bytes = std::min({share, one.pace / 10, one.left});
+    one.upload->second.wrote(bytes);
+    one.upload->second.moved(bytes, now_);
+    one.left -= bytes;
+    if (one.left == 0) {
+      one.served = now_;
+      one.upload.reset();
+    }
+    return bytes;
+  }
+
+  const std::uint64_t line_;
+  Instant now_{1h};
+  const Uploads uploads_{{}, now_};
+  std::deque<Member> members_;
 };
 
 }  // namespace
@@ -303,7 +371,7 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
     for (std::uint8_t i = 0; i < 8; ++i) answers.push_back(reserve(i, before).value());
     const auto go_on = [&] {
       if (!reads) return;
-      for (auto& answer : answers) answer.moved(BODY / 4, before);
+      for (auto& answer : answers) answer.moved(BODY / 20, before);
     };
     go_on();
     EXPECT_EQ(reserve(9, before).error(), 2s);
@@ -321,77 +389,27 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
 
 // Whoever comes first has the block early and can pass it on. All at once would have it too late.
 TEST(Uploads, ServeFewAtATimeOverASlowLine) {
-  constexpr std::uint64_t LINE = 800'000;  // bytes a second
-  Experienced node(LINE);
-  const Uploads& uploads = node.uploads;
-  Instant& now = node.now;
-  std::deque<Uploads::Permit> places;
-  std::deque<Uploads::BodyReservation> answers;
-  const auto let_in = [&] {
-    while (answers.size() < 8) {
-      const auto number = static_cast<std::uint8_t>(answers.size());
-      const Taker who = taker(number, number);
-      auto place = uploads.try_acquire(who, now);
-      if (!place) break;
-      places.push_back(*std::move(place));
-      answers.push_back(uploads.reserve_block(who, {node.newest, BODY}, BODY, now).value());
-    }
-    return places.size();
-  };
-  const auto send = [&](std::initializer_list<std::uint64_t> paces) {
-    for (const Instant end = now + 10s; now < end;) {
-      now += 100ms;
-      auto answer = answers.begin();
-      for (const std::uint64_t pace : paces) (answer++)->moved(pace / 10, now);
-    }
-  };
-  EXPECT_EQ(let_in(), 2u);
-  send({LINE / 2, LINE / 2});
-  EXPECT_EQ(let_in(), 2u);
-  send({LINE, 0});  // the second one has stopped reading
-  EXPECT_EQ(let_in(), 3u);
-  // All read slowly on purpose, and leave most of the line to others.
-  send({LINE / 6, 0, LINE / 6});
-  EXPECT_EQ(let_in(), 4u);
-}
-
-// Strangers on slow lines, or who read slowly on purpose, are no sign of a slow line here.
-TEST(Uploads, KeepNobodyOutForSlowPeersOfAFastNode) {
-  for (const bool experienced : {false, true}) {
-    Experienced node(4 * BODY);
-    const Uploads begun({}, node.now);
-    begun.follow([&] { return node.newest; });
-    const Uploads& uploads = experienced ? node.uploads : begun;
-    std::deque<Uploads::Permit> places;
-    std::deque<Uploads::BodyReservation> answers;
-    for (std::uint8_t i = 0; i < 8; ++i) {
-      auto place = uploads.try_acquire(taker(i, i), node.now);
-      if (!place) break;
-      places.push_back(*std::move(place));
-      answers.push_back(
-          uploads.reserve_block(taker(i, i), {node.newest, BODY}, BODY, node.now).value());
-    }
-    for (int i = 0; i < 100; ++i) {
-      node.now += 100ms;
-      for (const auto& answer : answers) answer.moved(25'000, node.now);
-    }
-    EXPECT_TRUE(uploads.try_acquire(taker(9, 9), node.now)) << experienced;
+  for (const std::size_t strangers : {0u, 4u, 7u}) {
+    Crowd crowd(1'000'000);
+    crowd.add(strangers, {.pace = 16'000});  // on purpose
+    crowd.add(24, {});
+    const auto times = crowd.serve(strangers);
+    EXPECT_LT(times[1], 40) << strangers;
+    EXPECT_LT(times[7], 110) << strangers;
+    EXPECT_LT(times[23], 270) << strangers;  // each takes the line 10 seconds
   }
 }
 
-TEST(Uploads, SendPeersAwayUntilItIsTheirTurn) {
-  const Experienced node(BODY / 20);
-  const Uploads& slow = node.uploads;
-  const Uploads fast;
-  const Instant now = node.now;
-  const WantedBlock block{40, BODY};
-  const auto once = slow.next_turn(block, now);
-  EXPECT_GE(once, 18s);
-  EXPECT_LE(once, 20s);
-  EXPECT_EQ(slow.next_turn(block, now), 2 * once);
-  EXPECT_EQ(slow.next_turn(block, now + 30s), 3 * once - 30s);
-  for (int i = 0; i < 8; ++i) EXPECT_LE(slow.next_turn(block, now + 30s), 60s);
-  for (int i = 0; i < 20; ++i) EXPECT_EQ(fast.next_turn(block, now), 1s);
+// Peers on slow lines, or who read slowly on purpose, are no sign of a slow line here.
+TEST(Uploads, KeepNobodyOutForSlowPeersOfAFastNode) {
+  for (const bool in_pieces : {true, false}) {
+    Crowd crowd(100'000'000);
+    crowd.add(24, {.pace = 250'000, .in_pieces = in_pieces});
+    crowd.add(1, {.arrival = Instant(1h + 1s)});
+    const auto times = crowd.serve();
+    EXPECT_LT(times[0], 12) << in_pieces;
+    EXPECT_LT(times[24], 60) << in_pieces;  // alone he takes 40
+  }
 }
 
 TEST(Uploads, GiveTheNextPlaceToWhoHasNotLeftHisUnread) {

@@ -335,6 +335,7 @@ TEST_F(Peers, KeepNoPlaceForWhoDoesNotRead) {
   const Instant start = std::chrono::steady_clock::now();
   EXPECT_TRUE(deadline.check_at(start + 19s));
   EXPECT_TRUE(answers.send(1, Bytes(100)));
+  while (answers.session().channel().undelivered() > 0) std::this_thread::yield();
   EXPECT_TRUE(deadline.check_at(start + 19s));
   EXPECT_TRUE(deadline.check_at(start + 38s));
   EXPECT_EQ(deadline.check_at(start + 39s).error().text, "body upload stalled");

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+#include "foundation/concurrency/time/instant.hpp"
+
+namespace korvane::peers {
+
+// How many peers this node serves at the same time, from how fast they take it. Over a fast line
+// all who find a place. If this node's own line is slow, all at once would have a new block too
+// late; the first of a few have it early and can pass it on. Peers who are slow themselves look the
+// same. So a trial decides: all but a few leave for some seconds, and if the few become faster, the
+// line is what is slow.
+class OwnLine {
+ public:
+  // In a second. Whoever takes as much would hardly be served faster with fewer beside him.
+  static constexpr std::uint64_t ENOUGH = std::uint64_t{1} << 19;
+  static constexpr std::size_t FEW = 2;  // who stay during a trial
+
+  explicit OwnLine(Instant now) : since_(now), last_(now) {}
+
+  // So many bytes have arrived at a peer; `stays`: he is one of the few.
+  void moved(std::uint64_t bytes, bool stays, Instant now);
+  // While so many are being served. Whether this has changed what is known of the line.
+  bool look(Instant now, std::size_t served);
+  // Many are being served, and all are slow. Whether a trial begins, for which a few are chosen.
+  bool try_few(Instant now);
+  // What the line was seen to carry long ago may be wrong by now.
+  void forget_some();
+
+  // All but the few must leave.
+  bool only_few_stay() const { return state_ == State::trial; }
+  // The line is slow.
+  bool serves_few() const { return state_ == State::few; }
+  // It has carried much more than it does now: whoever is slow is so by himself.
+  bool has_room() const { return state_ == State::open && carries_ < most_ / 2; }
+  std::uint64_t most() const { return most_; }  // that it carried in a second
+  std::uint64_t most_places(std::uint64_t parallelism) const;
+  // That so many bytes take, if the line is too slow for all; otherwise none.
+  std::chrono::seconds time_for(std::uint64_t bytes, std::uint64_t parallelism) const;
+
+ private:
+  enum class State : std::uint8_t { open, before_trial, trial, few };
+  void measure_from(Instant now);
+
+  State state_ = State::open;
+  std::uint64_t carries_ = 0;  // in a second, of late
+  std::uint64_t most_ = 0;
+  Instant trial_begun_;
+  std::uint64_t few_before_ = 0;  // what the few took then,
+  std::uint64_t all_before_ = 0;  // and all together
+  // Since then:
+  Instant since_;
+  std::uint64_t bytes_ = 0;
+  std::uint64_t bytes_of_few_ = 0;
+  Instant last_;
+};
+
+}  // namespace korvane::peers
