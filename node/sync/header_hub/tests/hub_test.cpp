@@ -304,7 +304,7 @@ TEST_F(HubTest, CatchingUpWaitsForNoPiecesThatNobodyBrings) {
   EXPECT_FALSE(node.hub->prefer_piece_body(header(1), peer).value());
   for (std::uint64_t height = 2; height <= 6; ++height) offer(header(height));
   // Headers travel faster than bodies: the peer may have been without it for long.
-  node.clock->advance(30s);
+  node.clock->advance(11s);
   EXPECT_TRUE(node.hub->prefer_piece_body(header(1), peer).value());
   node.clock->advance(10s);
   EXPECT_FALSE(node.hub->prefer_piece_body(header(1), peer).value());
