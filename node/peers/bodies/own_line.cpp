@@ -1,7 +1,6 @@
 #include "node/peers/bodies/own_line.hpp"
 
 #include <algorithm>
-#include <utility>
 
 #include "foundation/values/numbers/arithmetic.hpp"
 
@@ -11,75 +10,79 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto MEASURED_EVERY = 4s;
+constexpr auto MEASURED_EVERY = 2s;
 constexpr auto PAUSE = 1s;  // in which nobody wanted anything: it says nothing about the line
-// What the others were sent last is on its way for a while. So any moment of a trial may show that
-// the few are faster now.
-constexpr auto TRIAL = 6s;
-constexpr auto MOMENT = 1500ms;
+constexpr auto TRIAL = 6s;  // what the others were sent last is on its way for a while
+// So long the outcome of a trial holds. Strangers can make it fail, too.
+constexpr auto ROOMY = 60s;
+constexpr auto NOTHING_SEEN = 10s;
+// No line is so slow: it would have no block out in time, whoever comes first.
+constexpr std::uint64_t LEAST = std::uint64_t{1} << 16;
 
 }  // namespace
 
 void OwnLine::measure_from(Instant now) {
   since_ = now;
-  bytes_ = bytes_of_few_ = 0;
+  bytes_ = 0;
 }
 
-void OwnLine::moved(std::uint64_t bytes, bool stays, Instant now) {
-  if ((state_ == State::open || state_ == State::few) && elapsed(last_, now) >= PAUSE) {
-    measure_from(now);
-  }
+void OwnLine::leave_out_pause(Instant now) {
+  if (state_ == State::trial || elapsed(last_, now) < PAUSE) return;
+  measure_from(now);
+  measured_ = false;
+}
+
+void OwnLine::moved(std::uint64_t bytes, Instant now) {
+  leave_out_pause(now);
   bytes_ = saturating_add(bytes_, bytes);
-  if (stays) bytes_of_few_ = saturating_add(bytes_of_few_, bytes);
   last_ = now;
 }
 
-bool OwnLine::look(Instant now, std::size_t served) {
-  const bool trial = state_ == State::before_trial || state_ == State::trial;
-  if (!trial && elapsed(last_, now) >= PAUSE) measure_from(now);
+bool OwnLine::look(Instant now, std::uint64_t served) {
+  leave_out_pause(now);
   const auto time = elapsed(since_, now);
-  if (time < (trial ? MOMENT : MEASURED_EVERY)) return false;
-  const auto in_a_second = [time](std::uint64_t bytes) {
-    return bytes / static_cast<std::uint64_t>(time / 1ms) * 1000;
-  };
-  const std::uint64_t few = in_a_second(bytes_of_few_);
-  carries_ = in_a_second(bytes_);
+  if (time < MEASURED_EVERY) return false;
+  carries_ = bytes_ / static_cast<std::uint64_t>(time / 1ms) * 1000;
   most_ = std::max(most_, carries_);
+  measured_ = true;
+  measure_from(now);
   const State old = state_;
   switch (state_) {
     case State::open:
       break;
-    case State::before_trial:
-      state_ = State::trial;
-      trial_begun_ = now;
-      few_before_ = few;
-      all_before_ = carries_;
-      break;
     case State::trial:
-      if (few >= few_before_ / 2 * 3) {
-        state_ = State::few;
-        most_ = carries_;
+      if (carries_ < carried_before_ / 2) {
+        state_ = State::roomy;
+        roomy_until_ = now + ROOMY;
       } else if (elapsed(trial_begun_, now) >= TRIAL) {
-        state_ = State::open;
-        most_ = std::max(most_, 4 * all_before_);  // so that it is not tried again at once
+        // Whoever is sent a whole block cannot leave.
+        const bool faster = carries_ / std::max<std::uint64_t>(served, 1) >=
+                            carried_before_ / served_before_ / 4 * 5;
+        state_ = faster ? State::few : State::roomy;
+        roomy_until_ = now + NOTHING_SEEN;
+        if (faster) most_ = carries_;
       }
       break;
+    case State::roomy:
+      if (now >= roomy_until_ || carries_ / 4 >= carried_before_) state_ = State::open;
+      break;
     case State::few:
-      if (carries_ < most_ / 2 && served > most_ / ENOUGH) state_ = State::open;
+      // Those who are served are slow themselves, or the line is fast by now.
+      if ((carries_ < most_ / 2 && served > most_ / ENOUGH) || most_ >= 8 * ENOUGH) {
+        state_ = State::open;
+      }
   }
-  measure_from(now);
   return state_ != old;
 }
 
-bool OwnLine::try_few(Instant now) {
-  if (state_ != State::open || has_room()) return false;
-  state_ = State::before_trial;
+bool OwnLine::try_few(Instant now, std::uint64_t served) {
+  if (state_ != State::open || !measured_ || carries_ < LEAST || has_room()) return false;
+  state_ = State::trial;
+  trial_begun_ = now;
+  carried_before_ = carries_;
+  served_before_ = served;
   measure_from(now);
   return true;
-}
-
-void OwnLine::forget_some() {
-  if (state_ == State::open) most_ -= most_ / 8;
 }
 
 std::uint64_t OwnLine::most_places(std::uint64_t parallelism) const {

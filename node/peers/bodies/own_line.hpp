@@ -7,11 +7,11 @@
 
 namespace korvane::peers {
 
-// How many peers this node serves at the same time, from how fast they take it. Over a fast line
-// all who find a place. If this node's own line is slow, all at once would have a new block too
-// late; the first of a few have it early and can pass it on. Peers who are slow themselves look the
-// same. So a trial decides: all but a few leave for some seconds, and if the few become faster, the
-// line is what is slow.
+// How many peers this node serves at the same time, from how much they take together. Over a fast
+// line all who find a place. If this node's own line is slow, all at once would have a new block
+// too late; the first of a few have it early and can pass it on. Peers who are slow themselves look
+// the same. So a trial decides: all but a few leave for some seconds. If the few take as much as
+// all did, the line is what is slow.
 class OwnLine {
  public:
   // In a second. Whoever takes as much would hardly be served faster with fewer beside him.
@@ -20,40 +20,45 @@ class OwnLine {
 
   explicit OwnLine(Instant now) : since_(now), last_(now) {}
 
-  // So many bytes have arrived at a peer; `stays`: he is one of the few.
-  void moved(std::uint64_t bytes, bool stays, Instant now);
+  // So many bytes have arrived at a peer.
+  void moved(std::uint64_t bytes, Instant now);
   // While so many are being served. Whether this has changed what is known of the line.
-  bool look(Instant now, std::size_t served);
-  // Many are being served, and all are slow. Whether a trial begins, for which a few are chosen.
-  bool try_few(Instant now);
+  bool look(Instant now, std::uint64_t served);
+  // So many are being served, and all are slow. Whether a trial begins.
+  bool try_few(Instant now, std::uint64_t served);
   // What the line was seen to carry long ago may be wrong by now.
-  void forget_some();
+  void forget_some() { most_ -= most_ / 8; }
 
-  // All but the few must leave.
-  bool only_few_stay() const { return state_ == State::trial; }
   // The line is slow.
   bool serves_few() const { return state_ == State::few; }
-  // It has carried much more than it does now: whoever is slow is so by himself.
-  bool has_room() const { return state_ == State::open && carries_ < most_ / 2; }
+  // It can carry much more than it does now: whoever is slow is so by himself.
+  bool has_room() const {
+    return state_ == State::roomy || (state_ == State::open && carries_ < most_ / 2);
+  }
   std::uint64_t most() const { return most_; }  // that it carried in a second
   std::uint64_t most_places(std::uint64_t parallelism) const;
   // That so many bytes take, if the line is too slow for all; otherwise none.
   std::chrono::seconds time_for(std::uint64_t bytes, std::uint64_t parallelism) const;
 
  private:
-  enum class State : std::uint8_t { open, before_trial, trial, few };
+  enum class State : std::uint8_t {
+    open,
+    trial,
+    roomy,  // a trial has shown it
+    few,
+  };
   void measure_from(Instant now);
+  void leave_out_pause(Instant now);
 
   State state_ = State::open;
   std::uint64_t carries_ = 0;  // in a second, of late
   std::uint64_t most_ = 0;
-  Instant trial_begun_;
-  std::uint64_t few_before_ = 0;  // what the few took then,
-  std::uint64_t all_before_ = 0;  // and all together
-  // Since then:
+  Instant trial_begun_, roomy_until_;
+  std::uint64_t carried_before_ = 0;  // in a second,
+  std::uint64_t served_before_ = 0;   // by so many
   Instant since_;
-  std::uint64_t bytes_ = 0;
-  std::uint64_t bytes_of_few_ = 0;
+  std::uint64_t bytes_ = 0;  // since then
+  bool measured_ = false;    // the time before that, without a pause
   Instant last_;
 };
 

@@ -5,10 +5,12 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <set>
 #include <tuple>
 #include <utility>
 #include <vector>
 
+#include "foundation/system/sockets/address.hpp"
 #include "foundation/values/numbers/arithmetic.hpp"
 #include "node/peers/bodies/own_line.hpp"
 #include "node/peers/limits.hpp"
@@ -29,6 +31,8 @@ constexpr std::chrono::milliseconds JUDGED_EARLY{500};   // if many slow peers h
 constexpr std::chrono::milliseconds LOOKED_EVERY{200};   // for whoever reports what has moved
 constexpr std::chrono::seconds MOMENT{2};                // after which it is worth asking again
 constexpr std::size_t CROWD = 6;                         // that is worth trying with fewer
+constexpr std::ptrdiff_t VISITORS = 4;                   // at a time
+constexpr std::chrono::seconds VISIT{4};  // after which one more may come, at the latest
 // Whoever cannot be served until then comes a little early, so that the line is never idle.
 constexpr std::chrono::seconds LATEST_TURN{30};
 
@@ -72,6 +76,14 @@ std::uint64_t once(const WantedBlock& block) {
 
 }  // namespace
 
+bool Taker::nearby() const {
+  using system::IpAddress;
+  const auto& [family, a, b, c, d] = network.bytes;
+  if (family == 6)
+    return (a & 0xfe) == 0xfc || IpAddress{IpAddress::Family::v6, {a, b}}.is_link_local_v6();
+  return IpAddress::v4(a, b, c, d).is_private_v4();
+}
+
 struct Uploads::State {
   State(const service_files::MeshUploadBudget& budget, Instant now)
       : total(budget.total), limits(limits_of(budget)), line(now), window_start(now) {}
@@ -79,6 +91,7 @@ struct Uploads::State {
   struct Place {
     Taker taker;
     std::shared_ptr<Permit::Wishes> wishes;
+    std::optional<Instant> visits_since = {};
   };
   // Bytes for an answer that is on its way.
   struct Reserved {
@@ -91,7 +104,6 @@ struct Uploads::State {
     std::uint64_t moved = 0;        // since it was judged
     std::uint64_t pace = 0;         // before, in a second
     std::optional<bool> slow = {};  // not known yet
-    bool stays = false;             // while others let him go first
     bool pays_later = false;        // what the peer takes is counted when he has taken it
   };
   struct Waiter {
@@ -110,10 +122,11 @@ struct Uploads::State {
     return static_cast<std::uint64_t>(
         std::ranges::count_if(places, [this](const auto& place) { return counts(place.second); }));
   }
-  bool free_place(Instant now) {
+  bool free_place(const Taker& taker, Instant now) {
     judge(now);
-    return taken() < line.most_places(parallelism);
+    return taken() < line.most_places(parallelism) || may_visit(taker, now);
   }
+  bool may_visit(const Taker& taker, Instant now) const;
   std::size_t places_of(const Taker::Network& network) const {
     return static_cast<std::size_t>(std::ranges::count_if(
         places, [&](const auto& place) { return place.second.taker.network == network; }));
@@ -125,8 +138,9 @@ struct Uploads::State {
   void judge(Reserved& answer);
   void judge(Instant now);
   std::uint64_t least(const Reserved& answer) const;
+  std::optional<std::uint64_t> pace_of(const Place& place) const;
   void try_few(Instant now);
-  void leave_line_to_few();
+  void end_visits();
   void begin_window(Instant now);
   void count(const Reserved& answer, std::uint64_t bytes);
   void give_back(Reserved& answer);
@@ -173,6 +187,7 @@ struct Uploads::State {
     std::uint64_t bytes = 0;
     std::map<std::pair<Id, Id>, std::uint64_t> peers;  // by peer and block
     std::map<Taker::Network, std::uint64_t> networks;
+    std::set<Taker::Network> visitors;
   } newest;
   // Who was sent away for want of bytes and will be back.
   struct Expected {
@@ -211,32 +226,61 @@ void Uploads::State::ask_for_place(const Waiter& waiter) const {
 std::uint64_t Uploads::State::least(const Reserved& answer) const {
   if (line.has_room()) return PACE;
   constexpr std::uint64_t LONGEST = 4 * std::uint64_t{LONGEST_BODY_TIME.count()};
-  std::uint64_t fastest = line.serves_few() ? line.most() : 0;
+  std::uint64_t fastest = 0;
   for (const auto& [ticket, other] : reserved) fastest = std::max(fastest, other.pace);
+  if (line.serves_few()) {
+    fastest = std::max(fastest, line.most() / std::max<std::uint64_t>(places.size(), 1));
+  }
   return std::clamp<std::uint64_t>(std::max(answer.block.length / LONGEST, fastest / 8), 1, PACE);
 }
 
-// If many are being sent a block, and none of them fast. The fastest ones stay: strangers may read
-// slowly on purpose, and would show nothing.
-void Uploads::State::try_few(Instant now) {
-  std::vector<Reserved*> crowd;
-  for (auto& [ticket, answer] : reserved) {
-    if (answer.block.height == 0 || answer.slow != false) continue;
-    if (answer.pace >= OwnLine::ENOUGH) return;
-    crowd.push_back(&answer);
+// Nothing is known at first.
+std::optional<std::uint64_t> Uploads::State::pace_of(const Place& place) const {
+  std::optional<std::uint64_t> pace;
+  for (const auto& [ticket, answer] : reserved) {
+    if (answer.taker.peer == place.taker.peer && answer.slow.has_value()) {
+      pace = std::max(pace.value_or(0), answer.pace);
+    }
   }
-  if (crowd.size() < CROWD || !line.try_few(now)) return;
-  std::ranges::sort(crowd, std::greater(), &Reserved::pace);
-  crowd.resize(OwnLine::FEW);
-  for (auto& [ticket, answer] : reserved) answer.stays = std::ranges::count(crowd, &answer) > 0;
+  return pace;
 }
 
-// The others get the rest later.
-void Uploads::State::leave_line_to_few() {
+// If many are being sent a block, and none of them fast. The fastest ones stay, and the others get
+// the rest later.
+void Uploads::State::try_few(Instant now) {
+  std::vector<std::pair<std::uint64_t, Place*>> crowd;
+  for (auto& [ticket, place] : places) {
+    const auto pace = pace_of(place);
+    if (pace >= OwnLine::ENOUGH) return;
+    if (pace) crowd.emplace_back(*pace, &place);
+  }
+  if (crowd.size() < CROWD || !line.try_few(now, places.size())) return;
+  std::ranges::sort(crowd, std::greater());
+  for (auto& [ticket, place] : places) place.wishes->later = true;
+  for (std::size_t i = 0; i < OwnLine::FEW; ++i) crowd[i].second->wishes->later = false;
+  for (const auto& [pace, place] : crowd) newest.visitors.insert(place->taker.network);
+}
+
+// Strangers can make a fast line look slow, and keep the few places. So everybody may show once how
+// fast he takes a block.
+bool Uploads::State::may_visit(const Taker& taker, Instant now) const {
+  return line.serves_few() && !newest.visitors.contains(taker.network) &&
+         newest.visitors.size() < MOST_PEERS &&
+         std::ranges::count_if(
+             places,
+             [now](const auto& place) {
+               const auto& since = place.second.visits_since;
+               return since && elapsed(*since, now) < VISIT;
+             }) < VISITORS;
+}
+
+void Uploads::State::end_visits() {
+  std::uint64_t more = saturating_sub(taken(), line.most_places(parallelism));
   for (const auto& [ticket, place] : places) {
-    place.wishes->later = std::ranges::none_of(reserved, [&](const auto& answer) {
-      return answer.second.stays && answer.second.taker.peer == place.taker.peer;
-    });
+    if (more == 0) return;
+    if (!place.visits_since || pace_of(place).value_or(PACE) >= OwnLine::ENOUGH) continue;
+    place.wishes->later = true;
+    --more;
   }
 }
 
@@ -263,13 +307,13 @@ void Uploads::State::judge(Instant now) {
     due.push_back(&answer);
   }
   for (Reserved* answer : due) judge(*answer);
-  if (line.look(now, taken())) {
+  if (line.look(now, places.size())) {
     // What is slow has changed.
     for (auto& [ticket, answer] : reserved) {
       if (answer.slow.has_value()) judge(answer);
     }
   }
-  if (line.only_few_stay()) leave_line_to_few();
+  if (line.serves_few()) end_visits();
   try_few(now);
 }
 
@@ -403,17 +447,22 @@ Reply<> Uploads::configure(unsigned parallelism, std::chrono::nanoseconds wait_w
 }
 
 // The caller holds the lock.
-Uploads::Permit Uploads::take_place(const Taker& taker) const {
+Uploads::Permit Uploads::take_place(const Taker& taker, Instant now) const {
   const std::uint64_t ticket = ++state_->last_ticket;
   auto wishes = std::make_shared<Permit::Wishes>();
-  state_->places.emplace(ticket, State::Place{taker, wishes});
+  State::Place place{taker, wishes};
+  if (state_->taken() >= state_->line.most_places(state_->parallelism)) {
+    place.visits_since = now;
+    state_->newest.visitors.insert(taker.network);
+  }
+  state_->places.emplace(ticket, std::move(place));
   return Permit(state_, ticket, std::move(wishes));
 }
 
 std::optional<Uploads::Permit> Uploads::try_acquire(const Taker& taker, Instant now) const {
   const std::lock_guard held(state_->mutex);
-  if (!state_->queue.empty() || !state_->free_place(now)) return std::nullopt;
-  return take_place(taker);
+  if (!state_->queue.empty() || !state_->free_place(taker, now)) return std::nullopt;
+  return take_place(taker, now);
 }
 
 Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
@@ -447,7 +496,9 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
     const std::lock_guard held(state_->mutex);
     end = std::min(deadline.expires_at(), saturating_add(begun, state_->wait_window));
     if (given_up(begun) || state_->queue.size() >= LONGEST_QUEUE) return std::nullopt;
-    if (state_->queue.empty() && state_->free_place(begun)) return take_place(taker);
+    if (state_->queue.empty() && state_->free_place(taker, begun)) {
+      return take_place(taker, begun);
+    }
     queued.waiter = {++state_->last_ticket, taker.network,
                      state_->had(taker.peer, block, block.length)};
     state_->queue.push_back(queued.waiter);
@@ -458,30 +509,27 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
   for (;;) {
     const Instant now = std::chrono::steady_clock::now();
     if (now >= end || given_up(now)) return std::nullopt;
-    if (!state_->free_place(now)) {
+    if (!state_->free_place(taker, now)) {
       state_->ask_for_place(queued.waiter);
     } else if (state_->is_next(queued.waiter)) {
       queued.leave();
-      return take_place(taker);
+      return take_place(taker, now);
     }
     state_->changed.wait_until(held, std::min(end, now + SLICE));
   }
 }
 
-std::chrono::nanoseconds Uploads::next_turn(const WantedBlock& block, Instant now) const {
+std::chrono::nanoseconds Uploads::next_turn(const Taker& taker, const WantedBlock& block,
+                                            Instant now) const {
   constexpr std::chrono::seconds SOON{1};
   const std::lock_guard held(state_->mutex);
   // Over a fast line a place is free soon, however many strangers have asked.
   const auto time = state_->line.time_for(block.length, state_->parallelism);
-  if (time.count() == 0) return SOON;
-  // The line has to bring what it has begun.
-  std::uint64_t begun = 0;
-  for (const auto& [ticket, answer] : state_->reserved) {
-    if (answer.slow == false) begun = saturating_add(begun, answer.unwritten);
-  }
-  const Instant free = now + state_->line.time_for(begun, state_->parallelism);
+  if (time.count() == 0 || !state_->newest.visitors.contains(taker.network)) return SOON;
+  // If the line cannot serve so many until then, they come in several rounds.
   Instant& turn = state_->last_turn;
-  turn = std::min(std::max(turn + time, free), now + LATEST_TURN);
+  turn = std::max(turn, now) + time;
+  if (turn > now + LATEST_TURN) turn = now + std::min(time, LATEST_TURN);
   return std::max<std::chrono::nanoseconds>(turn - now, SOON);
 }
 
@@ -507,7 +555,7 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
   state.judge(now);
   // It may be a lower one than before, on another branch.
   if (const std::uint64_t height = state.newest_height(); height != state.newest.height) {
-    state.newest = {height, 0, {}, {}};
+    state.newest = {height, 0, {}, {}, {}};
     state.line.forget_some();
   }
   std::optional<std::chrono::nanoseconds> wait;
@@ -550,9 +598,10 @@ Uploads::BodyReservation Uploads::charge(const Taker& taker, UploadClass kind,
   return BodyReservation(state_, ticket);
 }
 
-void Uploads::delivered(std::uint64_t bytes, Instant now) const {
+void Uploads::delivered(const Taker& taker, std::uint64_t bytes, Instant now) const {
+  if (taker.nearby()) return;
   const std::lock_guard held(state_->mutex);
-  state_->line.moved(bytes, false, now);
+  state_->line.moved(bytes, now);
 }
 
 UploadSnapshot Uploads::snapshot(Instant now) const {
@@ -592,7 +641,7 @@ void Uploads::BodyReservation::moved(std::uint64_t bytes, Instant now) const {
   const std::lock_guard held(state_->mutex);
   State::Reserved& answer = state_->reserved.at(ticket_);
   answer.moved = saturating_add(answer.moved, bytes);
-  state_->line.moved(bytes, answer.stays, now);
+  if (!answer.taker.nearby()) state_->line.moved(bytes, now);
   if (elapsed(state_->looked, now) >= LOOKED_EVERY) state_->judge(now);
 }
 

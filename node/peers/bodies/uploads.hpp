@@ -35,6 +35,9 @@ struct UploadSnapshot {
 struct Taker {
   using Network = FixedBytes<5>;
 
+  // In the same house: how fast he is says nothing about this node's line.
+  bool nearby() const;
+
   Id peer;
   Network network;
 };
@@ -83,7 +86,8 @@ class Uploads {
 
   // For whom there was no place: when it may be his turn. One after the other, since many peers ask
   // a few times only.
-  std::chrono::nanoseconds next_turn(const WantedBlock& block, Instant now) const;
+  std::chrono::nanoseconds next_turn(const Taker& taker, const WantedBlock& block,
+                                     Instant now) const;
 
   // Bytes for one answer to `peer`, or how long he has to wait for them. What is more than a whole
   // window allows gets a window for itself.
@@ -97,13 +101,13 @@ class Uploads {
                                                                          Instant now) const;
 
   // So many bytes have arrived at a peer behind the end of his upload.
-  void delivered(std::uint64_t bytes, Instant now) const;
+  void delivered(const Taker& taker, std::uint64_t bytes, Instant now) const;
 
   UploadSnapshot snapshot(Instant now) const;
 
  private:
   struct State;
-  Permit take_place(const Taker& taker) const;
+  Permit take_place(const Taker& taker, Instant now) const;
   BodyReservation charge(const Taker& taker, UploadClass kind, const WantedBlock& block,
                          std::uint64_t bytes, Instant now) const;
 

@@ -113,7 +113,7 @@ class Delivery final : public EndCondition {
 
   IoResult<> check(bool cancelled) const override { return Deadline::unless_cancelled(cancelled); }
   IoResult<> check_progress(Instant now) const override {
-    if (const auto bytes = arrivals_.more(now)) limit_.uploads.delivered(*bytes, now);
+    if (const auto bytes = arrivals_.more(now)) limit_.uploads.delivered(limit_.taker, *bytes, now);
     if (elapsed(arrivals_.last(), now) < wait_) return {};
     return io_fail(IoError::Kind::timed_out, "deadline exceeded");
   }
@@ -166,8 +166,9 @@ Reply<std::optional<Upload>> admit_upload(Peer& peer, std::uint64_t id, const Wa
   if (!peer.settings.upload_limit) return Upload{};
   auto permit = KORVANE_TRY(upload_place(peer, id, block, deadline));
   if (!permit) {
+    const auto& limit = *peer.settings.upload_limit;
     const auto retry =
-        peer.settings.upload_limit->uploads.next_turn(block, std::chrono::steady_clock::now());
+        limit.uploads.next_turn(limit.taker, block, std::chrono::steady_clock::now());
     KORVANE_TRY(body_upload_refused(peer, id, block.height, kind, 2, retry));
     return std::nullopt;
   }

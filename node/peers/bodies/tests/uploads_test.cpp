@@ -128,23 +128,23 @@ Taker taker(std::uint8_t number, std::uint8_t network) {
 // Peers who want one new block of a node, on a clock of their own.
 class Crowd {
  public:
-  struct Member {
+  struct Habits {
     std::uint64_t pace = 100 * MIB;  // bytes a second that he can take
     bool in_pieces = true;           // or the whole block at once, which cannot be interrupted
+    bool nearby = false;             // in the same house, so not over the line
+    std::uint64_t later_pace = 0;    // once the node may have begun to look what its line carries
     Instant arrival{1h};
-    std::uint64_t left = 10'000'000;
-    std::optional<std::pair<Uploads::Permit, Uploads::BodyReservation>> upload = {};
-    Instant asked = {};  // since when he waits for a place
-    Instant served = {};
   };
 
   explicit Crowd(std::uint64_t line) : line_(line) {
     uploads_.follow([] { return 8; });
   }
-  void add(std::size_t count, const Member& like) {
+  void add(std::size_t count, const Habits& habits) {
     for (std::size_t i = 0; i < count; ++i) {
-      members_.push_back({like.pace, like.in_pieces, like.arrival, like.left});
-      members_.back().asked = like.arrival;
+      const auto number = static_cast<std::uint8_t>(members_.size());
+      Taker who = taker(number, 20 + number);
+      if (habits.nearby) who.network = {{4, 192, 168, 0, 0}};
+      members_.push_back({habits, who, habits.arrival});
     }
   }
   // When each of them has the block, in seconds, the first one first.
@@ -153,13 +153,16 @@ class Crowd {
     for (const Instant end = now_ + 1h; now_ < end && std::ranges::any_of(members_, waits);) {
       now_ += 100ms;
       std::vector<Member*> served;
-      for (std::uint8_t i = 0; i < members_.size(); ++i) {
-        if (waits(members_[i]) && now_ >= members_[i].asked && ask(members_[i], i)) {
-          served.push_back(&members_[i]);
+      for (Member& one : members_) {
+        if (!waits(one) || now_ < one.asked || !ask(one)) continue;
+        if (one.habits.nearby) {
+          take(one, one.habits.pace);
+        } else {
+          served.push_back(&one);
         }
       }
       // What the slow ones leave is there for the others.
-      std::ranges::sort(served, {}, &Member::pace);
+      std::ranges::sort(served, {}, [](const Member* one) { return one->habits.pace; });
       std::uint64_t left = line_ / 10;
       for (std::size_t i = 0; i < served.size(); ++i) {
         left -= take(*served[i], left / (served.size() - i));
@@ -167,34 +170,45 @@ class Crowd {
     }
     std::vector<double> times;
     for (std::size_t i = first; i < members_.size(); ++i) {
-      times.push_back(
-          std::chrono::duration<double>(members_[i].served - members_[i].arrival).count());
+      const auto taken = members_[i].served - members_[i].habits.arrival;
+      times.push_back(std::chrono::duration<double>(taken).count());
     }
     std::ranges::sort(times);
     return times;
   }
 
  private:
+  struct Member {
+    Habits habits;
+    Taker who;
+    Instant asked;  // since when he waits for a place
+    std::uint64_t left = 10'000'000;
+    std::optional<std::pair<Uploads::Permit, Uploads::BodyReservation>> upload = {};
+    Instant served = {};
+  };
+
   // Whether he is being served.
-  bool ask(Member& one, std::uint8_t number) {
+  bool ask(Member& one) {
     const WantedBlock block{8, 10'000'000};
     if (one.upload) {
-      if (!one.in_pieces || !one.upload->first.later()) return true;
+      if (!one.habits.in_pieces || !one.upload->first.later()) return true;
       one.upload.reset();
       one.asked = now_ + 1s;
       return false;
     }
-    auto place = uploads_.try_acquire(taker(number, number), now_);
+    auto place = uploads_.try_acquire(one.who, now_);
     if (place) {
-      auto answer = uploads_.reserve_block(taker(number, number), block, one.left, now_).value();
+      auto answer = uploads_.reserve_block(one.who, block, one.left, now_).value();
       one.upload.emplace(*std::move(place), std::move(answer));
       return true;
     }
-    if (now_ - one.asked > 8s) one.asked = now_ + uploads_.next_turn(block, now_);
+    if (now_ - one.asked > 8s) one.asked = now_ + uploads_.next_turn(one.who, block, now_);
     return false;
   }
   std::uint64_t take(Member& one, std::uint64_t share) {
-    const std::uint64_t bytes = std::min({share, one.pace / 10, one.left});
+    Habits& habits = one.habits;
+    if (habits.later_pace != 0 && now_ > Instant(1h + 3s)) habits.pace = habits.later_pace;
+    const std::uint64_t bytes = std::min({share, habits.pace / 10, one.left});
     one.upload->second.wrote(bytes);
     one.upload->second.moved(bytes, now_);
     one.left -= bytes;
@@ -389,14 +403,17 @@ TEST(Uploads, LetNobodyWaitForWhoDoesNotRead) {
 
 // Whoever comes first has the block early and can pass it on. All at once would have it too late.
 TEST(Uploads, ServeFewAtATimeOverASlowLine) {
-  for (const std::size_t strangers : {0u, 4u, 7u}) {
-    Crowd crowd(1'000'000);
-    crowd.add(strangers, {.pace = 16'000});  // on purpose
-    crowd.add(24, {});
-    const auto times = crowd.serve(strangers);
-    EXPECT_LT(times[1], 40) << strangers;
-    EXPECT_LT(times[7], 110) << strangers;
-    EXPECT_LT(times[23], 270) << strangers;  // each takes the line 10 seconds
+  for (const bool in_pieces : {true, false}) {
+    for (const std::size_t others : {1u, 4u, 7u, 12u}) {
+      Crowd crowd(1'000'000);
+      crowd.add(1, {.nearby = true});
+      crowd.add(others - 1, {.pace = 16'000, .in_pieces = in_pieces});  // on purpose
+      crowd.add(24, {});
+      const auto times = crowd.serve(others);
+      EXPECT_LT(times[1], 40) << others;
+      EXPECT_LT(times[7], 120) << others;
+      EXPECT_LT(times[23], 310) << others;  // each takes the line 10 seconds
+    }
   }
 }
 
@@ -408,7 +425,21 @@ TEST(Uploads, KeepNobodyOutForSlowPeersOfAFastNode) {
     crowd.add(1, {.arrival = Instant(1h + 1s)});
     const auto times = crowd.serve();
     EXPECT_LT(times[0], 12) << in_pieces;
-    EXPECT_LT(times[24], 60) << in_pieces;  // alone he takes 40
+    EXPECT_LT(times[24], 50) << in_pieces;  // alone he takes 40
+  }
+}
+
+// They take as much as before when others have been sent away.
+TEST(Uploads, LetStrangersKeepNobodyOutByPretendingThatTheLineIsSlow) {
+  for (const std::uint64_t pace : {20'000u, 60'000u}) {
+    for (const bool in_pieces : {true, false}) {
+      for (const unsigned faster : {2u, 4u, 6u}) {
+        Crowd crowd(100'000'000);
+        crowd.add(16, {.pace = pace, .in_pieces = in_pieces, .later_pace = faster * pace});
+        crowd.add(1, {.arrival = Instant(1h + 1s)});
+        EXPECT_LT(crowd.serve()[0], 20) << pace << in_pieces << faster;
+      }
+    }
   }
 }
 
