@@ -75,14 +75,16 @@ bool OwnLine::look(Instant now, std::uint64_t served) {
   return state_ != old;
 }
 
-bool OwnLine::try_few(Instant now, std::uint64_t served) {
-  if (state_ != State::open || !measured_ || carries_ < LEAST || has_room()) return false;
+bool OwnLine::may_be_slow() const {
+  return state_ == State::open && measured_ && carries_ >= LEAST && !has_room();
+}
+
+void OwnLine::try_few(Instant now, std::uint64_t served) {
   state_ = State::trial;
   trial_begun_ = now;
   carried_before_ = carries_;
   served_before_ = served;
   measure_from(now);
-  return true;
 }
 
 std::uint64_t OwnLine::most_places(std::uint64_t parallelism) const {

@@ -24,10 +24,11 @@ class OwnLine {
   void moved(std::uint64_t bytes, Instant now);
   // While so many are being served. Whether this has changed what is known of the line.
   bool look(Instant now, std::uint64_t served);
-  // So many are being served, and all are slow. Whether a trial begins.
-  bool try_few(Instant now, std::uint64_t served);
+  // If many are served and all are slow, the line may be the reason. Then it is worth a trial.
+  bool may_be_slow() const;
+  void try_few(Instant now, std::uint64_t served);
   // What the line was seen to carry long ago may be wrong by now.
-  void forget_some() { most_ -= most_ / 8; }
+  void forget_some() { most_ -= most_ / 4; }
 
   // The line is slow.
   bool serves_few() const { return state_ == State::few; }

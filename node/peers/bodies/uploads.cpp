@@ -122,9 +122,10 @@ struct Uploads::State {
     return static_cast<std::uint64_t>(
         std::ranges::count_if(places, [this](const auto& place) { return counts(place.second); }));
   }
+  bool has_place() const { return taken() < line.most_places(parallelism); }
   bool free_place(const Taker& taker, Instant now) {
     judge(now);
-    return taken() < line.most_places(parallelism) || may_visit(taker, now);
+    return has_place() || may_visit(taker, now);
   }
   bool may_visit(const Taker& taker, Instant now) const;
   std::size_t places_of(const Taker::Network& network) const {
@@ -200,8 +201,10 @@ struct Uploads::State {
 
 // Nobody who waits has a better claim to the next place.
 bool Uploads::State::is_next(const Waiter& waiter) const {
-  const auto claim = [this](const Waiter& one) {
-    return std::tuple(places_of(one.network) >= fair_share(), one.had_it, bytes_of(one.network),
+  const bool only_visits = !has_place();
+  const auto claim = [&](const Waiter& one) {
+    return std::tuple(only_visits && newest.visitors.contains(one.network),
+                      places_of(one.network) >= fair_share(), one.had_it, bytes_of(one.network),
                       one.ticket);
   };
   return std::ranges::min(queue, {}, claim).ticket == waiter.ticket;
@@ -248,13 +251,15 @@ std::optional<std::uint64_t> Uploads::State::pace_of(const Place& place) const {
 // If many are being sent a block, and none of them fast. The fastest ones stay, and the others get
 // the rest later.
 void Uploads::State::try_few(Instant now) {
+  if (!line.may_be_slow()) return;
   std::vector<std::pair<std::uint64_t, Place*>> crowd;
   for (auto& [ticket, place] : places) {
     const auto pace = pace_of(place);
     if (pace >= OwnLine::ENOUGH) return;
     if (pace) crowd.emplace_back(*pace, &place);
   }
-  if (crowd.size() < CROWD || !line.try_few(now, places.size())) return;
+  if (crowd.size() < CROWD) return;
+  line.try_few(now, places.size());
   std::ranges::sort(crowd, std::greater());
   for (auto& [ticket, place] : places) place.wishes->later = true;
   for (std::size_t i = 0; i < OwnLine::FEW; ++i) crowd[i].second->wishes->later = false;
@@ -451,7 +456,7 @@ Uploads::Permit Uploads::take_place(const Taker& taker, Instant now) const {
   const std::uint64_t ticket = ++state_->last_ticket;
   auto wishes = std::make_shared<Permit::Wishes>();
   State::Place place{taker, wishes};
-  if (state_->taken() >= state_->line.most_places(state_->parallelism)) {
+  if (!state_->has_place()) {
     place.visits_since = now;
     state_->newest.visitors.insert(taker.network);
   }

@@ -135,7 +135,8 @@ Deadline Upload::while_moving(const Deadline& deadline, const Peer& peer) const 
 
 Deadline after_delivery(const Peer& peer, std::chrono::nanoseconds wait) {
   if (!peer.settings.upload_limit) return Deadline(wait);
-  return Deadline(LONGEST_BODY_TIME).with_condition(std::make_shared<const Delivery>(peer, wait));
+  return Deadline(LONGEST_BODY_TIME + wait)
+      .with_condition(std::make_shared<const Delivery>(peer, wait));
 }
 
 std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,
