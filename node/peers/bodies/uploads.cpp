@@ -110,6 +110,7 @@ struct Uploads::State {
     std::uint64_t ticket = 0;
     Taker::Network network;
     bool had_it = false;
+    bool wants_old = false;  // block, and somebody may be waiting for the newest one
   };
 
   // Slow uploads take little of the line, and must not keep others from it.
@@ -204,8 +205,8 @@ bool Uploads::State::is_next(const Waiter& waiter) const {
   const bool only_visits = !has_place();
   const auto claim = [&](const Waiter& one) {
     return std::tuple(only_visits && newest.visitors.contains(one.network),
-                      places_of(one.network) >= fair_share(), one.had_it, bytes_of(one.network),
-                      one.ticket);
+                      places_of(one.network) >= fair_share(), one.had_it, one.wants_old,
+                      bytes_of(one.network), one.ticket);
   };
   return std::ranges::min(queue, {}, claim).ticket == waiter.ticket;
 }
@@ -505,7 +506,8 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
       return take_place(taker, begun);
     }
     queued.waiter = {++state_->last_ticket, taker.network,
-                     state_->had(taker.peer, block, block.length)};
+                     state_->had(taker.peer, block, block.length),
+                     block.height < state_->newest.height};
     state_->queue.push_back(queued.waiter);
   }
   KORVANE_TRY(tell_queued());

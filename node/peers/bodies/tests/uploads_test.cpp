@@ -443,32 +443,40 @@ TEST(Uploads, LetStrangersKeepNobodyOutByPretendingThatTheLineIsSlow) {
   }
 }
 
-TEST(Uploads, GiveTheNextPlaceToWhoHasNotLeftHisUnread) {
-  const Uploads uploads;
-  uploads.follow([] { return 8; });
-  const Deadline deadline(60s);
-  std::deque<Uploads::Permit> places;
-  for (std::uint8_t i = 0; i < 8; ++i) places.push_back(uploads.try_acquire(taker(i, i)).value());
-  EXPECT_TRUE(
-      uploads.reserve_block(taker(9, 9), {8, BODY}, BODY, std::chrono::steady_clock::now()));
-  std::atomic<int> told = 0, first = -1;
-  const auto wait = [&](std::uint8_t who) {
-    return std::thread([&, who] {
-      const auto permit = uploads.acquire(
-          deadline, {}, [&]() -> Reply<> { return ++told, Reply<>(); }, taker(who, who));
-      EXPECT_TRUE(permit && *permit);
-      int nobody = -1;
-      first.compare_exchange_strong(nobody, who);
-    });
+// The tenth comes later.
+TEST(Uploads, GiveTheNextPlaceToWhoNeedsItMost) {
+  struct Case {
+    std::uint8_t was_given;  // a part, and may have left it unread
+    std::uint64_t ninth_wants;
   };
-  std::thread stranger = wait(9);
-  while (told < 1) std::this_thread::yield();
-  std::thread honest = wait(10);
-  while (told < 2) std::this_thread::yield();
-  places.pop_front();
-  honest.join();
-  stranger.join();
-  EXPECT_EQ(first, 10);
+  for (const Case& one : {Case{9, 8}, Case{10, 7}}) {  // 8 is the newest block
+    const Uploads uploads;
+    uploads.follow([] { return 8; });
+    const Deadline deadline(60s);
+    std::deque<Uploads::Permit> places;
+    for (std::uint8_t i = 0; i < 8; ++i) places.push_back(uploads.try_acquire(taker(i, i)).value());
+    EXPECT_TRUE(uploads.reserve_block(taker(one.was_given, one.was_given), {8, BODY}, BODY / 10,
+                                      std::chrono::steady_clock::now()));
+    std::atomic<int> told = 0, first = -1;
+    const auto wait = [&](std::uint8_t who, std::uint64_t height) {
+      return std::thread([&, who, height] {
+        const auto permit =
+            uploads.acquire(deadline, {}, [&]() -> Reply<> { return ++told, Reply<>(); },
+                            taker(who, who), {height, BODY});
+        EXPECT_TRUE(permit && *permit);
+        int nobody = -1;
+        first.compare_exchange_strong(nobody, who);
+      });
+    };
+    std::thread ninth = wait(9, one.ninth_wants);
+    while (told < 1) std::this_thread::yield();
+    std::thread tenth = wait(10, 8);
+    while (told < 2) std::this_thread::yield();
+    places.pop_front();
+    tenth.join();
+    ninth.join();
+    EXPECT_EQ(first, 10);
+  }
 }
 
 }  // namespace korvane::peers
