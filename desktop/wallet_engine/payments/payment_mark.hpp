@@ -12,6 +12,8 @@ namespace korvane::wallet_engine {
 //
 // - The note that a recipient gets has a rseed that follows from it. So whoever has the wallet and
 //   knows the payment finds its transactions on the chain. To everybody else the rseed is random.
+// - So does that of the change: whoever proves a transaction again gets the same coins back, which
+//   the next payment may already have been planned with.
 // - A transaction with one coin has a second input that spends nothing. Its nullifier follows from
 //   the number of the payment's part: of two transactions for the same part the chain takes one.
 class PaymentMark {

@@ -169,16 +169,20 @@ Result<PrivateWitness> Preparation::witness() {
   left.resize(2, {DUV_ASSET_ID, 0});
 
   slot.anchor = state_.tree.root();
-  Digest rseed = KORVANE_TRY(random_digest());
+  slot.outputs[0] = {request_.asset, request_.recipient.owner(), request_.amount, 0,
+                     KORVANE_TRY(random_digest())};
+  slot.outputs[1] = KORVANE_TRY(change(left[0].first, left[0].second));
+  slot.outputs[2] = KORVANE_TRY(change(left[1].first, left[1].second));
   if (request_.mark != nullptr) {
     const auto nullifier = [&](std::size_t i) {
       return proofs::Hasher::nullifier(*slot.inputs[i].nk, slot.inputs[i].rho);
     };
-    rseed = request_.mark->payment.rseed(proofs::Hasher::output_rho(nullifier(0), nullifier(1), 0));
+    const Digest first = nullifier(0), second = nullifier(1);
+    for (std::size_t i = 0; i < slot.outputs.size(); ++i) {
+      slot.outputs[i].rseed =
+          request_.mark->payment.rseed(proofs::Hasher::output_rho(first, second, i));
+    }
   }
-  slot.outputs[0] = {request_.asset, request_.recipient.owner(), request_.amount, 0, rseed};
-  slot.outputs[1] = KORVANE_TRY(change(left[0].first, left[0].second));
-  slot.outputs[2] = KORVANE_TRY(change(left[1].first, left[1].second));
   slot.fee_blind = KORVANE_TRY(random_fields<proofs::FEE_BLIND_LEN>());
   witness.anchor_path = state_.snapshots.anchors().path(height);
   return made;
