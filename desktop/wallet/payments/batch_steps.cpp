@@ -50,8 +50,8 @@ class BatchRound {
   }
 
   Result<NextStep> run();
-  // Sends the first part of this batch, if one more may be on its way.
-  Result<> begin(const Id& batch);
+  // Sends the first part of this batch, if one more may be on its way. False: nobody has taken it.
+  Result<bool> begin(const Id& batch);
 
  private:
   Result<NextStep> advance();
@@ -185,7 +185,7 @@ Result<std::optional<Next>> BatchRound::prove(const BatchStore::Index& index, co
   const auto proofs = KORVANE_TRY(operation_.proofs());
   const HeldCoins& pending = sending_.pending;
   if (todo.replaces) {
-    if (batches_.is_lost(state_, todo.part)) {
+    if (!batches_.attempt_packet(state_, todo.part)) {
       operation_.records.folder().log("payment_batch_packet_lost");
     }
     auto replacement = KORVANE_TRY(
@@ -217,17 +217,14 @@ Result<std::optional<SecretBytes>> BatchRound::make_packet(const Todo& todo) {
   return packet;
 }
 
-Result<> BatchRound::begin(const Id& batch) {
+Result<bool> BatchRound::begin(const Id& batch) {
   sending_.finally_absent = KORVANE_TRY(operation_.final_absences(view_));
   sending_.only = batch;
-  const auto part = KORVANE_TRY(next_duv_batch_submission(state_, batches_.index(), sending_));
-  if (!part) return {};
-  const bool others_wait = batches_.has_unanswered();
+  const auto todo = KORVANE_TRY(next());
+  if (!todo) return true;
   KORVANE_TRY(batches_.note_unanswered());
-  const auto packet = KORVANE_TRY(make_packet({*part}));
-  const bool has_left = packet && submit(*part, *packet, Reach::one_service, ANSWER_LIMIT);
-  if ((has_left || !packet) && !others_wait) batches_.forget_unanswered();
-  return {};
+  const auto packet = KORVANE_TRY(make_packet(*todo));
+  return !packet || submit(todo->part, *packet, Reach::one_service, ANSWER_LIMIT);
 }
 
 Result<NextStep> BatchRound::send_next() {
@@ -296,7 +293,19 @@ std::invoke_result_t<Work, BatchRound&> with_round(PaymentOperation& operation,
 }  // namespace
 
 Result<> begin_batch(PaymentOperation& operation, const ChainView& view, const Id& batch) {
-  return with_round(operation, view, [&](BatchRound& round) { return round.begin(batch); });
+  const auto begin = [&](const ChainView& at) {
+    return with_round(operation, at, [&](BatchRound& round) { return round.begin(batch); });
+  };
+  const BatchStore& batches = *operation.batches;
+  const bool others_wait = batches.has_unanswered();
+  bool has_left = KORVANE_TRY(begin(view));
+  if (!has_left) {
+    // The branch may have changed while the user was reading.
+    const auto newest = operation.scan();
+    if (newest && !newest->holds(view.head())) has_left = KORVANE_TRY(begin(*newest));
+  }
+  if (has_left && !others_wait) batches.forget_unanswered();
+  return {};
 }
 
 Result<NextStep> advance_batches(PaymentOperation& operation, const ChainView& view) {

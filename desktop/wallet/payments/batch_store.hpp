@@ -59,7 +59,8 @@ class BatchStore {
   // What was sent for a part.
   Result<SecretBytes> attempt_packet(const State& state,
                                      const wallet_engine::DuvBatchPart& part) const;
-  // Whether its packet is gone or damaged, and it has a mark.
+  // Whether what was sent for a part has a mark, and nobody here can send it again: its packet is
+  // gone or damaged, or it was proved against a block that is no longer on the chain.
   bool is_lost(const State& state, const wallet_engine::DuvBatchPart& part) const;
   // Lets go what was sent in these transactions, which is never asked for again.
   Result<> remove_packets(const std::function<bool(const Id& statement)>& settled) const;

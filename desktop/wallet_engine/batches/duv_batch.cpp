@@ -323,6 +323,7 @@ Result<std::optional<DuvBatchPart>> next_duv_batch_replacement(const LightState&
   if (is_unsure(index, sending)) return std::nullopt;
   const bool room = has_room(index, sending);
   for (const auto& [part, attempt] : index.attempts()) {
+    if (sending.only && *sending.only != part.batch) continue;
     // What takes the place of one that is on its way needs no room.
     const bool is_on_its_way = !sending.finally_absent.contains(attempt.statement_id) &&
                                sending.is_pending(attempt.statement_id);

@@ -97,8 +97,8 @@ struct DuvFinality {
 // A part whose transaction is finally absent is paid once more, with the same coins and the fee in
 // force: of the two only one could ever be paid. So it is where another transaction has just spent
 // the one coin of a part: the new one has another coin, and the second input of the old one. And so
-// it is with what nobody here can send again: its packet is lost, or another copy of the wallet has
-// sent it and its block is gone.
+// it is with what nobody here can send again: its packet is lost, the block is gone that it was
+// proved against, or another copy of the wallet has sent it and its block is gone.
 struct DuvBatchReplacement {
   DuvBatchPacket packet;
   Id replaced;

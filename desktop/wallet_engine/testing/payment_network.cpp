@@ -119,16 +119,30 @@ void PaymentNetwork::add_blocks(std::size_t count) {
   for (std::size_t i = 0; i < count; ++i) add_block(nobody, 0);
 }
 
-void PaymentNetwork::orphan(std::size_t blocks) {
-  for (; blocks > 0; --blocks) {
-    for (const ledger::Nullifier& nullifier : blocks_.back().nullifiers) spent_.erase(nullifier);
-    blocks_.pop_back();
+PaymentNetwork::Branch PaymentNetwork::orphan(std::size_t blocks) {
+  Branch gone{.parent = height() - blocks, .blocks = {}, .waiting = std::exchange(waiting_, {})};
+  const auto first = blocks_.begin() + static_cast<std::ptrdiff_t>(gone.parent);
+  gone.blocks.assign(first, blocks_.end());
+  blocks_.erase(first, blocks_.end());
+  for (const Block& block : gone.blocks) {
+    for (const ledger::Nullifier& nullifier : block.nullifiers) spent_.erase(nullifier);
   }
-  waiting_.clear();
   observer_ = Person::light_state(genesis(), NOBODY);
   for (const Block& block : blocks_) {
     must(observer_.append_receipt(block.served.header, block.served.receipt, NOW));
   }
+  return gone;
+}
+
+PaymentNetwork::Branch PaymentNetwork::bring_back(const Branch& branch) {
+  Branch gone = orphan(height() - branch.parent);
+  for (const Block& block : branch.blocks) {
+    spent_.insert(block.nullifiers.begin(), block.nullifiers.end());
+    must(observer_.append_receipt(block.served.header, block.served.receipt, NOW));
+    blocks_.push_back(block);
+  }
+  waiting_ = branch.waiting;
+  return gone;
 }
 
 }  // namespace korvane::wallet_engine

@@ -32,8 +32,11 @@ class PaymentNetwork {
   // The next block, with all payments that wait. Somebody gets five coins of this value.
   void add_block(const proofs::PaymentAddress& miner, std::uint64_t coins);
   void add_blocks(std::size_t count);
-  // The last blocks go, and with them what they held.
-  void orphan(std::size_t blocks);
+  // The last blocks go, and with them what they held and what waited for the next one.
+  struct Branch;
+  Branch orphan(std::size_t blocks);
+  // They take the place of all that came after they had gone, which is given back.
+  Branch bring_back(const Branch& branch);
   // Of the next blocks. Slow ones have little work.
   std::uint64_t seconds_between_blocks = 300;
 
@@ -53,6 +56,12 @@ class PaymentNetwork {
   std::vector<ledger::Transaction> waiting_;
   std::set<ledger::Nullifier> spent_;
   std::uint32_t random_ = 0;
+};
+
+struct PaymentNetwork::Branch {
+  std::uint64_t parent = 0;  // height of the block below it
+  std::vector<Block> blocks;
+  std::vector<ledger::Transaction> waiting;
 };
 
 }  // namespace korvane::wallet_engine

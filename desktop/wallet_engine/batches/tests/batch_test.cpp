@@ -333,7 +333,7 @@ TEST(Batches, AChangeOfBranchLosesNoPart) {
   world.network.orphan(3);
   world.network.add_blocks(4);
   finish(world, terms);
-  // What was proved on the lost branch can only be replaced when a checkpoint has ruled it out.
+  // Nobody says here what can't be sent again, so it waits until a checkpoint has ruled it out.
   world.network.add_blocks(30);
   finish(world, terms);
   world.check_end(terms);
