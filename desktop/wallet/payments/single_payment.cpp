@@ -80,6 +80,30 @@ JournalEntry entry_of(const PaymentOperation& operation, const ChainView& view,
   return entry;
 }
 
+struct Staged {
+  AddressBytes recipient;
+  JournalEntry payment;
+  wallet_engine::PreparedTransfer transfer;
+};
+
+// At the newest block of this view.
+WordResult<Staged> stage(PaymentOperation& operation, const ChainView& view,
+                         const SendRequest& request) {
+  KORVANE_TRY(operation.prepare(view));
+  const HeldCoins held = KORVANE_TRY(held_coins(operation, view));
+  KORVANE_TRY(check_funds(view.state, request, held));
+  const AddressBytes recipient = KORVANE_TRY(
+      or_error(recipient_of(request, operation.wallet.chain.scope), Word("payment_recipient")));
+  const DuvPaymentPart part = KORVANE_TRY(plan(view.state, request.amount, held));
+  auto staged =
+      KORVANE_TRY(or_error(wallet_engine::prepare_duv_part_recipient(
+                               view.state, wallet_engine::PaymentAnchor::newest(view.state),
+                               recipient, part, false, held),
+                           Word("payment_funds")));
+  JournalEntry payment = entry_of(operation, view, part, staged.transfer.fee.statement_id);
+  return Staged{recipient, std::move(payment), std::move(staged.transfer)};
+}
+
 // From now on it is a payment, whatever happens.
 WordResult<> write_down(PaymentOperation& operation, const JournalEntry& payment,
                         const AddressBytes& recipient) {
@@ -110,31 +134,27 @@ void acknowledge(PaymentOperation& operation, JournalEntry& payment) {
 Engine::Paid send(const OpenWallet& wallet, const PaymentMeans& means, const SendRequest& request,
                   const ConfirmSend& confirm) {
   const auto operation = KORVANE_TRY(PaymentOperation::begin(wallet, means));
-  const ChainView view = KORVANE_TRY(scan(*operation));
-  KORVANE_TRY(operation->prepare(view));
-  const HeldCoins held = KORVANE_TRY(held_coins(*operation, view));
-  KORVANE_TRY(check_funds(view.state, request, held));
-  const AddressBytes recipient =
-      KORVANE_TRY(or_error(recipient_of(request, wallet.chain.scope), Word("payment_recipient")));
-  const DuvPaymentPart part = KORVANE_TRY(plan(view.state, request.amount, held));
-  auto staged =
-      KORVANE_TRY(or_error(wallet_engine::prepare_duv_part_recipient(
-                               view.state, wallet_engine::PaymentAnchor::newest(view.state),
-                               recipient, part, false, held),
-                           Word("payment_funds")));
-  JournalEntry payment = entry_of(*operation, view, part, staged.transfer.fee.statement_id);
+  ChainView view = KORVANE_TRY(scan(*operation));
+  Staged staged = KORVANE_TRY(stage(*operation, view, request));
 
   operation->expect_proofs();
   const bool confirmed = KORVANE_TRY(confirm(request));
   if (!confirmed) return std::nullopt;
+  // The branch may have changed while the user was reading. Nobody takes what was proved for the
+  // other one.
+  if (auto newest = operation->scan(); newest && !newest->holds(view.head())) {
+    view = *std::move(newest);
+    staged = KORVANE_TRY(stage(*operation, view, request));
+  }
   if (!wallet.still_allowed()) return std::unexpected("unavailable");
   const auto proofs = KORVANE_TRY(or_error(operation->proofs(), Word("payment_proof")));
   const SecretBytes packet = KORVANE_TRY(
       or_error(wallet_engine::prove_duv_payment(view.state, std::move(staged.transfer), proofs),
                Word("payment_proof")));
   if (!wallet.still_allowed()) return std::unexpected("unavailable");
+  JournalEntry& payment = staged.payment;
   payment.packet.assign(packet.begin(), packet.end());
-  KORVANE_TRY(write_down(*operation, payment, recipient));
+  KORVANE_TRY(write_down(*operation, payment, staged.recipient));
 
   JournalEntry& written = operation->journal->entries.back();
   if (operation->submit(view, payment.status.statement_id, packet, Reach::one_service)) {
