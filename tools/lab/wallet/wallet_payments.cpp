@@ -210,14 +210,19 @@ class TwoComputers {
     if (payer_.pay_batch({{9, static_cast<std::uint8_t>(++payments_)}}, amount)) small_ += amount;
     payer_.payee = 1;
   }
+  // Now and then to the one that was left last.
   void change_branch() {
-    payer_.network.orphan(1 + random_() % 2);
-    payer_.network.add_blocks(3);
+    const std::uint64_t before = payer_.network.height();
+    const bool comes_back = other_ && before < other_->parent + 12 && random_() % 2 == 0;
+    other_ =
+        comes_back ? payer_.network.bring_back(*other_) : payer_.network.orphan(1 + random_() % 2);
+    while (payer_.network.height() <= before) payer_.network.add_blocks(1);
     payer_.serve();
   }
 
   std::mt19937_64 random_;
   PayingWallet payer_;
+  std::optional<wallet_engine::PaymentNetwork::Branch> other_;
   std::uint64_t payments_ = 0;
   U128 small_ = 0;
 };
