@@ -24,7 +24,7 @@ class NodeNetwork {
   Miner& stranger() { return *stranger_->miner; }
   // Where a node takes payments from this machine.
   std::string submission_socket(std::size_t i) const {
-    return nodes_[i].directory() + "/" + SUBMISSION_SOCKET;
+    return harness::submission_socket(nodes_[i].directory());
   }
 
   // Lets the first nodes sign checkpoints, at most three. In a new network, or as the last time.

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -13,6 +14,7 @@
 #include "foundation/values/bytes/writer.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/chain_store/generations/selection.hpp"
+#include "node/service_files/run/lookup_socket.hpp"
 
 namespace korvane::harness {
 
@@ -96,6 +98,12 @@ JsonValue configuration_file(const NodeProcess::Settings& settings) {
 }
 
 }  // namespace
+
+std::string submission_socket(const std::string& directory) {
+  const auto lookups = service_files::prepare_runtime_socket(directory, geteuid());
+  // The node itself says what is wrong with that folder.
+  return lookups ? *lookups + ".pay" : directory + "/submit";
+}
 
 system::Command node_command(Proofs proofs, std::vector<std::string> arguments) {
   if (proofs == Proofs::real) arguments.insert(arguments.begin(), "--real-proofs");

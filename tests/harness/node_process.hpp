@@ -26,8 +26,9 @@ inline const std::string SERVES_HISTORY =
     "PELMIRA_ZER2_HISTORY_RELEASE="
     "0101010101010101010101010101010101010101010101010101010101010101";
 
-// Where a node takes payments, in its folder.
-inline constexpr const char* SUBMISSION_SOCKET = "submit";
+// Where the node of this folder takes payments. In the folder itself the path could be too long for
+// a socket.
+std::string submission_socket(const std::string& directory);
 
 // A free port of this machine. Somebody else may take it before the caller does.
 Result<system::SocketAddress> free_address();

@@ -84,7 +84,7 @@ WalletService::Answer WalletService::pay(const web_client::WebServer::Request& r
   const HistoryContext context(*genesis);
   return wallet::take_payment(context, request, [&](ByteView packet) {
     if (forgets_) return wallet::statement_of(context, packet);
-    return local_services::submit_payment(directory_ / harness::SUBMISSION_SOCKET, packet,
+    return local_services::submit_payment(harness::submission_socket(directory_), packet,
                                           Deadline(std::chrono::seconds(30)));
   });
 }

@@ -86,7 +86,7 @@ void WalletNetwork::adapt(MiningNetwork::Kind& kind) {
 
 std::vector<std::string> WalletNetwork::environment(const NodeProcess& node) const {
   return {"PELMIRA_ZER2_WALLET_EXPORT=1",
-          "PELMIRA_ZER2_SUBMIT_SOCKET=" + node.directory() + "/" + harness::SUBMISSION_SOCKET};
+          "PELMIRA_ZER2_SUBMIT_SOCKET=" + harness::submission_socket(node.directory())};
 }
 
 Result<WalletNetwork::Service> WalletNetwork::start_service(const NodeProcess& node,
