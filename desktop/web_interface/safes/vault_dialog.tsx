@@ -7,7 +7,8 @@ import { ShareDone } from "./share_done";
 import type { VaultDialogKind, Vaults } from "./vaults";
 
 const NAME_LENGTH = 120;
-const NAME_PATTERN = "[^\\/\\\\]+";
+const VAULT_NAME_BYTES = 120;
+const FOLDER_NAME_BYTES = 255;
 const MOST_ATTEMPTS = 1000;
 
 interface Props {
@@ -23,6 +24,12 @@ const TYPES: [VaultType, string][] = [
   ["fixed", texts.fixedSafe],
   ["controlled", texts.controlledSafe],
 ];
+
+// Why no vault and no folder can have this name. Letters of most scripts take two or three bytes.
+export function refusalOfName(name: string, mostBytes: number): string {
+  if (/[/\\]/.test(name)) return texts.nameHasSlash;
+  return new TextEncoder().encode(name.trim()).length > mostBytes ? texts.nameTooLong : "";
+}
 
 const textOf = (values: FormData, name: string) => String(values.get(name) ?? "");
 
@@ -142,7 +149,6 @@ export function VaultDialog({ kind, vaults, ownerFeatures, onlineRecovery }: Pro
             label={texts.safeName}
             value={name}
             placeholder={texts.personalArchive}
-            pattern={NAME_PATTERN}
           />
         </>
       )}
@@ -162,7 +168,7 @@ export function VaultDialog({ kind, vaults, ownerFeatures, onlineRecovery }: Pro
         <NameField
           label={texts.folderName}
           placeholder={texts.untitledFolder}
-          pattern={NAME_PATTERN}
+          mostBytes={FOLDER_NAME_BYTES}
         />
       )}
       {kind === "unlock" && <p className="subject">{selected!.name}</p>}
@@ -191,12 +197,12 @@ function NameField({
   label,
   value,
   placeholder,
-  pattern,
+  mostBytes = VAULT_NAME_BYTES,
 }: {
   label: string;
   value?: string;
   placeholder?: string;
-  pattern?: string;
+  mostBytes?: number;
 }) {
   return (
     <Field label={label}>
@@ -208,7 +214,9 @@ function NameField({
         autoComplete="off"
         defaultValue={value}
         placeholder={placeholder}
-        pattern={pattern}
+        onInput={({ currentTarget: field }) =>
+          field.setCustomValidity(refusalOfName(field.value, mostBytes))
+        }
       />
     </Field>
   );

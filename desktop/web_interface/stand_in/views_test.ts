@@ -1,6 +1,7 @@
 import { measuredText, modeToStart } from "../mining/memory";
 import { networkRate, trafficText } from "../mining/statistics";
 import { syncView } from "../mining/sync_progress";
+import { refusalOfName } from "../safes/vault_dialog";
 import { fittingTexts, statusItems } from "../shell/status_texts";
 import { formats } from "../texts/formats";
 import { isAccount } from "../wallet/closed_wallet";
@@ -30,6 +31,15 @@ const row = (id: string, height: number, change: Partial<HistoryRow> = {}): Hist
   unlock_height: height + 24,
   ...change,
 });
+
+function testNames(expect: Expect) {
+  const names = ["Papers 2026", "2026/27", "2026\\27", "\u0444".repeat(60), "\u0444".repeat(61)];
+  expect(
+    "names that no vault can have",
+    names.map((name) => refusalOfName(name, 120)),
+    ",Choose a name without / and \\.,Choose a name without / and \\.,,Choose a shorter name.",
+  );
+}
 
 function testHistory(expect: Expect, chain: Chain) {
   const batches: Batch[] = [];
@@ -306,6 +316,7 @@ function testStatusBar(expect: Expect) {
 }
 
 export function testFunctions(expect: Expect) {
+  testNames(expect);
   testHistory(expect, makeWorld({ all: false }).wallets.shownChain);
   testExport(expect, makeWorld({ all: false }).wallets.shownChain);
   testTables(expect);

@@ -84,6 +84,8 @@ export const vaultTexts = {
   chooseSafe: "Choose vault",
   safeName: "Vault name",
   folderName: "Folder name",
+  nameHasSlash: "Choose a name without / and \\.",
+  nameTooLong: "Choose a shorter name.",
   personalArchive: "Personal archive",
   untitledFolder: "Untitled folder",
   openReadOnly: "Open read-only",
