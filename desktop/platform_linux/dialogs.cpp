@@ -21,6 +21,21 @@ void focus_accepting_button(GtkDialog* dialog) noexcept {
   gtk_widget_grab_focus(gtk_dialog_get_widget_for_response(dialog, GTK_RESPONSE_ACCEPT));
 }
 
+// Of several chosen things only files stay chosen. With a folder among them GTK's button would do
+// nothing, and not say why.
+void leave_folders_out(GtkFileChooser* chooser) noexcept {
+  GSList* const names = gtk_file_chooser_get_filenames(chooser);
+  if (names != nullptr && names->next != nullptr) {
+    g_signal_handlers_block_by_func(chooser, gpointer(leave_folders_out), nullptr);
+    for (const GSList* name = names; name != nullptr; name = name->next) {
+      const auto path = static_cast<const char*>(name->data);
+      if (g_file_test(path, G_FILE_TEST_IS_DIR)) gtk_file_chooser_unselect_filename(chooser, path);
+    }
+    g_signal_handlers_unblock_by_func(chooser, gpointer(leave_folders_out), nullptr);
+  }
+  g_slist_free_full(names, g_free);
+}
+
 }  // namespace
 
 struct Dialogs::Kind {
@@ -44,6 +59,9 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
     GtkFileChooser* const chooser = GTK_FILE_CHOOSER(dialog);
     gtk_file_chooser_set_local_only(chooser, TRUE);
     gtk_file_chooser_set_select_multiple(chooser, kind.many);
+    if (kind.many) {
+      g_signal_connect(dialog, "selection-changed", G_CALLBACK(leave_folders_out), nullptr);
+    }
     std::error_code gone;
     const bool is_there = std::filesystem::is_directory(last, gone);
     gtk_file_chooser_set_current_folder(chooser, is_there ? last.c_str() : g_get_home_dir());
