@@ -83,6 +83,14 @@ void turn_grids_round(GtkWidget* widget, void*) noexcept {
   g_list_free(children);
 }
 
+// All of these texts are English, whichever way the system writes.
+void lay_out_from_left(GtkWidget* widget, gpointer) noexcept {
+  gtk_widget_set_direction(widget, GTK_TEXT_DIR_LTR);
+  if (GTK_IS_CONTAINER(widget)) {
+    gtk_container_forall(GTK_CONTAINER(widget), lay_out_from_left, nullptr);
+  }
+}
+
 }  // namespace
 
 PanelFrame::PanelFrame(GtkWindow* parent, const std::string& title)
@@ -136,6 +144,7 @@ GtkWidget* PanelFrame::add_button(const std::string& text, int response) const {
 
 void PanelFrame::show(GtkWidget* first) const {
   turn_grids_round(body_, nullptr);
+  lay_out_from_left(dialog_, nullptr);
   gtk_widget_show_all(gtk_bin_get_child(GTK_BIN(dialog_)));
   // It has its height before anybody looks: what is out of sight then stays so for screen readers.
   gtk_container_check_resize(GTK_CONTAINER(dialog_));
