@@ -207,7 +207,7 @@ function Synchronization({ status }: { status: MinerStatus }) {
           <>
             {" · "}
             {view.phase === "headers" ? sync.headers : sync.height} {formats.count(view.height)}
-            {view.target !== null && ` / ${formats.count(view.target)}`}
+            {view.target !== null && formats.slash + formats.count(view.target)}
           </>
         )}
       </p>

@@ -6,7 +6,7 @@ import type { MinerStatus } from "../mining/miner";
 import { PHASES } from "../mining/phases";
 import type { ServicePosition, ServiceState, SyncStatus, WalletSummary } from "./wallet_service";
 
-const { count, percent, dateTime } = formats;
+const { count, percent, dateTime, dot, slash } = formats;
 const PAUSED = "Finality paused · Reconnect in Wallet";
 
 // One place of the status bar.
@@ -32,7 +32,7 @@ const isActive = (miner: MinerStatus | null): miner is MinerStatus =>
   miner !== null && PHASES[miner.phase].runs === true;
 const isSynced = ({ summary, service }: Known) =>
   summary?.current === true && service !== "unreachable" && service !== "not-started";
-const joined = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(" · ");
+const joined = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(dot);
 
 // The one block that the bar names: what is known of the others follows from it.
 function blockOf({ summary, service, miner }: Known): { height: number; local: boolean } | null {
@@ -81,7 +81,7 @@ function wallet({ summary, sync }: Known): StatusItem {
   if (summary?.scan) {
     const [done, total] = summary.scan;
     const share = total === 0 ? "—" : percent(Math.min(1, Math.max(0, done / total)));
-    const progress = `${count(done)} / ${count(total)} · ${share}`;
+    const progress = joined(count(done) + slash + count(total), share);
     return summary.scanning
       ? item(`Scanning · ${progress}`, `Scan ${share}`)
       : item(`Scan paused · ${progress} · Will retry automatically`, `Paused ${share}`, true);
@@ -101,7 +101,7 @@ function lastSync(state: Known): StatusItem | null {
     return {
       name: "Last sync",
       full: joined(words[0], !isKnown && `Block ${count(height)}`, time),
-      short: `${words[1]}${isKnown ? "" : ` H${count(height)}`} · ${time}`,
+      short: `${words[1]}${isKnown ? "" : ` H${count(height)}`}${dot}${time}`,
       warning: false,
     };
   };

@@ -48,6 +48,8 @@ export function formatsOf(language?: string) {
   const separator =
     new Intl.NumberFormat(language).formatToParts(1.5).find(({ type }) => type === "decimal")
       ?.value ?? ".";
+  // English sentences hold these numbers. Arabic digits on both sides of a sign would change places.
+  const mark = digits[0] === "0" ? "" : "\u200e";
   const inLanguage = (text: string) => text.replace(/\d/g, (value) => digits[Number(value)]);
 
   const duvParts = (atoms: bigint, signed = false): AmountParts => {
@@ -80,6 +82,8 @@ export function formatsOf(language?: string) {
 
   return {
     count,
+    dot: ` ${mark}· `,
+    slash: ` ${mark}/ `,
     percent: number({ style: "percent", maximumFractionDigits: 0 }),
     share: number({ style: "percent", maximumFractionDigits: 1 }),
     decimal: number({ maximumFractionDigits: 1 }),

@@ -1,6 +1,6 @@
 import { formats } from "./formats";
 
-const { count, duv } = formats;
+const { count, dot, duv, slash } = formats;
 
 // Transactions of a large payment: so many wait for a block at a time, and there are some twelve
 // blocks an hour.
@@ -56,7 +56,8 @@ export const walletTexts = {
   walletCheckingBalance: "Checking balance in the background.",
   walletNoNetwork: "Network not connected",
   walletVerifiedHeight: (height: number) => `Verified block ${count(height)}`,
-  walletCoveredBalance: (atoms: bigint) => ` · ${duv(atoms)} DUV covered by a verified checkpoint`,
+  walletCoveredBalance: (atoms: bigint) =>
+    `${dot}${duv(atoms)} DUV covered by a verified checkpoint`,
   walletUnlockSchedule: "Unlock schedule",
   walletLockedUntil: (height: number) => `Locked until H${count(height)}`,
   walletFinalized: "Finalized",
@@ -72,14 +73,14 @@ export const walletTexts = {
   },
   walletScanning: "Scanning wallet:",
   walletScanProgress: (done: number, total: number) =>
-    `Scanning wallet: ${count(done)} / ${count(total)}`,
+    `Scanning wallet: ${count(done)}${slash}${count(total)}`,
   walletScanPausedAt: (done: number, total: number) =>
-    `Wallet scan paused at ${count(done)} / ${count(total)}. Will retry automatically.`,
+    `Wallet scan paused at ${count(done)}${slash}${count(total)}. Will retry automatically.`,
   walletScanUnavailable: "Wallet scan paused. Will retry automatically.",
   walletScanHelp:
     "The first scan can take several minutes. If it is interrupted, the next sync continues from saved progress. You can send payments only after verification finishes.",
   walletLastVerifiedBalance: (height: number, time: string) =>
-    `Last verified balance · Block ${count(height)} · ${time}`,
+    `Last verified balance · Block ${count(height)}${dot}${time}`,
   walletPreviousVerifiedView: "Showing the last verified wallet view.",
 
   walletSend: "Send",

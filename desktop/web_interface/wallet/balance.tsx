@@ -195,7 +195,7 @@ export function ScanLine({ wallet }: { wallet: Wallet }) {
     return (
       <section className="first-scan">
         <p className="label">{texts.walletScanning}</p>
-        <Reading whole={formats.count(done)} rest={` / ${formats.count(total)}`} />
+        <Reading whole={formats.count(done)} rest={formats.slash + formats.count(total)} />
         <Gauge label={texts.walletScanProgress(done, total)} done={done} total={total} />
         <p className="help">{texts.walletScanHelp}</p>
       </section>
