@@ -1023,6 +1023,15 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "its user leaves before a payment is included",
+    async run() {
+      await pay();
+      await see("Payment of 250 DUV saved.");
+      await press("Vault");
+      await see("Wallet locked. Payments that are not sent yet go on when you unlock it.");
+    },
+  },
+  {
     name: "the session ends while a payment is on its way",
     async run(world) {
       await openWallet();

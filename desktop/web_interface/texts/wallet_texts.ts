@@ -15,6 +15,8 @@ export const walletTexts = {
   walletPublicTestnet: "Public testnet",
   walletUnavailable: "Wallet is unavailable. Try reopening the app.",
   walletLocked: "Wallet locked",
+  walletLockedWhilePaying:
+    "Wallet locked. Payments that are not sent yet go on when you unlock it.",
   walletNew: "Set up your wallet",
   walletCreate: "Create wallet",
   walletRestore: "Restore wallet",

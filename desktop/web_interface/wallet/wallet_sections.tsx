@@ -7,6 +7,7 @@ import { Notice } from "../shell/notices";
 import type { Parts } from "../shell/page";
 import { useStore } from "../shell/store";
 import { miningTexts } from "../texts/mining_texts";
+import { walletTexts } from "../texts/wallet_texts";
 import { ScanLine } from "./balance";
 import type { Wallet } from "./wallet";
 import { WalletActions, walletPartsOf, WalletView } from "./wallet_view";
@@ -21,17 +22,19 @@ export function WalletSections({
   section: "wallet" | "mining";
   onSection: (section: "wallet" | "mining") => void;
 }) {
-  const { backend, wallet: service, miner, build } = parts;
+  const { backend, wallet: service, miner, build, operations } = parts;
   const [walletParts] = useState(() =>
     walletPartsOf(backend, service, parts.rest?.walletLocked === true),
   );
   const { wallet, loader } = walletParts;
   useEffect(
     () => () => {
+      // Whoever leaves locks the wallet, and only an open one sends the rest of a large payment.
+      if (wallet.pendingPayments) operations.tell(walletTexts.walletLockedWhilePaying);
       wallet.end();
       loader.end();
     },
-    [wallet, loader],
+    [wallet, loader, operations],
   );
   useEffect(
     () => miner.watch(() => wallet.follow(miner.state.status?.node_height ?? null)),
