@@ -51,8 +51,9 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
   std::vector<Path> chosen;
   const auto make = [&](GtkWindow* parent) {
     keep_recent_files_as_they_are();
+    const std::string title = question.title.empty() ? "Open file" : question.title;
     GtkWidget* const dialog =
-        gtk_file_chooser_dialog_new(question.title.c_str(), parent, kind.action, "_Cancel",
+        gtk_file_chooser_dialog_new(title.c_str(), parent, kind.action, "_Cancel",
                                     GTK_RESPONSE_CANCEL, kind.button, GTK_RESPONSE_ACCEPT, nullptr);
     gtk_window_set_modal(GTK_WINDOW(dialog), TRUE);
     gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
