@@ -369,6 +369,13 @@ const WALLET_REFUSALS: Refusal[] = [
     all: true,
   },
   {
+    command: "wallet_backup",
+    prepare: ({ wallets }) => (wallets.exists = false),
+    reach: () => press("Wallet").then(() => press("Restore from backup")),
+    code: "WALLET_PASSWORD",
+    sentence: "This password does not open this file.",
+  },
+  {
     command: "wallet_view_phrase",
     async reach() {
       await openWallet();

@@ -351,6 +351,8 @@ export const walletTexts = {
     export: "Export encrypted backup",
     trial: "Trial restore",
     restore: "Restore from backup",
+    refused:
+      "This password does not open this file. If it is the right one, the file is damaged, or no wallet of this network. Try another file, or choose Restore wallet and enter the recovery words.",
     saved: "Backup saved. Run a trial restore to verify it now.",
     verified: "Backup verified. The full receiving address matches this wallet.",
   },

@@ -3,7 +3,7 @@ import { Loop } from "../shell/loop";
 import { remember, remembered } from "../shell/preferences";
 import { Store } from "../shell/store";
 import type { SyncStatus, WalletService, WalletSummary } from "../shell/wallet_service";
-import { codeOf, sentenceOf } from "../texts/errors";
+import { codeOf, Refusal, sentenceOf } from "../texts/errors";
 import { walletTexts } from "../texts/wallet_texts";
 import { atoms, awaitsInclusion, Batch, Chain, OpenWallet, paymentsOf } from "./records";
 
@@ -246,7 +246,10 @@ export class Wallet extends Store<State> {
     this.hasOpened = true;
     return this.work(async (isCurrent) => {
       const request = { trial: true, restore: true };
-      const restored = await this.backend!.call("wallet_backup", request);
+      const restored = await this.backend!.call("wallet_backup", request).catch((rejection) => {
+        const refused = codeOf(rejection) === "WALLET_PASSWORD";
+        throw refused ? new Refusal(walletTexts.walletBackup.refused) : rejection;
+      });
       if (restored && isCurrent()) this.set({ access: "locked" });
     });
   }
