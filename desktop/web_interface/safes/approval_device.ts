@@ -24,15 +24,21 @@ export async function askForOwner(backend: Backend): Promise<string | null> {
   return backend.call<string>("owner_identifier");
 }
 
+interface State {
+  status: DeviceStatus | null;
+  owner: string | null;
+  refilled: number | undefined; // the total that a device elsewhere has confirmed last
+}
+
 // The approval device on this computer, and what the owner does with those elsewhere.
-export class ApprovalDevice extends Store<{ status: DeviceStatus | null; owner: string | null }> {
+export class ApprovalDevice extends Store<State> {
   private loop: Loop | null = null;
 
   constructor(
     private readonly backend: Backend | null,
     private readonly operations: Operations,
   ) {
-    super({ status: null, owner: null });
+    super({ status: null, owner: null, refilled: undefined });
   }
 
   forget() {
@@ -80,7 +86,17 @@ export class ApprovalDevice extends Store<{ status: DeviceStatus | null; owner: 
 
   refill(current: number, additional: number) {
     const request = { current, additional, revokeLabel: null };
-    return this.confirm("safe_manage_controlled", request, texts.refillConfirmed);
+    return this.operations.run(async () => {
+      try {
+        if (!(await this.backend!.call("safe_manage_controlled", request))) return;
+      } catch (rejection) {
+        // The device does not say that it counts from another total.
+        const refused = codeOf(rejection) === "CONTROLLED_COMMAND_FAILED";
+        throw refused ? new Refusal(texts.refillRefused) : rejection;
+      }
+      this.set({ refilled: current + additional });
+      this.operations.tell(texts.refillConfirmed);
+    });
   }
 
   revoke(revokeLabel: string) {

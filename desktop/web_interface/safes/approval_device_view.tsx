@@ -26,7 +26,7 @@ export function ApprovalDeviceView({
   device: ApprovalDevice;
   operations: Operations;
 }) {
-  const { status, owner } = useStore(device);
+  const { status, owner, refilled } = useStore(device);
   const { busy } = useStore(operations);
   useEffect(() => {
     device.follow();
@@ -84,7 +84,7 @@ export function ApprovalDeviceView({
           <CountField
             name="current"
             label={texts.currentAllowance}
-            value={status?.ledger?.allowance}
+            value={status?.ledger?.allowance ?? refilled}
           />
           <CountField name="additional" label={texts.additionalAllowance} />
         </Request>

@@ -157,6 +157,8 @@ const REFUSALS: Refusal[] = [
       await press("Recovery & release");
       await press("Refill allowance");
     },
+    code: "CONTROLLED_COMMAND_FAILED",
+    sentence: "Check the current total allowance",
     all: true,
   },
   {
@@ -1027,6 +1029,17 @@ const WALLET_OVERTAKEN: Trial[] = [
       await pause(100);
       await press("Wallet");
       await see("Wallet locked");
+    },
+  },
+  {
+    name: "the allowance of a device elsewhere is refilled twice",
+    all: true,
+    async run() {
+      await press("Recovery & release");
+      await press("Refill allowance");
+      await see("The approval device confirmed the increased allowance.");
+      const [field] = fieldsOf("Current total allowance") as HTMLInputElement[];
+      if (field.value !== "4") throw new Error("the next refill begins at " + field.value);
     },
   },
   {

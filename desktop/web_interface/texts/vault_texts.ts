@@ -132,6 +132,8 @@ export const vaultTexts = {
   additionalAllowance: "Additional attempts",
   refillAllowance: "Refill allowance",
   refillConfirmed: "The approval device confirmed the increased allowance.",
+  refillRefused:
+    "The approval device did not confirm this command. Check the current total allowance: it counts all attempts ever allowed, also used ones.",
   revokeSafe: "Revoke controlled vault",
   revocationConfirmed: "The approval device confirmed deletion of its live share.",
   revokeLimits:
