@@ -1044,9 +1044,12 @@ const WALLET_OVERTAKEN: Trial[] = [
   },
   {
     name: "its user leaves before a payment is included",
-    async run() {
+    async run({ backend }) {
       await pay();
       await see("Payment of 250 DUV saved.");
+      backend.faults.set("wallet_refresh", { refuses: "WALLET_NETWORK" }); // so it is not sent either
+      await press("Refresh");
+      await see("Showing the last verified wallet view.");
       await press("Vault");
       await see("Wallet locked. Payments that are not sent yet go on when you unlock it.");
     },

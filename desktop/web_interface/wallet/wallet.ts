@@ -459,8 +459,13 @@ export class Wallet extends Store<State> {
   }
 
   get pendingPayments(): number | undefined {
+    return this.state.stale ? undefined : this.lastPendingPayments;
+  }
+
+  // As far as is known, also while no service answers.
+  get lastPendingPayments(): number | undefined {
     const { chain } = this;
-    if (chain === null || this.state.stale) return undefined;
+    if (chain === null) return undefined;
     const batches = chain.payment_batches ?? [];
     const waiting = batches.filter((batch) => batch.included_count < batch.part_count).length;
     const known = new Set(batches.map(({ id }) => id));

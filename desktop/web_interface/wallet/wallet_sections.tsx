@@ -29,8 +29,8 @@ export function WalletSections({
   const { wallet, loader } = walletParts;
   useEffect(
     () => () => {
-      // Whoever leaves locks the wallet, and only an open one sends the rest of a large payment.
-      if (wallet.pendingPayments) operations.tell(walletTexts.walletLockedWhilePaying);
+      // Whoever leaves locks the wallet, and only an open one sends what is queued.
+      if (wallet.lastPendingPayments) operations.tell(walletTexts.walletLockedWhilePaying);
       wallet.end();
       loader.end();
     },
