@@ -66,6 +66,16 @@ TEST(SafeInTheWindow, IsMadeFilledSearchedEmptiedAndLockedByKeys) {
   type("Import files into vault", as_keys(home.path("Will")) + RETURN);
   ASSERT_TRUE(await([&] { return display.shows(NOTICE); }));
 
+  // All that lies there, though a folder is among it.
+  std::filesystem::create_directory(home.path("Photographs"));
+  type("Korvane", RETURN);
+  ASSERT_TRUE(await([&] { return !display.shows(NOTICE); }));
+  const auto chooser = display.await("Import files into vault");
+  ASSERT_TRUE(chooser);
+  display.type(*chooser, U"a", CONTROL);
+  display.type(*chooser, RETURN);
+  ASSERT_TRUE(await([&] { return display.shows(NOTICE); }));
+
   const std::u32string to_files = TAB, to_export = TAB + TAB;
   type("Korvane", TAB + U"wil" + to_files + RETURN + to_export + RETURN + RETURN);
   type("Export unencrypted file", U"Taken" + RETURN);
