@@ -100,7 +100,8 @@ WordResult<std::optional<QueuedBatch>> send_batch(const OpenWallet& wallet,
     return std::unexpected("payment_batch_id");
   }
   KORVANE_TRY(operation->prepare(view));
-  if (!own_queue(*operation, view)) {
+  const bool owns_queue = KORVANE_TRY(own_queue(*operation, view));
+  if (!owns_queue) {
     if (operation->batches->is_from_elsewhere()) return std::nullopt;  // nobody has decided
     return std::unexpected("payment_journal");
   }

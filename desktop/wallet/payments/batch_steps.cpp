@@ -198,12 +198,6 @@ Result<std::optional<Next>> BatchRound::prove(const BatchStore::Index& index, co
   auto packet = KORVANE_TRY(
       prove_duv_batch_part(state_, index, todo.part, pending, proofs, finality_.spends));
   if (!operation_.wallet.still_allowed()) return std::nullopt;
-  const bool inline_packets = std::ranges::any_of(
-      index.attempts(), [](const auto& entry) { return !entry.second.is_detached(); });
-  if (inline_packets) {
-    SecretBytes next = KORVANE_TRY(index.stage_attempt(std::move(packet), now_));
-    return Next{std::move(next)};
-  }
   auto attempt = KORVANE_TRY(index.stage_detached_attempt(std::move(packet), now_));
   return BatchStore::next_of(std::move(attempt));
 }

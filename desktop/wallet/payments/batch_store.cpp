@@ -245,6 +245,21 @@ Result<> BatchStore::change(const State& state, const Step& step) {
   return {};
 }
 
+Result<> BatchStore::take_packets_out(const State& state,
+                                      const std::function<bool(const Id&)>& settled) {
+  const auto is_outside = [](const auto& entry) { return entry.second.is_detached(); };
+  if (std::ranges::all_of(index_.attempts(), is_outside)) return {};
+  return change(state, [&](const Index& index) -> Result<std::optional<Next>> {
+    for (const auto& [part, attempt] : index.attempts()) {
+      if (attempt.is_detached() || settled(attempt.statement_id)) continue;
+      const auto& packet = std::get<SecretBytes>(attempt.packet);
+      KORVANE_TRY(write_packet(crypto::blake3(packet), packet));
+    }
+    SecretBytes next = KORVANE_TRY(index.stage_packets_outside());
+    return Next{std::move(next)};
+  });
+}
+
 Result<SecretBytes> BatchStore::attempt_packet(const State& state,
                                                const wallet_engine::DuvBatchPart& part) const {
   const auto* const attempt = index_.attempt(part);

@@ -55,6 +55,9 @@ class BatchStore {
   // new index lasts; the packet did so before it.
   using Step = std::function<Result<std::optional<Next>>(const Index&)>;
   Result<> change(const State& state, const Step& step);
+  // The first programs kept each packet inside the index, which was full after some 500 payments.
+  // They get files of their own, but for those of transactions that are settled.
+  Result<> take_packets_out(const State& state, const std::function<bool(const Id&)>& settled);
 
   // What was sent for a part.
   Result<SecretBytes> attempt_packet(const State& state,

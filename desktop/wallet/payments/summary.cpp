@@ -128,8 +128,9 @@ class Refresh {
       : operation_(operation), records_(operation.records), view_(view) {}
 
   Result<Summary> run(bool silent);
-  // Counts what other copies of the wallet have paid for the batches.
-  void count_payments();
+  // Counts what other copies of the wallet have paid for the batches. Unless it succeeds, nothing
+  // of them may go out: what was paid would be paid again.
+  Result<> count_payments();
   // Whether anything of the batches may go out from here.
   bool owns_batches();
 
@@ -157,6 +158,7 @@ class Refresh {
   bool is_unfinished(const DuvBatchReservation& batch) const;
   bool knows_all_spends() const;
   void record_final_absences();
+  bool is_final(const Id& statement) const;
   void let_packets_go();
   // Stores the index that a step of the engine gives, if there is one.
   template <class Step>
@@ -186,7 +188,6 @@ class Refresh {
   PaymentOperation& operation_;
   const SealedRecords& records_;
   const ChainView& view_;
-  bool uncounted_ = false;  // what others have paid for the batches
 };
 
 bool Refresh::payments_allowed_now() const {
@@ -227,23 +228,21 @@ std::optional<std::uint64_t> Refresh::next_retry() const {
   return next;
 }
 
-void Refresh::count_payments() {
+Result<> Refresh::count_payments() {
+  if (has_foreground_replan(records_.folder()).value_or(true)) return {};
+  KORVANE_TRY(operation_.batches->take_packets_out(
+      view_.state, [this](const Id& statement) { return is_final(statement); }));
   const auto now = operation_.now();
-  if (!now || has_foreground_replan(records_.folder()).value_or(true)) return;
+  if (!now) return {};
   const auto& index = operation_.batches->index();
   for (std::uint64_t revision = 0; revision != index.revision();) {
     revision = index.revision();
-    const auto counted = change_batches([&](const BatchStore::Index& stored) {
+    KORVANE_TRY(change_batches([&](const BatchStore::Index& stored) {
       return wallet_engine::count_duv_payments(view_.state, stored, view_.index.spends(),
                                                checked_absent(), *now);
-    });
-    if (!counted) {
-      // What was paid would be paid again.
-      log("payment_batches_uncounted", counted.error());
-      uncounted_ = true;
-      return;
-    }
+    }));
   }
+  return {};
 }
 
 bool Refresh::is_unfinished(const DuvBatchReservation& batch) const {
@@ -266,7 +265,6 @@ bool Refresh::knows_all_spends() const {
 }
 
 bool Refresh::owns_batches() {
-  if (uncounted_) return false;
   BatchStore& batches = *operation_.batches;
   const auto succeeded = [&](const Result<>& done) {
     if (!done) log("payment_batches_unsettled", done.error());
@@ -328,15 +326,19 @@ void Refresh::record_final_absences() {
   if (!recorded) log("payment_batch_absences", recorded.error());
 }
 
+bool Refresh::is_final(const Id& statement) const {
+  const auto& checkpoint = view_.finality.checkpoint;
+  if (!checkpoint || view_.finality.paused) return false;
+  const auto block = view_.index.block_of(statement);
+  return block &&
+         view_.state.checkpoint_covers_inclusion(*checkpoint, block->height, block->block_id);
+}
+
 // Each has more than half a megabyte. What is final is never sent again.
 void Refresh::let_packets_go() {
-  const auto& checkpoint = view_.finality.checkpoint;
-  if (!checkpoint || view_.finality.paused) return;
-  const auto removed = operation_.batches->remove_packets([&](const Id& statement) {
-    const auto block = view_.index.block_of(statement);
-    return block &&
-           view_.state.checkpoint_covers_inclusion(*checkpoint, block->height, block->block_id);
-  });
+  if (!view_.finality.checkpoint || view_.finality.paused) return;
+  const auto removed = operation_.batches->remove_packets(
+      [this](const Id& statement) { return is_final(statement); });
   if (!removed) log("payment_packets_left", removed.error());
 }
 
@@ -429,8 +431,11 @@ Result<Summary> Refresh::run(bool silent) {
     log("payment_journal_unreadable", operation_.journal.error());
     show_unreadable(summary, operation_.journal.error());
   }
+  bool counted = false;
   if (operation_.batches) {
-    count_payments();
+    const auto count = count_payments();
+    if (!count) log("payment_batches_uncounted", count.error());
+    counted = count.has_value();
     record_final_absences();
     let_packets_go();
   } else {
@@ -445,7 +450,7 @@ Result<Summary> Refresh::run(bool silent) {
     NextStep next_batch;
     if (silent && !view_.finality.paused) {
       send_waiting();
-      if (owns_batches()) {
+      if (counted && owns_batches()) {
         next_batch = or_logged("payment_batch_step", advance_batches(operation_, view_))
                          .value_or(std::nullopt);
       }
@@ -488,9 +493,9 @@ Result<Summary> summarize(const OpenWallet& wallet, const PaymentMeans& means, b
   return Refresh(*operation, *view).run(silent);
 }
 
-bool own_queue(PaymentOperation& operation, const ChainView& view) {
+WordResult<bool> own_queue(PaymentOperation& operation, const ChainView& view) {
   Refresh refresh(operation, view);
-  refresh.count_payments();
+  KORVANE_TRY(operation.or_journal_trouble(refresh.count_payments()));
   return refresh.owns_batches();
 }
 

@@ -15,6 +15,6 @@ Result<Summary> summarize(const OpenWallet& wallet, const PaymentMeans& means, b
 // Whether the queue of payments belongs to this computer. What another one has left unfinished is
 // taken over or set aside, as the owner says. Before anything is added: that must not be set aside
 // with the rest.
-bool own_queue(PaymentOperation& operation, const ChainView& view);
+WordResult<bool> own_queue(PaymentOperation& operation, const ChainView& view);
 
 }  // namespace korvane::wallet

@@ -180,18 +180,23 @@ Result<SecretBytes> DuvBatchIndex::replace_places(const Id& batch,
     if (place.attempt) take(part, *place.attempt, next.attempts_);
     if (place.retired) take(part, *place.retired, next.retired_);
   }
-  // No file has packets inside and beside it. Those inside are given up. Their parts keep what was
-  // sent: it may have no mark by which it would be found again, so only once it is finally absent
-  // another one takes its place.
-  const auto is_detached = [](const auto& entry) { return entry.second.is_detached(); };
-  if (std::ranges::any_of(next.attempts_, is_detached)) {
-    for (auto& [part, attempt] : next.attempts_) {
-      if (!attempt.is_detached()) {
-        attempt.packet = crypto::blake3(std::get<SecretBytes>(attempt.packet));
-      }
-    }
-  }
   KORVANE_TRY(changed.validate());
+  return next.encode({});
+}
+
+Result<SecretBytes> DuvBatchIndex::stage_packets_outside() const {
+  DuvBatchIndex next;
+  next.scope_ = scope_;
+  next.revision_ = revision_;
+  next.reservations_ = reservations_;
+  next.final_absences_ = final_absences_;
+  for (const auto& [part, sent] : attempts_) {
+    const auto* const inside = std::get_if<SecretBytes>(&sent.packet);
+    const Id digest = inside != nullptr ? crypto::blake3(*inside) : std::get<Id>(sent.packet);
+    next.attempts_.emplace(part, DuvBatchAttempt{digest, sent.statement_id, sent.anchor_tip,
+                                                 sent.anchor_height, sent.attempted_at});
+  }
+  for (const auto& [part, sent] : retired_) next.retired_.emplace(part, sent.clone());
   return next.encode({});
 }
 

@@ -112,6 +112,8 @@ class DuvBatchIndex {
   Result<DuvBatchDetachedAttempt> stage_detached_attempt(DuvBatchPacket packet,
                                                          std::uint64_t time) const;
   Result<SecretBytes> stage_retry(const DuvBatchPart& part, std::uint64_t time) const;
+  // With the hashes of all packets in place of those inside, which the caller keeps from now on.
+  Result<SecretBytes> stage_packets_outside() const;
 
   // A part of a batch, and what was sent for it.
   struct Place {
@@ -146,7 +148,7 @@ class DuvBatchIndex {
   Attempts attempts_;
   Attempts retired_;
   FinalAbsences final_absences_;
-  std::size_t file_bytes_ = 0;
+  std::size_t file_bytes_ = 0;  // without packets
 };
 
 }  // namespace korvane::wallet_engine

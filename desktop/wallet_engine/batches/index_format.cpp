@@ -5,7 +5,8 @@
 // record as a byte string; then lists by the version:
 //   1 none   2 inline attempts   3 detached attempts   4 both, final absences
 //   5 detached attempts, final absences, retired attempts
-// An inline attempt: batch; part; statement id; time; packet as a byte string.
+// An inline attempt, which only the first programs made: batch; part; statement id; time; packet as
+// a byte string.
 // A detached or retired one: batch; part; statement id; time; anchor height and tip; hash of the
 // packet.
 // A final absence: statement id; height and id of the checkpoint.
@@ -165,11 +166,11 @@ class DuvBatchIndex::Reader {
       return fail("zer2 batch index scope or revision differs");
     }
     KORVANE_TRY(take_reservations());
+    index_.file_bytes_ = bytes_.size();
     for (Row& row : inlined_) KORVANE_TRY(take_inline(std::move(row)));
     for (Row& row : detached_) KORVANE_TRY(take_detached(std::move(row), index_.attempts_));
     for (Row& row : retired_) KORVANE_TRY(take_detached(std::move(row), index_.retired_));
     KORVANE_TRY(take_absences());
-    index_.file_bytes_ = bytes_.size();
     return std::move(index_);
   }
 
@@ -248,6 +249,7 @@ class DuvBatchIndex::Reader {
         anchors_.contains(terms.statement_id)) {
       return fail("zer2 payment attempt has an invalid time or statement ID");
     }
+    index_.file_bytes_ -= std::get<SecretBytes>(row.attempt.packet).size();
     row.attempt.anchor_tip = terms.anchor_tip;
     row.attempt.anchor_height = terms.anchor_height;
     return take(std::move(row), index_.attempts_);

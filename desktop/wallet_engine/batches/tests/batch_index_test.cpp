@@ -146,8 +146,8 @@ TEST_F(BatchIndex, APacketInsideKeepsItsPart) {
   EXPECT_FALSE(must(replan_duv_batch(payer, index, BATCH, HeldCoins(), {lost})));
 }
 
-// Old files have packets inside, and what another copy has sent has none.
-TEST_F(BatchIndex, CountsWhatOthersPaidBesideAPacketInside) {
+// The packets of old files are inside, and what another copy has sent has none.
+TEST_F(BatchIndex, CountsWhatOthersPaidOnceItsPacketsAreOutside) {
   const DuvBatchIndex empty = must(DuvBatchIndex::open(payer, std::nullopt));
   const DuvBatchIndex confirmed =
       open(must(confirm_duv_batch(payer, empty, BATCH, terms, HeldCoins())).value());
@@ -155,7 +155,11 @@ TEST_F(BatchIndex, CountsWhatOthersPaidBesideAPacketInside) {
   DuvBatchPacket own =
       must(prove_duv_batch_part(payer, confirmed, {BATCH, 0}, {}, network.proofs(), none));
   const Id waits = own.statement_id;
-  const DuvBatchIndex index = open(must(confirmed.stage_attempt(std::move(own), 50)));
+  const DuvBatchIndex inside = open(must(confirmed.stage_attempt(std::move(own), 50)));
+  const DuvBatchIndex index = open(must(inside.stage_packets_outside()));
+  std::size_t room = 0;  // for so many parts
+  while (index.has_room(room + 1)) ++room;
+  EXPECT_TRUE(inside.has_room(room));
 
   const DuvBatchPacket other =
       must(prove_duv_batch_part(payer, confirmed, {BATCH, 1}, {}, network.proofs(), none));
