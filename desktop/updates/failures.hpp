@@ -18,10 +18,13 @@ inline constexpr const char* OFFER_CHANGED = "offer_changed";
 inline constexpr const char* ROLLED_BACK = "rolled_back";
 inline constexpr const char* BACKUP_FAILED = "backup_failed";
 
+// What helps once that is mended.
+inline constexpr std::string_view INSTALL_AGAIN = "install the update again";
+inline constexpr std::string_view OPEN_AGAIN = "open Korvane again";
 // The cause is a sentence with the place, if its user can mend what is wrong there. He is told that
 // in place of the word.
 Error failure_at(const std::filesystem::path& place, const system::FileError& error,
-                 const char* word);
+                 const char* word, std::string_view then = INSTALL_AGAIN);
 inline Error failure_at(const std::filesystem::path& place, const std::error_code& error,
                         const char* word) {
   return failure_at(place, system::FileError{system::FileStep::write, error.value()}, word);

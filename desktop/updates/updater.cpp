@@ -16,6 +16,7 @@ using namespace std::chrono_literals;
 constexpr auto BETWEEN_CHECKS = 6h;
 constexpr auto BETWEEN_HEIGHTS = 2s;
 constexpr const char* DOWNLOAD = ".tmpupdate";
+constexpr const char* LOCK = "policy.lock";
 constexpr const char* INSTALLATION = "installation.json";
 constexpr system::FileRules OWN{system::Access::any, true, false};
 
@@ -37,7 +38,9 @@ Result<FixedBytes<16>> installation_identity(const system::PrivateDirectory& dir
   if (const auto identity = read_identity(directory)) return *identity;
   const std::string drawn = KORVANE_TRY(or_error(safes::random_uuid(), Error{FAILED, {}}));
   const auto saved = system::replace_file(directory, INSTALLATION, bytes_of(to_json(drawn)));
-  if (!saved) return std::unexpected(failure_at(place, saved.error(), FAILED));
+  if (!saved) {
+    return std::unexpected(failure_at(place / INSTALLATION, saved.error(), FAILED, OPEN_AGAIN));
+  }
   return safes::uuid_from_text(drawn).value();
 }
 
@@ -104,14 +107,17 @@ Result<std::unique_ptr<DesktopUpdater::Running>> DesktopUpdater::begin() {
   const auto version = Version::parse(services_.version);
   if (!version || !services_.data_directory) return fail(FAILED);
   const Path place = folder();
-  const auto refused = [&](const system::FileError& error) {
-    return failure_at(place, error, FAILED);
+  const auto refused_at = [](const Path& at) {
+    return
+        [at](const system::FileError& error) { return failure_at(at, error, FAILED, OPEN_AGAIN); };
   };
-  auto directory = KORVANE_TRY(map_error(system::PrivateDirectory::create(place, OWN), refused));
-  auto lock =
-      KORVANE_TRY(map_error(system::LockFile::try_lock(directory, "policy.lock", OWN), refused));
+  auto directory =
+      KORVANE_TRY(map_error(system::PrivateDirectory::create(place, OWN), refused_at(place)));
+  auto lock = KORVANE_TRY(
+      map_error(system::LockFile::try_lock(directory, LOCK, OWN), refused_at(place / LOCK)));
   const auto identity = KORVANE_TRY(installation_identity(directory, place));
-  std::ignore = directory.remove(DOWNLOAD);  // left by a killed process
+  std::error_code failure;
+  std::filesystem::remove_all(place / DOWNLOAD, failure);  // left by a killed process
   return std::make_unique<Running>(
       std::move(directory), place, std::move(lock),
       UpdateService(*services_.maker, client_for(services_.root_certificate)), *version,

@@ -107,6 +107,8 @@ system::FileResult<ControlDirectory> ControlDirectory::create(Path path) {
   return open(std::move(path));
 }
 
+Path ControlDirectory::lease_file() const { return path_ / LEASE; }
+
 system::FileResult<system::LockFile> ControlDirectory::lease() const {
   return system::LockFile::try_lock(files_, LEASE, OWN_FILE);
 }

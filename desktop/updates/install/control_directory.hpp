@@ -50,6 +50,7 @@ class ControlDirectory {
 
   const Path& path() const { return path_; }
   Path staged() const { return path_ / "staged.app"; }
+  Path lease_file() const;
   Path supervisor() const { return path_ / "supervisor"; }
   Path live(const Transaction& transaction) const {
     return path_.parent_path() / transaction.bundle;

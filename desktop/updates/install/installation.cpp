@@ -115,13 +115,13 @@ Result<> install(const platform::ApplicationBundle& bundle, const Path& archive,
   const auto running = bundle.folder();
   KORVANE_TRY(require(running.has_value(), FAILED));
   const Path place = ControlDirectory::path_for(*running);
-  const auto refused = [&](const system::FileError& error) {
-    return failure_at(place, error, FAILED);
-  };
-  const auto control = KORVANE_TRY(map_error(ControlDirectory::create(place), refused));
+  const auto control =
+      KORVANE_TRY(map_error(ControlDirectory::create(place), [&](const system::FileError& error) {
+        return failure_at(place, error, FAILED);
+      }));
   auto lease = control.lease();
   if (!lease && lease.error().number == EWOULDBLOCK) return fail(BUSY);
-  if (!lease) return std::unexpected(refused(lease.error()));
+  if (!lease) return std::unexpected(failure_at(control.lease_file(), lease.error(), FAILED));
   KORVANE_TRY(require(!control.has_transaction(), FAILED));
   KORVANE_TRY(control.remove_work(bundle, *running));
   const Result<> handed_over = hand_over(bundle, *running, control, archive, artifact, steps);

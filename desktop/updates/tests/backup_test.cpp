@@ -60,7 +60,13 @@ TEST_F(Backup, NamesThePlaceThatKeepsItFromCopying) {
     std::string_view way_out;
   } cases[] = {
       {[&] { std::filesystem::create_symlink(disk, wallets / "a/more"); }, wallets / "a/more",
-       "Put there what it leads to"},
+       "Connect its disk, or remove the link"},
+      {[&] {
+         write_file(disk, "");
+         std::filesystem::create_symlink(disk, wallets / "a/more");
+       },
+       wallets / "a/more", "Put there what it leads to"},
+      {[&] { write_file(backups, ""); }, backups, "Move it to another place"},
       {[&] { mkfifo((wallets / "a/pipe").c_str(), 0600); }, wallets / "a/pipe", "Remove it"},
       {[&] {
          std::filesystem::rename(wallets, disk);

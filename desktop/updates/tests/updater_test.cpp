@@ -166,6 +166,34 @@ TEST_F(Updates, NoDamagedFileHoldsThemForEver) {
   EXPECT_EQ(std::filesystem::file_size(identity), 38u);  // a UUID again
 }
 
+TEST_F(Updates, NameWhatIsInTheWayOfTheirFiles) {
+  namespace fs = std::filesystem;
+  const Path folder = data_.path("desktop-updates-v1");
+  const struct {
+    Path place;
+    std::function<void(const Path&)> harm;
+    std::string_view fault;
+  } cases[] = {
+      {folder, [](const Path& place) { std::ofstream(place) << "notes"; },
+       " is a file where a folder belongs. Move it to another place, and open Korvane again."},
+      {folder / "policy.lock", [](const Path& place) { fs::create_directory(place); },
+       " is a folder where a file belongs. Move it to another place, and open Korvane again."},
+      {folder / "installation.json", [](const Path& place) { fs::create_directory(place); },
+       " is a folder where a file belongs. Move it to another place, and open Korvane again."},
+      {folder / "policy.lock", [](const Path& place) { fs::create_symlink("gone", place); },
+       " is a link to something that is not there. Connect its disk, or remove the link, and open "
+       "Korvane again."},
+  };
+  for (const auto& [place, harm, fault] : cases) {
+    fs::create_directories(place.parent_path());
+    harm(place);
+    EXPECT_EQ(Application(*this, signer_).error(), place.native() + std::string(fault));
+    fs::remove_all(folder);
+    EXPECT_EQ(Application(*this, signer_).error(), "");
+    fs::remove_all(folder);
+  }
+}
+
 TEST_F(Updates, GoOnAfterMoreReleasesThanARecordHolds) {
   const Maker maker = signer_.maker("https://updates.example");
   const auto directory = data_.open();
