@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "foundation/system/files/obstacle.hpp"
 #include "foundation/system/files/paths.hpp"
 
 namespace korvane::updates {
@@ -24,25 +25,14 @@ std::string fault_of(const path& place, const system::FileError& error, std::str
   const auto say = [&](std::string_view fault, std::string_view way_out) {
     return fmt::format("{} {}. {}, and {}.", place.native(), fault, way_out, then);
   };
+  std::optional<FileKind> wanted;
+  if (error.number == ENOTDIR) wanted = FileKind::directory;
+  if (error.number == EISDIR) wanted = FileKind::file;
+  if (const auto in_the_way = system::obstacle_at(place, wanted)) {
+    return say(in_the_way->fault, in_the_way->way_out);
+  }
   const auto facts = system::facts_at(place);
   if (!facts) return "";
-  if (facts->kind == FileKind::link) {
-    std::error_code failure;
-    if (!std::filesystem::exists(place, failure)) {
-      return say("is a link to something that is not there",
-                 "Connect its disk, or remove the link");
-    }
-    return say("is a link", "Put there what it leads to");
-  }
-  if (facts->kind != FileKind::file && facts->kind != FileKind::directory) {
-    return say("is neither a file nor a folder", "Remove it");
-  }
-  if (error.number == ENOTDIR && facts->kind == FileKind::file) {
-    return say("is a file where a folder belongs", "Move it to another place");
-  }
-  if (error.number == EISDIR && facts->kind == FileKind::directory) {
-    return say("is a folder where a file belongs", "Move it to another place");
-  }
   if (error.step != FileStep::not_private) return "";
   if (!facts->own) {
     return say("belongs to another user of this computer", "Give it back to your user account");

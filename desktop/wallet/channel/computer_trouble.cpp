@@ -6,12 +6,33 @@
 
 #include <cerrno>
 
+#include "foundation/system/files/obstacle.hpp"
+
 namespace korvane::wallet {
 namespace {
 
 using std::filesystem::path;
 
 constexpr std::string_view PREFIX = "computer: ";
+
+// What lies in the way of a file of the wallet, or of the folders above it. Nothing: all is in
+// place.
+std::optional<std::string> in_the_way(const path& file) {
+  const auto tell = [](const path& place, system::FileKind wanted) -> std::optional<std::string> {
+    const auto obstacle = system::obstacle_at(place, wanted);
+    if (!obstacle) return std::nullopt;
+    return fmt::format("{}{} {}. {}.", PREFIX, place.native(), obstacle->fault, obstacle->way_out);
+  };
+  // People move whole folders to other disks and leave links, but the wallet's own must be one.
+  path folder;
+  std::error_code failure;
+  for (const path& name : file.parent_path()) {
+    folder /= name;
+    if (folder != file.parent_path() && std::filesystem::is_directory(folder, failure)) continue;
+    if (auto told = tell(folder, system::FileKind::directory)) return told;
+  }
+  return tell(file, system::FileKind::file);
+}
 
 // What the user is told of a place with which the system refuses something. Nothing: the reason is
 // none that he could put right.
@@ -58,12 +79,16 @@ std::string wrong_clock() {
 }
 
 std::optional<std::string> missing_permission(const system::FileError& error, const path& file) {
+  for (const int number : {ENOTDIR, EISDIR, ELOOP, EEXIST}) {
+    if (error.number == number) return in_the_way(file);
+  }
   const auto refused = refusal(file, error.number);
   if (!refused) return std::nullopt;
   return refusal_above(file).value_or(*refused);
 }
 
 std::optional<std::string> missing_permission(const path& custody_file) {
+  if (auto told = in_the_way(custody_file)) return told;
   if (auto refused = refusal_above(custody_file)) return refused;
   const std::string prefix = custody_file.stem().native() + ".";
   std::error_code failure;

@@ -12,8 +12,8 @@
 namespace korvane::wallet {
 
 std::string wrong_clock();
-// This user may not do what he needs to do with a file, or its disk has no room. Nothing: it failed
-// for another reason.
+// This user may not do what he needs to do with a file, its disk has no room, or something else
+// lies in its place. Nothing: it failed for another reason.
 std::optional<std::string> missing_permission(const system::FileError& error,
                                               const std::filesystem::path& file);
 // The same of a wallet's file, what lies beside it, and the folders above.

@@ -58,7 +58,9 @@ TEST(JournalTrouble, ItsCauseStandsInTheLog) {
   }
   std::filesystem::remove(folder / "wallet.payment-lock");
   std::filesystem::create_directory(folder / "wallet.payment-lock");
-  expect_cause(pay(), "");
+  EXPECT_EQ(trouble_sentence(pay()), (folder / "wallet.payment-lock").native() +
+                                         " is a folder where a file belongs. Move it to another "
+                                         "place.");
   std::filesystem::remove(folder / "wallet.payment-lock");
   EXPECT_EQ(pay(), "");
 

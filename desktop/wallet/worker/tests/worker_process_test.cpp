@@ -61,7 +61,8 @@ TEST(WorkerProcess, OpensOnlyTheOneFileOfItsNetwork) {
   std::filesystem::create_directories(std::filesystem::path(file).parent_path());
   std::filesystem::create_symlink("nowhere", file);
   EXPECT_EQ(reply_of({"restore", file}), R"(D{"status":"error","code":"already_exists"})");
-  EXPECT_EQ(reply_of({"recover", file}), unavailable);
+  EXPECT_TRUE(reply_of({"recover", file})
+                  .contains(file + " is a link to something that is not there. Connect its disk"));
   // Whoever has his words gets past a damaged file.
   std::filesystem::remove(file);
   std::ofstream(file) << "PMNVLT01, and no more";
