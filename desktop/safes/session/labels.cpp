@@ -1,10 +1,12 @@
 #include "desktop/safes/session/labels.hpp"
 
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <stdlib.h>
 #include <unistd.h>
 
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/system/files/obstacle.hpp"
 #include "foundation/values/bytes/utf8.hpp"
 
 namespace korvane::safes {
@@ -62,7 +64,12 @@ CommandResult<> write_label(const Path& labels, const Path& safe, std::string_vi
   }
   std::error_code failure;
   std::filesystem::create_directories(labels, failure);
-  if (failure) return std::unexpected(crypto::safe_operation_failed(failure));
+  if (failure) {
+    const auto obstacle = system::obstacle_at(labels, system::FileKind::directory);
+    if (!obstacle) return std::unexpected(crypto::safe_operation_failed(failure));
+    return std::unexpected(crypto::safe_operation_failed(
+        fmt::format("{} {}. {}.", labels.native(), obstacle->fault, obstacle->way_out)));
+  }
   std::string temporary = labels / ".tmpXXXXXX";
   const system::Descriptor file(mkostemp(temporary.data(), O_CLOEXEC));
   if (!file) return std::unexpected(crypto::safe_operation_failed(system_error()));

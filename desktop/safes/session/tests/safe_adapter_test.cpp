@@ -244,6 +244,11 @@ TEST_F(Session, KeepsTheNameThatTheUserChose) {
   const auto safe = adapter.create_standard(folder, "typed", PASSWORD);
   EXPECT_EQ(code(adapter.rename(safe->id, " x")), "INVALID_NAME");
   EXPECT_EQ(code(adapter.rename("another", "x")), "SAFE_NOT_FOUND");
+  std::filesystem::create_directory(labels.parent_path());
+  std::ofstream(labels) << "notes";
+  EXPECT_EQ(message(adapter.rename(safe->id, "Zwölf")),
+            labels.native() + " is a file where a folder belongs. Move it to another place.");
+  std::filesystem::remove(labels);
   ASSERT_TRUE(adapter.rename(safe->id, "Zwölf"));
   EXPECT_TRUE(adapter.lock(safe->session_id));
   EXPECT_EQ(adapter.open(folder, PASSWORD, true)->name, "Zwölf");
