@@ -118,23 +118,23 @@ Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
     answer(asked, {});
   };
   auto node = [&]() -> Result<NodeRun> {
-    auto prepared = KORVANE_TRY(
-        prepare_node({.data_directory = *services_.data_directory,
-                      .launch = plan.launch,
-                      .node = services_.node,
-                      .threads = threads,
-                      .randomx_mode = word(mode),
-                      .wallet_height = may_replace_ ? services_.wallet_height() : std::nullopt,
-                      .machine_id = services_.machine_id(),
-                      .go_on = go_on,
-                      .fetches_chain = [&](pid_t process) {
-                        may_replace_ = false;
-                        {
-                          const std::lock_guard held(mutex_);
-                          state_.run->fetches_chain = process;
-                        }
-                        begun();
-                      }}));
+    auto prepared = KORVANE_TRY(prepare_node({.data_directory = *services_.data_directory,
+                                              .launch = plan.launch,
+                                              .node = services_.node,
+                                              .threads = threads,
+                                              .randomx_mode = word(mode),
+                                              .wallet_height = services_.wallet_height,
+                                              .may_replace = may_replace_,
+                                              .machine_id = services_.machine_id(),
+                                              .go_on = go_on,
+                                              .fetches_chain = [&](pid_t process) {
+                                                may_replace_ = false;
+                                                {
+                                                  const std::lock_guard held(mutex_);
+                                                  state_.run->fetches_chain = process;
+                                                }
+                                                begun();
+                                              }}));
     return NodeRun::start(services_.node, std::move(prepared), plan.launch,
                           {reward, recipient, mode, services_.memory, services_.can_listen, go_on});
   }();

@@ -283,9 +283,10 @@ class Preparation {
 
   // A chain like that can only be replaced where others offer a newer one.
   bool lies_too_far_behind() const {
-    if (!order_.launch.signed_start || !order_.wallet_height) return false;
+    if (!order_.launch.signed_start || !order_.may_replace) return false;
+    const auto height = order_.wallet_height();
     const auto last = Frame::read(directory_);
-    return last && last->height && *last->height + MOST_BEHIND < *order_.wallet_height;
+    return height && last && last->height && *last->height + MOST_BEHIND < *height;
   }
 
   Result<PreparedNode> configure(system::LockFile lock) const {
@@ -351,7 +352,8 @@ class Preparation {
     return {};
   }
 
-  // From the first block on, or from the newest one that enough signers call final.
+  // From the newest block on that enough signers call final, or from the first one: nobody may have
+  // signed a young chain yet.
   Result<> make_chain(const NodeConfiguration& configuration) const {
     if (!order_.launch.signed_start) return command("init-store");
     const std::string text = to_text(for_signed_start(configuration));
@@ -365,6 +367,8 @@ class Preparation {
                                            order_.go_on, order_.fetches_chain);
       if (fetched || !order_.go_on()) return fetched;
       if (fetched.error().cause.ends_with(NO_FURTHER_TRY)) return fetched;
+      const auto height = order_.wallet_height();
+      if (height && *height <= MOST_BEHIND) return command("init-store");
       const std::uint64_t now = fetched_bytes();
       if (now != arrived) fruitless = Deadline(FRUITLESS_TIME);
       if (!fruitless.check()) return fetched;

@@ -9,7 +9,8 @@ namespace korvane::miner {
 std::filesystem::path node_directory(const std::filesystem::path& data_directory,
                                      const launch_config::LaunchConfig& launch);
 
-// A node that lies so many blocks behind finds nobody any more who has the blocks that it lacks.
+// A node that lies so many blocks behind finds nobody any more who has the blocks that it lacks. In
+// a chain no longer than that, everybody has the first one.
 inline constexpr std::uint64_t MOST_BEHIND = 280;
 
 // Where the node tells how far its first chain has come.
@@ -35,8 +36,9 @@ struct PreparationOrder {
   const NodeProgram& node;
   std::uint64_t threads = 0;
   std::string randomx_mode;
-  std::optional<std::uint64_t> wallet_height;  // how far the chain is, as the wallet knows
-  std::optional<std::string> machine_id;       // of this computer
+  std::function<std::optional<std::uint64_t>()> wallet_height;  // of the chain, as the wallet knows
+  bool may_replace = true;                                      // a chain that is too old
+  std::optional<std::string> machine_id;                        // of this computer
   GoOn go_on;
   // The node fetches its first chain from others, with this process. It may take hours.
   std::function<void(pid_t)> fetches_chain;

@@ -36,6 +36,7 @@ case $1 in
     [ -e $dir/chain.kvdb ] && ! grep -q damaged $dir/chain.kvdb || { echo "to begin anew, delete it" >&2; exit 1; } ;;
   configure-miner) cp $4 $dir/recipient ;;
   bootstrap-signed)
+    [ ! -e $home/unsigned ] || exit 1
     cp $3 $home/start-configuration
     mkdir -p $dir/signed-bootstrap-offers-a/b
     touch $dir/signed-bootstrap-offers-a/b/c

@@ -619,6 +619,25 @@ TEST_F(MinerTest, FetchesItsChainAndReplacesOneThatIsTooOld) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(node.data()), {}), 1);
 }
 
+// All have its first block, and nobody may have signed one of it yet.
+TEST_F(MinerTest, FetchesAYoungChainFromItsFirstBlockOn) {
+  (*node.launch)->signed_start = Bytes{1};
+  node.set("unsigned");
+  wallet_height = MOST_BEHIND + 1;
+  const auto miner = open();
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  const auto tried_twice = [&] {
+    const std::string calls = content("calls");
+    return calls.find("bootstrap-signed") != calls.rfind("bootstrap-signed");
+  };
+  const Deadline deadline(30s);
+  while (!tried_twice() && deadline.check()) std::this_thread::sleep_for(10ms);
+  EXPECT_EQ(std::ranges::count(node.calls(), "init-store"), 0);  // the first blocks may be gone
+  wallet_height = MOST_BEHIND;
+  ASSERT_TRUE(await(*miner, "mining"));
+  EXPECT_EQ(std::ranges::count(node.calls(), "init-store"), 1);
+}
+
 // The machine has slept for two days, and the application with it.
 TEST_F(MinerTest, ReplacesTheChainOfARunningNodeOnceTheWalletIsOpen) {
   (*node.launch)->signed_start = Bytes{1};
