@@ -787,7 +787,7 @@ TEST(BatchPayment, ChangeFromALostBranchComesBackForWhatItPays) {
     amounts.insert(amount);
     must(wallet.pay_batch({{static_cast<std::uint8_t>(amounts.size())}}, amount));
   };
-  for (const std::uint64_t coins : {2, 2, 1}) pay(coins * COIN - CHANGE);
+  for (const std::uint64_t coins : {2u, 2u, 1u}) pay(coins * COIN - CHANGE);
   wallet.add_block();
   pay(CHANGE / 2);
   wallet.network.orphan(2);
@@ -829,7 +829,7 @@ TEST(BatchPayment, IsPaidOnceAlsoIfALostBranchComesBack) {
 
 // Two branches that overtake each other at random, each with what waits for its next block.
 TEST(BatchPayment, ArrivesOnceHoweverOftenTheBranchesChange) {
-  for (const std::uint64_t seed : {1, 2}) {
+  for (const std::uint64_t seed : {1u, 2u}) {
     SCOPED_TRACE(seed);
     std::mt19937_64 random(seed);
     PayingWallet wallet(4);
