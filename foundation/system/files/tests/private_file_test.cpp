@@ -182,6 +182,40 @@ TEST_F(Files, WritesOnceAndNeverAgain) {
   EXPECT_EQ(content(directory, "file"), "first second");
 }
 
+// Whoever has written once more after a flush relies on it, too.
+TEST_F(Files, AreWholeAfterAPowerCutAtAnyChangeOfTheDisk) {
+  const std::string text(900, 'n');
+  const auto flushed_early = [&](bool replace) {
+    auto pending = PendingFile::create(directory);
+    const auto half = bytes_of(text).first(400), rest = bytes_of(text).subspan(400);
+    if (!pending || !pending->write(half) || !pending->flush() || !pending->write(rest))
+      return false;
+    return (replace ? pending->replace("file") : pending->publish_new("file")).has_value();
+  };
+  const struct {
+    std::string_view old;
+    std::function<bool()> write;
+  } cases[] = {{"old", [&] { return replace_file(directory, "file", bytes_of(text)).has_value(); }},
+               {"old", [&] { return flushed_early(true); }},
+               {"", [&] { return write_once(directory, "file", bytes_of(text)) == true; }},
+               {"", [&] { return flushed_early(false); }}};
+  for (std::size_t number = 0; const auto& [old, write] : cases) {
+    bool finished = false;
+    for (Disturbance cut{.power_cut = true}; !finished; ++cut.at) {
+      SCOPED_TRACE(std::to_string(number) + " at " + std::to_string(cut.at));
+      const auto left = *directory.names(100);
+      for (const std::string& name : left) ASSERT_TRUE(directory.remove(name));
+      if (!old.empty()) put("file", old);
+      const auto end = run_disturbed([&] { return write() ? 0 : 1; }, cut);
+      finished = end.changes <= cut.at;
+      const auto facts = directory.facts("file");
+      const std::string now = *facts ? content(directory, "file") : "";
+      EXPECT_TRUE(now == text || (now == old && end.exit_status != 0)) << now.size();
+    }
+    ++number;
+  }
+}
+
 // Killed before the directory was flushed, the first writer has left a name that a power cut takes
 // away. The second one must not report it as written.
 TEST_F(Files, FlushesWhatAnotherWriterHasLeft) {
