@@ -112,7 +112,7 @@ class Unflushed {
     }
   }
 
-  void lose() const {
+  void lose(bool last_name_stays) const {
     std::error_code gone;  // removed by the process itself
     for (const auto& [path, size] : flushed_sizes_) {
       if (std::filesystem::is_regular_file(path, gone) &&
@@ -121,6 +121,7 @@ class Unflushed {
       }
     }
     for (auto name = names_.rbegin(); name != names_.rend(); ++name) {
+      if (last_name_stays && name == names_.rbegin()) continue;
       if (name->before.empty()) {
         std::filesystem::remove_all(name->now, gone);
       } else {
@@ -275,7 +276,7 @@ DisturbedEnd watch(const std::function<int()>& body,
     must(task > 0);
   }
   if (WIFEXITED(status)) end.exit_status = WEXITSTATUS(status);
-  if (power_cut) unflushed.lose();
+  if (power_cut) unflushed.lose(disturbance->last_name_stays);
   return end;
 }
 

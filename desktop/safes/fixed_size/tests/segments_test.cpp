@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <functional>
 
+#include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::safes {
@@ -119,7 +120,11 @@ TEST(Segments, AreBusyAfterAFailedWriteUntilReopened) {
   EXPECT_EQ(writer->barrier().error(), SafeError::busy);
   EXPECT_EQ(writer->read(9, 0, some).error(), SafeError::busy);
   writer.reset();
-  EXPECT_TRUE(SegmentWriter::open(folder.path()).value().write(9, 0, some));
+  writer = std::make_unique<SegmentWriter>(SegmentWriter::open(folder.path()).value());
+  const auto store = [&] { return writer->write(9, 0, some) && writer->barrier() ? 0 : 1; };
+  EXPECT_EQ(system::run_disturbed(store).exit_status, 0);
+  const system::Disturbance flush{.at = 1, .error = EIO};
+  EXPECT_EQ(system::run_disturbed(store, flush).exit_status, 1) << "a barrier asks the disk";
 }
 
 TEST(Segments, ExportOnlyToNewFilesOutside) {

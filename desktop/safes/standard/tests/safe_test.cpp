@@ -407,6 +407,22 @@ TEST_F(SafeFolder, AsksForTheKeyOfAnotherKindWhenItIsNeeded) {
   EXPECT_EQ(asked, 1);
 }
 
+// Where a key comes from elsewhere, nothing else would notice these.
+TEST_F(SafeFolder, TakesOnlyRecordsThatItHasSigned) {
+  ASSERT_TRUE(create_with_key());
+  for (const std::streamoff at : {100, 200}) {  // in the key under its password, and in the tag
+    std::fstream record(folder / "g-0000000000000001", std::ios::in | std::ios::out);
+    const auto flip = [&] {
+      const auto byte = static_cast<char>(record.seekg(at).get() ^ 1);
+      record.seekp(at).put(byte).flush();
+    };
+    flip();
+    EXPECT_EQ(open_with_key(folder).error(), SafeError::authentication) << at;
+    flip();
+    EXPECT_TRUE(open_with_key(folder));
+  }
+}
+
 // Programs that copy folders may leave out files that are empty or begin with a dot.
 TEST_F(SafeFolder, OpensWithoutItsLockFile) {
   const Path lock = folder / ".korvane-lock";
@@ -613,14 +629,17 @@ TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
   auto safe = Safe::create(folder, PASSWORD);
   ASSERT_TRUE(safe);
   std::map<std::string, std::string> expected;
-  for (system::Disturbance how : {system::Disturbance{}, {0, ENOSPC}, {0, 0, true}}) {
+  const std::string small(70000, 'n'), large((1 << 20) + 70000, 'n');  // flushed in another way
+  for (system::Disturbance how :
+       {system::Disturbance{}, {0, ENOSPC}, {0, 0, true}, {0, 0, true, true}}) {
+    const std::string& text = how.last_name_stays ? large : small;
     bool finished = false;
     for (how.at = 0; !finished; ++how.at) {
-      const std::string name =
-          fmt::format("error {}, power {}, step {}", how.error, how.power_cut, how.at);
+      const std::string name = fmt::format("error {}, power {} {}, step {}", how.error,
+                                           how.power_cut, how.last_name_stays, how.at);
       SCOPED_TRACE(name);
       ASSERT_LT(how.at, 100u);
-      const Path source = file(name, std::string(70000, 'n') + name);
+      const Path source = file(name, text + name);
       const auto names_before = names();
       const auto end = system::run_disturbed([&] { return store(*safe, source) ? 0 : 1; }, how);
       finished = end.changes <= how.at;
@@ -634,7 +653,7 @@ TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
       safe = Safe::open(folder, PASSWORD, false);
       ASSERT_TRUE(safe);
       auto with_it = expected;
-      with_it[name] = std::string(70000, 'n') + name;
+      with_it[name] = text + name;
       const auto now = contents(*safe);
       const bool stored = now == with_it;
       EXPECT_TRUE(stored || (now == expected && end.exit_status != 0));
