@@ -149,6 +149,16 @@ TEST(Certificate, IsJudgedByTheChainOfItsReader) {
   Statement other_roster = new_roster;
   other_roster.roster_digest = old_roster.roster_digest;
   EXPECT_EQ(error_number(evaluate(other_roster, 30)), static_cast<int>(Refusal::witness));
+  // On another branch the next roster may have other signers.
+  GovernanceGenesis elsewhere = chain().governors().genesis(old_roster.chain_id, {});
+  elsewhere.roster_keys[0] = chain().governors().key(6);
+  const GovernanceState other_branch = GovernanceState::create(elsewhere).value();
+  EXPECT_EQ(error_number(chain()
+                             .certificate(old_roster)
+                             .evaluate_current(chain().witness(old_roster.authorization_height),
+                                               chain().headers(), {old_roster.chain_id, 0},
+                                               other_branch, BOUND)),
+            static_cast<int>(Refusal::witness));
   // The replaced signer votes on.
   Certificate replaced = chain().certificate(new_roster);
   replaced.votes = {chain().governors().vote(new_roster, 0),

@@ -204,6 +204,7 @@ TEST(Engine, RefusesHeadersThatDoNotFitTheChain) {
 
 TEST(Engine, SaysWhoIsToBlame) {
   MinedChain chain(pool());
+  const EncodedDigest old_note = chain.add_block().body.parts().rewards[0].commitment;
   const MadeBlock block = must(chain.maker.make(chain.engine, {}));
   const Bytes no_frame(100);
   using Failure = proofs::Failure;
@@ -225,6 +226,8 @@ TEST(Engine, SaysWhoIsToBlame) {
              proofs::PublicTransaction::decode(parts.transactions[0].record.public_).value();
          parts.rewards[0].commitment = shown.cm[0].to_bytes();
        }},
+      {{.message = "reward commitment already used"},
+       [&](BodyParts& parts) { parts.rewards[0].commitment = old_note; }},
   };
   for (const auto& [failure, change] : cases) {
     const Body body = changed(chain, block.body, change);

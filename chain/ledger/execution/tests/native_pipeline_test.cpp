@@ -119,6 +119,24 @@ TEST_F(PipelineTest, ReceiptsAreWorthNothingOnAnotherTip) {
   EXPECT_FALSE(receipts.matches_engine(chain.engine.verification_context(), block.header));
 }
 
+// Until the last piece is here, nobody knows whether the pieces are those of the block.
+TEST_F(PipelineTest, ReceiptsHoldOnlyForTheProofsThatWereChecked) {
+  BodyParts parts = block.body.parts();
+  std::swap(parts.transactions[2].proof, parts.transactions[5].proof);
+  const Body body = must(Body::encode(parts, chain.genesis().body_policy()));
+  const Header header = reseal(chain, block.header, body.commitment());
+  Download sound_pieces(header, block.body);
+  sound_pieces.pieces = ~std::uint64_t{0};
+  Pipeline pipeline(capture().value(), header, budget, Deadline(LONG));
+  finish(pipeline, sound_pieces);
+  const CandidateReceipts receipts = pipeline.close();
+  ASSERT_EQ(receipts.count(), 16u);
+  const auto staged =
+      chain.engine.stage_diagnosed_with_receipts(header, body, *verifier, &receipts);
+  ASSERT_FALSE(staged);
+  EXPECT_EQ(staged.error().message, "native transaction proof verification failed");
+}
+
 // Whatever is wrong with a transaction is left to the engine.
 TEST_F(PipelineTest, GivesNoReceiptForAWrongProofOrAnUnknownAnchor) {
   BodyParts parts = block.body.parts();
