@@ -320,6 +320,15 @@ TEST(Batches, WhatWasLostIsPaidAfterALongSleep) {
   for (const DuvPaymentPart& part : worker.index().reservation(PAID_BATCH)->parts) {
     EXPECT_EQ(part.fee, payment_fee(worker.state(), false));
   }
+
+  const LightState& state = worker.state();
+  const auto is_ruled_out_by = [&](std::uint64_t height) {
+    const VerifiedCheckpoint checkpoint{state.history().context().genesis_id,
+                                        must(state.id_at(height)), height};
+    return checkpoint_rules_out_payment_anchor(state, checkpoint, 1, must(state.id_at(1)));
+  };
+  EXPECT_FALSE(is_ruled_out_by(PaymentAnchor::LIFETIME));
+  EXPECT_TRUE(is_ruled_out_by(PaymentAnchor::LIFETIME + 1));
 }
 
 TEST(Batches, AChangeOfBranchLosesNoPart) {

@@ -56,15 +56,25 @@ struct ReceivedNotes : testing::Test {
     }
   }
 
-  void send(const std::vector<Sent>& all) {
+  // The block also spends what has this rho.
+  Result<> try_send(const std::vector<Sent>& all, const std::optional<Digest>& spent = {}) {
     ledger::ReceiptBlock block{.header = {.chain_id = owner.state.network(),
                                           .height = owner.state.tip.height + 1,
                                           .parent_id = owner.state.tip.id,
                                           .timestamp = 300 * (owner.state.tip.height + 1),
                                           .target = {{1}}}};
     for (const Sent& sent : all) add(block, sent);
-    must(owner.follow(block));
+    if (spent) {
+      const Digest own = proofs::Hasher::nullifier(*owner.coins.wallet.keys().spend_key(), *spent);
+      const auto note = [&] { return digest_from(40 * ++random); };
+      block.transactions.push_back(
+          {.public_ = proofs::PublicTransaction{.nf = {own, digest_from(++random)},
+                                                .cm = {note(), note(), note()}}
+                          .encode()});
+    }
+    return owner.follow(block);
   }
+  void send(const std::vector<Sent>& all) { must(try_send(all)); }
 
   // The balance, the cache and a way to the root for every coin.
   void expect_coins(std::uint64_t count, std::uint64_t each = 10'000) {
@@ -149,12 +159,28 @@ TEST_F(ReceivedNotes, IssuedNotesHideNoCoin) {
     EXPECT_EQ(owner.coins.wallet.size(), coins);
   }
 
+  // Nor does a second payment hide the first.
+  send({{Kind::payment, digest_from(77)}});
+  send({{Kind::payment, digest_from(77), 5}});
+  expect_coins(++coins);
+
   // Alone, the first one stays.
   send({{Kind::issued, other, 5}});
   send({{Kind::issued, other, 6}});
   const auto balances = owner.coins.wallet.balances(owner.state.tip.height).value();
   EXPECT_EQ(balances.at(proofs::AssetId{{{7}}}), 5u);
   expect_coins(coins);
+}
+
+TEST_F(ReceivedNotes, WhatIsSpentStaysSoWhicheverNoteComesForIt) {
+  const Digest rho = digest_from(1);
+  send({{Kind::issued, rho, 5}});
+  must(try_send({}, rho));
+  send({{Kind::payment, rho}});
+  const Wallet& wallet = owner.coins.wallet;
+  EXPECT_EQ(wallet.size(), 1u);
+  EXPECT_EQ(wallet.balances(owner.state.tip.height).value(), Wallet::Amounts());
+  EXPECT_EQ(refusal(try_send({}, rho)), "zer2 wallet owned nullifier already spent");
 }
 
 TEST_F(ReceivedNotes, LockedOnesAreShownByTheirHeight) {

@@ -183,6 +183,7 @@ TEST_F(Staging, ChecksEachStepWithItsOwnWords) {
     change(part);
     return part;
   };
+  const std::string other_fee = "zer2 planned payment fee differs from the verified fee";
   const std::string not_available = "zer2 planned input is not available at the verified tip";
   const std::uint64_t all = coins[0].value - fee;
   const struct {
@@ -192,8 +193,8 @@ TEST_F(Staging, ChecksEachStepWithItsOwnWords) {
     std::optional<std::uint64_t> deadline = std::nullopt;
   } cases[] = {
       {good, ""},
-      {with([](auto& part) { ++part.fee; }),
-       "zer2 planned payment fee differs from the verified fee"},
+      {with([](auto& part) { ++part.fee; }), other_fee},
+      {with([](auto& part) { --part.fee; }), other_fee},
       {with([](auto& part) { part.second_input = part.input; }),
        "zer2 planned payment requires a positive amount and distinct inputs"},
       {with([](auto& part) { part.amount = ~std::uint64_t{0}; }), "zer2 payment amount overflow"},
@@ -236,6 +237,22 @@ TEST_F(Staging, ChecksEachStepWithItsOwnWords) {
             "zer2 payment requires the complete verified receipt tip");
   recipient[3] = 0xff;
   EXPECT_EQ(refusal(decode_duv_recipient(recipient)), "Invalid recipient owner.");
+}
+
+// Whoever is told too early that a payment can never arrive pays twice.
+TEST_F(Staging, RulesOutOnlyWhatNoBranchCanBringBack) {
+  const auto checkpoint = [&](std::uint64_t height) {
+    return VerifiedCheckpoint{payer.history().context().genesis_id, must(payer.id_at(height)),
+                              height};
+  };
+  const Id first = must(payer.id_at(1)), elsewhere{{1}};
+  EXPECT_FALSE(checkpoint_rules_out_payment_anchor(payer, checkpoint(1), 2, must(payer.id_at(2))));
+  EXPECT_FALSE(checkpoint_rules_out_payment_anchor(payer, checkpoint(1), 2, elsewhere));
+  EXPECT_FALSE(checkpoint_rules_out_payment_anchor(payer, checkpoint(2), 1, first));
+  EXPECT_TRUE(checkpoint_rules_out_payment_anchor(payer, checkpoint(2), 1, elsewhere));
+  VerifiedCheckpoint unknown = checkpoint(2);
+  unknown.block_id = elsewhere;
+  EXPECT_FALSE(checkpoint_rules_out_payment_anchor(payer, unknown, 1, elsewhere));
 }
 
 // The way to the root that the wallet keeps is the one that the list of all notes gives.
