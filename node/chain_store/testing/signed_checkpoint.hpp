@@ -6,7 +6,7 @@
 namespace korvane::chain_store {
 
 // A checkpoint of a stored chain, signed by those in office at its head. It has no snapshot.
-class SignedCheckpoint final : public PublishedCheckpoint {
+class SignedCheckpoint : public PublishedCheckpoint {
  public:
   SignedCheckpoint(const StoredChain& chain, const Store& store, std::uint64_t height,
                    std::uint64_t authorization, std::uint64_t published_at = 0);

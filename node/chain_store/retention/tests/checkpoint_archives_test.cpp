@@ -18,6 +18,13 @@ WorkerPool& pool() {
   return workers;
 }
 
+struct Outdated final : SignedCheckpoint {
+  using SignedCheckpoint::SignedCheckpoint;
+  Result<> check_current(const Store&) const override {
+    return fail("other signers are in office");
+  }
+};
+
 class ArchiveTest : public testing::Test {
  protected:
   void grow(std::uint64_t blocks, std::uint64_t variant = 0) {
@@ -135,10 +142,32 @@ TEST_F(ArchiveTest, AFinalCheckpointStaysSo) {
             "finalized checkpoint differs from durable canonical chain");
   must(admit_finalized_checkpoint(store_, SignedCheckpoint(chain_, store_, 24, 48)));
   must(admit_finalized_checkpoint(store_, SignedCheckpoint(chain_, store_, 12, 48)));
+  EXPECT_EQ(refusal(admit_finalized_checkpoint(store_, Outdated(chain_, store_, 36, 48))),
+            "other signers are in office");
+
+  // Only a later one may lead to another branch.
+  for (const std::uint64_t height : {12u, 24u, 25u}) {
+    ledger::Certificate certificate = SignedCheckpoint(chain_, store_, height, 49).certificate();
+    EXPECT_FALSE(must(certifies_another_branch(store_, certificate)));
+    certificate.statement.anchor_block_id.bytes[0] ^= 1;
+    EXPECT_EQ(must(certifies_another_branch(store_, certificate)), height == 25) << height;
+  }
+
   must(store_.restore_ancestor(25, must(store_.block_id(25))));
   {
     const Store closed = std::move(store_);
   }
+  const auto flip = [&](std::size_t at) {
+    auto file = database::Database::open(chain_.file()).value();
+    auto write = file.write().value();
+    const ByteView row = write.get(FINALIZED_FLOOR, "accepted").value().value();
+    Bytes changed(row.begin(), row.end());
+    changed[at] ^= 1;
+    ASSERT_TRUE(write.put(FINALIZED_FLOOR, "accepted", changed) && write.commit());
+  };
+  flip(ledger::Certificate::BYTES);
+  EXPECT_EQ(refusal(chain_.resume()), "finalized checkpoint local seal rejected");
+  flip(ledger::Certificate::BYTES);
   store_ = must(chain_.resume());
   EXPECT_EQ(must(finalized_checkpoint(store_))->statement.anchor_height, 24u);
   EXPECT_EQ(refusal(store_.restore_ancestor(23, must(store_.block_id(23)))),

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "chain/ledger/deepest_change.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/chain_store/store/finality.hpp"
@@ -63,14 +64,15 @@ class ReplacementTest : public testing::Test {
   Store store_ = must(chain_.create());
   std::vector<StoredBlock> branch_;
   std::vector<Id> ids_;
+  ledger::BodyPolicy policy_ = chain_.genesis().body_policy();
   const ReplacementLimits limits_{
       .blocks = 4, .body_bytes = 1 << 30, .time = std::chrono::hours(1)};
   const ReplaySource source_ = [this](std::uint64_t position) -> Result<StoredBlock> {
     const StoredBlock& block = branch_.at(position);
     const ByteView bytes = block.body.bytes();
-    auto body = KORVANE_TRY(
-        ledger::Body::decode(Bytes(bytes.begin(), bytes.end()), chain_.genesis().rules().network_id,
-                             block.header.height, chain_.genesis().body_policy()));
+    auto body = KORVANE_TRY(ledger::Body::decode(Bytes(bytes.begin(), bytes.end()),
+                                                 chain_.genesis().rules().network_id,
+                                                 block.header.height, policy_));
     return StoredBlock{block.header, std::move(body)};
   };
 };
@@ -108,6 +110,10 @@ TEST_F(ReplacementTest, SaysWhetherABlockIsInvalid) {
   std::swap(ids_[1], ids_[2]);
   EXPECT_EQ(refusal_of(create(chain_.verifier())),
             "replacement deferred: fixed replacement identity changed");
+  std::swap(ids_[1], ids_[2]);
+  --policy_.maximum_body_bytes;  // a fault of this node, of which the branch knows nothing
+  EXPECT_EQ(refusal_of(create(chain_.verifier())),
+            "replacement deferred: body was read under another policy than that of the genesis");
 }
 
 TEST_F(ReplacementTest, LeavesAChainThatHasGoneOnAlone) {
@@ -120,6 +126,13 @@ TEST_F(ReplacementTest, LeavesAChainThatHasGoneOnAlone) {
   must(admit_finalized_checkpoint(store_, SignedCheckpoint(chain_, store_, 12, 37)));
   EXPECT_EQ(refusal(store_.restore_ancestor(11, Id())),
             "canonical ancestor precedes finalized checkpoint");
+  const auto from = [&](std::uint64_t height) {
+    return refusal_of(PrevalidatedReplacement::create(store_, height, must(store_.block_id(height)),
+                                                      ids_, limits_, chain_.verifier(), source_));
+  };
+  EXPECT_EQ(from(11), "replacement deferred: canonical ancestor precedes finalized checkpoint");
+  EXPECT_EQ(from(store_.engine().height() - ledger::DEEPEST_CHANGE - 1),
+            "replacement deferred: replacement old-chain depth exceeds transition limit");
 }
 
 }  // namespace
