@@ -72,7 +72,11 @@ TEST_F(LedgerTest, EachOpeningCountsOnce) {
   EXPECT_EQ(open(), std::nullopt);
   EXPECT_EQ(open(), Error::allowance_exhausted);
   EXPECT_EQ(apply(command(grant(1))), std::nullopt);
-  EXPECT_EQ(open(), std::nullopt);
+  // Nor do more attempts at a time give more openings.
+  const Attempt one = attempt(), another = attempt();
+  for (const Attempt& each : {one, another}) EXPECT_EQ(apply(Challenge{each, now}), std::nullopt);
+  EXPECT_EQ(apply(Charge{one, now}), std::nullopt);
+  EXPECT_EQ(apply(Charge{another, now}), Error::allowance_exhausted);
   EXPECT_EQ(open(), Error::allowance_exhausted);
 }
 

@@ -394,11 +394,13 @@ TEST_F(SlotStoreTest, WhatWasAnsweredCountsAfterAnyEnd) {
   };
   ++sequence;
   const std::uint64_t steps = system::run_disturbed(run).changes;
-  for (const bool power_cut : {false, true}) {
+  // The keyring's file may reach the disk before the journal does.
+  for (const auto& [power_cut, keyring_first] :
+       {std::pair(false, false), {true, false}, {true, true}}) {
     for (std::uint64_t at = 0; at < 2 * steps; ++at) {
       ++sequence;
       const int error = at < steps ? 0 : ENOSPC;
-      system::run_disturbed(run, system::Disturbance{at % steps, error, power_cut});
+      system::run_disturbed(run, system::Disturbance{at % steps, error, power_cut, keyring_first});
       platform::FileKeychain own(kept);
       const PlatformMarker own_markers(own, directory.open());
       auto releaser = Releaser::open(slot, own_markers, record.slot);
