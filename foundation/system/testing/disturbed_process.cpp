@@ -80,10 +80,7 @@ class Unflushed {
     }
     if (call.orig_rax != SYS_write && call.orig_rax != SYS_pwrite64) return;
     if (call.rdi <= STDERR_FILENO) return;  // what it prints may go to a file that others write too
-    const Path path = path_of(call.rdi);
-    std::error_code unsized;  // a pipe, for example
-    const auto size = std::filesystem::file_size(path, unsized);
-    flushed_sizes_.try_emplace(path, unsized ? 0 : size);
+    flushed_sizes_.try_emplace(path_of(call.rdi), size_of(call.rdi));
   }
 
   // A call that has just succeeded. `call` are the registers at its beginning.
@@ -99,9 +96,12 @@ class Unflushed {
       case SYS_renameat2:
         rename(path_of(call.rdi) / text_at(call.rsi), path_of(call.rdx) / text_at(call.r10));
         break;
+      case SYS_linkat:
+        link(text_at(call.rsi), path_of(call.rdx) / text_at(call.r10));
+        break;
       case SYS_fsync:
       case SYS_fdatasync:
-        flush(path_of(call.rdi));
+        flush(call.rdi);
         break;
       case SYS_syncfs:
         names_.clear();
@@ -148,6 +148,15 @@ class Unflushed {
                                          (current ? "cwd" : "fd/" + std::to_string(descriptor)));
   }
 
+  // 0 for a pipe, for example.
+  std::uintmax_t size_of(std::uint64_t descriptor) const {
+    std::error_code unsized;
+    const Path process = "/proc/" + std::to_string(process_);
+    const auto size =
+        std::filesystem::file_size(process / "fd" / std::to_string(descriptor), unsized);
+    return unsized ? 0 : size;
+  }
+
   std::string text_at(std::uint64_t address) const {
     char text[4096] = {};
     const iovec here{text, sizeof text - 1};
@@ -166,11 +175,21 @@ class Unflushed {
     }
   }
 
-  void flush(const Path& path) {
+  // A file without a name, which is given its first one through its descriptor, or a second name.
+  void link(const std::string& from, const Path& to) {
+    constexpr std::string_view DESCRIPTOR = "/proc/self/fd/";
+    add_name(to);
+    if (!from.starts_with(DESCRIPTOR)) return;
+    const auto written = flushed_sizes_.find(path_of(std::stoul(from.substr(DESCRIPTOR.size()))));
+    if (written != flushed_sizes_.end()) flushed_sizes_[to] = written->second;
+  }
+
+  void flush(std::uint64_t descriptor) {
+    const Path path = path_of(descriptor);
     if (std::filesystem::is_directory(path)) {
       std::erase_if(names_, [&](const Name& name) { return name.now.parent_path() == path; });
     } else {
-      flushed_sizes_[path] = std::filesystem::file_size(path);
+      flushed_sizes_[path] = size_of(descriptor);
     }
   }
 

@@ -105,6 +105,15 @@ TEST(FixedSafe, PasswordsOpenTheirSlots) {
   EXPECT_EQ(prepare_owner(3000, "caf\u00e9", "cafe\u0301").error(), SafeError::invalid_password);
 }
 
+// Were it always the same one, everybody would know whose password is the decoy's.
+TEST(FixedSafe, TheOwnerHasEitherSlot) {
+  std::set<std::uint8_t> slots;
+  for (int i = 0; i < 40 && slots.size() < 2; ++i) {
+    slots.insert(prepare_owner(made().media.units(), "owner's", {}).value().slot);
+  }
+  EXPECT_EQ(slots.size(), 2U);
+}
+
 TEST(FixedSafe, EitherViewTakesFilesAndKeepsTheOther) {
   Safe safe;
   const Bytes mine = content(1, 200'000), shown = content(2, PLAIN_UNIT_BYTES);

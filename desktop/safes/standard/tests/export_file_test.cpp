@@ -47,15 +47,17 @@ TEST(ExportFile, HasItsNameOnceItIsWhole) {
   };
   for (const bool need_names : {false, true}) {
     files_need_names = need_names;
-    for (const int error : {0, ENOSPC, EINVAL}) {
+    for (system::Disturbance how :
+         {system::Disturbance{}, {0, ENOSPC}, {0, EINVAL}, {0, 0, true}, {0, 0, true, true}}) {
       bool finished = false;
-      for (std::uint64_t at = 0; !finished; ++at) {
-        SCOPED_TRACE(fmt::format("names {}, error {}, step {}", need_names, error, at));
-        ASSERT_LT(at, 20u);
+      for (how.at = 0; !finished; ++how.at) {
+        SCOPED_TRACE(fmt::format("names {}, error {}, power {} {}, step {}", need_names, how.error,
+                                 how.power_cut, how.last_name_stays, how.at));
+        ASSERT_LT(how.at, 20u);
         std::filesystem::remove_all(folder);
         std::filesystem::create_directory(folder);
-        const auto end = system::run_disturbed(write, system::Disturbance{at, error});
-        finished = end.changes <= at;
+        const auto end = system::run_disturbed(write, how);
+        finished = end.changes <= how.at;
         std::ifstream in(target, std::ios::binary);
         const std::string content(std::istreambuf_iterator<char>(in), {});
         const bool placeholder = need_names && content.empty();
@@ -66,7 +68,7 @@ TEST(ExportFile, HasItsNameOnceItIsWhole) {
         if (end.exit_status == 1) {
           EXPECT_TRUE(std::filesystem::is_empty(folder));
         }
-        if (!need_names && !in.is_open()) {
+        if (!need_names && !in.is_open() && !how.power_cut) {
           EXPECT_TRUE(std::filesystem::is_empty(folder));
         }
       }

@@ -158,6 +158,10 @@ TEST(SafeFormat, KeepsItsBytes) {
                          piece_key(key.bytes, salt, entry).view(), *piece_ad(salt, entry, 0)));
   EXPECT_EQ(name, "p-88888888888888888888888888888888-00000000");
   EXPECT_EQ(digest(*directory.bytes(name, 100000)), "d356e97889343759");
+
+  // Two pieces of a file cannot change places.
+  const Entry large{all<16>(0x77), "b", std::nullopt, 2 * PIECE_BYTES, all<16>(0x88), false};
+  EXPECT_NE(*piece_ad(salt, large, 0), *piece_ad(salt, large, 1));
 }
 
 TEST_F(SafeFolder, GivesBackWhatItTookIn) {
