@@ -85,7 +85,8 @@ TEST(Signature, IsOfTheKeyAndCoversItsComment) {
   EXPECT_FALSE(signs_package(trust, digest, bytes_of(good), "1.0.1"));
   EXPECT_FALSE(signs(other.sign(content, comment)));
   EXPECT_FALSE(signs(signer.sign(content, replaced(comment, "\t", " "))));
-  EXPECT_FALSE(signs(replaced(good, "1.0.0", "1.0.1")));
+  const std::string as_newer = replaced(good, "1.0.0", "1.0.1");
+  EXPECT_FALSE(signs_package(trust, digest, bytes_of(as_newer), "1.0.1")) << "an older archive";
   EXPECT_FALSE(signs(good + "\n"));
   EXPECT_FALSE(signs(good.substr(0, good.size() - 1)));
   EXPECT_FALSE(signs(replaced(good, "\n", "\r\n")));

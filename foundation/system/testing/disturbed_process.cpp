@@ -86,6 +86,10 @@ class Unflushed {
   // A call that has just succeeded. `call` are the registers at its beginning.
   void note(const Registers& call, std::uint64_t result) {
     switch (call.orig_rax) {
+      case SYS_write:
+      case SYS_pwrite64:
+        last_written_ = path_of(call.rdi);
+        break;
       case SYS_openat:
         if (creates(call.rdx) && (call.rdx & O_EXCL) != 0) add_name(path_of(result));
         break;
@@ -112,16 +116,17 @@ class Unflushed {
     }
   }
 
-  void lose(bool last_name_stays) const {
+  void lose(bool last_change_stays) const {
     std::error_code gone;  // removed by the process itself
     for (const auto& [path, size] : flushed_sizes_) {
+      if (last_change_stays && path == last_written_) continue;
       if (std::filesystem::is_regular_file(path, gone) &&
           std::filesystem::file_size(path, gone) > size) {
         std::filesystem::resize_file(path, size, gone);
       }
     }
     for (auto name = names_.rbegin(); name != names_.rend(); ++name) {
-      if (last_name_stays && name == names_.rbegin()) continue;
+      if (last_change_stays && !last_written_ && name == names_.rbegin()) continue;
       if (name->before.empty()) {
         std::filesystem::remove_all(name->now, gone);
       } else {
@@ -165,9 +170,13 @@ class Unflushed {
     return text;
   }
 
-  void add_name(Path path) { names_.push_back({std::move(path), {}, {}}); }
+  void add_name(Path path) { add_name({std::move(path), {}, {}}); }
+  void add_name(Name name) {
+    names_.push_back(std::move(name));
+    last_written_.reset();
+  }
   void rename(const Path& from, const Path& to) {
-    names_.push_back({to, from, std::move(replaced_)});
+    add_name({to, from, std::move(replaced_)});
     flushed_sizes_.erase(to);
     if (auto written = flushed_sizes_.extract(from)) {
       written.key() = to;
@@ -196,6 +205,7 @@ class Unflushed {
   pid_t process_;
   std::optional<std::string> replaced_;  // by the call that has begun
   std::vector<Name> names_;
+  std::optional<Path> last_written_;              // unless a name came later
   std::map<Path, std::uintmax_t> flushed_sizes_;  // of files that were written
 };
 
@@ -295,7 +305,7 @@ DisturbedEnd watch(const std::function<int()>& body,
     must(task > 0);
   }
   if (WIFEXITED(status)) end.exit_status = WEXITSTATUS(status);
-  if (power_cut) unflushed.lose(disturbance->last_name_stays);
+  if (power_cut) unflushed.lose(disturbance->last_change_stays);
   return end;
 }
 

@@ -14,8 +14,8 @@ struct Disturbance {
   // The machine loses its power at that moment: besides, what was not flushed is gone, the new
   // names as well as what was appended to files. Changes inside of a file and removals stay.
   bool power_cut = false;
-  // The last new name had reached the disk, before all others: no file system promises an order.
-  bool last_name_stays = false;
+  // The last of that had reached the disk, before all others: no file system promises an order.
+  bool last_change_stays = false;
 };
 
 struct DisturbedEnd {

@@ -52,7 +52,7 @@ TEST(ExportFile, HasItsNameOnceItIsWhole) {
       bool finished = false;
       for (how.at = 0; !finished; ++how.at) {
         SCOPED_TRACE(fmt::format("names {}, error {}, power {} {}, step {}", need_names, how.error,
-                                 how.power_cut, how.last_name_stays, how.at));
+                                 how.power_cut, how.last_change_stays, how.at));
         ASSERT_LT(how.at, 20u);
         std::filesystem::remove_all(folder);
         std::filesystem::create_directory(folder);
@@ -74,6 +74,12 @@ TEST(ExportFile, HasItsNameOnceItIsWhole) {
       }
     }
     EXPECT_EQ(write(), 1) << "replaced a file";
+    std::filesystem::remove(target);
+    auto late = ExportFile::create(system::Descriptor(open(folder.c_str(), O_PATH | O_CLOEXEC)),
+                                   "out", 0600);
+    std::ofstream(target) << "theirs";
+    EXPECT_FALSE(late->publish());
+    EXPECT_EQ(std::filesystem::file_size(target), 6u) << "replaced a file that came meanwhile";
   }
   files_need_names = false;
 }

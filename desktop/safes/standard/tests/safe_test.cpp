@@ -636,11 +636,11 @@ TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
   const std::string small(70000, 'n'), large((1 << 20) + 70000, 'n');  // flushed in another way
   for (system::Disturbance how :
        {system::Disturbance{}, {0, ENOSPC}, {0, 0, true}, {0, 0, true, true}}) {
-    const std::string& text = how.last_name_stays ? large : small;
+    const std::string& text = how.last_change_stays ? large : small;
     bool finished = false;
     for (how.at = 0; !finished; ++how.at) {
       const std::string name = fmt::format("error {}, power {} {}, step {}", how.error,
-                                           how.power_cut, how.last_name_stays, how.at);
+                                           how.power_cut, how.last_change_stays, how.at);
       SCOPED_TRACE(name);
       ASSERT_LT(how.at, 100u);
       const Path source = file(name, text + name);

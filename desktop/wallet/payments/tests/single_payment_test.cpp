@@ -6,6 +6,7 @@
 #include <fstream>
 #include <map>
 
+#include "desktop/wallet/short_addresses/recipient.hpp"
 #include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 
@@ -53,6 +54,17 @@ TEST(SinglePayment, IsRefusedWithTheReason) {
     const auto paid = wallet.pay(amount);
     EXPECT_EQ(paid ? "" : paid.error(), word) << amount;
   }
+  // The address that the user sees is not that of who would get the money.
+  const auto& scope = wallet.services.release().scope;
+  const auto shown = resolve_public_recipient(scope, wallet.recipient()).value();
+  wallet.payee = 2;
+  const auto paid = resolve_public_recipient(scope, wallet.recipient()).value();
+  wallet.payee = 1;
+  const SendRequest mixed{shown.short_address, paid.descriptor_hex, 1'000'000, fee, {}};
+  const auto other = wallet.engine().send(
+      wallet.open(), mixed, [](const SendRequest&) { return WordResult<bool>(true); });
+  EXPECT_EQ(other ? "" : other.error(), "payment_recipient");
+
   wallet.confirms = [] { return false; };
   const auto declined = wallet.pay(1'000'000);
   ASSERT_TRUE(declined);

@@ -130,6 +130,15 @@ TEST_F(MempoolTest, OneSourceCannotFillIt) {
   EXPECT_TRUE(mempool.remove(mempool.ids().front()));
   EXPECT_EQ(submit(payment(++number, 1), 9), "");
 
+  // What has gone makes room for its sender again.
+  mempool = must(Mempool::with_limits(network_id(), {.max_peer_bytes = 30'000}));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(submit(payment(++number, 1)), "");
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(submit(payment(++number, 1)), "Unavailable(PeerBudget)");
+    EXPECT_TRUE(mempool.remove(mempool.ids().front()));
+    EXPECT_EQ(submit(payment(++number, 1)), "");
+  }
+
   mempool = must(Mempool::with_limits(network_id(), {.max_peers = 1}));
   EXPECT_EQ(submit(payment(1, 1), 1), "");
   EXPECT_EQ(submit(payment(2, 1), 2), "Unavailable(PeerBudget)");

@@ -179,6 +179,15 @@ TEST_P(Reorganizing, FollowsTheBranchOfMostWork) {
   EXPECT_EQ(node.tip().id, own->engine.tip_id());
 }
 
+// What it has said to others cannot be taken back.
+TEST_P(Reorganizing, StaysWhereWhatItHasPublishedCannotFollow) {
+  part(5, 1);
+  node.barrier = [](std::uint64_t) { return fail("not now"); };
+  show(2);
+  EXPECT_EQ(node.settle(), "not now");
+  EXPECT_EQ(node.tip().id, own->engine.tip_id());
+}
+
 TEST_P(Reorganizing, GoesBackFurtherThan24BlocksOnlyByReplay) {
   part(2, 24);
   show(25);
