@@ -111,10 +111,22 @@ TEST_F(Updates, AReleaseIsOfferedAndHoldsMiningOnceItIsDue) {
   EXPECT_EQ(must(again.updater.check()).error, "manifest_invalid");
   publish(signer_, {.revision = 8, .version = "1.1.1"});
   EXPECT_EQ(must(again.updater.check()).error, std::nullopt);
+  publish(signer_, {.revision = 8, .version = "1.1.2"});
+  EXPECT_EQ(must(again.updater.check()).error, "manifest_invalid");
   restarted.reset();
 
-  const Application updated(*this, signer_, "1.1.0");
-  EXPECT_FALSE(updated.blocked);
+  restarted.emplace(*this, signer_, "1.1.0");
+  EXPECT_FALSE(restarted->blocked);
+  restarted.reset();
+
+  // Nobody goes back to an older version, and a deadline may still come nearer.
+  restarted.emplace(*this, signer_, "1.2.0");
+  publish(signer_, {.revision = 9, .version = "1.1.1"});
+  EXPECT_EQ(must(restarted->updater.check()).state, "current");
+  publish(signer_, {.revision = 10, .version = "1.3.0", .deadline = 500});
+  EXPECT_FALSE(must(restarted->updater.check()).mining_blocked);
+  publish(signer_, {.revision = 11, .version = "1.3.0", .deadline = 90});
+  EXPECT_TRUE(must(restarted->updater.check()).mining_blocked);
 }
 
 TEST_F(Updates, ARecordThatCannotBeUsedHoldsMiningUntilTheNextPolicy) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "foundation/concurrency/testing/settable_clock.hpp"
+#include "foundation/system/testing/disturbed_process.hpp"
 #include "node/chain_store/store/finality.hpp"
 #include "node/publication/testing/full_disk.hpp"
 #include "node/publication/testing/publishing_node.hpp"
@@ -170,6 +171,43 @@ TEST(Signer, GoesOnAfterAnInterruptedWrite) {
   // Here it may have been.
   std::filesystem::resize_file(high_water, TWO - 1);
   EXPECT_FALSE(node.open_signer().can_sign(node.store));
+}
+
+// Nobody hears a vote before the disk has it.
+TEST(Signer, RemembersWhatHeHasSaidAfterAPowerCutAtAnyMoment) {
+  PublishingNode node(pool());
+  node.add_signer(0, 2);
+  node.grow(36);
+  const PreparedCheckpoint first = candidate(node);
+  node.grow(1);
+  const PreparedCheckpoint rival = candidate(node);
+  const auto vote = [&] {
+    return must(node.open_signer().sign(node.store, first, RANDOMNESS.bytes)) ? 0 : 1;
+  };
+  for (const bool last_stays : {false, true}) {
+    bool finished = false;
+    for (system::Disturbance cut{0, 0, true, last_stays}; !finished; ++cut.at) {
+      const auto end = system::run_disturbed(vote, cut);
+      finished = end.changes <= cut.at;
+      const auto other = must(node.open_signer().sign(node.store, rival, RANDOMNESS.bytes));
+      EXPECT_FALSE(other && end.exit_status == 0) << "at " << cut.at;
+      for (const char* journal : {".votes", ".vote-high-water"}) {
+        std::filesystem::resize_file(node.signer_path() + journal, 56);
+      }
+    }
+  }
+}
+
+TEST(Signer, VotesOnNoOtherBranchWhileHisVoteMayCount) {
+  PublishingNode node(pool()), other(pool());
+  node.add_signer(0, 2);
+  node.grow(36);
+  ASSERT_TRUE(must(node.open_signer().sign(node.store, candidate(node), RANDOMNESS.bytes)));
+  other.grow(49, {.variant = 1});
+  node.change_branch(other);
+  const PreparedCheckpoint next = candidate(node);
+  ASSERT_EQ(next.statement().anchor_height, 24u);
+  EXPECT_FALSE(must(node.open_signer().sign(node.store, next, RANDOMNESS.bytes)));
 }
 
 TEST(Signer, IsSilentForOneRunAfterAFullDisk) {
