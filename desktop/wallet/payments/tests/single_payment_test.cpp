@@ -180,6 +180,37 @@ TEST(SinglePayment, IsCalledLostOnlyWhenNoBranchCanHoldIt) {
   EXPECT_TRUE(must(Journal::load(wallet.records())).entries[1].packet.empty());
 }
 
+// Its block goes, and no miner remembers it.
+TEST(SinglePayment, IsSentAgainAfterAChangeOfBranch) {
+  PayingWallet wallet;
+  ASSERT_TRUE(wallet.pay(1'000'000));
+  wallet.add_block();
+  EXPECT_FALSE(wallet.refresh(true).payments.at(0).is_pending());
+  wallet.network.orphan(1);
+  wallet.network.add_blocks(2);
+  wallet.serve();
+  EXPECT_TRUE(wallet.received().empty());
+  wallet.clock.advance(10min);
+  wallet.refresh(true);
+  wallet.add_block();
+  EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{1'000'000});
+}
+
+TEST(SinglePayment, NothingLeavesWhileNobodyKnowsWhatIsFinal) {
+  PayingWallet wallet;
+  wallet.network.add_blocks(40);
+  wallet.serve(10);
+  ASSERT_TRUE(wallet.pay(1'000'000));
+  const auto records = wallet.records();
+  const auto known = must(records.load(CHECKPOINT_RECORD)).value();
+  must(records.save(CHECKPOINT_RECORD, {known, Bytes{1}}));  // its own chain has contradicted it
+  const auto received = wallet.services.payments_received();
+  wallet.clock.advance(10min);
+  EXPECT_TRUE(wallet.refresh(true).finality_paused);
+  EXPECT_EQ(wallet.pay(1'000'000).error(), "payment_finality");
+  EXPECT_EQ(wallet.services.payments_received(), received);
+}
+
 // It takes 45 seconds each time, and a refresh that never ends shows nobody his money.
 TEST(SinglePayment, ASilentServiceIsAskedOnceInARefresh) {
   PayingWallet wallet;
