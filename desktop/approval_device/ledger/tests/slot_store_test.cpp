@@ -394,13 +394,11 @@ TEST_F(SlotStoreTest, WhatWasAnsweredCountsAfterAnyEnd) {
   };
   ++sequence;
   const std::uint64_t steps = system::run_disturbed(run).changes;
-  // The keyring's file may reach the disk before the journal does.
-  for (const auto& [power_cut, keyring_first] :
-       {std::pair(false, false), {true, false}, {true, true}}) {
+  for (const bool power_cut : {false, true}) {
     for (std::uint64_t at = 0; at < 2 * steps; ++at) {
       ++sequence;
       const int error = at < steps ? 0 : ENOSPC;
-      system::run_disturbed(run, system::Disturbance{at % steps, error, power_cut, keyring_first});
+      system::run_disturbed(run, system::Disturbance{at % steps, error, power_cut});
       platform::FileKeychain own(kept);
       const PlatformMarker own_markers(own, directory.open());
       auto releaser = Releaser::open(slot, own_markers, record.slot);
@@ -411,6 +409,25 @@ TEST_F(SlotStoreTest, WhatWasAnsweredCountsAfterAnyEnd) {
       }
       answered->used = releaser->ledger()->used;
     }
+  }
+}
+
+// A keyring that names what the journal has lost would close the safe for ever.
+TEST_F(SlotStoreTest, OpensWhicheverReachedTheDiskFirst) {
+  const std::string kept = directory.path("keychain");
+  bool finished = false;
+  for (system::Disturbance cut{0, 0, true, true}; !finished; ++cut.at) {
+    std::filesystem::remove(kept);
+    std::filesystem::remove_all(slot);
+    platform::FileKeychain own(kept);
+    const PlatformMarker own_markers(own, directory.open());
+    ASSERT_TRUE(provision(slot, own_markers, material, 3, PASSWORD));
+    const auto run = [&] {
+      auto releaser = Releaser::open(slot, own_markers, record.slot);
+      return releaser && open_once(*releaser) ? 0 : 1;
+    };
+    finished = system::run_disturbed(run, cut).changes <= cut.at;
+    EXPECT_TRUE(Releaser::open(slot, own_markers, record.slot)) << cut.at;
   }
 }
 
