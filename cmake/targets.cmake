@@ -63,7 +63,7 @@ function(korvane_library name)
     korvane_test_binary(fuzz "${fuzz_sources}" "")
     target_link_options(korvane_${name}_fuzz PRIVATE -fsanitize=fuzzer,address)
     add_dependencies(fuzzers korvane_${name}_fuzz)
-    add_test(NAME korvane_${name}_fuzz COMMAND korvane_${name}_fuzz -seed=1 -runs=2000)
+    add_test(NAME korvane_${name}_fuzz COMMAND korvane_${name}_fuzz -seed=1 -max_total_time=20)
   endif()
 endfunction()
 
