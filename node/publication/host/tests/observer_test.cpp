@@ -99,6 +99,14 @@ TEST(Observer, TakesWhatHoldsOnItsChainAndOneVoteOfEachSigner) {
   std::get<CheckpointVote>(unsigned_vote.content).vote.signature.bytes[0] ^= 1;
   EXPECT_EQ(fork.observe(unsigned_vote), std::unexpected(ObservationError::invalid_signature));
 
+  // Too few blocks lie above it, whoever says that it is final.
+  Statement early = proposal.statement();
+  early.authorization_height = early.anchor_height + CONFIRMATIONS - 1;
+  early.authorization_block_id =
+      must(fork.ours.store.compact(early.authorization_height)).header.id().value();
+  EXPECT_EQ(fork.observe({CheckpointVote{early, ledger::Governors().vote(early, 2)}}),
+            std::unexpected(ObservationError::rejected));
+
   // One block apart, others are honest all the same.
   EXPECT_EQ(fork.observe(Fork::vote(fork.theirs, 0)), UNAVAILABLE);
   EXPECT_EQ(fork.observe(Fork::certificate(fork.theirs)), UNAVAILABLE);
@@ -129,6 +137,11 @@ TEST(Observer, NamesTheHighestBranchThatSignersHaveCertified) {
   fork.observer.reconcile(fork.theirs.store, {});
   EXPECT_EQ(target(), 0u);
   EXPECT_FALSE(fork.observer.next_missing());
+
+  // What was known on one branch says nothing on another.
+  const Incoming known = Fork::certificate(fork.theirs);
+  EXPECT_EQ(fork.observer.observe(fork.theirs.store, {}, known), Observation::accepted);
+  EXPECT_EQ(fork.observe(known, /*knows_branches=*/false), Observation::other_branch);
 }
 
 TEST(Observer, StopsTheNodeOnceSignersHaveSignedAgainstItsChain) {
