@@ -184,8 +184,8 @@ TEST(Request, EndsWithoutAByteForTooLong) {
 
 TEST(Client, BelievesOnlyWhomItsRootVouchesFor) {
   const auto identity = ServerIdentity::create(), other = ServerIdentity::create();
-  const auto start = [](const std::string& certificate) {
-    return WebServer::start({system::IpAddress::v4(127, 0, 0, 1), 0}, certificate,
+  const auto start = [](const std::string& certificate, std::uint8_t host = 1) {
+    return WebServer::start({system::IpAddress::v4(127, 0, 0, host), 0}, certificate,
                             [](const WebServer::Request& request) {
                               Bytes body = request.body;
                               body.push_back('!');
@@ -208,6 +208,7 @@ TEST(Client, BelievesOnlyWhomItsRootVouchesFor) {
   EXPECT_FALSE(works(Client::secure(other.root_certificate), *encrypted));
   EXPECT_FALSE(works(Client::secure("no certificate"), *encrypted));
   EXPECT_FALSE(works(Client::secure(), *encrypted));
+  EXPECT_FALSE(works(ours, *start(identity.certificate_and_key, 2))) << "another server's name";
 
   // Nobody can say whose clock is wrong.
   for (const auto& [first_day, other_date] : {std::pair(2, true), {-4000, true}, {-1, false}}) {
