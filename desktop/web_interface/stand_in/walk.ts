@@ -13,6 +13,8 @@ import { makeWorld, World } from "./world";
 import type { Wishes } from "./start";
 import { SHARED_LETTERS } from "../wallet/item_view";
 
+// Each waits in vain for half a minute. Where a view is broken, most scenes would.
+const MOST_STUCK = 3;
 const ANSWERS_AFTER = 10; // milliseconds, so that nothing relies on answers that are there at once
 // Two columns in the wallet, also in the least room; four columns in the least room; all below each
 // other.
@@ -79,18 +81,23 @@ export async function walk(
   expect("the letters that addresses share", SHARED_LETTERS, sharedLetters);
   expect("what was never refused", untried(makeWorld({ all: true })), "");
 
+  let stuck = 0;
   // Shows the page anew and does something with it.
   const attempt = async (
     { name, all = false, prepare, show: showOther }: Omit<Scene, "visit">,
     visit: (world: World, complain: (text: string) => Promise<unknown>) => Promise<unknown>,
   ) => {
+    if (stuck === MOST_STUCK) return;
     const complain = (text: string) =>
       laboratory.call("laboratory_complaint", { text: `${name}: ${text}` });
     localStorage.clear();
     const world = makeWorld({ all, delay: ANSWERS_AFTER });
     prepare?.(world);
     const leave = showOther ? showOther(place) : show(place, world.backend);
-    await visit(world, complain).catch((error) => complain(String(error)));
+    await visit(world, complain).catch((error) => {
+      ++stuck;
+      return complain(String(error));
+    });
     leave();
     for (const text of errors.splice(0)) await complain(text);
   };
@@ -117,6 +124,9 @@ export async function walk(
         }
       }
     });
+  }
+  if (stuck === MOST_STUCK) {
+    void laboratory.call("laboratory_complaint", { text: "The rest was not visited." });
   }
   await laboratory.call("laboratory_end");
 }
