@@ -541,17 +541,17 @@ std::chrono::nanoseconds Uploads::next_turn(const Taker& taker, const WantedBloc
 }
 
 std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reserve(
-    const Id& peer, UploadClass kind, std::uint64_t bytes, Instant now) const {
+    const Taker& taker, UploadClass kind, std::uint64_t bytes, Instant now) const {
   const std::lock_guard held(state_->mutex);
   state_->begin_window(now);
   state_->judge(now);
   // It may be larger than all limits, and would never reach a node that has no other source.
   const bool alone = state_->used.total == 0;
-  if ((bytes > state_->room(peer, static_cast<std::size_t>(kind)) && !alone) ||
-      !state_->tells_apart(peer)) {
+  if ((bytes > state_->room(taker.peer, static_cast<std::size_t>(kind)) && !alone) ||
+      !state_->tells_apart(taker.peer)) {
     return std::unexpected(elapsed(now, state_->window_start + WINDOW));
   }
-  return charge({peer, {}}, kind, {}, bytes, now);
+  return charge(taker, kind, {}, bytes, now);
 }
 
 std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reserve_block(
@@ -588,6 +588,8 @@ std::expected<Uploads::BodyReservation, std::chrono::nanoseconds> Uploads::reser
     return std::unexpected(*wait);
   }
   state.expected.erase(taker.peer);
+  std::uint64_t& account = state.networks[taker.network];
+  account = saturating_add(account, bytes);
   return charge(taker, UploadClass::recent_block, block, bytes, now);
 }
 
@@ -600,8 +602,6 @@ Uploads::BodyReservation Uploads::charge(const Taker& taker, UploadClass kind,
   const State::Reserved answer{taker, kind, block, state.window_start, now, bytes};
   state.reserved.emplace(ticket, answer);
   state.count(answer, bytes);
-  std::uint64_t& account = state.networks[taker.network];
-  account = saturating_add(account, bytes);
   return BodyReservation(state_, ticket);
 }
 

@@ -89,9 +89,10 @@ class Uploads {
   std::chrono::nanoseconds next_turn(const Taker& taker, const WantedBlock& block,
                                      Instant now) const;
 
-  // Bytes for one answer to `peer`, or how long he has to wait for them. What is more than a whole
+  // Bytes for one answer, or how long the peer has to wait for them. What is more than a whole
   // window allows gets a window for itself.
-  std::expected<BodyReservation, std::chrono::nanoseconds> reserve(const Id& peer, UploadClass kind,
+  std::expected<BodyReservation, std::chrono::nanoseconds> reserve(const Taker& taker,
+                                                                   UploadClass kind,
                                                                    std::uint64_t bytes,
                                                                    Instant now) const;
   // The same for the body of a block. A long one needs a window of which little is used.

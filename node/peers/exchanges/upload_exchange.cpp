@@ -142,9 +142,9 @@ Deadline after_delivery(const Peer& peer, std::chrono::nanoseconds wait) {
 std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,
                                                                      UploadClass kind,
                                                                      std::uint64_t bytes) {
-  if (!peer.settings.upload_limit) return std::nullopt;
-  return peer.settings.upload_limit->uploads.reserve(peer.fingerprint(), kind, bytes,
-                                                     std::chrono::steady_clock::now());
+  const auto& limit = peer.settings.upload_limit;
+  if (!limit) return std::nullopt;
+  return limit->uploads.reserve(limit->taker, kind, bytes, std::chrono::steady_clock::now());
 }
 
 std::expected<UploadCharge, std::chrono::nanoseconds> reserve_upload(const Peer& peer,

@@ -69,7 +69,7 @@ TEST(Uploads, KeepToTheirWindow) {
   const Instant start{1h};
   const Uploads uploads({}, start);
   const auto take = [&](std::uint8_t who, UploadClass kind, std::uint64_t bytes, Instant at) {
-    return uploads.reserve(peer(who), kind, bytes, at);
+    return uploads.reserve({peer(who), {}}, kind, bytes, at);
   };
   {
     auto first = take(1, UploadClass::recent_block, 56 * MIB, start);
@@ -106,7 +106,7 @@ TEST(Uploads, GiveForBlocksWhatTheOperatorAllows) {
     const Instant start{1h};
     const Uploads uploads({8 * MIB, 32 * MIB, all}, start);
     const auto take = [&](std::uint8_t who, std::uint64_t bytes) {
-      return uploads.reserve(peer(who), UploadClass::recent_block, bytes, start);
+      return uploads.reserve({peer(who), {}}, UploadClass::recent_block, bytes, start);
     };
     const auto first = take(1, 1);  // whoever comes first may take more
     EXPECT_FALSE(take(1, all - 8 * MIB));
@@ -139,13 +139,19 @@ class Crowd {
   explicit Crowd(std::uint64_t line) : line_(line) {
     uploads_.follow([] { return 8; });
   }
-  void add(std::size_t count, const Habits& habits) {
+  void add(std::size_t count, Habits habits) {
+    habits.arrival = std::max(habits.arrival, now_);
     for (std::size_t i = 0; i < count; ++i) {
       const auto number = static_cast<std::uint8_t>(members_.size());
       Taker who = taker(number, 20 + number);
-      if (habits.nearby) who.network = {{4, 192, 168, 0, 0}};
+      if (habits.nearby) who.network = HOUSE;
       members_.push_back({habits, who, habits.arrival});
     }
+  }
+  // Somebody in the same house begins with the chain of this node.
+  void start_nearby() {
+    const auto answer = uploads_.reserve({peer(255), HOUSE}, UploadClass::bootstrap, 8 * MIB, now_);
+    for (int i = 0; i < 20; ++i) answer->moved(8 * MIB / 20, now_ += 100ms);
   }
   // When each of them has the block, in seconds, the first one first.
   std::vector<double> serve(std::size_t first = 0) {
@@ -178,6 +184,7 @@ class Crowd {
   }
 
  private:
+  static constexpr Taker::Network HOUSE{{4, 192, 168, 0, 0}};
   struct Member {
     Habits habits;
     Taker who;
@@ -406,6 +413,7 @@ TEST(Uploads, ServeFewAtATimeOverASlowLine) {
   for (const bool in_pieces : {true, false}) {
     for (const std::size_t others : {1u, 4u, 7u, 12u}) {
       Crowd crowd(1'000'000);
+      crowd.start_nearby();
       crowd.add(1, {.nearby = true});
       crowd.add(others - 1, {.pace = 16'000, .in_pieces = in_pieces});  // on purpose
       crowd.add(24, {});
