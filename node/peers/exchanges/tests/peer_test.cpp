@@ -406,6 +406,54 @@ TEST_F(Peers, SendABodyInPieces) {
   EXPECT_EQ(whole->frame.body_bytes, body.size());
 }
 
+// In the middle of an answer he would take any other message for a fault of this node.
+TEST_F(Peers, SendAllPiecesToWhoDoesNotUnderstandBusy) {
+  const Bytes body = test_body(40'000'000);
+  const ledger::Header header = header_of(body);
+  const BodyClaim claimed = claim(header);
+  auto books = ledger(header);
+  auto metadata = talk([&] { serve(answers, header, body); },
+                       [&] { return fetch_propagation_metadata(asks, 1, header, books, claimed); });
+  const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(
+      std::move(*metadata).into_transfer(books, budget).value());
+
+  // Six others take the block, too, and the line seems to be slow. Their clock is far ahead, so
+  // that it does not matter how long this test takes.
+  const Instant start = std::chrono::steady_clock::now() + 1h;
+  const Uploads uploads({}, start);
+  std::vector<std::pair<Uploads::Permit, Uploads::BodyReservation>> crowd;
+  for (std::uint8_t i = 0; i < 6; ++i) {
+    const Taker taker{Id{{i}}, {{4, i, 0, 0, 0}}};
+    crowd.emplace_back(uploads.try_acquire(taker, start).value(),
+                       uploads.reserve_block(taker, {1, 1'000'000}, 1'000'000, start).value());
+  }
+  const auto move = [&](Instant now) {
+    std::uint64_t pace = 50'000;
+    for (auto& [place, bytes] : crowd) bytes.moved(pace += 10'000, now);
+  };
+  for (const auto time : {500ms, 1000ms, 1500ms}) move(start + time);
+
+  answers.settings.mesh_version = 1;
+  bind_mesh_uploads(answers, uploads, {});
+  const auto batch =
+      (*propagation::lock(transfer))
+          ->next_batch(asks.fingerprint(), std::nullopt, 10'000, std::chrono::steady_clock::now())
+          .value();
+  bool first = true;
+  const auto fetched =
+      talk([&] { serve(answers, header, body); },
+           [&] {
+             return fetch_propagation_batch(asks, 2, batch, transfer, claimed,
+                                            [&](std::uint64_t, std::uint64_t) -> Reply<> {
+                                              if (!std::exchange(first, false)) return {};
+                                              move(start + 2s);
+                                              return {};
+                                            });
+           });
+  EXPECT_TRUE(fetched);
+  EXPECT_TRUE(crowd[0].first.later());
+}
+
 // Strangers may ask as often as they like. What shows that a body is not hashed again is a damaged
 // piece that nobody asks for.
 TEST_F(Peers, HashABodyOnceForAllQuestions) {
