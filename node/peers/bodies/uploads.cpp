@@ -108,7 +108,7 @@ struct Uploads::State {
   };
   struct Waiter {
     std::uint64_t ticket = 0;
-    Taker::Network network;
+    Taker taker;
     bool had_it = false;
     bool wants_old = false;  // block, and somebody may be waiting for the newest one
   };
@@ -123,10 +123,16 @@ struct Uploads::State {
     return static_cast<std::uint64_t>(
         std::ranges::count_if(places, [this](const auto& place) { return counts(place.second); }));
   }
-  bool has_place() const { return taken() < line.most_places(parallelism); }
+  // Whoever is in the same house takes nothing of a slow line.
+  bool has_place(const Taker& taker) const {
+    return taken() < (taker.nearby() ? parallelism : line.most_places(parallelism));
+  }
+  bool may_come(const Taker& taker, Instant now) const {
+    return has_place(taker) || may_visit(taker, now);
+  }
   bool free_place(const Taker& taker, Instant now) {
     judge(now);
-    return has_place() || may_visit(taker, now);
+    return may_come(taker, now);
   }
   bool may_visit(const Taker& taker, Instant now) const;
   std::size_t places_of(const Taker::Network& network) const {
@@ -134,7 +140,7 @@ struct Uploads::State {
         places, [&](const auto& place) { return place.second.taker.network == network; }));
   }
   std::size_t fair_share() const { return std::max(1u, parallelism / 4); }
-  bool is_next(const Waiter& waiter) const;
+  bool is_next(const Waiter& waiter, Instant now) const;
   void ask_for_place(const Waiter& waiter) const;
 
   void judge(Reserved& answer);
@@ -201,19 +207,18 @@ struct Uploads::State {
 };
 
 // Nobody who waits has a better claim to the next place.
-bool Uploads::State::is_next(const Waiter& waiter) const {
-  const bool only_visits = !has_place();
+bool Uploads::State::is_next(const Waiter& waiter, Instant now) const {
   const auto claim = [&](const Waiter& one) {
-    return std::tuple(only_visits && newest.visitors.contains(one.network),
-                      places_of(one.network) >= fair_share(), one.had_it, one.wants_old,
-                      bytes_of(one.network), one.ticket);
+    const Taker::Network& network = one.taker.network;
+    return std::tuple(!may_come(one.taker, now), places_of(network) >= fair_share(), one.had_it,
+                      one.wants_old, bytes_of(network), one.ticket);
   };
   return std::ranges::min(queue, {}, claim).ticket == waiter.ticket;
 }
 
 // Of a network that holds more than its share. One place after the other: each takes a moment.
 void Uploads::State::ask_for_place(const Waiter& waiter) const {
-  if (places_of(waiter.network) >= fair_share()) return;
+  if (places_of(waiter.taker.network) >= fair_share()) return;
   if (std::ranges::any_of(places,
                           [](const auto& place) { return place.second.wishes->awaited.load(); })) {
     return;
@@ -255,6 +260,7 @@ void Uploads::State::try_few(Instant now) {
   if (!line.may_be_slow()) return;
   std::vector<std::pair<std::uint64_t, Place*>> crowd;
   for (auto& [ticket, place] : places) {
+    if (place.taker.nearby()) continue;
     const auto pace = pace_of(place);
     if (pace >= OwnLine::ENOUGH) return;
     if (pace) crowd.emplace_back(*pace, &place);
@@ -262,7 +268,7 @@ void Uploads::State::try_few(Instant now) {
   if (crowd.size() < CROWD) return;
   line.try_few(now, places.size());
   std::ranges::sort(crowd, std::greater());
-  for (auto& [ticket, place] : places) place.wishes->later = true;
+  for (auto& [ticket, place] : places) place.wishes->later = !place.taker.nearby();
   for (std::size_t i = 0; i < OwnLine::FEW; ++i) crowd[i].second->wishes->later = false;
   for (const auto& [pace, place] : crowd) newest.visitors.insert(place->taker.network);
 }
@@ -457,7 +463,7 @@ Uploads::Permit Uploads::take_place(const Taker& taker, Instant now) const {
   const std::uint64_t ticket = ++state_->last_ticket;
   auto wishes = std::make_shared<Permit::Wishes>();
   State::Place place{taker, wishes};
-  if (!state_->has_place()) {
+  if (!state_->has_place(taker)) {
     place.visits_since = now;
     state_->newest.visitors.insert(taker.network);
   }
@@ -505,8 +511,7 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
     if (state_->queue.empty() && state_->free_place(taker, begun)) {
       return take_place(taker, begun);
     }
-    queued.waiter = {++state_->last_ticket, taker.network,
-                     state_->had(taker.peer, block, block.length),
+    queued.waiter = {++state_->last_ticket, taker, state_->had(taker.peer, block, block.length),
                      block.height < state_->newest.height};
     state_->queue.push_back(queued.waiter);
   }
@@ -518,7 +523,7 @@ Reply<std::optional<Uploads::Permit>> Uploads::acquire(const Deadline& deadline,
     if (now >= end || given_up(now)) return std::nullopt;
     if (!state_->free_place(taker, now)) {
       state_->ask_for_place(queued.waiter);
-    } else if (state_->is_next(queued.waiter)) {
+    } else if (state_->is_next(queued.waiter, now)) {
       queued.leave();
       return take_place(taker, now);
     }

@@ -222,6 +222,8 @@ class Crowd {
     if (one.left == 0) {
       one.served = now_;
       one.upload.reset();
+    } else if (habits.nearby) {
+      one.upload.reset();  // he asks for one part after the other
     }
     return bytes;
   }
@@ -423,6 +425,13 @@ TEST(Uploads, ServeFewAtATimeOverASlowLine) {
       EXPECT_LT(times[23], 310) << others;  // each takes the line 10 seconds
     }
   }
+}
+
+TEST(Uploads, NeedNoSlowLineWithinTheSameHouse) {
+  Crowd crowd(1'000'000);
+  crowd.add(24, {});
+  crowd.add(1, {.pace = 10'000'000, .nearby = true, .arrival = Instant(1h + 60s)});
+  EXPECT_LT(crowd.serve(24)[0], 5);
 }
 
 // Peers on slow lines, or who read slowly on purpose, are no sign of a slow line here.
