@@ -35,7 +35,7 @@ void OwnLine::leave_out_pause(Instant now) {
 void OwnLine::moved(std::uint64_t bytes, Instant now) {
   leave_out_pause(now);
   bytes_ = saturating_add(bytes_, bytes);
-  last_ = now;
+  last_ = std::max(last_, now);  // several threads report
 }
 
 bool OwnLine::look(Instant now, std::uint64_t served) {

@@ -79,9 +79,13 @@ std::uint64_t once(const WantedBlock& block) {
 bool Taker::nearby() const {
   using system::IpAddress;
   const auto& [family, a, b, c, d] = network.bytes;
-  if (family == 6)
-    return (a & 0xfe) == 0xfc || IpAddress{IpAddress::Family::v6, {a, b}}.is_link_local_v6();
-  return IpAddress::v4(a, b, c, d).is_private_v4();
+  if (family == 6) {
+    const bool this_machine = a == 0 && b == 0 && c == 0 && d == 0;
+    return this_machine || (a & 0xfe) == 0xfc ||
+           IpAddress{IpAddress::Family::v6, {a, b}}.is_link_local_v6();
+  }
+  const IpAddress address = IpAddress::v4(a, b, c, d);
+  return address.is_private_v4() || address.is_loopback();
 }
 
 struct Uploads::State {
@@ -206,14 +210,16 @@ struct Uploads::State {
   std::map<Id, Expected> expected;
 };
 
-// Nobody who waits has a better claim to the next place.
+// Nobody else who may come now has a better claim.
 bool Uploads::State::is_next(const Waiter& waiter, Instant now) const {
-  const auto claim = [&](const Waiter& one) {
+  const auto claim = [this](const Waiter& one) {
     const Taker::Network& network = one.taker.network;
-    return std::tuple(!may_come(one.taker, now), places_of(network) >= fair_share(), one.had_it,
-                      one.wants_old, bytes_of(network), one.ticket);
+    return std::tuple(places_of(network) >= fair_share(), one.had_it, one.wants_old,
+                      bytes_of(network), one.ticket);
   };
-  return std::ranges::min(queue, {}, claim).ticket == waiter.ticket;
+  const auto own = claim(waiter);
+  return std::ranges::none_of(
+      queue, [&](const Waiter& one) { return claim(one) < own && may_come(one.taker, now); });
 }
 
 // Of a network that holds more than its share. One place after the other: each takes a moment.

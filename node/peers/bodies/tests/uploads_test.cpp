@@ -144,13 +144,14 @@ class Crowd {
     for (std::size_t i = 0; i < count; ++i) {
       const auto number = static_cast<std::uint8_t>(members_.size());
       Taker who = taker(number, 20 + number);
-      if (habits.nearby) who.network = HOUSE;
+      if (habits.nearby) who.network = {{4, 192, 168, 0, 0}};
       members_.push_back({habits, who, habits.arrival});
     }
   }
-  // Somebody in the same house begins with the chain of this node.
-  void start_nearby() {
-    const auto answer = uploads_.reserve({peer(255), HOUSE}, UploadClass::bootstrap, 8 * MIB, now_);
+  // Somebody begins with the chain of this node.
+  void start_from(const Taker::Network& network) {
+    const Taker newcomer{peer(255), network};
+    const auto answer = uploads_.reserve(newcomer, UploadClass::bootstrap, 8 * MIB, now_);
     for (int i = 0; i < 20; ++i) answer->moved(8 * MIB / 20, now_ += 100ms);
   }
   // When each of them has the block, in seconds, the first one first.
@@ -184,7 +185,6 @@ class Crowd {
   }
 
  private:
-  static constexpr Taker::Network HOUSE{{4, 192, 168, 0, 0}};
   struct Member {
     Habits habits;
     Taker who;
@@ -415,7 +415,6 @@ TEST(Uploads, ServeFewAtATimeOverASlowLine) {
   for (const bool in_pieces : {true, false}) {
     for (const std::size_t others : {1u, 4u, 7u, 12u}) {
       Crowd crowd(1'000'000);
-      crowd.start_nearby();
       crowd.add(1, {.nearby = true});
       crowd.add(others - 1, {.pace = 16'000, .in_pieces = in_pieces});  // on purpose
       crowd.add(24, {});
@@ -424,6 +423,22 @@ TEST(Uploads, ServeFewAtATimeOverASlowLine) {
       EXPECT_LT(times[7], 120) << others;
       EXPECT_LT(times[23], 310) << others;  // each takes the line 10 seconds
     }
+  }
+}
+
+// Otherwise it would seem to be fast.
+TEST(Uploads, LearnNothingOfTheLineFromWhoIsInTheSameHouse) {
+  constexpr auto NEARBY = std::to_array<Taker::Network>({
+      {{4, 192, 168, 0, 0}},
+      {{4, 127, 0, 0, 0}},
+      {{6, 0, 0, 0, 0}},
+      {{6, 0xfe, 0x80, 0, 0}},
+  });
+  for (const Taker::Network& network : NEARBY) {
+    Crowd crowd(1'000'000);
+    crowd.start_from(network);
+    crowd.add(24, {});
+    EXPECT_LT(crowd.serve()[1], 40) << int{network.bytes[1]};
   }
 }
 
