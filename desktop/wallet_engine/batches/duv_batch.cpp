@@ -105,11 +105,10 @@ std::optional<DuvPaymentPart> rival_of(const LightState& state, const DuvBatchIn
   const DuvPaymentPart* const reserved = index.reserved_part(key);
   if (reserved == nullptr) return std::nullopt;
   const DuvBatchReservation& batch = *index.reservation(key.batch);
-  // Nobody here can send it again, but its coins are there.
+  // Nobody here can send it again. Perhaps its coins are still there.
   if (index.attempt(key)->is_foreign() || (finality.is_lost && finality.is_lost(key))) {
     const DuvPaymentPart part = fitted(state, *reserved, batch.terms.priority);
-    if (!validate_duv_part(state, part, batch.terms.priority, pending)) return std::nullopt;
-    return part;
+    if (validate_duv_part(state, part, batch.terms.priority, pending)) return part;
   }
   // Another coin, and the same second input.
   if (reserved->second_input || !finality.publishes ||

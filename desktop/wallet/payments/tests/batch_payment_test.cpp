@@ -776,6 +776,24 @@ TEST(BatchPayment, ArrivesSoonAlsoIfTheBranchChanges) {
   }
 }
 
+// On the new branch another computer has spent the coin, too.
+TEST(BatchPayment, TakesAnotherCoinAtOnceAlsoIfTheBranchChanges) {
+  PayingWallet wallet(2);
+  wallet.network.add_blocks(1);
+  wallet.serve();
+  auto other = wallet.another_computer("other", false);
+  must(wallet.pay_batch(BATCH, 1'000'000));
+  change_branch(wallet);
+  wallet.swap(other);
+  must(wallet.pay_batch({{8}}, 2'000'000));
+  wallet.add_block();
+  wallet.swap(other);
+  ASSERT_EQ(wallet.received(), std::multiset<std::uint64_t>{2'000'000});
+  wallet.refresh(true);
+  wallet.add_block();
+  EXPECT_EQ(wallet.received(), (std::multiset<std::uint64_t>{1'000'000, 2'000'000}));
+}
+
 // The change of what is proved again is the same coin as before, and nobody else can spend it.
 TEST(BatchPayment, ChangeFromALostBranchComesBackForWhatItPays) {
   constexpr std::uint64_t COIN = PayingWallet::COIN, CHANGE = COIN / 10;
