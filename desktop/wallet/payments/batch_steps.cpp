@@ -51,7 +51,8 @@ class BatchRound {
 
   Result<NextStep> run();
   // Sends the first part of this batch, if one more may be on its way. False: nobody has taken it.
-  Result<bool> begin(const Id& batch);
+  // Nothing: there was none to send.
+  Result<std::optional<bool>> begin(const Id& batch);
 
  private:
   Result<NextStep> advance();
@@ -211,14 +212,15 @@ Result<std::optional<SecretBytes>> BatchRound::make_packet(const Todo& todo) {
   return packet;
 }
 
-Result<bool> BatchRound::begin(const Id& batch) {
+Result<std::optional<bool>> BatchRound::begin(const Id& batch) {
   sending_.finally_absent = KORVANE_TRY(operation_.final_absences(view_));
   sending_.only = batch;
   const auto todo = KORVANE_TRY(next());
-  if (!todo) return true;
+  if (!todo) return std::nullopt;
   KORVANE_TRY(batches_.note_unanswered());
   const auto packet = KORVANE_TRY(make_packet(*todo));
-  return !packet || submit(todo->part, *packet, Reach::one_service, ANSWER_LIMIT);
+  if (!packet) return std::nullopt;
+  return submit(todo->part, *packet, Reach::one_service, ANSWER_LIMIT);
 }
 
 Result<NextStep> BatchRound::send_next() {
@@ -292,13 +294,15 @@ Result<> begin_batch(PaymentOperation& operation, const ChainView& view, const I
   };
   const BatchStore& batches = *operation.batches;
   const bool others_wait = batches.has_unanswered();
-  bool has_left = KORVANE_TRY(begin(view));
-  if (!has_left) {
+  auto taken = KORVANE_TRY(begin(view));
+  if (taken == false) {
     // The branch may have changed while the user was reading.
     const auto newest = operation.scan();
-    if (newest && !newest->holds(view.head())) has_left = KORVANE_TRY(begin(*newest));
+    if (newest && !newest->finality.paused && !newest->holds(view.head())) {
+      taken = KORVANE_TRY(begin(*newest));
+    }
   }
-  if (has_left && !others_wait) batches.forget_unanswered();
+  if (taken == true && !others_wait) batches.forget_unanswered();
   return {};
 }
 

@@ -776,6 +776,25 @@ TEST(BatchPayment, ArrivesSoonAlsoIfTheBranchChanges) {
   }
 }
 
+// The coin was not there on the other one.
+TEST(BatchPayment, LeavesAtOnceWhenItsBranchComesBack) {
+  PayingWallet wallet(1);
+  std::optional<wallet_engine::PaymentNetwork::Branch> gone;
+  wallet.confirms = [&] {
+    gone = wallet.network.orphan(1);
+    wallet.network.add_blocks(2);
+    wallet.serve();
+    return true;
+  };
+  must(wallet.pay_batch(BATCH, 1'000'000));
+  wallet.network.bring_back(*gone);
+  wallet.network.add_blocks(2);
+  wallet.serve();
+  wallet.refresh(true);
+  wallet.add_block();
+  EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{1'000'000});
+}
+
 // On the new branch another computer has spent the coin, too.
 TEST(BatchPayment, TakesAnotherCoinAtOnceAlsoIfTheBranchChanges) {
   PayingWallet wallet(2);
@@ -792,6 +811,24 @@ TEST(BatchPayment, TakesAnotherCoinAtOnceAlsoIfTheBranchChanges) {
   wallet.refresh(true);
   wallet.add_block();
   EXPECT_EQ(wallet.received(), (std::multiset<std::uint64_t>{1'000'000, 2'000'000}));
+}
+
+TEST(BatchPayment, DoesNotFollowANewBranchWhileNobodyKnowsWhatIsFinal) {
+  PayingWallet wallet(2);
+  wallet.network.add_blocks(40);
+  wallet.serve(10);
+  wallet.refresh();
+  wallet.confirms = [&] {
+    const auto records = wallet.records();
+    const auto known = must(records.load(CHECKPOINT_RECORD)).value();
+    must(records.save(CHECKPOINT_RECORD, {known, Bytes{1}}));  // its own chain has contradicted it
+    change_branch(wallet);
+    return true;
+  };
+  must(wallet.pay_batch(BATCH, 1'000'000));
+  wallet.add_block();
+  EXPECT_TRUE(wallet.received().empty());
+  EXPECT_TRUE(wallet.refresh(true).finality_paused);
 }
 
 // The change of what is proved again is the same coin as before, and nobody else can spend it.
