@@ -297,7 +297,7 @@ Result<> begin_batch(PaymentOperation& operation, const ChainView& view, const I
   auto taken = KORVANE_TRY(begin(view));
   if (taken == false) {
     // The branch may have changed while the user was reading.
-    const auto newest = operation.scan();
+    const auto newest = operation.scan_after_confirmation();
     if (newest && !newest->finality.paused && !newest->holds(view.head())) {
       taken = KORVANE_TRY(begin(*newest));
     }

@@ -1,6 +1,8 @@
 #include "desktop/wallet/payments/operation.hpp"
 
 #include <algorithm>
+#include <condition_variable>
+#include <thread>
 
 #include "desktop/wallet/payments/other_payments.hpp"
 #include "foundation/system/machine/machine.hpp"
@@ -60,7 +62,7 @@ WordResult<> PaymentOperation::require_records() const {
   return {};
 }
 
-ServiceResult<ChainView> PaymentOperation::scan() {
+ServiceResult<ChainView> PaymentOperation::scan(const Cancellation& cancellation) {
   std::map<Id, TrackedPayment> payments;
   if (journal) {
     for (const JournalEntry& entry : journal->entries) {
@@ -97,8 +99,20 @@ ServiceResult<ChainView> PaymentOperation::scan() {
                         .timing = timing,
                         .clock = means_.clock,
                         .report = tell,
-                        .cancellation = {}},
+                        .cancellation = cancellation},
                        data_directory);
+}
+
+ServiceResult<ChainView> PaymentOperation::scan_after_confirmation() {
+  const Cancellation late;
+  const std::jthread timer([&late](const std::stop_token& done) {
+    std::mutex mutex;
+    std::condition_variable_any ended;
+    std::unique_lock held(mutex);
+    ended.wait_for(held, done, 10s, [] { return false; });
+    late.cancel();
+  });
+  return scan(late);
 }
 
 WordResult<ChainView> PaymentOperation::scan_to_pay() {

@@ -41,7 +41,9 @@ class PaymentOperation {
   }
 
   // The newest view of the chain, in which all payments were looked for.
-  ServiceResult<ChainView> scan();
+  ServiceResult<ChainView> scan(const Cancellation& cancellation = {});
+  // The same for whoever has confirmed and waits: if it takes long, he does without.
+  ServiceResult<ChainView> scan_after_confirmation();
   WordResult<ChainView> scan_to_pay();
 
   // Whether something may be paid now, with the journal brought up to date.

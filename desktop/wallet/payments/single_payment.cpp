@@ -142,7 +142,7 @@ Engine::Paid send(const OpenWallet& wallet, const PaymentMeans& means, const Sen
   if (!confirmed) return std::nullopt;
   // The branch may have changed while the user was reading. Nobody takes what was proved for the
   // other one.
-  if (auto newest = operation->scan(); newest && !newest->holds(view.head())) {
+  if (auto newest = operation->scan_after_confirmation(); newest && !newest->holds(view.head())) {
     view = *std::move(newest);
     staged = KORVANE_TRY(stage(*operation, view, request));
   }
