@@ -70,6 +70,12 @@ class PipelineTest : public testing::Test {
       std::this_thread::yield();
     }
   }
+  // Two transactions of the block have each other's.
+  Body with_wrong_proofs() const {
+    BodyParts parts = block.body.parts();
+    std::swap(parts.transactions[2].proof, parts.transactions[5].proof);
+    return must(Body::encode(parts, chain.genesis().body_policy()));
+  }
 
   WorkerPool pool{"pipeline", 4};
   MinedChain chain{pool};
@@ -121,9 +127,7 @@ TEST_F(PipelineTest, ReceiptsAreWorthNothingOnAnotherTip) {
 
 // Until the last piece is here, nobody knows whether the pieces are those of the block.
 TEST_F(PipelineTest, ReceiptsHoldOnlyForTheProofsThatWereChecked) {
-  BodyParts parts = block.body.parts();
-  std::swap(parts.transactions[2].proof, parts.transactions[5].proof);
-  const Body body = must(Body::encode(parts, chain.genesis().body_policy()));
+  const Body body = with_wrong_proofs();
   const Header header = reseal(chain, block.header, body.commitment());
   Download sound_pieces(header, block.body);
   sound_pieces.pieces = ~std::uint64_t{0};
@@ -139,9 +143,7 @@ TEST_F(PipelineTest, ReceiptsHoldOnlyForTheProofsThatWereChecked) {
 
 // Whatever is wrong with a transaction is left to the engine.
 TEST_F(PipelineTest, GivesNoReceiptForAWrongProofOrAnUnknownAnchor) {
-  BodyParts parts = block.body.parts();
-  std::swap(parts.transactions[2].proof, parts.transactions[5].proof);
-  Body body = must(Body::encode(parts, chain.genesis().body_policy()));
+  Body body = with_wrong_proofs();
   const Header header = reseal(chain, block.header, body.commitment());
   Download download(header, body);
   download.pieces = ~std::uint64_t{0};

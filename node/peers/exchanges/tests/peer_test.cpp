@@ -30,6 +30,23 @@ PeerChain test_chain() {
   return chain;
 }
 
+// The answering node serves one request as a node would.
+void serve(Peer& peer, const ledger::Header& header, ByteView body) {
+  auto request = peer.receive_request();
+  ASSERT_TRUE(request);
+  const std::uint64_t id = request->id;
+  const Deadline deadline(60s);
+  if (std::holds_alternative<BodyRequest>(request->content)) {
+    EXPECT_TRUE(send_body(peer, id, header, body));
+  } else if (std::holds_alternative<MetadataRequest>(request->content)) {
+    EXPECT_TRUE(send_propagation_metadata_before(peer, id, header, body, deadline));
+  } else if (const auto* query = std::get_if<propagation::Query>(&request->content)) {
+    EXPECT_TRUE(send_pieces(peer, id, *query, header, body, deadline));
+  } else {
+    ADD_FAILURE() << "another request: " << request->content.index();
+  }
+}
+
 // Two nodes that have connected. `asks` is used by the test, `answers` by a thread beside it.
 class Peers : public testing::Test {
  protected:
@@ -71,6 +88,16 @@ class Peers : public testing::Test {
                std::chrono::steady_clock::now())
         .value();
   }
+  // The one that asks knows the pieces of the body, and has none but the first.
+  propagation::SharedTransfer described(const ledger::Header& header, ByteView body,
+                                        const BodyClaim& claimed) {
+    auto books = ledger(header);
+    auto metadata =
+        talk([&] { serve(answers, header, body); },
+             [&] { return fetch_propagation_metadata(asks, 1, header, books, claimed); });
+    return std::make_shared<Guarded<propagation::Transfer>>(
+        std::move(metadata).value().into_transfer(books, budget).value());
+  }
 
   Peer asks;
   Peer answers;
@@ -81,23 +108,6 @@ class Peers : public testing::Test {
                                                           std::chrono::steady_clock::now() + 1h)
                                           .value();
 };
-
-// The answering node serves one request as a node would.
-void serve(Peer& peer, const ledger::Header& header, ByteView body) {
-  auto request = peer.receive_request();
-  ASSERT_TRUE(request);
-  const std::uint64_t id = request->id;
-  const Deadline deadline(60s);
-  if (std::holds_alternative<BodyRequest>(request->content)) {
-    EXPECT_TRUE(send_body(peer, id, header, body));
-  } else if (std::holds_alternative<MetadataRequest>(request->content)) {
-    EXPECT_TRUE(send_propagation_metadata_before(peer, id, header, body, deadline));
-  } else if (const auto* query = std::get_if<propagation::Query>(&request->content)) {
-    EXPECT_TRUE(send_pieces(peer, id, *query, header, body, deadline));
-  } else {
-    ADD_FAILURE() << "another request: " << request->content.index();
-  }
-}
 
 }  // namespace
 
@@ -411,11 +421,7 @@ TEST_F(Peers, SendAllPiecesToWhoDoesNotUnderstandBusy) {
   const Bytes body = test_body(40'000'000);
   const ledger::Header header = header_of(body);
   const BodyClaim claimed = claim(header);
-  auto books = ledger(header);
-  auto metadata = talk([&] { serve(answers, header, body); },
-                       [&] { return fetch_propagation_metadata(asks, 1, header, books, claimed); });
-  const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(
-      std::move(*metadata).into_transfer(books, budget).value());
+  const auto transfer = described(header, body, claimed);
 
   // Six others take the block, too, and the line seems to be slow. Their clock is far ahead, so
   // that it does not matter how long this test takes.
@@ -493,11 +499,7 @@ TEST_F(Peers, AreToBlameForAnAnswerThatCameBefore) {
   const Bytes body = test_body(20'000);
   const ledger::Header header = header_of(body);
   const BodyClaim claimed = claim(header);
-  auto books = ledger(header);
-  auto metadata = talk([&] { serve(answers, header, body); },
-                       [&] { return fetch_propagation_metadata(asks, 1, header, books, claimed); });
-  const auto transfer = std::make_shared<Guarded<propagation::Transfer>>(
-      std::move(metadata).value().into_transfer(books, budget).value());
+  const auto transfer = described(header, body, claimed);
   const auto batch =
       (*propagation::lock(transfer))
           ->next_batch(asks.fingerprint(), std::nullopt, 9, std::chrono::steady_clock::now())
