@@ -17,8 +17,6 @@ Result<std::uint16_t> ByteReader::u16() { return number<std::uint16_t, false>();
 Result<std::uint32_t> ByteReader::u32() { return number<std::uint32_t, false>(); }
 Result<std::uint64_t> ByteReader::u64() { return number<std::uint64_t, false>(); }
 Result<std::uint16_t> ByteReader::u16_be() { return number<std::uint16_t, true>(); }
-Result<std::uint32_t> ByteReader::u32_be() { return number<std::uint32_t, true>(); }
-Result<std::uint64_t> ByteReader::u64_be() { return number<std::uint64_t, true>(); }
 
 Result<U128> ByteReader::u128() {
   if (remaining() < sizeof(U128)) return too_short();
@@ -32,17 +30,6 @@ Result<ByteView> ByteReader::take(std::size_t count) {
   const ByteView result = bytes_.subspan(position_, count);
   position_ += count;
   return result;
-}
-
-Result<std::uint32_t> ByteReader::count_u32(std::uint32_t most, std::size_t bytes_each,
-                                            std::string_view text) {
-  const std::size_t before = position_;
-  const std::uint32_t count = KORVANE_TRY(u32());
-  if (count > most || (bytes_each != 0 && count > remaining() / bytes_each)) {
-    position_ = before;
-    return fail(std::string(text));
-  }
-  return count;
 }
 
 Result<> ByteReader::finish(std::string_view trailing) const {

@@ -40,13 +40,6 @@ std::optional<std::uint64_t> JsonValue::u64(std::uint64_t most) const {
   return *value;
 }
 
-std::optional<std::int64_t> JsonValue::i64() const {
-  if (const auto* value = std::get_if<std::int64_t>(&value_)) return *value;
-  const auto value = u64(std::numeric_limits<std::int64_t>::max());
-  if (!value) return std::nullopt;
-  return static_cast<std::int64_t>(*value);
-}
-
 std::optional<std::string_view> JsonValue::text() const {
   const auto* value = std::get_if<std::string>(&value_);
   if (value == nullptr) return std::nullopt;

@@ -50,7 +50,6 @@ class JsonValue {
   std::optional<bool> boolean() const;
   std::optional<std::uint64_t> u64(
       std::uint64_t most = std::numeric_limits<std::uint64_t>::max()) const;
-  std::optional<std::int64_t> i64() const;
   std::optional<std::string_view> text() const;
   const JsonArray* array() const;
   const JsonObject* object() const;
