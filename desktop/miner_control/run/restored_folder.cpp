@@ -64,7 +64,7 @@ Result<> close(const path& place, bool outermost) {
   std::filesystem::directory_iterator entry(place, failure), end;
   for (; !failure && entry != end; entry.increment(failure)) {
     // Who keeps something else there decides himself who may read it.
-    if (outermost && !is_nodes(entry->path().filename().native())) continue;
+    if (outermost && !is_nodes(*entry)) continue;
     KORVANE_TRY(close(entry->path(), false));
   }
   if (failure) return unavailable();
