@@ -183,16 +183,18 @@ std::string FixedPeers::to_text(const launch_config::LaunchConfig& launch) const
 Result<> FixedPeers::select(const std::filesystem::path& data_directory,
                             const launch_config::LaunchConfig& launch, std::string_view chosen,
                             const NodeProgram& node, const GoOn& go_on) {
-  const FixedPeers parsed = KORVANE_TRY(or_text(
-      parse(bytes_of(chosen), launch),
-      "Choose a version 1 fixed-peer file for this PELMIRA network with one to four peers."));
+  const auto parsed = parse(bytes_of(chosen), launch);
+  if (!parsed) {
+    return fail(
+        "Choose a version 1 fixed-peer file for this PELMIRA network with one to four peers.");
+  }
   const auto verified = [&]() -> Result<> {
     const auto scratch = KORVANE_TRY(PrivateFolder::create("korvane-peers-"));
     const auto open =
         KORVANE_TRY(or_error(system::PrivateDirectory::open(scratch.path()), invalid().error()));
     KORVANE_TRY(
         or_error(system::write_once(open, "genesis.bin", launch.genesis), invalid().error()));
-    for (const Peer& peer : parsed.peers_) {
+    for (const Peer& peer : parsed->peers_) {
       KORVANE_TRY(
           node.pin_peer(scratch.path(), to_hex(launch.context.genesis_id), peer.identity, go_on));
     }
@@ -201,7 +203,7 @@ Result<> FixedPeers::select(const std::filesystem::path& data_directory,
   KORVANE_TRY(or_text(verified(),
                       "Could not verify the signed peer descriptors against this network and their "
                       "fingerprints."));
-  return or_text(save(data_directory, FIXED_PEERS, parsed.to_text(launch)),
+  return or_text(save(data_directory, FIXED_PEERS, parsed->to_text(launch)),
                  "Could not save the fixed-peer selection.");
 }
 

@@ -660,20 +660,6 @@ TEST_F(MinerTest, TellsNothingOfANodeThatHeHasStopped) {
   EXPECT_EQ(notices, 0);
 }
 
-TEST(PrivateFolder, RemovesWhatKilledApplicationsHaveLeft) {
-  const std::string prefix = "korvane-test-" + std::to_string(getpid()) + "-";
-  const auto used = PrivateFolder::create(prefix);
-  ASSERT_TRUE(used);
-  const std::filesystem::path left = "/tmp/" + prefix + "abcdef";
-  std::filesystem::create_directory(left);
-  for (const auto& folder : {used->path(), left}) {
-    std::filesystem::last_write_time(folder, std::filesystem::file_time_type::clock::now() - 2min);
-  }
-  ASSERT_TRUE(PrivateFolder::create(prefix));
-  EXPECT_TRUE(std::filesystem::exists(used->path()));
-  EXPECT_FALSE(std::filesystem::exists(left));
-}
-
 TEST_F(MinerTest, PinsPeersThatAnUpdateHasBrought) {
   {
     const auto miner = open();
