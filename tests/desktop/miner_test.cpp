@@ -231,8 +231,9 @@ TEST(Mining, ComesBackAfterEveryKill) {
 
     ASSERT_TRUE(application.await_start());
     ASSERT_TRUE(application.await(R"("phase":"preparing")"));
-    // Only the application dies: the system tells its node to end.
+    // Only the application dies: the system ends its node, also one that hangs.
     const pid_t orphan = node_of(data);
+    kill(orphan, SIGSTOP);
     application.laboratory().signal(SIGKILL);
     EXPECT_TRUE(await_end(orphan));
   }
