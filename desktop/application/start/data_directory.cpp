@@ -22,10 +22,11 @@ std::optional<platform::Path> data_directory() {
   std::error_code ignored;  // the next step fails then
   std::filesystem::create_directories(parent, ignored);
   const platform::Path directory = parent / platform::APPLICATION_IDENTIFIER;
-  if (!system::PrivateDirectory::create(directory, {system::Access::any})) return std::nullopt;
-  if (chmod(directory.c_str(), 0700) != 0) return std::nullopt;
+  // It refuses a link, which people leave who have moved the whole folder to another disk.
+  std::ignore = system::PrivateDirectory::create(directory, {system::Access::any});
   const auto real = system::real_path(directory);
-  if (!real) return std::nullopt;
+  if (!real) return directory;
+  std::ignore = chmod(real->c_str(), 0700);
   return *real;
 }
 

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "desktop/miner_control/run/restored_folder.hpp"
 #include "foundation/system/files/private_file.hpp"
 
 namespace korvane::miner {
@@ -72,6 +73,7 @@ Result<std::optional<Miner::Plan>> Miner::plan() const {
 Result<Miner::Plan> Miner::needed_plan() const {
   auto found = KORVANE_TRY(plan());
   if (!found) return unavailable();
+  KORVANE_TRY(check_place(*services_.data_directory, system::FileKind::directory));
   return *std::move(found);
 }
 

@@ -7,6 +7,7 @@
 #include "desktop/miner_control/run/node_files.hpp"
 #include "desktop/miner_control/run/node_program.hpp"
 #include "foundation/system/files/lock_file.hpp"
+#include "foundation/system/files/obstacle.hpp"
 #include "foundation/system/files/paths.hpp"
 #include "foundation/system/files/private_file.hpp"
 
@@ -34,6 +35,13 @@ bool separate(const path& file) {
 
 }  // namespace
 
+Result<> check_place(const path& place, FileKind wanted) {
+  const auto obstacle = system::obstacle_at(place, wanted);
+  if (!obstacle) return {};
+  return ask_user(fmt::format("{} {}. {}, and start mining again.", place.native(), obstacle->fault,
+                              obstacle->way_out));
+}
+
 std::unexpected<Error> belongs_to_another(const path& place) {
   return ask_user(fmt::format(
       "{} belongs to another user of this computer. Give it back to your user account, with all "
@@ -47,10 +55,7 @@ Result<> close(const path& place, bool outermost) {
   const auto facts = system::facts_at(place);
   if (!facts && facts.error().missing()) return {};
   if (!facts) return unavailable();
-  if (facts->kind == FileKind::link) {
-    return ask_user(fmt::format("{} is a link. Put there what it leads to, and start mining again.",
-                                place.native()));
-  }
+  if (facts->kind == FileKind::link) return check_place(place, FileKind::file);
   if (!facts->own) return belongs_to_another(place);
   if (facts->kind != FileKind::file && facts->kind != FileKind::directory) return {};
   const bool folder = facts->kind == FileKind::directory;

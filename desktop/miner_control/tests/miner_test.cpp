@@ -472,6 +472,21 @@ TEST_F(MinerTest, ProofsOfRewardsOutliveAnInterruptedNewBeginning) {
   EXPECT_GT(at, 10u);
 }
 
+TEST_F(MinerTest, NamesADiskThatIsNotConnected) {
+  const fs::path data = node.data(), away = data.parent_path() / "away";
+  const auto miner = open();
+  fs::rename(data, away);
+  fs::create_symlink("gone", data);
+  EXPECT_EQ(miner->set(RECOMMENDED, {}).error().text,
+            data.native() +
+                " is a link to something that is not there. Connect its disk, or remove "
+                "the link, and start mining again.");
+  fs::remove(data);
+  fs::rename(away, data);
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  EXPECT_TRUE(await(*miner, "mining"));
+}
+
 // After one use as root.
 TEST_F(MinerTest, NamesWhatBelongsToAnotherUser) {
   if (geteuid() != 0) GTEST_SKIP() << "nobody else can give files away";

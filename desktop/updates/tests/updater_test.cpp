@@ -204,6 +204,12 @@ TEST_F(Updates, NameWhatIsInTheWayOfTheirFiles) {
     EXPECT_EQ(Application(*this, signer_).error(), "");
     fs::remove_all(folder);
   }
+  const Path home = data_.path(), away = home.native() + "-away";
+  fs::rename(home, away);
+  fs::create_symlink("gone", home);
+  EXPECT_EQ(Application(*this, signer_).error(), home.native() + std::string(cases[3].fault));
+  fs::remove(home);
+  fs::rename(away, home);
 }
 
 TEST_F(Updates, GoOnAfterMoreReleasesThanARecordHolds) {

@@ -92,7 +92,13 @@ void Worker::end() {
 CommandResult<platform::Path> Worker::custody_file() const {
   if (!services_.data_directory) return std::unexpected(wallet_unavailable());
   const CustodyScope scope = KORVANE_TRY(services_.scope);
-  return scope.custody_file(*services_.data_directory);
+  const platform::Path file = scope.custody_file(*services_.data_directory);
+  // A wallet whose disk is not connected is no missing one.
+  std::error_code failure;
+  if (!std::filesystem::is_directory(*services_.data_directory, failure)) {
+    if (const auto trouble = missing_permission(file)) return std::unexpected(refusal_of(*trouble));
+  }
+  return file;
 }
 
 Worker::KeptWallets Worker::kept_beside(const platform::Path& custody_file) {

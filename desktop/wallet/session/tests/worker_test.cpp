@@ -484,6 +484,18 @@ TEST_F(WorkerTest, NamesTheRecipientOfRewardsOnlyWhileTheWalletIsOpen) {
   EXPECT_EQ(ask(ours), "Mining is unavailable.");
 }
 
+// The page would offer to create one.
+TEST_F(WorkerTest, DoesNotTakeAWalletWhoseDiskIsNotConnectedForAMissingOne) {
+  const std::string data = home_.path("data");
+  std::filesystem::create_symlink(home_.path("gone"), data);
+  const auto file = worker().custody_file();
+  ASSERT_FALSE(file);
+  EXPECT_EQ(file.error().message,
+            data +
+                " is a link to something that is not there. Connect its disk, or remove the "
+                "link.");
+}
+
 TEST_F(WorkerTest, StaysWholeWhenEverythingHappensAtOnce) {
   worker();
   ASSERT_EQ(run("restore"), "open");
