@@ -4,15 +4,6 @@
 
 namespace korvane::application {
 
-namespace {
-
-std::optional<std::uint64_t> chain_height(wallet::BackgroundSync& sync) {
-  const wallet::SyncStatus status = sync.status();
-  return std::max(status.verified_height, status.applied_height);
-}
-
-}  // namespace
-
 Mining::Mining(const Services& services)
     : dialogs_(services.dialogs),
       network_(services.network),
@@ -26,7 +17,7 @@ Mining::Mining(const Services& services)
                     return wallet.worker().mining_recipient(binding);
                   },
               .wallet_height =
-                  [&wallet = services.wallet] { return chain_height(wallet.worker().sync()); },
+                  [&wallet = services.wallet] { return wallet.worker().sync().chain_height(); },
               .wallet_view = [&wallet = services.wallet] { return wallet.worker().open_view(); },
               .ask_wallet = [&wallet = services.wallet] { wallet.worker().sync().sync_now(); },
               // Without a keychain the miner's status alone tells of it.

@@ -57,6 +57,9 @@ class BackgroundSync {
 
   SyncStatus status();
   std::optional<AppliedView> applied_view();
+  // Of the chain. Nothing without a look at it in the last hour: a wallet opens with the view that
+  // it has kept, and the chain may be much longer by now.
+  std::optional<std::uint64_t> chain_height();
   // A view that the user sees now.
   void restore_applied(const Summary& summary);
   // The same, and its payments are looked after.

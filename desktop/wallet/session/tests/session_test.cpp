@@ -143,6 +143,27 @@ TEST(BackgroundSync, LooksAtTheChainWhenItIsTime) {
 }
 
 // Also where it looks at the chain again before a minute has passed.
+// A miner that took an old height for that of a young chain began at its first block.
+TEST(BackgroundSync, KnowsTheHeightOfTheChainOnlyFromARecentLook) {
+  SettableClock clock;
+  BackgroundSync sync(clock, [](const auto&, const auto&) {});
+  EXPECT_FALSE(sync.chain_height());
+  Summary kept;
+  kept.height = 200;
+  kept.synced_at = clock.unix_seconds();
+  clock.set_unix_ms(clock.unix_ms() + 24 * 3'600'000);
+  sync.restore_applied(kept);
+  EXPECT_FALSE(sync.chain_height());
+  sync.publish(500, {});
+  EXPECT_EQ(sync.chain_height(), 500u);
+  clock.set_unix_ms(clock.unix_ms() + 3'601'000);
+  EXPECT_FALSE(sync.chain_height());
+  kept.height = 520;
+  kept.synced_at = clock.unix_seconds();
+  sync.applied(kept);
+  EXPECT_EQ(sync.chain_height(), 520u);
+}
+
 TEST(BackgroundSync, RestsEachMinute) {
   for (const auto period : {10s, 30s, 60s, 600s}) {
     SettableClock clock;
