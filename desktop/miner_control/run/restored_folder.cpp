@@ -36,7 +36,10 @@ bool separate(const path& file) {
 }  // namespace
 
 Result<> check_place(const path& place, FileKind wanted) {
-  const auto obstacle = system::obstacle_at(place, wanted);
+  auto obstacle = system::obstacle_at(place, wanted);
+  if (const auto facts = system::facts_at(place); !facts && facts.error().missing()) {
+    obstacle = {"is not there any more", "Connect its disk"};
+  }
   if (!obstacle) return {};
   return ask_user(fmt::format("{} {}. {}, and start mining again.", place.native(), obstacle->fault,
                               obstacle->way_out));

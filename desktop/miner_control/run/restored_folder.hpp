@@ -12,7 +12,7 @@ namespace korvane::miner {
 // What he has to mend himself is an error for him.
 Result<> close_to_others(const std::filesystem::path& folder);
 
-// Refuses what lies there if it is something else, also a link. Nothing is none of that.
+// Refuses a place with nothing, or with something else, also with a link.
 Result<> check_place(const std::filesystem::path& place, system::FileKind wanted);
 std::unexpected<Error> belongs_to_another(const std::filesystem::path& place);
 

@@ -476,6 +476,8 @@ TEST_F(MinerTest, NamesADiskThatIsNotConnected) {
   const fs::path data = node.data(), away = data.parent_path() / "away";
   const auto miner = open();
   fs::rename(data, away);
+  EXPECT_EQ(miner->set(RECOMMENDED, {}).error().text,
+            data.native() + " is not there any more. Connect its disk, and start mining again.");
   fs::create_symlink("gone", data);
   EXPECT_EQ(miner->set(RECOMMENDED, {}).error().text,
             data.native() +

@@ -45,6 +45,7 @@ class WorkerTest : public testing::Test {
       const std::lock_guard held(mutex_);
       events_.push_back(event);
     };
+    std::filesystem::create_directory(home_.path("data"));
     worker_ = std::make_unique<Worker>(Worker::Services{
         .data_directory = home_.path("data"),
         .scope = scope,
@@ -486,14 +487,15 @@ TEST_F(WorkerTest, NamesTheRecipientOfRewardsOnlyWhileTheWalletIsOpen) {
 
 // The page would offer to create one.
 TEST_F(WorkerTest, DoesNotTakeAWalletWhoseDiskIsNotConnectedForAMissingOne) {
+  worker();
+  const auto told = [&] { return worker_->custody_file().error().message; };
   const std::string data = home_.path("data");
+  std::filesystem::remove(data);
+  EXPECT_EQ(told(), data + " is not there any more. Connect its disk, and open Korvane again.");
   std::filesystem::create_symlink(home_.path("gone"), data);
-  const auto file = worker().custody_file();
-  ASSERT_FALSE(file);
-  EXPECT_EQ(file.error().message,
-            data +
-                " is a link to something that is not there. Connect its disk, or remove the "
-                "link.");
+  EXPECT_EQ(told(), data +
+                        " is a link to something that is not there. Connect its disk, or remove "
+                        "the link.");
 }
 
 TEST_F(WorkerTest, StaysWholeWhenEverythingHappensAtOnce) {
