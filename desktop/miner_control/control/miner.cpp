@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "desktop/miner_control/run/restored_folder.hpp"
-#include "foundation/system/files/private_file.hpp"
 
 namespace korvane::miner {
 
@@ -17,21 +16,6 @@ constexpr auto INSTALL_PATIENCE = 20s;
 constexpr auto RESTART_PATIENCE = 30s;
 
 std::unexpected<Error> update_required() { return fail("An update is required to mine."); }
-
-// How the node tells of its first chain while it fetches it.
-struct FetchProgress {
-  static constexpr bool IGNORES_OTHERS = true;
-  std::uint64_t process_id = 0;
-  SyncProgress progress;
-
-  static void fields(auto& self, auto&& visit) {
-    visit("process_id", self.process_id, Field::required);
-    visit("phase", self.progress.phase, Field::required);
-    visit("height", self.progress.height, Field::may_miss);
-    visit("target_height", self.progress.target_height, Field::may_miss);
-    visit("percent", self.progress.percent, Field::may_miss);
-  }
-};
 
 }  // namespace
 
@@ -209,20 +193,12 @@ void Miner::show_without_run(Status& status, const State& state) const {
 
 void Miner::show_signed_start(Status& status, pid_t process) const {
   status.phase = Phase::preparing;
-  const auto read = [&]() -> Result<FetchProgress> {
-    const Plan plan = KORVANE_TRY(needed_plan());
-    const auto directory =
-        KORVANE_TRY(or_text(system::PrivateDirectory::open(plan.directory), "no directory"));
-    const auto file =
-        KORVANE_TRY(or_text(system::PrivateFile::open(directory, FETCH_PROGRESS, {}), "no file"));
-    const Bytes text = KORVANE_TRY(or_text(file.read_all(MOST_FETCH_PROGRESS), "no text"));
-    const JsonValue json = KORVANE_TRY(parse_json(text, MOST_FETCH_PROGRESS));
-    return read_record<FetchProgress>(json);
-  }();
+  const auto plan = this->plan();
+  const auto told = plan && *plan ? FetchFrame::read((*plan)->directory) : std::nullopt;
   // After a failure it begins again by itself.
-  if (read && read->process_id == static_cast<std::uint64_t>(process) &&
-      read->progress.phase != "failed") {
-    status.sync_progress = read->progress;
+  if (told && told->process_id == static_cast<std::uint64_t>(process) &&
+      told->progress.phase != "failed") {
+    status.sync_progress = told->progress;
   }
 }
 
@@ -348,7 +324,7 @@ Result<> Miner::stop_for_update_install() {
   Lock held(mutex_);
   if (!state_.run) return {};
   changed_.wait_for(held, INSTALL_PATIENCE, [this] { return !state_.run; });
-  if (state_.run || !state_.ended_in_order) return fail("stop_failed");
+  if (state_.run || state_.failed) return fail("stop_failed");
   return {};
 }
 

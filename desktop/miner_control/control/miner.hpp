@@ -131,7 +131,6 @@ class Miner {
     std::optional<RewardMode> reward;
     std::optional<Mode> mode;
     std::optional<Run> run;
-    bool ended_in_order = true;  // the last run
     // Wishes to start, in the order in which they came.
     std::uint64_t asked = 0;
     std::uint64_t answered = 0;

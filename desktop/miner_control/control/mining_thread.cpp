@@ -82,7 +82,6 @@ void Miner::mine(std::uint64_t asked) {
     const std::lock_guard held(mutex_);
     by_itself = !state_.run->stopping;
     state_.run.reset();
-    state_.ended_in_order = outcome.has_value();
     state_.failed = failed;
     if (!outcome) state_.wanted = false;
     wake(state_);  // it may be wanted again, otherwise than before

@@ -24,7 +24,6 @@ constexpr std::uint64_t MOST_BYTES = 1'048'576;
 constexpr std::size_t MOST_PEERS = 4;
 constexpr const char* PUBLIC_LISTENER = "0.0.0.0:40201";
 constexpr const char* LOCAL_LISTENER = "127.0.0.1:40201";
-constexpr system::FileRules ANY{system::Access::any, false, false};
 
 std::unexpected<Error> invalid() { return fail("invalid data"); }
 
@@ -34,10 +33,10 @@ JsonValue limits(std::uint64_t inbound) {
 
 // Nothing if there is no such file.
 Result<std::optional<Bytes>> read_saved(const std::filesystem::path& directory, const char* name) {
-  const auto open = system::PrivateDirectory::open(directory, ANY);
+  const auto open = system::PrivateDirectory::open(directory, system::ANY_FILE);
   if (!open && open.error().missing()) return std::nullopt;
   if (!open) return invalid();
-  const auto file = system::PrivateFile::open(*open, name, ANY);
+  const auto file = system::PrivateFile::open(*open, name, system::ANY_FILE);
   if (!file && file.error().missing()) return std::nullopt;
   if (!file && file.error().number == EACCES) return belongs_to_another(directory / name);
   if (!file) return invalid();
@@ -47,7 +46,7 @@ Result<std::optional<Bytes>> read_saved(const std::filesystem::path& directory, 
 Result<> save(const std::filesystem::path& directory, const char* name, const std::string& text) {
   std::error_code failure;  // the next step fails then
   std::filesystem::create_directories(directory, failure);
-  const auto open = system::PrivateDirectory::open(directory, ANY);
+  const auto open = system::PrivateDirectory::open(directory, system::ANY_FILE);
   if (!open || !system::replace_file(*open, name, bytes_of(text))) return invalid();
   return {};
 }
@@ -216,8 +215,8 @@ Result<std::optional<FixedPeers>> FixedPeers::load(const std::filesystem::path& 
 
 Result<> FixedPeers::clear(const std::filesystem::path& data_directory) {
   constexpr const char* FAILED = "Could not clear the fixed-peer selection.";
-  const auto open =
-      KORVANE_TRY(or_text(system::PrivateDirectory::open(data_directory, ANY), FAILED));
+  const auto open = KORVANE_TRY(
+      or_text(system::PrivateDirectory::open(data_directory, system::ANY_FILE), FAILED));
   const auto removed = open.remove(FIXED_PEERS);
   if (!removed && !removed.error().missing()) return fail(FAILED);
   return or_text(open.flush(), FAILED);

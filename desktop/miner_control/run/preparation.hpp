@@ -13,10 +13,6 @@ std::filesystem::path node_directory(const std::filesystem::path& data_directory
 // a chain no longer than that, everybody has the first one.
 inline constexpr std::uint64_t MOST_BEHIND = 280;
 
-// Where the node tells how far its first chain has come.
-inline constexpr const char* FETCH_PROGRESS = "bootstrap-progress.json";
-inline constexpr std::uint64_t MOST_FETCH_PROGRESS = 16'384;
-
 inline constexpr const char* LOOKUP_SOCKET = "lookup.sock";  // in the lookup folder
 
 // A node that can run. Nobody else runs it as long as this lives.

@@ -10,8 +10,20 @@ namespace {
 constexpr std::uint64_t MOST_BYTES = 131'072;
 constexpr std::uint64_t FRESH_MS = 5000;
 constexpr std::uint64_t CLOCK_DIFFERENCE_MS = 1000;
-constexpr system::FileRules ANY{system::Access::any, false, false};
 constexpr std::string_view RECOVERY = "manual_recovery_required";
+
+template <class Record>
+std::optional<Record> read_file(const std::filesystem::path& node_directory, const char* name) {
+  const auto directory = system::PrivateDirectory::open(node_directory, system::ANY_FILE);
+  if (!directory) return std::nullopt;
+  const auto file = system::PrivateFile::open(*directory, name, system::ANY_FILE);
+  const auto bytes = file ? file->read_all(MOST_BYTES) : std::unexpected(file.error());
+  if (!bytes) return std::nullopt;
+  const auto json = parse_json(*bytes, MOST_BYTES);
+  auto record = json ? read_record<Record>(*json) : std::unexpected(json.error());
+  if (!record) return std::nullopt;
+  return *std::move(record);
+}
 
 }  // namespace
 
@@ -21,17 +33,11 @@ Result<Frame::HashRate> Frame::HashRate::from_json(const JsonValue& json) {
 }
 
 std::optional<Frame> Frame::read(const std::filesystem::path& node_directory) {
-  const auto directory = system::PrivateDirectory::open(node_directory, ANY);
-  if (!directory) return std::nullopt;
-  const auto file = system::PrivateFile::open(*directory, "service-status.json", ANY);
-  if (!file) return std::nullopt;
-  const auto bytes = file->read_all(MOST_BYTES);
-  if (!bytes) return std::nullopt;
-  const auto json = parse_json(*bytes, MOST_BYTES);
-  if (!json) return std::nullopt;
-  auto frame = read_record<Frame>(*json);
-  if (!frame) return std::nullopt;
-  return *std::move(frame);
+  return read_file<Frame>(node_directory, "service-status.json");
+}
+
+std::optional<FetchFrame> FetchFrame::read(const std::filesystem::path& node_directory) {
+  return read_file<FetchFrame>(node_directory, "bootstrap-progress.json");
 }
 
 bool Frame::is_fresh(std::uint64_t now_ms) const {

@@ -137,4 +137,21 @@ struct Frame {
   std::optional<SyncProgress> body_progress() const;
 };
 
+// How the node tells of its first chain while it fetches it.
+struct FetchFrame {
+  static constexpr bool IGNORES_OTHERS = true;
+  std::uint64_t process_id = 0;
+  SyncProgress progress;
+
+  static void fields(auto& self, auto&& visit) {
+    visit("process_id", self.process_id, Field::required);
+    visit("phase", self.progress.phase, Field::required);
+    visit("height", self.progress.height, Field::may_miss);
+    visit("target_height", self.progress.target_height, Field::may_miss);
+    visit("percent", self.progress.percent, Field::may_miss);
+  }
+
+  static std::optional<FetchFrame> read(const std::filesystem::path& node_directory);
+};
+
 }  // namespace korvane::miner
