@@ -63,12 +63,16 @@ CommandResult<> write_label(const Path& labels, const Path& safe, std::string_vi
     return std::unexpected(crypto::safe_operation_failed("Vault location is unavailable."));
   }
   std::error_code failure;
-  std::filesystem::create_directories(labels, failure);
+  std::filesystem::create_directory(labels, failure);
   if (failure) {
-    const auto obstacle = system::obstacle_at(labels, system::FileKind::directory);
-    if (!obstacle) return std::unexpected(crypto::safe_operation_failed(failure));
-    return std::unexpected(crypto::safe_operation_failed(
-        fmt::format("{} {}. {}.", labels.native(), obstacle->fault, obstacle->way_out)));
+    // The disk of the folder around it may not be connected.
+    for (const Path& place : {labels.parent_path(), labels}) {
+      if (const auto obstacle = system::obstacle_at(place, system::FileKind::directory)) {
+        return std::unexpected(crypto::safe_operation_failed(
+            fmt::format("{} {}. {}.", place.native(), obstacle->fault, obstacle->way_out)));
+      }
+    }
+    return std::unexpected(crypto::safe_operation_failed(failure));
   }
   std::string temporary = labels / ".tmpXXXXXX";
   const system::Descriptor file(mkostemp(temporary.data(), O_CLOEXEC));

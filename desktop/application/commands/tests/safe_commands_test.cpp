@@ -76,7 +76,10 @@ class SafeCommands : public testing::Test {
   }};
   CommandTable table;
 
-  void SetUp() override { add(false); }
+  void SetUp() override {
+    std::filesystem::create_directory(temporary.path("data"));
+    add(false);
+  }
   void add(bool standard_only) {
     table = {};
     add_safe_commands(table, {bridge, dialogs, passwords, temporary.path("data"), standard_only,

@@ -244,6 +244,11 @@ TEST_F(Session, KeepsTheNameThatTheUserChose) {
   const auto safe = adapter.create_standard(folder, "typed", PASSWORD);
   EXPECT_EQ(code(adapter.rename(safe->id, " x")), "INVALID_NAME");
   EXPECT_EQ(code(adapter.rename("another", "x")), "SAFE_NOT_FOUND");
+  std::filesystem::create_symlink("gone", labels.parent_path());
+  EXPECT_EQ(message(adapter.rename(safe->id, "Zwölf")),
+            labels.parent_path().native() +
+                " is a link to something that is not there. Connect its disk, or remove the link.");
+  std::filesystem::remove(labels.parent_path());
   std::filesystem::create_directory(labels.parent_path());
   std::ofstream(labels) << "notes";
   EXPECT_EQ(message(adapter.rename(safe->id, "Zwölf")),
