@@ -319,7 +319,8 @@ void Worker::sync_once(BackgroundSync::Generation generation) {
       });
     }
   }
-  if (!services_.follow_chain) return;
+  // It makes its folder anew, also in place of a disk that is not connected any more.
+  if (!services_.follow_chain || !custody_file()) return;
   const auto unwanted = [this, generation] {
     return !sync_.current(generation) || !public_sync_allowed();
   };

@@ -487,6 +487,11 @@ TEST_F(WorkerTest, NamesTheRecipientOfRewardsOnlyWhileTheWalletIsOpen) {
 
 // The page would offer to create one.
 TEST_F(WorkerTest, DoesNotTakeAWalletWhoseDiskIsNotConnectedForAMissingOne) {
+  std::atomic<int> rounds = 0;
+  follow_chain_ = [&](const auto&, const auto&) {
+    ++rounds;
+    return Followed{};
+  };
   worker();
   const auto told = [&] { return worker_->custody_file().error().message; };
   const std::string data = home_.path("data");
@@ -496,6 +501,10 @@ TEST_F(WorkerTest, DoesNotTakeAWalletWhoseDiskIsNotConnectedForAMissingOne) {
   EXPECT_EQ(told(), data +
                         " is a link to something that is not there. Connect its disk, or remove "
                         "the link.");
+  ASSERT_TRUE(worker_->start_sync());
+  while (worker_->sync().is_due()) std::this_thread::sleep_for(1ms);
+  worker_->end();
+  EXPECT_EQ(rounds, 0);  // it would make the folder anew
 }
 
 TEST_F(WorkerTest, StaysWholeWhenEverythingHappensAtOnce) {
