@@ -142,7 +142,6 @@ TEST(BackgroundSync, LooksAtTheChainWhenItIsTime) {
   EXPECT_FALSE(sync.next());
 }
 
-// Also where it looks at the chain again before a minute has passed.
 // A miner that took an old height for that of a young chain began at its first block.
 TEST(BackgroundSync, KnowsTheHeightOfTheChainOnlyFromARecentLook) {
   SettableClock clock;
@@ -164,6 +163,7 @@ TEST(BackgroundSync, KnowsTheHeightOfTheChainOnlyFromARecentLook) {
   EXPECT_EQ(sync.chain_height(), 520u);
 }
 
+// Also where it looks at the chain again before a minute has passed.
 TEST(BackgroundSync, RestsEachMinute) {
   for (const auto period : {10s, 30s, 60s, 600s}) {
     SettableClock clock;
