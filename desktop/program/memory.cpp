@@ -19,37 +19,56 @@ using korvane::platform_linux::KeptMemory;
 
 namespace {
 
-// What stands behind a function of the same name here.
-template <class Function>
-Function* library_function(const char* name) {
-  return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+// A function that stands behind one of the same name here.
+struct Next {
+  const char* name;
+  template <class Function>
+  operator Function*() const {
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+  }
+};
+
+// Those of the system, or of a library that the user has preloaded. Aligned memory comes from
+// there, too, and is freed here.
+struct Library {
+  void* (*malloc)(std::size_t);
+  void* (*calloc)(std::size_t, std::size_t);
+  void* (*realloc)(void*, std::size_t);
+  void (*free)(void*);
+};
+
+const Library& library() {
+  static constinit Library functions{};
+  // At the first call, before there are threads. `dlsym` allocates only where it fails.
+  if (functions.free == nullptr) [[unlikely]] {
+    functions = {Next("malloc"), Next("calloc"), Next("realloc"), Next("free")};
+  }
+  return functions;
 }
 
 }  // namespace
 
 extern "C" {
 
-void* __libc_malloc(std::size_t size);
-void* __libc_calloc(std::size_t count, std::size_t size);
-void* __libc_realloc(void* memory, std::size_t size);
-void __libc_free(void* memory);
-
 void* malloc(std::size_t size) noexcept {
-  return KeptMemory::lives() ? KeptMemory::keep(__libc_malloc(size), size) : __libc_malloc(size);
+  const auto allocate = library().malloc;
+  return KeptMemory::lives() ? KeptMemory::keep(allocate(size), size) : allocate(size);
 }
 
 void* calloc(std::size_t count, std::size_t size) noexcept {
-  return KeptMemory::lives() ? KeptMemory::keep(__libc_calloc(count, size), count * size)
-                             : __libc_calloc(count, size);
+  const auto allocate = library().calloc;
+  return KeptMemory::lives() ? KeptMemory::keep(allocate(count, size), count * size)
+                             : allocate(count, size);
 }
 
 void free(void* memory) noexcept {
+  if (memory == nullptr) return;
   if (KeptMemory::lives()) KeptMemory::wipe(memory, malloc_usable_size(memory));
-  __libc_free(memory);
+  library().free(memory);
 }
 
 void* realloc(void* memory, std::size_t size) noexcept {
-  if (!KeptMemory::lives()) return __libc_realloc(memory, size);
+  if (!KeptMemory::lives()) return library().realloc(memory, size);
   if (memory == nullptr) return malloc(size);
   if (size == 0) {
     free(memory);
@@ -64,12 +83,12 @@ void* realloc(void* memory, std::size_t size) noexcept {
 }
 
 void* g_slice_alloc(std::size_t size) {
-  static auto* const allocate = library_function<void*(std::size_t)>("g_slice_alloc");
+  static void* (*const allocate)(std::size_t) = Next("g_slice_alloc");
   return KeptMemory::lives() ? KeptMemory::keep(allocate(size), size) : allocate(size);
 }
 
 void g_slice_free1(std::size_t size, void* memory) {
-  static auto* const release = library_function<void(std::size_t, void*)>("g_slice_free1");
+  static void (*const release)(std::size_t, void*) = Next("g_slice_free1");
   if (KeptMemory::lives()) KeptMemory::wipe(memory, size);
   release(size, memory);
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <filesystem>
 #include <future>
 
 #include "desktop/platform_linux/testing/virtual_display.hpp"
@@ -21,16 +22,16 @@ class OpenPanel {
  public:
   OpenPanel(const VirtualDisplay& display, const std::string& home, const std::string& kind,
             std::string_view title, const std::vector<std::string>& options = {},
-            const std::string& text_scale = "1") {
+            const std::vector<std::string>& environment = {}) {
     system::Command command{KORVANE_LABORATORY,
                             {"panel", kind, "--events"},
                             {"DISPLAY=" + display.name(), "HOME=" + home, "XDG_RUNTIME_DIR=" + home,
                              "PATH=/usr/bin:/bin", "NO_AT_BRIDGE=1", "GSETTINGS_BACKEND=memory",
-                             "GDK_DPI_SCALE=" + text_scale,
                              // The laboratory prints with a library that looks for functions at
                              // their first call, which puts registers on the stack.
                              "LD_BIND_NOW=1"}};
     command.arguments.insert(command.arguments.end(), options.begin(), options.end());
+    command.environment.insert(command.environment.end(), environment.begin(), environment.end());
     command.pipe_input = command.pipe_output = true;
     process_.emplace(system::ChildProcess::start(command).value());
     input_ = process_->take_input();
@@ -124,6 +125,16 @@ TEST_F(Panels, GiveWhatIsTypedToTheirCallerAlone) {
   }
 }
 
+// The compiler's own finds all that is freed elsewhere than it was allocated.
+TEST_F(Panels, LiveWithAnAllocatorThatTheirUserHasPreloaded) {
+  ASSERT_TRUE(std::filesystem::exists(KORVANE_STRICT_ALLOCATOR));
+  OpenPanel panel(display, home.path(), "vault", "Enter vault password", {},
+                  {"LD_PRELOAD=" KORVANE_STRICT_ALLOCATOR, "ASAN_OPTIONS=detect_leaks=0"});
+  display.type(panel.window(), U"opal river 9\xff0d");
+  EXPECT_EQ(panel.line(), "the caller gets 12 bytes");
+  EXPECT_TRUE(panel.ends_well());
+}
+
 TEST_F(Panels, LetAMistypedWordBeCorrectedAtOnce) {
   constexpr char32_t CORRECTION[] = {U'\xff08', U'e', U'\xff09', U'\xff0d', 0};
   OpenPanel panel = open("restore", "Restore wallet");
@@ -207,7 +218,8 @@ TEST_F(Panels, CanBeLeftInEveryWay) {
 
 // Where they are higher than the screen, they scroll above their buttons.
 TEST_F(Panels, KeepTheirButtonsOnTheScreenWhenTextIsLarge) {
-  const OpenPanel panel(display, home.path(), "replacement", "Restore wallet", {}, "3");
+  const OpenPanel panel(display, home.path(), "replacement", "Restore wallet", {},
+                        {"GDK_DPI_SCALE=3"});
   for (const Deadline deadline(20s); !display.shows(FIRST_BUTTON);) ASSERT_TRUE(deadline.check());
 }
 
