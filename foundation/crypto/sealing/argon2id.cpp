@@ -1,11 +1,13 @@
 #include "foundation/crypto/sealing/argon2id.hpp"
 
+#include "foundation/crypto/keys/key_memory.hpp"
 #include "foundation/crypto/openssl.hpp"
 
 namespace korvane::crypto {
 
 std::optional<SecretArray<32>> argon2id(ByteView password, ByteView salt, Argon2Cost cost) {
   static EVP_KDF* const algorithm = EVP_KDF_fetch(nullptr, "ARGON2ID", nullptr);
+  const KeyMemory memory;  // OpenSSL copies the password, and its last block gives the key away
   const std::unique_ptr<EVP_KDF_CTX, OpensslFree<EVP_KDF_CTX_free>> context(
       EVP_KDF_CTX_new(algorithm));
   std::uint32_t lanes = 1;

@@ -6,12 +6,14 @@
 #include <string>
 #include <tuple>
 
+#include "foundation/values/bytes/secret.hpp"
+
 namespace korvane::system {
 
 bool process_holds(pid_t process, ByteView bytes, Pages pages) {
   const std::string folder = "/proc/" + std::to_string(process);
   std::ifstream maps(folder + "/smaps"), memory(folder + "/mem");
-  Bytes content;
+  SecretBytes content;  // the process may be this one
   std::uint64_t begin = 0, end = 0;
   for (std::string line; std::getline(maps, line);) {
     std::uint64_t from = 0, to = 0;
