@@ -116,6 +116,10 @@ Result<Id> verify_header_work(const HeaderRules& rules, std::span<const Header> 
   return hash;
 }
 
+void release_work_cache() {
+  if (auto caches = wallet_caches()) (*caches)->clear();
+}
+
 Result<> advance_header(HeaderTip& tip, const Header& header) {
   const auto advanced = tip.advance(header);
   if (advanced) return {};

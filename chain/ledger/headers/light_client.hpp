@@ -39,6 +39,9 @@ Result<std::vector<Id>> verify_headers(const HeaderRules& rules, const HeaderTip
                                        std::span<const Header> next, std::uint64_t local_time,
                                        WorkerPool& pool);
 
+// Gives back 256 MiB, which the next proof of work takes again. Waits while others check one.
+void release_work_cache();
+
 // A failure leaves the tip as it was.
 Result<> advance_header(HeaderTip& tip, const Header& header);
 

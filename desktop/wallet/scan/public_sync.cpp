@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "chain/ledger/headers/light_client.hpp"
 #include "chain/ledger/receipts/receipt_block.hpp"
 #include "desktop/wallet/scan/in_background.hpp"
 #include "foundation/system/machine/machine.hpp"
@@ -124,6 +125,7 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
     if (!reached) failed_ = origin;
     if (reached || !deadline.check()) break;
   }
+  ledger::release_work_cache();
   save();
   round.cached_height = cached_height(cache);
   return round;

@@ -11,7 +11,6 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds PERIOD = 600s;
 constexpr std::chrono::seconds IN_TROUBLE = 30s;
-constexpr std::chrono::seconds BETWEEN_RESTS = 60s;
 
 }  // namespace
 
@@ -28,10 +27,7 @@ JsonValue SyncStatus::to_json() const {
 // --- when ----------------------------------------------------------------------------------------
 
 BackgroundSync::BackgroundSync(const Clock& clock, SendEvent send_event)
-    : clock_(clock),
-      send_event_(std::move(send_event)),
-      due_(clock.monotonic()),
-      resting_at_(due_ + BETWEEN_RESTS) {}
+    : clock_(clock), send_event_(std::move(send_event)), due_(clock.monotonic()) {}
 
 void BackgroundSync::schedule(bool suspended, bool stop) {
   const std::lock_guard held(schedule_mutex_);
@@ -62,7 +58,7 @@ void BackgroundSync::hurry(std::chrono::seconds wait) {
   changed_.notify_all();
 }
 
-std::optional<BackgroundSync::Generation> BackgroundSync::next(const std::function<void()>& rest) {
+std::optional<BackgroundSync::Generation> BackgroundSync::next() {
   std::unique_lock held(schedule_mutex_);
   for (;;) {
     if (stopped_) return std::nullopt;
@@ -71,18 +67,11 @@ std::optional<BackgroundSync::Generation> BackgroundSync::next(const std::functi
       continue;
     }
     const Instant now = clock_.monotonic();
-    if (rest && now >= resting_at_) {
-      resting_at_ = now + BETWEEN_RESTS;
-      held.unlock();
-      rest();
-      held.lock();
-      continue;
-    }
     if (now >= due_) {
       due_ = now + PERIOD;
       return generation_;
     }
-    changed_.wait_for(held, (rest ? std::min(due_, resting_at_) : due_) - now);
+    changed_.wait_for(held, due_ - now);
   }
 }
 

@@ -47,9 +47,8 @@ class BackgroundSync {
   void sync_now();
   void schedule_payment(std::uint64_t unix_seconds);
 
-  // Waits until it is time. Nothing: it has stopped. Calls `rest` once a minute, however short the
-  // waits are. For one thread.
-  std::optional<Generation> next(const std::function<void()>& rest = {});
+  // Waits until it is time. Nothing: it has stopped. For one thread.
+  std::optional<Generation> next();
   // Whether `next` would not wait.
   bool is_due();
   // Whether what began with this one is still wanted.
@@ -78,7 +77,6 @@ class BackgroundSync {
   std::mutex schedule_mutex_;
   std::condition_variable changed_;
   Instant due_;
-  Instant resting_at_;
   Generation generation_ = 0;
   bool suspended_ = false;
   bool stopped_ = false;

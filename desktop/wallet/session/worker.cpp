@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <thread>
 
-#include "chain/ledger/proof_of_work/light_hash.hpp"
 #include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/session/refusals.hpp"
 #include "foundation/system/files/paths.hpp"
@@ -299,9 +298,7 @@ Result<> Worker::start_idle_timer() {
 Result<> Worker::start_sync() {
   if (!services_.scope || !services_.scope->network || !services_.data_directory) return {};
   sync_thread_ = KORVANE_TRY(start_thread("wallet-sync", 0, [this] {
-    while (const auto generation = sync_.next(ledger::release_unused_light_caches)) {
-      sync_once(*generation);
-    }
+    while (const auto generation = sync_.next()) sync_once(*generation);
   }));
   return {};
 }

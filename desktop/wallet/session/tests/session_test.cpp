@@ -163,20 +163,5 @@ TEST(BackgroundSync, KnowsTheHeightOfTheChainOnlyFromARecentLook) {
   EXPECT_EQ(sync.chain_height(), 520u);
 }
 
-// Also where it looks at the chain again before a minute has passed.
-TEST(BackgroundSync, RestsEachMinute) {
-  for (const auto period : {10s, 30s, 60s, 600s}) {
-    SettableClock clock;
-    BackgroundSync sync(clock, [](const auto&, const auto&) {});
-    int rests = 0;
-    for (auto passed = 0s; passed < 1200s; passed += period) {
-      clock.advance(period);
-      sync.sync_now();
-      ASSERT_TRUE(sync.next([&] { ++rests; }));
-    }
-    EXPECT_EQ(rests, 1200s / std::max<std::chrono::seconds>(period, 60s)) << period.count();
-  }
-}
-
 }  // namespace
 }  // namespace korvane::wallet
