@@ -9,11 +9,9 @@ namespace {
 
 // Looking an algorithm up by name takes longer than hashing a short input, so it is done once.
 const EVP_MD* algorithm(HashKind kind) {
-  static const std::array<const EVP_MD*, 6> algorithms = [] {
-    std::array<const EVP_MD*, 6> found{};
-    // In the order of HashKind.
-    const char* const names[] = {"SHA2-256",   "SHA2-512",    "SHA3-256",
-                                 "KECCAK-256", "BLAKE2B-512", "SHAKE-256"};
+  static const std::array<const EVP_MD*, 2> algorithms = [] {
+    std::array<const EVP_MD*, 2> found{};
+    const char* const names[] = {"SHA2-256", "BLAKE2B-512"};  // in the order of HashKind
     for (std::size_t i = 0; i < found.size(); ++i) {
       found[i] = EVP_MD_fetch(nullptr, names[i], nullptr);
       openssl_must(found[i] != nullptr);
@@ -48,11 +46,6 @@ void HashState::finish(std::span<std::uint8_t> out) {
   KORVANE_REQUIRE(static_cast<std::size_t>(EVP_MD_CTX_get_size(context_.get())) == out.size(),
                   "wrong length of a hash");
   openssl_must(EVP_DigestFinal_ex(context_.get(), out.data(), nullptr) == 1);
-}
-
-void HashState::squeeze(std::span<std::uint8_t> out) {
-  if (out.empty()) return;
-  openssl_must(EVP_DigestSqueeze(context_.get(), out.data(), out.size()) == 1);
 }
 
 void hash_parts(HashKind kind, std::initializer_list<ByteView> parts, std::span<std::uint8_t> out) {

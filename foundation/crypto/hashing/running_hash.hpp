@@ -12,9 +12,9 @@ struct evp_md_ctx_st;
 
 namespace korvane::crypto {
 
-enum class HashKind : std::uint8_t { sha256, sha512, sha3_256, keccak_256, blake2b_512, shake256 };
+enum class HashKind : std::uint8_t { sha256, blake2b_512 };
 
-// What a hash has seen of its input. sha2.hpp, sha3.hpp and blake2.hpp give it its proper names.
+// What a hash has seen of its input. sha2.hpp and blake2.hpp give it its proper names.
 class HashState {
  public:
   explicit HashState(HashKind kind);
@@ -23,9 +23,7 @@ class HashState {
   HashState& operator=(HashState other) noexcept;
 
   void update(ByteView more);
-  // Both end the input. `squeeze` is for hashes of any length and goes on where it stopped.
-  void finish(std::span<std::uint8_t> out);
-  void squeeze(std::span<std::uint8_t> out);
+  void finish(std::span<std::uint8_t> out);  // ends the input
 
  private:
   struct Free {

@@ -5,13 +5,10 @@
 namespace korvane::crypto {
 
 using Sha256 = RunningHash<HashKind::sha256, 32>;
-using Sha512 = RunningHash<HashKind::sha512, 64>;
 
 inline Id sha256(std::initializer_list<ByteView> parts) {
   return hash_parts<HashKind::sha256, 32>(parts);
 }
 inline Id sha256(ByteView bytes) { return sha256({bytes}); }
-
-inline FixedBytes<64> sha512(ByteView bytes) { return hash_parts<HashKind::sha512, 64>({bytes}); }
 
 }  // namespace korvane::crypto

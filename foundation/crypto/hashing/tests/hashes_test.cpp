@@ -5,7 +5,6 @@
 #include "foundation/crypto/hashing/hmac.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/crypto/hashing/sha256_ending.hpp"
-#include "foundation/crypto/hashing/sha3.hpp"
 
 namespace korvane::crypto {
 namespace {
@@ -17,13 +16,6 @@ TEST(Hashes, GiveThePublishedValuesOfAbc) {
   } cases[] = {
       {"SHA-256", to_hex(sha256(abc)),
        "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"},
-      {"SHA-512", to_hex(sha512(abc)),
-       "ddaf35a193617abacc417349ae20413112e6fa4e89a97ea20a9eeee64b55d39a2192992a274fc1a836ba3c23a3f"
-       "eebbd454d4423643ce80e2a9ac94fa54ca49f"},
-      {"SHA3-256", to_hex(sha3_256(abc)),
-       "3a985da74fe225b2045c172d6bd390bd855f086e3e9d525b46bfe24511431532"},
-      {"Keccak-256", to_hex(keccak_256(abc)),
-       "4e03657aea45a94fc7d47ba826c8d667c0d1e6e33a64a036ec44f58fa12d6c45"},
       {"BLAKE2b", to_hex(Blake2b().update(abc).finish()),
        "ba80a53f981c4d0d6a2797b69f12f6e94c212f14685ac4b74b12bb6fdbffa2d17d87c5392aab792dc252d5de453"
        "3cc9518d38aa8dbf1925ab92386edd4009923"},
@@ -38,25 +30,6 @@ TEST(Hashes, GoOnAfterAResult) {
   EXPECT_EQ(running.finish(), sha256(bytes_of("ab")));
   EXPECT_EQ(running.update(bytes_of("c")).finish(), sha256({bytes_of("a"), {}, bytes_of("bc")}));
   EXPECT_EQ(other.update(bytes_of("d")).finish(), sha256(bytes_of("abd")));
-}
-
-TEST(Shake256, GivesTheSameBytesInPieces) {
-  Shake256 whole;
-  Bytes all(300);
-  whole.update(bytes_of("abc")).squeeze(all);
-  EXPECT_EQ(to_hex(ByteView(all).first(32)),
-            "483366601360a8771c6863080cc4114d8db44530f8f1e1ee4f94ea37e78b5739");
-  EXPECT_EQ(to_hex(ByteView(all).subspan(136, 16)), "cf0ea610eeff1a588290a53000faa799");
-
-  Shake256 pieces;
-  pieces.update(bytes_of("a")).update(bytes_of("bc"));
-  Bytes joined;
-  for (const std::size_t size : {0u, 1u, 31u, 136u, 132u}) {
-    Bytes piece(size);
-    pieces.squeeze(piece);
-    joined.insert(joined.end(), piece.begin(), piece.end());
-  }
-  EXPECT_EQ(joined, all);
 }
 
 // RFC 4231, cases 2 and 6; the third is the empty key.

@@ -4,7 +4,6 @@
 #include "foundation/crypto/hashing/hkdf.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/crypto/hashing/sha256_ending.hpp"
-#include "foundation/crypto/hashing/sha3.hpp"
 
 namespace korvane::crypto {
 namespace {
@@ -66,16 +65,6 @@ void sha_256_of_endings(benchmark::State& state) {
   }
 }
 
-void shake_256(benchmark::State& state) {
-  const Bytes bytes(static_cast<std::size_t>(state.range(0)));
-  Id out;
-  for (auto _ : state) {
-    Shake256().update(bytes).squeeze(out.bytes);
-    benchmark::DoNotOptimize(out);
-  }
-  count(state);
-}
-
 void hkdf_both_steps(benchmark::State& state) {
   const Id key;
   for (auto _ : state) benchmark::DoNotOptimize(hkdf(key, key, key));
@@ -88,7 +77,6 @@ BENCHMARK(all_pieces)->Arg(16 << 20);
 BENCHMARK(piece_by_piece)->Arg(16 << 20);
 BENCHMARK(sha_256)->Arg(64)->Arg(65536);
 BENCHMARK(sha_256_of_endings)->Arg(2162);
-BENCHMARK(shake_256)->Arg(64)->Arg(65536);
 BENCHMARK(hkdf_both_steps);
 
 }  // namespace

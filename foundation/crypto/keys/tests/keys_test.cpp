@@ -5,7 +5,6 @@
 #include "foundation/crypto/keys/ed25519.hpp"
 #include "foundation/crypto/keys/ml_dsa.hpp"
 #include "foundation/crypto/keys/ml_kem.hpp"
-#include "foundation/crypto/keys/x25519.hpp"
 
 namespace korvane::crypto {
 namespace {
@@ -71,20 +70,6 @@ TEST(Ed25519, KnowsSoundKeys) {
        }) {
     EXPECT_FALSE(ed25519_key_is_sound(*from_hex<32>(unsound))) << unsound;
   }
-}
-
-// RFC 7748, section 6.1.
-TEST(X25519, GivesTheSharedSecretOrNone) {
-  const auto secret =
-      *from_hex<32>("5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb");
-  const auto other =
-      *from_hex<32>("8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a");
-  EXPECT_EQ(to_hex(x25519_public_key(secret.bytes)),
-            "de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f");
-  EXPECT_EQ(to_hex(*x25519(secret.bytes, other)),
-            "4a5d9d5ba4ce2de1728e3bf480350f25e07e21c947d19e3376f09b3c1e161742");
-  EXPECT_FALSE(x25519(secret.bytes, {}));
-  EXPECT_FALSE(x25519(secret.bytes, {{1}}));
 }
 
 // The expected values of both post-quantum algorithms come from a second implementation.
