@@ -4,6 +4,15 @@
 
 namespace korvane::wallet {
 
+std::string media_type(const web_client::Response& response) {
+  std::string type = response.content_type;
+  for (char& letter : type) {
+    if (letter != '\t' && (letter < ' ' || letter > '~')) return {};
+    if (letter >= 'A' && letter <= 'Z') letter = static_cast<char>(letter - 'A' + 'a');
+  }
+  return type.substr(0, type.find(';'));
+}
+
 Result<Origins> Origins::bound(const launch_config::LaunchConfig& config) {
   Origins origins;
   if (const auto* const local = std::get_if<launch_config::LocalWallet>(&config.wallet)) {

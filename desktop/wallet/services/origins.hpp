@@ -11,6 +11,10 @@ namespace korvane::wallet {
 
 inline constexpr std::chrono::seconds CONNECT_LIMIT{2};  // for a connection with a service
 
+// What a service calls its answer, in lower case and without parameters. Empty: it has named
+// none, or with other characters than these lines may have.
+std::string media_type(const web_client::Response& response);
+
 // The wallet services of one network, in the order in which they are asked, and how one knows them.
 class Origins {
  public:

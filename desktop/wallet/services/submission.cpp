@@ -85,17 +85,6 @@ bool validate_receipt(ByteView json, const Submission& submission) {
   return value && repeats(*value, submission).value_or(false);
 }
 
-bool json_content_type(const Response& response) {
-  constexpr std::string_view JSON = "application/json";
-  const std::string_view type = response.content_type;
-  const bool visible = std::ranges::all_of(
-      type, [](char letter) { return letter == '\t' || (letter >= ' ' && letter <= '~'); });
-  const auto lower = [](char letter) {
-    return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
-  };
-  return visible && std::ranges::equal(type.substr(0, type.find(';')), JSON, {}, lower);
-}
-
 Submitter::Answer Submitter::submit(const std::string& origin, const Submission& submission,
                                     const Deadline& deadline) const {
   const auto url =
@@ -117,7 +106,7 @@ Submitter::Answer Submitter::submit(const std::string& origin, const Submission&
   if (!answer) return Answer::none;
   const bool taken =
       answer->excess == Response::Excess::none &&
-      (trusted_ ? answer->status == 200 && json_content_type(*answer) &&
+      (trusted_ ? answer->status == 200 && media_type(*answer) == "application/json" &&
                       validate_receipt(answer->body, submission)
                 : answer->status == 202 && validate_loopback_answer(answer->body, submission));
   return taken ? Answer::taken : Answer::refused;

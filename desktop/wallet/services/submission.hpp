@@ -44,7 +44,6 @@ struct Submission {
 bool validate_packet(const Submission& submission);
 // Whether a service says with this that the payment waits for a block.
 bool validate_receipt(ByteView json, const Submission& submission);
-bool json_content_type(const web_client::Response& response);
 
 // Hands payments to the services of a network.
 class Submitter {

@@ -1,23 +1,17 @@
 #include "desktop/wallet/session/sending.hpp"
 
-#include <charconv>
-
 #include "desktop/wallet/short_addresses/recipient.hpp"
 #include "foundation/values/numbers/arithmetic.hpp"
+#include "foundation/values/numbers/decimal.hpp"
 
 namespace korvane::wallet {
 namespace {
 
 constexpr std::uint64_t RECHECK_SECONDS = 600;
 
-// Only the one text that the number itself would give.
 CommandResult<std::uint64_t> read_atoms(std::string_view text) {
-  std::uint64_t atoms = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), atoms);
-  if (error != std::errc() || end != text.data() + text.size() || std::to_string(atoms) != text) {
-    return std::unexpected(CommandError{"WALLET_AMOUNT", "Use a whole number of DUV atoms."});
-  }
-  return atoms;
+  if (const auto atoms = u64_from_decimal(text)) return *atoms;
+  return std::unexpected(CommandError{"WALLET_AMOUNT", "Use a whole number of DUV atoms."});
 }
 
 }  // namespace

@@ -25,20 +25,17 @@ constexpr const char* BINARY = "application/octet-stream";
 constexpr std::size_t MOST_REFUSAL_BYTES = 1024;
 constexpr auto REGISTRATION_LIMIT = 5s;
 
-bool is_binary(std::string_view content_type) {
-  std::string_view type = content_type.substr(0, content_type.find(';'));
+bool is_binary(const Response& response) {
+  const std::string named = media_type(response);
+  std::string_view type = named;
   while (type.ends_with(' ') || type.ends_with('\t')) type.remove_suffix(1);
-  return std::ranges::all_of(content_type,
-                             [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); }) &&
-         std::ranges::equal(type, std::string_view(BINARY), [](char a, char b) {
-           return (a >= 'A' && a <= 'Z' ? static_cast<char>(a - 'A' + 'a') : a) == b;
-         });
+  return type == BINARY;
 }
 
 DirectoryOutcome<Bytes> binary_response(Response response) {
   if (response.status == 409) return fail_with(DirectoryError::conflict);
   if (response.status != 200) return fail_with(DirectoryError::unavailable);
-  if (!is_binary(response.content_type) || response.excess != Response::Excess::none) {
+  if (!is_binary(response) || response.excess != Response::Excess::none) {
     return fail_with(DirectoryError::invalid);
   }
   return std::move(response.body);
