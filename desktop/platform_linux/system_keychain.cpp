@@ -30,7 +30,6 @@ struct FreeBy {
 template <class T>
 using Object = std::unique_ptr<T, FreeBy<g_object_unref>>;
 using Variant = std::unique_ptr<GVariant, FreeBy<g_variant_unref>>;
-using Text = std::unique_ptr<char, FreeBy<g_free>>;
 using Value = std::unique_ptr<SecretValue, FreeBy<secret_value_unref>>;
 
 std::unexpected<KeychainError> unavailable() { return std::unexpected(KeychainError::unavailable); }
