@@ -30,6 +30,10 @@ struct WalletScope {
   bool operator==(const WalletScope&) const = default;
 };
 
+inline constexpr std::string_view WALLET_ENDING = ".pmnvlt";
+// A recovery keeps the wallet before, and what belongs to it, in files whose names begin so.
+inline constexpr std::string_view KEPT_WALLET = "wallet-before-recovery-";
+
 // Where a wallet's keys lie. `services/release_chain.hpp` says which scope an installation has.
 struct CustodyScope {
   Id id;

@@ -34,7 +34,6 @@ struct Worker::Kind {
 
 namespace {
 
-constexpr std::string_view KEPT_WALLET = "wallet-before-recovery-";
 constexpr std::size_t MOST_REPLY = std::size_t{64} << 20;
 constexpr std::size_t MOST_REPLY_WITHOUT_NETWORK = 8192;
 
@@ -99,7 +98,7 @@ Worker::KeptWallets Worker::kept_beside(const platform::Path& custody_file) {
   for (std::filesystem::directory_iterator file(custody_file.parent_path(), failure), end;
        !failure && file != end; file.increment(failure)) {
     const std::string name = file->path().filename().native();
-    if (name.starts_with(KEPT_WALLET) && name.ends_with(".pmnvlt")) kept.insert(file->path());
+    if (name.starts_with(KEPT_WALLET) && name.ends_with(WALLET_ENDING)) kept.insert(file->path());
   }
   return kept;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "desktop/wallet/records/scopes.hpp"
 #include "desktop/wallet/records/wallet_folder.hpp"
 #include "foundation/system/files/lock_file.hpp"
 #include "foundation/system/files/paths.hpp"
@@ -28,7 +29,7 @@ WordResult<std::string> earlier_stem() {
   constexpr std::string_view LETTERS = "abcdefghijklmnopqrstuvwxyz234567";
   std::array<std::uint8_t, 6> random{};
   if (!system::fill_random(random)) return unavailable_file();
-  std::string name = "wallet-before-recovery-";
+  std::string name(KEPT_WALLET);
   for (const std::uint8_t byte : random) name += LETTERS[byte % LETTERS.size()];
   return name;
 }
@@ -95,7 +96,7 @@ WordResult<bool> replace_recovered_wallet(const path& custody_file, ByteView pre
   KORVANE_TRY(or_unavailable(file.write(next)));
   KORVANE_TRY(or_unavailable(file.flush()));
   const std::string stem = KORVANE_TRY(earlier_stem());
-  const std::string backup = stem + ".pmnvlt";
+  const std::string backup = stem + std::string(WALLET_ENDING);
   KORVANE_TRY(put_aside(folder, useless, stem));
   if (is_wallet(previous)) {
     KORVANE_TRY(or_unavailable(system::write_once(directory, backup, previous)));
