@@ -33,7 +33,7 @@ struct Answers {
   user_messages::WalletCopies copies = {};  // that a recovery leaves
 };
 
-// What one worker may ask for.
+// What one worker may ask for, which follows from its operation.
 struct Rights {
   Session::Ticket ticket = 0;
   std::size_t most_reply = 0;  // bytes
