@@ -41,9 +41,7 @@ class PaymentOperation {
   }
 
   // The newest view of the chain, in which all payments were looked for.
-  ServiceResult<ChainView> scan(const Cancellation& cancellation = {});
-  // The same for whoever has confirmed and waits: if it takes long, he does without.
-  ServiceResult<ChainView> scan_after_confirmation();
+  ServiceResult<ChainView> scan();
   WordResult<ChainView> scan_to_pay();
 
   // Whether something may be paid now, with the journal brought up to date.

@@ -134,18 +134,12 @@ void acknowledge(PaymentOperation& operation, JournalEntry& payment) {
 Engine::Paid send(const OpenWallet& wallet, const PaymentMeans& means, const SendRequest& request,
                   const ConfirmSend& confirm) {
   const auto operation = KORVANE_TRY(PaymentOperation::begin(wallet, means));
-  ChainView view = KORVANE_TRY(scan(*operation));
+  const ChainView view = KORVANE_TRY(scan(*operation));
   Staged staged = KORVANE_TRY(stage(*operation, view, request));
 
   operation->expect_proofs();
   const bool confirmed = KORVANE_TRY(confirm(request));
   if (!confirmed) return std::nullopt;
-  // The branch may have changed while the user was reading. Nobody takes what was proved for the
-  // other one.
-  if (auto newest = operation->scan_after_confirmation(); newest && !newest->holds(view.head())) {
-    view = *std::move(newest);
-    staged = KORVANE_TRY(stage(*operation, view, request));
-  }
   if (!wallet.still_allowed()) return std::unexpected("unavailable");
   const auto proofs = KORVANE_TRY(or_error(operation->proofs(), Word("payment_proof")));
   const SecretBytes packet = KORVANE_TRY(

@@ -38,7 +38,6 @@ struct ScanTools {
   RoundTiming& timing;
   const Clock& clock;
   std::function<void(const ScanProgress&)> report;
-  Cancellation cancellation;
 };
 
 // Brings a wallet up to date with one service after the other. What one has shown and the next one

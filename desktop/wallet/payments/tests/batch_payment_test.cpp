@@ -766,10 +766,8 @@ TEST(BatchPayment, ArrivesSoonAlsoIfTheBranchChanges) {
     };
     if (while_reading) wallet.confirms = change;
     must(wallet.pay_batch(BATCH, 1'000'000));
-    if (!while_reading) {
-      change();
-      wallet.refresh(true);
-    }
+    if (!while_reading) change();
+    wallet.refresh(true);
     wallet.add_block();
     EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{1'000'000}) << while_reading;
     EXPECT_EQ(wallet.refresh(true).pending_payment_batches, 0u);
@@ -811,24 +809,6 @@ TEST(BatchPayment, TakesAnotherCoinAtOnceAlsoIfTheBranchChanges) {
   wallet.refresh(true);
   wallet.add_block();
   EXPECT_EQ(wallet.received(), (std::multiset<std::uint64_t>{1'000'000, 2'000'000}));
-}
-
-TEST(BatchPayment, DoesNotFollowANewBranchWhileNobodyKnowsWhatIsFinal) {
-  PayingWallet wallet(2);
-  wallet.network.add_blocks(40);
-  wallet.serve(10);
-  wallet.refresh();
-  wallet.confirms = [&] {
-    const auto records = wallet.records();
-    const auto known = must(records.load(CHECKPOINT_RECORD)).value();
-    must(records.save(CHECKPOINT_RECORD, {known, Bytes{1}}));  // its own chain has contradicted it
-    change_branch(wallet);
-    return true;
-  };
-  must(wallet.pay_batch(BATCH, 1'000'000));
-  wallet.add_block();
-  EXPECT_TRUE(wallet.received().empty());
-  EXPECT_TRUE(wallet.refresh(true).finality_paused);
 }
 
 // The change of what is proved again is the same coin as before, and nobody else can spend it.

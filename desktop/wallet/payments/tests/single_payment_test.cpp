@@ -124,25 +124,6 @@ TEST(SinglePayment, BadServicesDelayItByOneRenewalAtMostAndAreNamedInTheLog) {
   }
 }
 
-// Nobody takes what was proved for the branch that he saw.
-TEST(SinglePayment, IsMadeForTheBranchThatCountsWhenTheUserHasRead) {
-  for (const bool coins_stay : {true, false}) {
-    PayingWallet wallet;
-    if (coins_stay) wallet.add_block();
-    wallet.confirms = [&] {
-      wallet.network.orphan(1);
-      wallet.network.add_blocks(2);
-      wallet.serve();
-      return true;
-    };
-    const auto paid = wallet.pay(1'000'000);
-    EXPECT_EQ(paid ? "" : paid.error(), coins_stay ? "" : "payment_funds");
-    wallet.add_block();
-    EXPECT_EQ(wallet.received().size(), coins_stay ? 1u : 0u);
-    EXPECT_EQ(wallet.refresh().payments.size(), coins_stay ? 1u : 0u);
-  }
-}
-
 // The block that it was prepared at goes, and no service has passed it on.
 TEST(SinglePayment, IsCalledLostOnlyWhenNoBranchCanHoldIt) {
   PayingWallet wallet;
