@@ -65,7 +65,8 @@ class BatchStore {
   // Whether what was sent for a part has a mark, and nobody here can send it again: its packet is
   // gone or damaged, or it was proved against a block that is no longer on the chain.
   bool is_lost(const State& state, const wallet_engine::DuvBatchPart& part) const;
-  // Lets go what was sent in these transactions, which is never asked for again.
+  // Lets go all packets that the index does not name, and those of these transactions: nobody asks
+  // for them again.
   Result<> remove_packets(const std::function<bool(const Id& statement)>& settled) const;
 
  private:
@@ -93,8 +94,6 @@ class BatchStore {
   // The same for an index that this computer begins or takes over.
   void claim(std::uint64_t revision, ByteView index) const;
 
-  // Those that only the present index names.
-  void remove_unnamed_packets(const Index& next) const;
   Result<> write_packet(const Id& digest, ByteView packet) const;
   Result<std::optional<SecretBytes>> read_packet(const Id& digest) const;
 

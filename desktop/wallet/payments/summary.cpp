@@ -336,7 +336,6 @@ bool Refresh::is_final(const Id& statement) const {
 
 // Each has more than half a megabyte. What is final is never sent again.
 void Refresh::let_packets_go() {
-  if (!view_.finality.checkpoint || view_.finality.paused) return;
   const auto removed = operation_.batches->remove_packets(
       [this](const Id& statement) { return is_final(statement); });
   if (!removed) log("payment_packets_left", removed.error());

@@ -197,6 +197,13 @@ TEST(BatchPayment, PaysEachPartOnceWhateverIsKilled) {
     wallet.add_block();
   }
   expect_paid(wallet, AMOUNT);
+
+  // Packets that a kill has kept from the list are gone, too.
+  const std::uint64_t paid = wallet.network.height();
+  wallet.network.add_blocks(25);
+  wallet.serve(paid);
+  wallet.refresh();
+  EXPECT_TRUE(packets_of(wallet).empty());
 }
 
 namespace fs = std::filesystem;
