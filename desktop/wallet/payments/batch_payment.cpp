@@ -48,13 +48,11 @@ bool same_terms(const DuvBatchTerms& terms, const proofs::PaymentAddress& recipi
 // After this it goes out, whatever happens here.
 WordResult<> write_down(PaymentOperation& operation, const ChainView& view, const Id& id,
                         const DuvBatchTerms& terms, const wallet_engine::PendingCoins& pending) {
-  const auto written = operation.batches->change(
-      view.state, [&](const BatchStore::Index& index) -> Result<std::optional<BatchStore::Next>> {
-        auto next =
-            KORVANE_TRY(wallet_engine::confirm_duv_batch(view.state, index, id, terms, pending));
-        if (!next) return std::nullopt;
-        return BatchStore::Next{*std::move(next)};
-      });
+  const auto written = [&]() -> Result<> {
+    auto next = KORVANE_TRY(wallet_engine::confirm_duv_batch(view.state, operation.batches->index(),
+                                                             id, terms, pending));
+    return next ? operation.batches->change(view.state, *std::move(next)) : Result<>();
+  }();
   if (written) return {};
   const Word refused = journal_trouble(operation.records.folder(), written.error());
   // The file may have got its name all the same.

@@ -210,10 +210,6 @@ std::vector<Id> BatchStore::batches() const {
   return all;
 }
 
-BatchStore::Next BatchStore::next_of(wallet_engine::DuvBatchDetachedAttempt attempt) {
-  return {std::move(attempt.index), std::move(attempt.packet), attempt.digest};
-}
-
 Result<> BatchStore::check_unchanged() const {
   const auto version = KORVANE_TRY(records_->folder().version(BATCH_INDEX.name));
   if (version == version_) return {};
@@ -222,24 +218,22 @@ Result<> BatchStore::check_unchanged() const {
   return digest_of(file) == digest_ ? Result<>() : fail("Payment batch revision changed.");
 }
 
-Result<> BatchStore::change(const State& state, const Step& step) {
+Result<> BatchStore::change(const State& state, const Next& next) {
   KORVANE_TRY(require_foreground_replan_clear(records_->folder()));
   KORVANE_TRY(check_unchanged());
   const bool has_file = digest_ != Id{};
-  auto next = KORVANE_TRY(step(index_));
-  if (!next) return {};
-  if (next->packet) KORVANE_TRY(write_packet(next->digest, *next->packet));
-  Index opened = KORVANE_TRY(Index::open(state, next->index));
+  if (next.packet) KORVANE_TRY(write_packet(next.digest, *next.packet));
+  Index opened = KORVANE_TRY(Index::open(state, next.index));
   if (marks_ || !has_file) KORVANE_TRY(keep_marks(opened));
   // Whoever is killed now has an index that this computer knows.
   if (!has_file && BatchGuard(*records_, *keychain_).newest_revision() == 0) claim(0, {});
-  KORVANE_TRY(records_->save(BATCH_INDEX, {next->index}));
+  KORVANE_TRY(records_->save(BATCH_INDEX, {next.index}));
   const auto version = KORVANE_TRY(records_->folder().version(BATCH_INDEX.name));
   const auto written = KORVANE_TRY(records_->load(BATCH_INDEX));
-  if (!written || !equal(*written, next->index)) {
+  if (!written || !equal(*written, next.index)) {
     return fail("Stored payment batch index differs from the attempted update.");
   }
-  if (!from_elsewhere_) remember(opened.revision(), next->index);
+  if (!from_elsewhere_) remember(opened.revision(), next.index);
   index_ = std::move(opened);
   digest_ = digest_of(written);
   version_ = version;
@@ -250,15 +244,12 @@ Result<> BatchStore::take_packets_out(const State& state,
                                       const std::function<bool(const Id&)>& settled) {
   const auto is_outside = [](const auto& entry) { return entry.second.is_detached(); };
   if (std::ranges::all_of(index_.attempts(), is_outside)) return {};
-  return change(state, [&](const Index& index) -> Result<std::optional<Next>> {
-    for (const auto& [part, attempt] : index.attempts()) {
-      if (attempt.is_detached() || settled(attempt.statement_id)) continue;
-      const auto& packet = std::get<SecretBytes>(attempt.packet);
-      KORVANE_TRY(write_packet(crypto::blake3(packet), packet));
-    }
-    SecretBytes next = KORVANE_TRY(index.stage_packets_outside());
-    return Next{std::move(next)};
-  });
+  for (const auto& [part, attempt] : index_.attempts()) {
+    if (attempt.is_detached() || settled(attempt.statement_id)) continue;
+    const auto& packet = std::get<SecretBytes>(attempt.packet);
+    KORVANE_TRY(write_packet(crypto::blake3(packet), packet));
+  }
+  return change(state, KORVANE_TRY(index_.stage_packets_outside()));
 }
 
 Result<SecretBytes> BatchStore::attempt_packet(const State& state,

@@ -157,22 +157,9 @@ class Refresh {
   // Whether a part of it is in no block.
   bool is_unfinished(const DuvBatchReservation& batch) const;
   bool knows_all_spends() const;
-  void record_final_absences();
+  Result<> record_final_absences();
   bool is_final(const Id& statement) const;
   void let_packets_go();
-  // Stores the index that a step of the engine gives, if there is one.
-  template <class Step>
-  Result<> change_batches(const Step& step) {
-    const auto planned = KORVANE_TRY(step(operation_.batches->index()));
-    if (!planned) return {};
-    return operation_.batches->change(
-        view_.state,
-        [&](const BatchStore::Index& index) -> Result<std::optional<BatchStore::Next>> {
-          auto next = KORVANE_TRY(step(index));
-          if (!next) return std::nullopt;
-          return BatchStore::Next{*std::move(next)};
-        });
-  }
   wallet_engine::CheckedAbsent checked_absent() const {
     return [this](const Id& statement) { return view_.index.checked_absent(statement); };
   }
@@ -234,15 +221,12 @@ Result<> Refresh::count_payments() {
       view_.state, [this](const Id& statement) { return is_final(statement); }));
   const auto now = operation_.now();
   if (!now) return {};
-  const auto& index = operation_.batches->index();
-  for (std::uint64_t revision = 0; revision != index.revision();) {
-    revision = index.revision();
-    KORVANE_TRY(change_batches([&](const BatchStore::Index& stored) {
-      return wallet_engine::count_duv_payments(view_.state, stored, view_.index.spends(),
-                                               checked_absent(), *now);
-    }));
+  while (true) {
+    auto next = KORVANE_TRY(wallet_engine::count_duv_payments(
+        view_.state, operation_.batches->index(), view_.index.spends(), checked_absent(), *now));
+    if (!next) return {};
+    KORVANE_TRY(operation_.batches->change(view_.state, *std::move(next)));
   }
-  return {};
 }
 
 bool Refresh::is_unfinished(const DuvBatchReservation& batch) const {
@@ -313,17 +297,12 @@ void Refresh::settle_journal(U128 available) {
 }
 
 // What can never come into the chain any more makes room for what takes its place.
-void Refresh::record_final_absences() {
+Result<> Refresh::record_final_absences() {
   const auto settled = settled_block(view_);
-  if (!settled || operation_.batches->index().attempts().empty()) return;
-  const auto replan =
-      or_logged("payment_gate_unreadable", has_foreground_replan(records_.folder()));
-  if (replan.value_or(true)) return;
-  const auto recorded = change_batches([&](const BatchStore::Index& index) {
-    return wallet_engine::stage_duv_batch_final_absences(view_.state, index, *settled,
-                                                         checked_absent(), view_.index.spends());
-  });
-  if (!recorded) log("payment_batch_absences", recorded.error());
+  if (!settled) return {};
+  auto next = KORVANE_TRY(wallet_engine::stage_duv_batch_final_absences(
+      view_.state, operation_.batches->index(), *settled, checked_absent(), view_.index.spends()));
+  return next ? operation_.batches->change(view_.state, *std::move(next)) : Result<>();
 }
 
 bool Refresh::is_final(const Id& statement) const {
@@ -435,7 +414,9 @@ Result<Summary> Refresh::run(bool silent) {
     const auto count = count_payments();
     if (!count) log("payment_batches_uncounted", count.error());
     counted = count.has_value();
-    record_final_absences();
+    if (const auto recorded = record_final_absences(); !recorded) {
+      log("payment_batch_absences", recorded.error());
+    }
     let_packets_go();
   } else {
     log("payment_batches_unreadable", operation_.batches.error());

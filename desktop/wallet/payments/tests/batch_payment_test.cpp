@@ -965,11 +965,7 @@ struct StoredBatches : testing::Test {
   }
   // In place of the one with its id, if there is one.
   void write(const wallet_engine::DuvBatchReservation& batch) {
-    must(store.change(
-        state, [&](const BatchStore::Index& index) -> Result<std::optional<BatchStore::Next>> {
-          SecretBytes next = KORVANE_TRY(index.encode({.reservation = &batch}));
-          return BatchStore::Next{std::move(next)};
-        }));
+    must(store.change(state, must(store.index().encode({.reservation = &batch}))));
     store = open();
   }
   BatchStore open() { return must(BatchStore::open(records, wallet.keychain, state)); }
