@@ -16,10 +16,8 @@ class Replanning {
       const DuvBatchPart part{batch.id, number};
       const DuvBatchAttempt* const attempt = index.attempt(part);
       const bool sent = index.was_sent(part);
-      // Its coins can never pay it any more, and neither can what was sent. A packet that stands in
-      // the index itself cannot be replaced, and must keep the part that it was proved for.
-      const bool lost = attempt != nullptr && attempt->is_detached() &&
-                        finally_absent.contains(attempt->statement_id) &&
+      // Its coins can never pay it any more, and neither can what was sent.
+      const bool lost = attempt != nullptr && finally_absent.contains(attempt->statement_id) &&
                         !unspent_value(state, batch.parts[number]);
       open_.push_back(!sent || lost);
       if (sent) kept_places_ = number + 1;
