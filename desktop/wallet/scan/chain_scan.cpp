@@ -336,6 +336,12 @@ Result<> ChainScan::append(const ServedBlock& block, const std::optional<Id>& wo
   return appended;
 }
 
+std::optional<Id> ChainScan::known_work(const ledger::Header& header, const Id& block_id) const {
+  // The wallet keeps no hashes, and needs none: the least one passes for what it has verified.
+  if (earlier_ && earlier_->holds(header.height, block_id)) return Id{};
+  return public_work_ != nullptr ? public_work_->work_of(header) : std::nullopt;
+}
+
 ServiceResult<> ChainScan::apply(const ServedChain& served, ServedPage page,
                                  WorkAhead& work_ahead) {
   // Proofs of work that nobody has checked yet, up to the page's end.
@@ -347,7 +353,7 @@ ServiceResult<> ChainScan::apply(const ServedChain& served, ServedPage page,
     if (expected != ahead_.end() && expected->second != block.block_id) {
       return reject("Wallet scan does not contain the signed checkpoint block.");
     }
-    auto work = public_work_ != nullptr ? public_work_->work_of(page.headers[i]) : std::nullopt;
+    auto work = known_work(page.headers[i], block.block_id);
     if (work) ++tools_.timing.reused_work_blocks;
     if (!work && !attested.empty()) work = attested[i - attested_from];
     if (!work) {

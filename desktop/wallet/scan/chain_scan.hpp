@@ -88,6 +88,8 @@ class ChainScan {
   ServiceResult<Moved> move_on(ServedChain& served);
   // Nothing: the scan goes on at another place.
   ServiceResult<std::optional<ServedPage>> take_page(ServedChain& served, PageAhead& ahead);
+  // The hash of a block's proof of work, if it was checked in an earlier scan or without a wallet.
+  std::optional<Id> known_work(const ledger::Header& header, const Id& block_id) const;
   ServiceResult<> apply(const ServedChain& served, ServedPage page, WorkAhead& work_ahead);
   Result<> append(const ServedBlock& block, const std::optional<Id>& work);
   Result<> save_now_and_then(std::uint64_t target);

@@ -48,10 +48,13 @@ Result<> EarlierChain::save(const SealedRecords& records) const {
   return records.save(VERIFIED_WORK, {writer.view()});
 }
 
+std::optional<Id> EarlierChain::id_at(std::uint64_t block_height) const {
+  if (block_height > height || height - block_height >= newest.size()) return std::nullopt;
+  return newest[newest.size() - 1 - (height - block_height)];
+}
+
 bool EarlierChain::lacks(std::uint64_t block_height, const Id& block_id) const {
-  if (block_height > height) return true;
-  const std::uint64_t below_tip = height - block_height;
-  return below_tip < newest.size() && newest[newest.size() - 1 - below_tip] != block_id;
+  return block_height > height || id_at(block_height).value_or(block_id) != block_id;
 }
 
 }  // namespace korvane::wallet

@@ -23,10 +23,17 @@ struct EarlierChain {
   Result<> save(const SealedRecords& records) const;
 
   VerifiedHead tip() const { return {height, newest.back()}; }
+  // Whether it is one of the newest blocks.
+  bool holds(std::uint64_t block_height, const Id& block_id) const {
+    return id_at(block_height) == block_id;
+  }
   // Whether a block of a chain without this tip is known to be no block of this one.
   bool lacks(std::uint64_t block_height, const Id& block_id) const;
 
   bool operator==(const EarlierChain&) const = default;
+
+ private:
+  std::optional<Id> id_at(std::uint64_t block_height) const;
 };
 
 }  // namespace korvane::wallet

@@ -103,6 +103,7 @@ struct Scan : testing::Test {
       EXPECT_GE(shown[i].all, shown[i - 1].all);
     }
     read = timing.verify.blocks;
+    worked = timing.end_height - timing.start_height - timing.reused_work_blocks;
     return view;
   }
 
@@ -115,7 +116,8 @@ struct Scan : testing::Test {
   std::function<void(const ScanProgress&)> report = [this](const ScanProgress& progress) {
     shown.push_back(progress);
   };
-  std::uint64_t read = 0;  // blocks in the last scan, those of a cache too
+  std::uint64_t read = 0;    // blocks in the last scan, those of a cache too
+  std::uint64_t worked = 0;  // those whose proof of work it has checked
 };
 
 }  // namespace
@@ -388,6 +390,25 @@ TEST_F(Scan, ABlockOfOthersIsNoReasonToWriteEverything) {
   lies = true;
   for (int i = 1; i < 12; ++i) EXPECT_FALSE(is_written([&] { network.add_blocks(1); })) << i;
   EXPECT_TRUE(is_written([&] { network.add_blocks(1); }));
+}
+
+// Which takes a second and a third of a gigabyte, each minute as long as somebody looks at it.
+TEST_F(Scan, ChecksTheWorkOfEachBlockOnce) {
+  const auto checked = [&] {
+    services.serve(chain());
+    must(scan());
+    return worked;
+  };
+  network.add_blocks(30);
+  EXPECT_EQ(checked(), 30u);
+  network.add_blocks(5);
+  EXPECT_EQ(checked(), 5u);
+  EXPECT_EQ(checked(), 0u);
+  network.add_blocks(1);
+  EXPECT_EQ(checked(), 1u);
+  network.orphan(2);
+  network.add_blocks(3);
+  EXPECT_EQ(checked(), 3u);
 }
 
 TEST_F(Scan, GoesOnWhereItWasKilled) {
