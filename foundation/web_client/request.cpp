@@ -1,6 +1,8 @@
 #include "foundation/web_client/request.hpp"
 
 #include <curl/curl.h>
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
 
 #include <map>
 #include <mutex>
@@ -109,10 +111,28 @@ bool add_header(Headers& headers, const std::string& line) {
   return true;
 }
 
+// Bytes of the one transfer that runs which the other end has not confirmed yet.
+int unconfirmed(CURLM* multi) {
+  fd_set to_read, to_write, failed;
+  for (fd_set* const set : {&to_read, &to_write, &failed}) FD_ZERO(set);
+  int socket = -1, bytes = 0;
+  curl_multi_fdset(multi, &to_read, &to_write, &failed, &socket);
+  if (socket >= 0) ioctl(socket, SIOCOUTQ, &bytes);
+  return bytes;
+}
+
 // Gives the code of the one transfer that runs.
-IoResult<CURLcode> run(CURLM* multi, const Deadline& deadline) {
+IoResult<CURLcode> run(CURLM* multi, const Answer& answer, const Deadline& deadline) {
+  std::pair<int, std::uint64_t> state;
+  Instant moved = std::chrono::steady_clock::now();
   for (;;) {
     KORVANE_TRY(deadline.check());
+    if (answer.request.silence.count() != 0) {
+      const Instant now = std::chrono::steady_clock::now();
+      const std::pair newest(unconfirmed(multi), answer.headers + answer.received);
+      if (std::exchange(state, newest) != newest) moved = now;
+      if (now - moved >= answer.request.silence) return CURLE_OPERATION_TIMEDOUT;
+    }
     int running = 0;
     if (curl_multi_perform(multi, &running) != CURLM_OK) return CURLE_FAILED_INIT;
     if (running == 0) break;
@@ -208,7 +228,7 @@ IoResult<Response> Client::send(const Request& request, const Deadline& deadline
       curl_multi_add_handle(multi.get(), easy.get()) != CURLM_OK) {
     return failure(CURLE_FAILED_INIT);
   }
-  const auto code = run(multi.get(), deadline);
+  const auto code = run(multi.get(), answer, deadline);
   curl_multi_remove_handle(multi.get(), easy.get());
   impl_->give_back(server, std::move(multi));
 

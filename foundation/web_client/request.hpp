@@ -37,6 +37,9 @@ struct Request {
   // large answer needs no limit on the whole then.
   std::chrono::seconds patience{0};
   std::uint32_t least_speed = 1;
+  // Ends one in which nothing has arrived for so long, at either end. What only waits in this
+  // machine for a slow line has not.
+  std::chrono::milliseconds silence{0};
 };
 
 struct Response {

@@ -12,7 +12,7 @@ using Reach = PaymentOperation::Reach;
 // After which somebody looks whether there is room for the next part.
 constexpr std::uint64_t ROOM_SECONDS = 30;
 
-// Whoever has confirmed a payment waits no longer for services that don't answer.
+// Whoever has confirmed a payment waits no longer for services that have it and don't answer.
 constexpr std::chrono::seconds ANSWER_LIMIT{10};
 
 // One look at the batches of a wallet.
@@ -76,9 +76,9 @@ class BatchRound {
   Result<NextStep> send_next();
 
   bool submit(const DuvBatchPart& part, ByteView packet, Reach reach,
-              std::chrono::nanoseconds limit = std::chrono::nanoseconds::max()) {
+              std::chrono::milliseconds silence = {}) {
     const std::string id = to_hex(batches_.index().attempt(part)->statement_id);
-    return operation_.submit(view_, id, packet, reach, limit);
+    return operation_.submit(view_, id, packet, reach, silence);
   }
   bool was_sent_with(const DuvBatchPart& part, const ledger::Nullifier& nullifier) const;
   // What was sent for a part, if it is still a payment that a block can take.

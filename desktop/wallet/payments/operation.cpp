@@ -158,7 +158,7 @@ Result<wallet_engine::PaymentProofs> PaymentOperation::proofs() {
 }
 
 bool PaymentOperation::submit(const ChainView& view, const std::string& statement_id,
-                              ByteView packet, Reach reach, std::chrono::nanoseconds limit) {
+                              ByteView packet, Reach reach, std::chrono::milliseconds silence) {
   const auto& origins = wallet.chain.origins;
   const Submission submission{ChainPin::of(view.state.history().context().binding()), statement_id,
                               packet};
@@ -169,19 +169,17 @@ bool PaymentOperation::submit(const ChainView& view, const std::string& statemen
   std::ranges::copy_if(origins.list(), std::back_inserter(usable), [&](const std::string& origin) {
     return std::ranges::count(view.failed_services, origin) == 0 && !silent_.contains(origin);
   });
-  const Deadline all(limit);
-  std::size_t left = usable.size();
+  using Limit = std::chrono::nanoseconds;
+  const Deadline all(silence.count() != 0 ? Limit(Submitter::LIMIT) : Limit::max());
   bool taken = false;
   for (const std::string& origin : usable) {
-    const bool is_last = --left == 0;
-    const Deadline share(all.remaining_at(std::chrono::steady_clock::now()) / (is_last ? 1 : 2));
     if (origins.trusted()) {
       const Instant patience = std::chrono::steady_clock::now() + ServiceClient::HEAD_LIMIT;
-      const auto head = services.read_head(origin, share.capped_at(patience));
+      const auto head = services.read_head(origin, all.capped_at(patience));
       if (!head || !is_at(*head, wallet.chain.scope, submission.pin, view.head())) continue;
     }
     if (!wallet.still_allowed()) return taken;
-    const auto answer = submitter.submit(origin, submission, share);
+    const auto answer = submitter.submit(origin, submission, all, silence / usable.size());
     if (answer == Submitter::Answer::none) silent_.insert(origin);
     if (answer != Submitter::Answer::taken) {
       const bool refused = answer == Submitter::Answer::refused;

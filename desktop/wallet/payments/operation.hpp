@@ -63,10 +63,10 @@ class PaymentOperation {
     all_services,  // one that has taken it before may have lost it
   };
   // Whether a service has said that it takes the payment. Asks before each whether the wallet is
-  // still open. `limit` is for all of them together: each may take half of what is left, the last
-  // one the whole.
+  // still open. With `silence` somebody waits: services that all say nothing may take so long
+  // together, and a slow line no longer than one service may.
   bool submit(const ChainView& view, const std::string& statement_id, ByteView packet, Reach reach,
-              std::chrono::nanoseconds limit = std::chrono::nanoseconds::max());
+              std::chrono::milliseconds silence = {});
 
   std::optional<std::uint64_t> now() const;  // in seconds; none before 1970
 

@@ -15,7 +15,6 @@ using ledger::Sidecar;
 using web_client::Request;
 using web_client::Response;
 
-constexpr auto SERVICE_LIMIT = 45s;
 constexpr auto LOOPBACK_LIMIT = 12s;
 constexpr std::size_t MOST_RECEIPT_BYTES = 4096;
 constexpr std::size_t MOST_LOOPBACK_BYTES = 256;
@@ -86,7 +85,8 @@ bool validate_receipt(ByteView json, const Submission& submission) {
 }
 
 Submitter::Answer Submitter::submit(const std::string& origin, const Submission& submission,
-                                    const Deadline& deadline) const {
+                                    const Deadline& deadline,
+                                    std::chrono::milliseconds silence) const {
   const auto url =
       web_client::Url::parse(Origins::url(origin, trusted_ ? "transactions" : "submit"));
   if (!url) return Answer::none;
@@ -95,13 +95,13 @@ Submitter::Answer Submitter::submit(const std::string& origin, const Submission&
                   .body = std::string(text_of(submission.packet)),
                   .most_body_bytes = trusted_ ? MOST_RECEIPT_BYTES : MOST_LOOPBACK_BYTES,
                   .status_alone_helps = true,
-                  .connect_limit = CONNECT_LIMIT};
+                  .connect_limit = CONNECT_LIMIT,
+                  .silence = silence};
   if (trusted_) {
     request.headers.push_back({"X-PELMIRA-Context", to_json(record_json(submission.pin))});
     request.headers.push_back({"X-PELMIRA-Statement", submission.statement_id});
   }
-  const Instant end =
-      std::chrono::steady_clock::now() + (trusted_ ? SERVICE_LIMIT : LOOPBACK_LIMIT);
+  const Instant end = std::chrono::steady_clock::now() + (trusted_ ? LIMIT : LOOPBACK_LIMIT);
   const auto answer = client_.send(request, deadline.capped_at(end));
   if (!answer) return Answer::none;
   const bool taken =

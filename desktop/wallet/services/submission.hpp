@@ -56,9 +56,11 @@ class Submitter {
     refused,  // it has said something else
     none,
   };
-  // Unless it was taken: the service may have it all the same.
-  Answer submit(const std::string& origin, const Submission& submission,
-                const Deadline& deadline) const;
+  static constexpr std::chrono::seconds LIMIT{45};
+  // Unless it was taken: the service may have it all the same. `silence` ends a transfer in which
+  // nothing moves for so long.
+  Answer submit(const std::string& origin, const Submission& submission, const Deadline& deadline,
+                std::chrono::milliseconds silence = {}) const;
 
  private:
   web_client::Client client_;

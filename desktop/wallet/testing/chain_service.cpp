@@ -74,12 +74,17 @@ void ChainServices::serve(const ChainForWallets& chain) {
 void ChainServices::serve(std::size_t service, const ChainForWallets& chain) {
   const std::lock_guard held(mutex_);
   services_[service].chain = std::make_shared<ChainForWallets>(chain);
-  services_[service].fault = Fault::none;
+  set_fault(services_[service], Fault::none);
 }
 
 void ChainServices::disturb(std::size_t service, Fault fault) {
   const std::lock_guard held(mutex_);
-  services_[service].fault = fault;
+  set_fault(services_[service], fault);
+}
+
+void ChainServices::set_fault(Service& service, Fault fault) {
+  service.fault = fault;
+  service.server->read_slowly(std::chrono::milliseconds(fault == Fault::narrow ? 160 : 0));
 }
 
 ChainServices::Answer ChainServices::answer(std::size_t number,

@@ -49,6 +49,7 @@ class ChainServices {
     refuses,  // payments, with 400
     silent,   // takes payments, and then hangs up
     mute,     // leaves whoever pays without an answer
+    narrow,   // at the other end of a line that takes 100 KB a second
     forgets,  // says that it takes payments, and drops them
     early,    // its clock, or all others are late
     late,
@@ -70,6 +71,7 @@ class ChainServices {
     std::unique_ptr<web_client::WebServer> server;
   };
 
+  static void set_fault(Service& service, Fault fault);
   Answer payment_answer(Fault fault, const web_client::WebServer::Request& request);
   Answer chain_answer(const ChainForWallets& chain, std::string_view target, std::uint64_t now);
 

@@ -114,9 +114,11 @@ std::size_t body_length(std::string_view head) {
 
 // Nothing if nobody sends a whole request. `pending` are bytes that have arrived before.
 std::optional<WebServer::Request> read_request(Connection& connection, std::string& pending,
+                                               const std::atomic<std::chrono::milliseconds>& pause,
                                                const Cancellation& stop) {
   std::array<std::uint8_t, 16'384> buffer;
   const auto read_more = [&] {
+    std::this_thread::sleep_for(pause.load());
     const std::size_t count = connection.read(buffer, Deadline(60s, stop));
     pending += text_of(ByteView(buffer).first(count));
     return count > 0;
@@ -147,6 +149,7 @@ struct WebServer::Impl {
   system::SocketAddress address;
   Context context;
   Handler handler;
+  std::atomic<std::chrono::milliseconds> pause{};
   Cancellation stop = {};
   std::optional<Thread> acceptor = {};
 
@@ -171,7 +174,7 @@ struct WebServer::Impl {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
     std::string pending;
-    while (const auto request = read_request(connection, pending, stop)) {
+    while (const auto request = read_request(connection, pending, pause, stop)) {
       const Answer answer = handler(*request);
       if (answer.hang_up) return;
       const std::string type =
@@ -197,8 +200,8 @@ Result<std::unique_ptr<WebServer>> WebServer::start(const system::SocketAddress&
   }
   auto listener = KORVANE_TRY(system::Listener::bind_tcp(address));
   const auto bound = KORVANE_TRY(listener.local_address());
-  std::unique_ptr<WebServer> server(new WebServer(std::make_unique<Impl>(
-      Impl{std::move(listener), bound, std::move(context), std::move(handler)})));
+  std::unique_ptr<WebServer> server(new WebServer(std::unique_ptr<Impl>(
+      new Impl{std::move(listener), bound, std::move(context), std::move(handler)})));
   Impl& impl = *server->impl_;
   impl.acceptor = KORVANE_TRY(start_thread("web-server", 0, [&impl] { impl.accept(); }));
   return server;
@@ -213,5 +216,7 @@ std::string WebServer::origin() const {
 }
 
 bool WebServer::stopping() const { return impl_->stop.cancelled(); }
+
+void WebServer::read_slowly(std::chrono::milliseconds pause) { impl_->pause = pause; }
 
 }  // namespace korvane::web_client

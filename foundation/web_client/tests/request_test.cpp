@@ -182,6 +182,20 @@ TEST(Request, EndsWithoutAByteForTooLong) {
             IoError::Kind::timed_out);
 }
 
+// All of a request lies in this machine's buffers long before a slow line has taken it.
+TEST(Request, EndsWhenNothingMovesForTooLong) {
+  const auto slow = WebServer::start({system::IpAddress::v4(127, 0, 0, 1), 0}, "", [](const auto&) {
+                      return WebServer::Answer{200};
+                    }).value();
+  slow->read_slowly(200ms);
+  const Url url = Url::parse(slow->origin() + "/").value();
+  const std::string body(400'000, 'x');  // five seconds
+  EXPECT_TRUE(send({.url = url, .body = body, .silence = 2s}, Deadline(1h)));
+  OneAnswer silent("");
+  EXPECT_EQ(send({.url = silent.url(), .silence = 1s}, Deadline(1h)).error().kind,
+            IoError::Kind::timed_out);
+}
+
 TEST(Client, BelievesOnlyWhomItsRootVouchesFor) {
   const auto identity = ServerIdentity::create(), other = ServerIdentity::create();
   const auto start = [](const std::string& certificate, std::uint8_t host = 1) {

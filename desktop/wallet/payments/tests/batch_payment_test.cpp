@@ -1,4 +1,5 @@
 #include "desktop/wallet/payments/batch_payment.hpp"
+#include "chain/proofs/testing/marked_proofs.hpp"
 
 #include <gtest/gtest.h>
 
@@ -111,6 +112,25 @@ TEST(BatchPayment, IsSavedAlsoWithoutAnAnswerFromAnyService) {
     wallet.add_block();
     EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{7'000'000});
   }
+}
+
+// It takes half a megabyte longer to get there than a service may think about it.
+TEST(BatchPayment, HasLeftWhenItIsSavedAlsoOverASlowLine) {
+  PayingWallet wallet(1, [](const proofs::ProofGenesis& genesis, WorkerPool& pool) {
+    auto prover = std::make_unique<proofs::MarkedProver>(genesis);
+    prover->lengthen(600'000);  // as long as a real one
+    return Result<PaymentProver>(
+        {std::move(prover), std::make_unique<proofs::MarkedVerifier>(genesis, pool)});
+  });
+  for (std::size_t i = 0; i < ChainServices::COUNT; ++i) {
+    wallet.services.disturb(i, ChainServices::Fault::narrow);
+  }
+  must(wallet.pay_batch(BATCH, 7'000'000));
+  const auto folder = wallet.custody_file.parent_path();
+  EXPECT_FALSE(std::filesystem::exists(folder / "wallet.payment-unanswered"));
+  EXPECT_EQ(wallet.services.payments_received(), 1u);
+  wallet.add_block();
+  EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{7'000'000});
 }
 
 // He who opens it again need not wait until it is sent, also if another one is on its way.
