@@ -1,11 +1,14 @@
 #include "desktop/wallet/payments/batch_payment.hpp"
-#include "chain/proofs/testing/marked_proofs.hpp"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 
+#include <fstream>
 #include <numeric>
 #include <random>
 
+#include "chain/proofs/testing/marked_proofs.hpp"
 #include "chain/proofs/testing/witnesses.hpp"
 #include "desktop/wallet/payments/batch_store.hpp"
 #include "desktop/wallet/testing/paying_wallet.hpp"
@@ -114,14 +117,16 @@ TEST(BatchPayment, IsSavedAlsoWithoutAnAnswerFromAnyService) {
   }
 }
 
+// Its packets are as long as real ones: half a megabyte.
+Result<PaymentProver> long_prover(const proofs::ProofGenesis& genesis, WorkerPool& pool) {
+  auto prover = std::make_unique<proofs::MarkedProver>(genesis);
+  prover->lengthen(600'000);
+  return PaymentProver{std::move(prover), std::make_unique<proofs::MarkedVerifier>(genesis, pool)};
+}
+
 // It takes half a megabyte longer to get there than a service may think about it.
 TEST(BatchPayment, HasLeftWhenItIsSavedAlsoOverASlowLine) {
-  PayingWallet wallet(1, [](const proofs::ProofGenesis& genesis, WorkerPool& pool) {
-    auto prover = std::make_unique<proofs::MarkedProver>(genesis);
-    prover->lengthen(600'000);  // as long as a real one
-    return Result<PaymentProver>(
-        {std::move(prover), std::make_unique<proofs::MarkedVerifier>(genesis, pool)});
-  });
+  PayingWallet wallet(1, long_prover);
   for (std::size_t i = 0; i < ChainServices::COUNT; ++i) {
     wallet.services.disturb(i, ChainServices::Fault::narrow);
   }
@@ -129,6 +134,45 @@ TEST(BatchPayment, HasLeftWhenItIsSavedAlsoOverASlowLine) {
   const auto folder = wallet.custody_file.parent_path();
   EXPECT_FALSE(std::filesystem::exists(folder / "wallet.payment-unanswered"));
   EXPECT_EQ(wallet.services.payments_received(), 1u);
+  wallet.add_block();
+  EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{7'000'000});
+}
+
+// It would wait there for as long as the disk is full, and nobody would know why.
+TEST(BatchPayment, TellsOfAFullDiskBeforeItsConfirmationOrWithTheNextRefresh) {
+  constexpr int FORBIDDEN = 77;
+  PayingWallet wallet(2, long_prover);
+  const std::filesystem::path folder = wallet.custody_file.parent_path();
+  const std::filesystem::path copy = wallet.home.path("copy"), ballast = folder / "ballast";
+  wallet.refresh();
+  std::filesystem::copy(folder, copy);
+  const auto fill = [&] {
+    const std::string most(std::filesystem::space(folder).available - 200'000, 'x');
+    std::ofstream(ballast) << most;
+    return true;
+  };
+  const auto is_full = [](const std::optional<std::string>& sentence) {
+    return sentence && sentence->contains(" is full. ");
+  };
+  const auto end = system::run_disturbed([&]() -> int {
+    if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0 ||
+        mount("disk", folder.c_str(), "tmpfs", 0, "size=4m") != 0) {
+      return FORBIDDEN;
+    }
+    std::filesystem::copy(copy, folder);
+
+    wallet.confirms = fill;
+    if (!wallet.pay_batch(BATCH, 7'000'000)) return 1;
+    if (!is_full(wallet.refresh(true).payment_records_trouble)) return 2;
+    bool asked = false;
+    wallet.confirms = [&] { return asked = true; };
+    const auto refused = wallet.pay_batch({{8}}, 8'000'000);
+    if (refused || asked || !is_full(trouble_sentence(refused.error()))) return 3;
+    std::filesystem::remove(ballast);
+    return wallet.refresh(true).payment_records_trouble ? 4 : 0;
+  });
+  if (end.exit_status == FORBIDDEN) GTEST_SKIP() << "this user may not mount a small disk";
+  EXPECT_EQ(end.exit_status, 0);
   wallet.add_block();
   EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{7'000'000});
 }
@@ -146,6 +190,10 @@ TEST(BatchPayment, GoesOutWithTheNextRefreshWhereverItsConfirmationIsKilled) {
     wallet.refresh(true);
     wallet.add_block();
     EXPECT_EQ(wallet.received().count(7'000'000), saved ? 1u : 0u);
+    for (const auto& file :
+         std::filesystem::directory_iterator(wallet.custody_file.parent_path())) {
+      EXPECT_FALSE(file.path().filename().native().starts_with(".tmp"));
+    }
   }
   EXPECT_EQ(exit_status, 0);
 }
