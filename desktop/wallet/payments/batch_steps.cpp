@@ -159,9 +159,9 @@ Result<std::optional<BatchRound::Todo>> BatchRound::next() const {
 
 // Whether a batch was planned anew. One whose money is gone waits for more.
 Result<bool> BatchRound::replan() {
-  for (const Id& batch : batches_.batches()) {
-    auto planned = replan_duv_batch(state_, batches_.index(), batch, sending_.pending,
-                                    sending_.finally_absent);
+  const auto& index = batches_.index();
+  for (const auto& [id, batch] : index.reservations()) {
+    auto planned = replan_duv_batch(state_, index, id, sending_.pending, sending_.finally_absent);
     if (!planned || !*planned) continue;
     KORVANE_TRY(batches_.change(state_, **std::move(planned)));
     return true;

@@ -204,12 +204,6 @@ void BatchStore::forget_unanswered() const {
   if (!removed) records_->folder().log("payment_unanswered_left: " + removed.error().text);
 }
 
-std::vector<Id> BatchStore::batches() const {
-  std::vector<Id> all;
-  for (const auto& [id, batch] : index_.reservations()) all.push_back(id);
-  return all;
-}
-
 Result<> BatchStore::check_unchanged() const {
   const auto version = KORVANE_TRY(records_->folder().version(BATCH_INDEX.name));
   if (version == version_) return {};

@@ -19,7 +19,6 @@ class BatchStore {
                                  const State& state);
 
   const Index& index() const { return index_; }
-  std::vector<Id> batches() const;
 
   // Whether all that was ever sent for a batch has a mark, by which every copy of the wallet finds
   // it on the chain. Older programs left none, and may have sent something since that no index
