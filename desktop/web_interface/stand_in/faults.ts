@@ -1186,12 +1186,33 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
-    name: "a refused payment leaves no record behind",
-    async run(world) {
-      world.backend.faults.set("wallet_send_batch", { refuses: { code: "WALLET_FEE" } });
+    name: "a payment is refused before anything is written",
+    async run({ backend }) {
+      const refuse = (code: string, message = "") =>
+        backend.faults.set("wallet_send_batch", { refuses: { code, message } });
+      refuse("WALLET_FEE");
       await pay();
       await see("The fee changed.");
-      if (shows("Check last payment")) throw new Error("a record is left");
+      const full = "The disk with /home is full. Free some space on it.";
+      for (const [code, sentence, message] of [
+        ["WALLET_RECIPIENT", "The recipient address is invalid for this network."],
+        ["WALLET_COMPUTER", full, full],
+        ["WALLET_NETWORK", "Network verification failed."],
+        ["WALLET_PENDING", "A previous payment has not been verified on-chain."],
+        ["WALLET_PAYMENT", "Enter a recipient and positive amount."],
+        ["WALLET_PAYMENT_IN_PROGRESS", GENERIC],
+        ["WALLET_JOURNAL", "The private payment journal is unavailable."],
+        ["WALLET_JOURNAL_DAMAGED", "The payment records of this wallet cannot be read."],
+        ["WALLET_JOURNAL_FULL", "The payment records of this wallet are full."],
+      ]) {
+        refuse(code, message);
+        await press("Review payment"); // its form is still there, with all that was typed
+        await see(sentence);
+      }
+      refuse("WALLET_PAYMENT_MAY_LEAVE");
+      await press("Review payment");
+      await see("This payment may have been sent.");
+      await see("Check last payment");
     },
   },
   {
