@@ -1216,6 +1216,25 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "more is paid than can be on its way at the same time",
+    async run({ wallets }) {
+      const waits = "It may wait until earlier payments are in a block.";
+      const payAgain = async (duv: string) => {
+        await press("Send");
+        await order(() => fill("Amount (DUV)", duv));
+        await see(`Payment of ${duv} DUV saved.`);
+        return shows(waits);
+      };
+      await openWallet();
+      const told = [await payAgain("1")];
+      wallets.partCount = 2;
+      told.push(await payAgain("2"));
+      wallets.partCount = 1;
+      for (const duv of ["3", "4"]) told.push(await payAgain(duv));
+      if (String(told) !== "false,false,false,true") throw new Error(`it says so: ${told}`);
+    },
+  },
+  {
     name: "an old status of the miner arrives after it was started",
     async run(world) {
       await openWallet();

@@ -101,9 +101,6 @@ function newIdentifier(): string {
   return [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
-const savedText = ({ amount_atoms, part_count }: Batch) =>
-  walletTexts.walletBatchSaved(atoms(amount_atoms), part_count);
-
 const tellsOfShort = (rejection: unknown) =>
   SHORT_RECIPIENT_CODES.includes(codeOf(rejection) ?? "");
 
@@ -582,7 +579,7 @@ export class PaymentForm extends Store<State> {
       display: { recipient, attempted_at: Math.floor(Date.now() / 1000) },
     });
     this.clear();
-    this.set({ open: false, notice: savedText(batch) });
+    this.set({ open: false, notice: this.savedText(batch) });
     this.wallet.sync();
   }
 
@@ -596,10 +593,15 @@ export class PaymentForm extends Store<State> {
         return this.failStorage();
       }
       this.clear();
-      const notice = batch === null ? walletTexts.walletBatchNoConfirmation : savedText(batch);
+      const notice = batch === null ? walletTexts.walletBatchNoConfirmation : this.savedText(batch);
       this.set({ pendingId: null, notice });
       if (batch !== null) this.wallet.sync();
     });
+  }
+
+  private savedText({ id, amount_atoms, part_count }: Batch): string {
+    const before = this.wallet.waitingBeside(id);
+    return walletTexts.walletBatchSaved(atoms(amount_atoms), part_count, before);
   }
 
   private clear() {
