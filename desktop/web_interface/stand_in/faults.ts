@@ -1235,6 +1235,18 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "somebody presses twice where mining starts",
+    async run() {
+      await press("Mining");
+      const start = () => controls().find((control) => nameOf(control) === "Start mining");
+      const { x, y, width, height } = (await until("its button", start)).getBoundingClientRect();
+      await press("Unlock wallet");
+      await see("Lock wallet");
+      const there = document.elementFromPoint(x + width / 2, y + height / 2);
+      if (there !== start()) throw new Error(`"${there?.textContent}" has come there`);
+    },
+  },
+  {
     name: "an old status of the miner arrives after it was started",
     async run(world) {
       await openWallet();
