@@ -63,6 +63,11 @@ export function testFormats(expect: Expect) {
   ] as const) {
     expect(`"${typed}"`, formats.parseDuv(typed, LIMIT), atoms);
   }
+  // The sentence about amounts gives an example.
+  for (const language of ["de-CH", "fa-IR", "fr-FR", "mr-IN"]) {
+    const { duv, parseDuv } = formatsOf(language);
+    expect(`example in ${language}`, parseDuv(duv(150_000_000n), LIMIT), 150_000_000n);
+  }
   expect(
     "largest batch",
     english.parseDuv(plainDuv(2n ** 128n - 1n), 2n ** 128n - 1n),

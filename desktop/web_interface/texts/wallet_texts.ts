@@ -111,7 +111,7 @@ export const walletTexts = {
   walletDirectoryFullAddress: "Verified full recipient address",
   walletConfirmDirectoryFingerprint: "I checked this fingerprint with the recipient.",
   walletAmount: "Amount (DUV)",
-  walletAmountInvalid: `Enter a positive DUV amount with no more than ${count(8)} decimal places. Do not use thousands separators.`,
+  walletAmountInvalid: `Enter a positive DUV amount with no more than ${count(8)} decimal places. Do not use thousands separators. For example: ${duv(150_000_000n)}`,
   walletAmountOverBalance:
     "The amount plus the fee exceeds your spendable balance. Lower the amount or wait for pending funds.",
   walletSingleLimitExceeded:
