@@ -82,9 +82,10 @@ function coversNeighbour(element: Element): boolean {
   const [one, other] = [element, before].map((element) => element.getBoundingClientRect());
   const scrolls = getComputedStyle(before).overflowY !== "visible";
   const end = scrolls ? other.bottom : other.top + Math.max(other.height, before.scrollHeight);
-  const width = Math.min(one.right, other.right) - Math.max(one.left, other.left);
+  const side = scrolls ? other.right : other.left + Math.max(other.width, before.scrollWidth);
+  const width = Math.min(one.right, side) - Math.max(one.left, other.left);
   const height = Math.min(one.bottom, end) - Math.max(one.top, other.top);
-  return width > REACH && height > 1;
+  return width > (side > other.right ? 1 : REACH) && height > 1;
 }
 
 // Whether its end cannot be seen before the page is scrolled to its own end.

@@ -556,6 +556,8 @@ const WALLET: Scene[] = [
     async visit() {
       await openWallet();
       await see("Today");
+      await press("Date unavailable 1 entry Received 0 DUV Sent -3 DUV");
+      await see("Time unavailable");
       for (const line of document.querySelectorAll<HTMLElement>(".item > summary")) line.click();
       await see("Full address");
     },

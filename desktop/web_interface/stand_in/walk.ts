@@ -16,12 +16,13 @@ import { SHARED_LETTERS } from "../wallet/item_view";
 // Each waits in vain for half a minute. Where a view is broken, most scenes would.
 const MOST_STUCK = 3;
 const ANSWERS_AFTER = 10; // milliseconds, so that nothing relies on answers that are there at once
-// Two columns in the wallet, also in the least room; four columns in the least room; all below each
-// other.
+// Two columns in the wallet, also in the least room; four columns in the least room; a payment in one
+// line in the least room; all below each other.
 const FORMS = [
   { suffix: "", width: 1000, height: 680 },
   { suffix: "-close", width: 900, height: 620 },
   { suffix: "-medium", width: 740, height: 620 },
+  { suffix: "-line", width: 620, height: 620 },
   { suffix: "-narrow", width: 360, height: 500 },
 ];
 

@@ -201,6 +201,7 @@ export class Wallets {
     const payments: Payment[] = [
       { ...single, statement_id: identifier(43), amount_atoms: "1", not_included: "Expired" },
       { ...single, statement_id: identifier(44), amount_atoms: amount(0.5), acknowledged: false },
+      { ...single, statement_id: identifier(63), amount_atoms: amount(3), prepared_at: null },
     ];
     const [received, voyager] = this.rows;
     const outputs = [46.85766123, 7.80961021, 7.80961021, 7.80961021, 7.80961021];
