@@ -62,7 +62,8 @@ CommandResult<Outcome> ask(const Screen& screen, const NewPassword& wanted,
   };
   if (wanted.generated) {
     content.message =
-        "Save and retype these words exactly. This is a password, not a recovery phrase.";
+        "Save and retype these words exactly. This is a password, not a recovery phrase." +
+        std::string(NEW_WORDS_GO);
     content.words = wanted.generated->clone();
     content.fields.pop_back();
   } else if (wanted.for_vault) {

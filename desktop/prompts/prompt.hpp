@@ -28,6 +28,11 @@ CommandResult<platform::PanelAnswer> show(const Screen& screen, platform::PanelC
 
 std::unexpected<CommandError> unavailable();
 
+// Behind what is said of new words. Whoever has not heard it has some on paper that open nothing.
+constexpr std::string_view NEW_WORDS_GO =
+    " This closes after five minutes, and when you go to another window. The next words are "
+    "others.";
+
 // Secrets stay on the screen for five minutes at most.
 class TimeLimit {
  public:
