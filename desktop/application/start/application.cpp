@@ -61,11 +61,10 @@ Application::Application(const Desktop& desktop, Settings settings)
                                      return load_page_anew(arguments);
                                    },
                                    false});
-  if (desktop_.passwords == nullptr) return;
   const SafeServices safes{
       bridge_,
       desktop_.dialogs,
-      *desktop_.passwords,
+      desktop_.screen,
       settings_.data_directory,
       settings_.build.standard_vaults_only,
       [this] { run_each(steps_.clear_owner, steps_.stop_approval_device); },

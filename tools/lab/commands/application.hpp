@@ -8,7 +8,6 @@
 
 #include "desktop/application/commands/message_commands.hpp"
 #include "desktop/application/commands/owner_commands.hpp"
-#include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/start/application.hpp"
 #include "desktop/application/start/mining.hpp"
 #include "desktop/application/start/wallet.hpp"
@@ -72,7 +71,6 @@ class Application {
   platform::ScriptedPanel scripted_panel_;
   platform::Panel& panel_;
   SystemClock clock_;
-  application::PanelPasswords passwords_{{panel_, clock_}};
   platform::FileKeychain keychain_;
   application::OwnerState owner_;
   application::ReleaserState releaser_;

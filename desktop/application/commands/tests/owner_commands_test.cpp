@@ -4,7 +4,6 @@
 
 #include <filesystem>
 
-#include "desktop/application/commands/panel_passwords.hpp"
 #include "desktop/application/testing/owner_user.hpp"
 #include "desktop/platform/testing/fake_keychain.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
@@ -22,7 +21,7 @@ class Commands {
         releaser_({data, keychain, user.dialogs, screen_}),
         place_(data) {
     const SafeServices safes{
-        bridge_, dialogs_, passwords_,
+        bridge_, dialogs_, screen_,
         data,    false,    [this] { steps_.clear_owner(), steps_.stop_approval_device(); }};
     add_safe_commands(table_, safes);
     add_controlled_commands(table_, {safes, owner_, clock_});
@@ -49,7 +48,6 @@ class Commands {
       }};
   SystemClock clock_;
   prompts::Screen screen_{user_.panel, clock_};
-  PanelPasswords passwords_{screen_};
   safes::Bridge bridge_{false};
   Steps steps_;
   OwnerState owner_;
