@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "desktop/application/commands/controlled_commands.hpp"
 #include "desktop/application/testing/owner_user.hpp"
 #include "desktop/platform/testing/fake_keychain.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
