@@ -53,7 +53,6 @@ export interface MinerStatus {
   hashes_per_second_10m?: number | null;
   dataset?: { initialized_items: number; total_items: number } | null;
   node_height?: number | null;
-  node_tip?: string | null;
   peer_count?: number | null;
   local_blocks?: { voyager: number; holder: number } | null;
   last_mined_unix_ms?: number | null;

@@ -41,3 +41,20 @@ export async function listen(event: string, heard: (value: any) => void): Promis
 
 // Nothing when the page runs in a browser.
 export const application: Backend | null = channel === undefined ? null : { call, listen };
+
+// Takes what the application says about something: as it is now, and each time that it changes.
+export async function follow<Value>(
+  backend: Backend,
+  event: string,
+  command: string,
+  take: (value: Value) => void,
+) {
+  let heard = false; // then the answer is older
+  const hear = (value: Value) => {
+    heard = true;
+    take(value);
+  };
+  await backend.listen(event, hear).catch(() => {});
+  const value = await backend.call<Value | null>(command).catch(() => null);
+  if (!heard && value !== null) take(value);
+}

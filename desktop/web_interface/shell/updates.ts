@@ -1,5 +1,5 @@
 import { texts } from "../texts/catalogue";
-import type { Backend } from "./backend";
+import { type Backend, follow } from "./backend";
 import { Store } from "./store";
 
 export interface Release {
@@ -30,11 +30,11 @@ const sentenceOf = (rejection: unknown) => {
 };
 
 export class Updates extends Store<State> {
-  private heard = false;
-
   constructor(private readonly backend: Backend | null) {
     super({ status: null, asking: false, failure: null });
-    if (backend !== null) void this.begin(backend);
+    if (backend === null) return;
+    const hear = (status: UpdateStatus) => this.set({ status });
+    void follow(backend, "desktop-update-status", "desktop_update_status", hear);
   }
 
   get error(): string {
@@ -48,16 +48,6 @@ export class Updates extends Store<State> {
 
   install({ releaseId }: Release) {
     return this.request("desktop_update_install", { releaseId }, () => {});
-  }
-
-  private async begin(backend: Backend) {
-    const hear = (status: UpdateStatus) => {
-      this.heard = true;
-      this.set({ status });
-    };
-    await backend.listen("desktop-update-status", hear).catch(() => {});
-    const status = await backend.call<UpdateStatus>("desktop_update_status").catch(() => null);
-    if (!this.heard && status !== null) this.set({ status });
   }
 
   private async request(command: string, args: object, done: (status: UpdateStatus) => void) {

@@ -1,6 +1,6 @@
 import { codeOf } from "../texts/errors";
 import { texts } from "../texts/catalogue";
-import type { Backend } from "./backend";
+import { type Backend, follow } from "./backend";
 import { Loop } from "./loop";
 import { Store } from "./store";
 
@@ -50,7 +50,6 @@ interface State {
 // Whether the wallet can reach anybody who tells it about its network.
 export class WalletService extends Store<State> {
   private readonly loop: Loop | null = null;
-  private heard = false;
   private lastIndex: number | null = null;
   private announcement = 0;
 
@@ -58,7 +57,8 @@ export class WalletService extends Store<State> {
     super({ probe: "checking", position: null, sync: null, summary: null, switchedTo: null });
     if (backend === null) return;
     this.loop = new Loop((loop) => this.ask(loop, backend));
-    void this.follow(backend);
+    const hear = (sync: SyncStatus) => this.set({ sync });
+    void follow(backend, "wallet-sync-status", "wallet_sync_status", hear);
   }
 
   end() {
@@ -115,16 +115,6 @@ export class WalletService extends Store<State> {
       this.announce();
     }
     return PAUSE;
-  }
-
-  private async follow(backend: Backend) {
-    const hear = (sync: SyncStatus) => {
-      this.heard = true;
-      this.set({ sync });
-    };
-    await backend.listen("wallet-sync-status", hear).catch(() => {});
-    const sync = await backend.call<SyncStatus | null>("wallet_sync_status").catch(() => null);
-    if (!this.heard && sync !== null) this.set({ sync });
   }
 
   private announce() {

@@ -44,7 +44,6 @@ export class Node {
     hashes_per_second_10m: 4803,
     dataset: { initialized_items: 34_078_719, total_items: 34_078_719 },
     node_height: HEIGHT,
-    node_tip: "7b".repeat(32),
     peer_count: 14,
   };
   network = {

@@ -28,8 +28,6 @@ export function plainDuv(atoms: bigint): string {
   return `${atoms < 0n ? "-" : ""}${whole}${rest && "."}${rest}`;
 }
 
-export type Formats = ReturnType<typeof formatsOf>;
-
 // Without a language: the one that the system writes numbers in.
 export function formatsOf(language?: string) {
   const number = (options?: Intl.NumberFormatOptions) => {

@@ -70,7 +70,7 @@ export class Wallet extends Store<State> {
 
   // Each reset begins a new generation. An answer counts in the one that has asked for it.
   private generation = 0;
-  private accessIn: number | null = null; // the generation in which an access runs
+  private accessRuns = false; // somebody opens or refreshes it
   private refreshedIn = -1;
   private hasOpened = false;
   private ended = false;
@@ -142,10 +142,6 @@ export class Wallet extends Store<State> {
     return this.state.awaitsKeychain ? walletTexts.walletAwaitsKeychain : walletTexts.walletWorking;
   }
 
-  get accessRuns() {
-    return this.accessIn !== null;
-  }
-
   // --- finding and opening
 
   async find() {
@@ -188,7 +184,7 @@ export class Wallet extends Store<State> {
   private async ask(refreshes: boolean, call: () => Promise<OpenWallet | null>) {
     if (this.state.busy) return;
     const isCurrent = this.asked();
-    this.accessIn = this.generation;
+    this.accessRuns = true;
     this.set({
       busy: true,
       error: "",
@@ -204,7 +200,7 @@ export class Wallet extends Store<State> {
       if (isCurrent()) this.refuse(rejection, refreshes);
     }
     if (!isCurrent()) return;
-    this.accessIn = null;
+    this.accessRuns = false;
     this.set({ busy: false, inclusions: new Map() });
   }
 
@@ -294,7 +290,7 @@ export class Wallet extends Store<State> {
   // The session has ended.
   reset() {
     ++this.generation;
-    this.accessIn = null;
+    this.accessRuns = false;
     this.copied = null;
     this.submitting = false;
     this.set({ ...CLOSED, inclusions: new Map() });
@@ -339,8 +335,8 @@ export class Wallet extends Store<State> {
 
   private onScan([done, total, found, live]: ScanProgress) {
     const expected = live
-      ? this.state.view !== null && this.accessIn === null
-      : this.accessIn === this.generation;
+      ? this.state.view !== null && !this.accessRuns
+      : this.accessRuns;
     if (!expected) return;
     const restarts = done < (this.state.scan?.[0] ?? 0);
     const inclusions = new Map(restarts ? [] : this.state.inclusions);
@@ -349,7 +345,7 @@ export class Wallet extends Store<State> {
   }
 
   private onScanPaused() {
-    if (this.state.view === null || this.accessIn !== null) return;
+    if (this.state.view === null || this.accessRuns) return;
     const ended = { scansLive: false, inclusions: new Map<string, number>() };
     // It has only given way to what the user does, and another one follows.
     if (this.state.busy) return this.set(ended);
@@ -362,7 +358,7 @@ export class Wallet extends Store<State> {
 
   private async onSynced(synced: OpenWallet) {
     const isExpected = () =>
-      this.accessIn === null && this.state.view?.address === synced.address && !!synced.chain;
+      !this.accessRuns && this.state.view?.address === synced.address && !!synced.chain;
     const isCurrent = this.asked();
     if (!isExpected()) return;
     const open = await this.backend!.call("wallet_activity", { active: false }).catch(() => false);
@@ -497,7 +493,7 @@ export class Wallet extends Store<State> {
   }
 
   get scans() {
-    return this.state.scansLive || (this.accessIn === this.generation && this.state.busy);
+    return this.state.scansLive || this.accessRuns;
   }
 
   private summary(): WalletSummary {
