@@ -109,7 +109,7 @@ Typed confirm_backup(const Screen& screen, Backup backup, const StillCurrent& st
       .title = backup.title,
       .message =
           "Stop screen sharing. Write the words down by hand. Do not take screenshots or photos." +
-          std::string(NEW_WORDS_GO),
+          std::string(backup.are_new ? NEW_WORDS_GO : ""),
       .words = join(words),
       .numbered = true,
       .stays_in_front = true,

@@ -12,6 +12,7 @@ struct Backup {
   std::string title;
   std::array<std::uint8_t, 3> positions;  // from 1 to 24
   SecretBytes words;                      // with white space between them
+  bool are_new = true;                    // or the user has typed them himself
 };
 // Shows the words, so that the user writes them down, and then asks for three of them, up to three
 // times again if they are wrong. The answer holds what he typed last, in the order of the positions

@@ -33,11 +33,11 @@ CommandResult<Material> restored(const prompts::Screen& screen) {
 }
 
 // False if he cancels.
-CommandResult<bool> has_written_down(const prompts::Screen& screen,
-                                     const WalletMaterial& material) {
+CommandResult<bool> has_written_down(const prompts::Screen& screen, const WalletMaterial& material,
+                                     bool are_new) {
   const auto positions = KORVANE_TRY(or_error(wallet_engine::challenge(), owner_unavailable()));
   const auto typed = KORVANE_TRY(prompts::confirm_backup(
-      screen, {"Write down your owner recovery phrase", positions, material.words()}));
+      screen, {"Write down your owner recovery phrase", positions, material.words(), are_new}));
   if (!typed) return false;
   if (!prompts::backup_matches(material.words().text(), positions, typed->text())) {
     return std::unexpected(CommandError{
@@ -66,7 +66,7 @@ CommandResult<std::optional<SecretArray<32>>> ask_owner_phrase(const prompts::Sc
   }
   if (!material) return std::nullopt;
   if (!has_owner) {
-    const bool written_down = KORVANE_TRY(has_written_down(screen, *material));
+    const bool written_down = KORVANE_TRY(has_written_down(screen, *material, pressed == 0U));
     if (!written_down) return std::nullopt;
   }
   return material->entropy().clone();
