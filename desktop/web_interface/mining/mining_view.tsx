@@ -7,6 +7,7 @@ import { formats } from "../texts/formats";
 import { gibText, miningTexts as texts } from "../texts/mining_texts";
 import { walletTexts } from "../texts/wallet_texts";
 import { Reading } from "../wallet/amount";
+import { ScanLine } from "../wallet/balance";
 import { Gauge, PartsBar, Share } from "../wallet/marks";
 import type { HistoryLoader } from "../wallet/history_loader";
 import { atoms, Chain, HistoryRow, rewardModeOf } from "../wallet/records";
@@ -73,6 +74,8 @@ export function MiningPanelView({ miner, wallet, loader, onWish }: Props) {
             networkHeight={network?.height ?? null}
             onWish={onWish}
           />
+          {/* Below "Start mining", which it would move otherwise, and back again when it goes. */}
+          <ScanLine wallet={wallet} />
           {status.dataset && <Preparation dataset={status.dataset} />}
           <Controls status={status} panel={panel} />
           <Rates status={status} rates={rates} />

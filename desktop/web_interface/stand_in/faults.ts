@@ -1236,12 +1236,18 @@ const WALLET_OVERTAKEN: Trial[] = [
   },
   {
     name: "somebody presses twice where mining starts",
-    async run() {
+    prepare({ backend, wallets }) {
+      wallets.view = { ...wallets.view, local_view: true };
+      backend.faults.set("wallet_refresh", "silent");
+    },
+    async run({ backend }) {
       await press("Mining");
       const start = () => controls().find((control) => nameOf(control) === "Start mining");
       const { x, y, width, height } = (await until("its button", start)).getBoundingClientRect();
       await press("Unlock wallet");
-      await see("Lock wallet");
+      await until("the scan", () => backend.count("wallet_refresh") > 0);
+      backend.send("wallet-scan-progress", [1204, 2880, null, false]);
+      await see("Scanning wallet: 1,204 / 2,880");
       const there = document.elementFromPoint(x + width / 2, y + height / 2);
       if (there !== start()) throw new Error(`"${there?.textContent}" has come there`);
     },

@@ -8,7 +8,6 @@ import type { Parts } from "../shell/page";
 import { useStore } from "../shell/store";
 import { miningTexts } from "../texts/mining_texts";
 import { walletTexts } from "../texts/wallet_texts";
-import { ScanLine } from "./balance";
 import type { Wallet } from "./wallet";
 import { WalletActions, walletPartsOf, WalletView } from "./wallet_view";
 
@@ -69,7 +68,6 @@ function MiningTitle({ wallet }: { wallet: Wallet }) {
         {view && <WalletActions wallet={wallet} />}
       </header>
       <Notice kind="error" text={error} onDismiss={() => wallet.say("")} />
-      <ScanLine wallet={wallet} />
     </>
   );
 }
