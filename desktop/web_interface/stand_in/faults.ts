@@ -1235,6 +1235,17 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    // The application lists some payments only, and first those that are in no block.
+    name: "a payment is in a block and not among the listed ones",
+    async run({ backend, wallets }) {
+      await pay();
+      await see("1 payment pending");
+      const chain = { ...wallets.shownChain, height: 184_221, pending_payment_batches: 0 };
+      backend.send("wallet-synced", { ...wallets.view, chain });
+      await see("0 payments pending");
+    },
+  },
+  {
     name: "somebody presses twice where mining starts",
     prepare({ backend, wallets }) {
       wallets.view = { ...wallets.view, local_view: true };
