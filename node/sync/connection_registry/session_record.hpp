@@ -59,7 +59,7 @@ class RecentRounds {
 
 // What the status tells of a session, also after its end.
 struct SessionRecord {
-  std::uint64_t ordinal = 0;             // of all sessions, lanes and connections for blocks alone
+  std::uint64_t ordinal = 0;             // the older, the lower
   bool initiator = false;                // this node has dialled
   bool unavailable = false;              // some of it is missing
   std::optional<Instant> last_complete;  // round
