@@ -38,7 +38,7 @@ Result<Host> Host::open_resident(const Store& store, Setup setup) {
 }
 
 const CertifiedCheckpoint* Host::final_checkpoint(const Store& store) const {
-  return completed_ && restored_ && completed_->check_current(store) ? &*completed_ : nullptr;
+  return completed_ && completed_->check_current(store) ? &*completed_ : nullptr;
 }
 
 std::vector<std::uint64_t> Host::saved_heights() const {

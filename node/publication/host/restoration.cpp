@@ -21,20 +21,10 @@ Result<bool> still_holds(const chain_store::CheckpointRevision& revision, const 
 
 }  // namespace
 
-std::chrono::nanoseconds Host::stalled_for() const {
-  return stalled_since_ ? elapsed(*stalled_since_, clock_->monotonic())
-                        : std::chrono::nanoseconds(0);
-}
-
 budget_diagnostic::Result<bool> Host::reconcile_retained_async(const Store& store,
                                                                BranchHeaders branches) {
   changes_ = {};
   auto restored = restore(store, std::move(branches));
-  if (restored && *restored) {
-    stalled_since_.reset();
-    return true;
-  }
-  if (!stalled_since_) stalled_since_ = clock_->monotonic();
   if (!restored) {
     failures_.record(restoration_stage_, restored.error(), changes_);
     pause_reorganization_exports();

@@ -17,6 +17,7 @@ class Finality final : public sync::CheckpointDesk {
     std::shared_ptr<const proofs::BlockVerifier> verifier;
     Budget budget;        // of messages
     Budget state_copies;  // of whole states beside the node's own
+    std::shared_ptr<const Clock> clock = std::make_shared<SystemClock>();
   };
   static Result<std::unique_ptr<Finality>> open(const chain_driver::Driver& driver, Setup setup);
 
@@ -56,12 +57,17 @@ class Finality final : public sync::CheckpointDesk {
 
  private:
   Finality(publication::Host host, const Setup& setup)
-      : budget_(setup.budget),
+      : clock_(setup.clock),
+        decided_(clock_->monotonic()),
+        budget_(setup.budget),
         host_(std::move(host)),
         observer_(setup.budget),
         mailbox_(setup.budget) {}
   Result<Guarded<publication::Observer>::Lock> observer();
   Result<> tick_host(chain_driver::Driver& driver);
+
+  const std::shared_ptr<const Clock> clock_;
+  Instant decided_;  // when it was last clear which checkpoint is final
 
   Budget budget_;
   publication::Host host_;  // of the main loop

@@ -7,9 +7,11 @@
 
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "chain/proofs/testing/marked_proofs.hpp"
+#include "foundation/concurrency/testing/settable_clock.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "node/chain_driver/reorganization/settings.hpp"
 #include "node/publication/export_directory/file_names.hpp"
+#include "node/publication/testing/full_disk.hpp"
 #include "node/publication/testing/publishing_node.hpp"
 
 namespace korvane::runtime {
@@ -24,16 +26,18 @@ struct SigningService {
   explicit SigningService(const std::function<void(publication::PublishingNode&)>& disturb) {
     node.add_signer(0, 2);
     disturb(node);
-    const auto verifier =
-        std::make_shared<const proofs::MarkedVerifier>(node.chain.genesis().proof_genesis(), pool);
     driver.emplace(must(
         Driver::create(std::move(node.store), verifier, peers::body_ownership::Registry(budget))));
+    finality = must(open());
+  }
+  Result<std::unique_ptr<Finality>> open() {
     const auto directory = std::filesystem::path(node.export_path()).parent_path().string();
-    finality = must(Finality::open(*driver, {.directory = directory,
-                                             .signer_path = node.signer_path(),
-                                             .verifier = verifier,
-                                             .budget = budget,
-                                             .state_copies = budget}));
+    return Finality::open(*driver, {.directory = directory,
+                                    .signer_path = node.signer_path(),
+                                    .verifier = verifier,
+                                    .budget = budget,
+                                    .state_copies = budget,
+                                    .clock = clock});
   }
 
   // What the status gives as the reason after another second.
@@ -48,7 +52,10 @@ struct SigningService {
 
   WorkerPool pool{"service", 2};
   const Budget budget{std::uint64_t{1} << 30};
+  const std::shared_ptr<SettableClock> clock = std::make_shared<SettableClock>();
   publication::PublishingNode node{pool};
+  const std::shared_ptr<const proofs::MarkedVerifier> verifier =
+      std::make_shared<const proofs::MarkedVerifier>(node.chain.genesis().proof_genesis(), pool);
   std::optional<Driver> driver;
   std::unique_ptr<Finality> finality;
 };
@@ -81,6 +88,24 @@ TEST(Finality, SaysThatASignerIsSilent) {
   EXPECT_EQ(error, "checkpoint_signer_not_current");
 }
 
+// Whoever removes old blocks waits for that.
+TEST(Finality, IsDecidedAfterFiveMinutesAlsoWhileTheDiskIsFull) {
+  SigningService service([](publication::PublishingNode& node) { node.grow(40); });
+  const publication::FullDisk disk(1000);
+  const auto wait = [&](std::chrono::seconds time) {
+    for (; time > 0s; time -= 1s) {
+      service.clock->advance(1s);
+      service.error();
+    }
+  };
+  while (service.error() != "checkpoint_tick_rejected_or_unavailable") {
+  }
+  wait(290s);
+  EXPECT_TRUE(service.finality->undecided());
+  wait(10s);
+  EXPECT_FALSE(service.finality->undecided());
+}
+
 // As after the disk has refused a write of them.
 TEST(Finality, LooksAwayWhileNobodyCanReadTheBranches) {
   SigningService service([](const publication::PublishingNode&) {});
@@ -95,6 +120,10 @@ TEST(Finality, LooksAwayWhileNobodyCanReadTheBranches) {
     readers.push_back(*std::move(reader));
   }
   EXPECT_TRUE(service.finality->look_after(*service.driver));
+  EXPECT_EQ(service.error(), "checkpoint_retained_restoration_failed");
+  EXPECT_TRUE(service.finality->undecided());
+  service.clock->advance(300s);
+  EXPECT_FALSE(service.finality->undecided());
   readers.clear();
   EXPECT_TRUE(service.finality->look_after(*service.driver));
 }
