@@ -44,11 +44,13 @@ CheckpointVerdict verdict(ObservationError error) {
 
 Result<std::unique_ptr<Finality>> Finality::open(const Driver& driver, Setup setup) {
   const std::string directory = setup.directory + "/zer2-public";
-  constexpr const char* NO_DIRECTORY = "dedicated zer2 export directory creation failed";
   const auto existing = system::PrivateDirectory::open(directory);
   // Whoever has opened it to others has to look what they did there.
-  if (!existing && !existing.error().missing()) return fail(NO_DIRECTORY);
-  KORVANE_TRY(or_text(system::PrivateDirectory::create(directory), NO_DIRECTORY));
+  if (!existing && existing.error().step == system::FileStep::not_private) {
+    return fail("service directory must be real and private", directory);
+  }
+  KORVANE_TRY(or_text(system::PrivateDirectory::create(directory),
+                      "dedicated zer2 export directory creation failed"));
   Host host = KORVANE_TRY(Host::open_resident(driver.store(), {.export_directory = directory,
                                                                .signer_path = setup.signer_path,
                                                                .verifier = setup.verifier,

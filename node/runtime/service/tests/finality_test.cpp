@@ -60,6 +60,18 @@ struct SigningService {
   std::unique_ptr<Finality> finality;
 };
 
+// He has to look what they did there.
+TEST(Finality, NamesAFolderThatSomebodyHasOpenedToOthers) {
+  SigningService service([](const publication::PublishingNode&) {});
+  service.finality.reset();
+  const std::string folder = service.node.export_path();
+  std::filesystem::permissions(folder, std::filesystem::perms{0755});
+  const auto opened = service.open();
+  ASSERT_FALSE(opened);
+  EXPECT_EQ(explained(opened.error()),
+            "service directory must be real and private (" + folder + ")");
+}
+
 TEST(Finality, SaysThatSavedCheckpointsAreSpoiltUntilTheyAreNot) {
   const auto cursor = [](const publication::PublishingNode& node) {
     return std::filesystem::path(node.export_path()) / publication::CURSOR_FILE;
