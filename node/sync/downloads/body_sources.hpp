@@ -25,7 +25,6 @@ class BodySources {
  public:
   static constexpr std::size_t MOST_BUSY = 1024;
 
-  const std::map<Id, BodyTip>& tips() const { return tips_; }
   const BodyTip* find(const Id& source) const;
   void observe(const Id& source, const BodyTip& tip) { tips_.insert_or_assign(source, tip); }
   // Only what came on this lane: the peer may have a newer one.

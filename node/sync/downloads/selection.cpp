@@ -52,36 +52,28 @@ Marks heavy_enough(const Candidates& candidates, const U512& least) {
   return marks;
 }
 
-// Whom to prefer for a body, in order.
-std::vector<Id> sources_for(const Candidates& candidates, const Entry& wanted,
-                            const std::set<Id>& eligible, Instant now) {
-  const Marks leads_there = descendants(candidates, wanted);
-  const std::vector<Id> waiting = candidates.sources.waiting_for(wanted.id(), now);
-  std::vector<Id> sources;
-  auto connected = eligible.begin();
-  for (const auto& [source, tip] : candidates.sources.tips()) {
-    while (connected != eligible.end() && *connected < source) ++connected;
-    if (connected == eligible.end()) break;
-    if (*connected == source && tip.reaches(wanted.height()) &&
-        leads_there.contains(entry_of(candidates, tip.tip)) &&
-        !std::ranges::binary_search(waiting, source)) {
-      sources.push_back(source);
-    }
-  }
-  return sources;
-}
+// Who can deliver a body now.
+class CanServe {
+ public:
+  CanServe(const Candidates& candidates, const Entry& wanted, Instant now)
+      : candidates_(candidates),
+        height_(wanted.height()),
+        leads_there_(descendants(candidates, wanted)),
+        waiting_(candidates.sources.waiting_for(wanted.id(), now)) {}
 
-bool source_can_serve(const Candidates& candidates, const Id& source, const Entry& wanted,
-                      Instant now) {
-  const BodyTip* const tip = candidates.sources.find(source);
-  if (tip == nullptr || !tip->reaches(wanted.height()) ||
-      candidates.sources.waits(source, wanted.id(), now)) {
-    return false;
+  bool operator()(const Id& source) const {
+    const BodyTip* const tip = candidates_.sources.find(source);
+    return tip != nullptr && tip->reaches(height_) &&
+           leads_there_.contains(entry_of(candidates_, tip->tip)) &&
+           !std::ranges::binary_search(waiting_, source);
   }
-  Marks chain;
-  add_ancestors(candidates, entry_of(candidates, tip->tip), chain);
-  return chain.contains(&wanted);
-}
+
+ private:
+  const Candidates& candidates_;
+  const std::uint64_t height_;
+  const Marks leads_there_;
+  const std::vector<Id> waiting_;
+};
 
 // What the source can deliver, the lowest first, and of equal height what was announced first.
 std::vector<Entry*> choices(Candidates& candidates, const Id& source, const std::optional<Id>& only,
@@ -109,16 +101,15 @@ std::vector<Entry*> choices(Candidates& candidates, const Id& source, const std:
 // Whoever takes a body and brings nothing keeps it from everybody. So a source of which nothing is
 // known waits a moment if somebody is free who has brought bodies before.
 bool left_to_others(const Candidates& candidates, const peers::body_ownership::Registry& bodies,
-                    const Id& source, Entry& wanted, Instant now) {
+                    const Id& source, Entry& wanted, const CanServe& can_serve, Instant now) {
   const std::vector<Id> reliable = bodies.reliable_sources();
   if (std::ranges::count(reliable, source) > 0) return false;
   const auto busy = [&](const Id& other) {
     return std::ranges::any_of(candidates.entries,
                                [&](const auto& entry) { return entry->downloads.contains(other); });
   };
-  if (std::ranges::none_of(reliable, [&](const Id& other) {
-        return source_can_serve(candidates, other, wanted, now) && !busy(other);
-      })) {
+  if (std::ranges::none_of(reliable,
+                           [&](const Id& other) { return can_serve(other) && !busy(other); })) {
     return false;
   }
   if (!wanted.left_since) wanted.left_since = now;
@@ -189,7 +180,8 @@ Result<std::unique_ptr<Download>> Hub::select(const Id& source, bool pieces,
       std::max(candidates->canonical.tip.work, ledger::block_work(rules_.genesis_target));
   for (Entry* const entry :
        choices(*candidates, source, offered, offered.has_value(), least_work, now)) {
-    if (left_to_others(*candidates, bodies_, source, *entry, now)) continue;
+    const CanServe can_serve(*candidates, *entry, now);
+    if (left_to_others(*candidates, bodies_, source, *entry, can_serve, now)) continue;
     if (!entry->body_pin) {
       auto pin = bodies_.authorize(body_scope_, {binding_, entry->height(), entry->id()}, now,
                                    entry->arrived + Candidates::EPISODE);
@@ -203,7 +195,8 @@ Result<std::unique_ptr<Download>> Hub::select(const Id& source, bool pieces,
       }
       entry->body_pin = *std::move(pin);
     }
-    std::vector<Id> preferred = sources_for(*candidates, *entry, eligible, now);
+    std::vector<Id> preferred;
+    std::ranges::copy_if(eligible, std::back_inserter(preferred), std::ref(can_serve));
     auto claim =
         peers::BodyClaim::create(*entry->body_pin, bodies_, source, pieces, now, preferred);
     if (!claim) {
@@ -239,13 +232,14 @@ std::expected<bool, HeaderRefusal> Hub::prefer_piece_body(const Header& header, 
   Entry* const entry = candidates->find(block_id);
   const Instant now = clock_->monotonic();
   if (entry == nullptr || entry->body_ready) return false;
-  if (left_to_others(*candidates, bodies_, source, *entry, now)) return true;
+  const CanServe can_serve(*candidates, *entry, now);
+  if (left_to_others(*candidates, bodies_, source, *entry, can_serve, now)) return true;
   // Without the headers between this block and the peer's newest one, no lane would ask for it. The
   // block behind the one that the peer has told of last is so new that he tells of it next.
   const BodyTip* const tip = candidates->sources.find(source);
   if (tip == nullptr || !tip->pieces) return false;
   const bool next = tip->tip.block_id == header.parent_id;
-  if (!next && !source_can_serve(*candidates, source, *entry, now)) return false;
+  if (!next && !can_serve(source)) return false;
   if (!entry->had_since) entry->had_since = now;
   return elapsed(*entry->had_since, now) < PIECE_PATIENCE ||
          std::ranges::any_of(
@@ -261,11 +255,10 @@ Result<std::set<Id>> Hub::qualified_piece_sources(const Id& block_id,
   std::set<Id> qualified;
   const Entry* const entry = candidates->find(block_id);
   if (entry == nullptr || entry->body_ready) return qualified;
-  const Instant now = clock_->monotonic();
+  const CanServe can_serve(*candidates, *entry, clock_->monotonic());
   for (const auto& [source, lane] : sources) {
     const BodyTip* const tip = candidates->sources.find(source);
-    if (tip != nullptr && tip->pieces && (!lane || *lane == tip->lane) &&
-        source_can_serve(*candidates, source, *entry, now)) {
+    if (tip != nullptr && tip->pieces && (!lane || *lane == tip->lane) && can_serve(source)) {
       qualified.insert(source);
     }
   }
