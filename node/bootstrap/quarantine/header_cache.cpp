@@ -81,16 +81,6 @@ Result<HeaderCache> HeaderCache::open(const Path& directory,
                      binding_of(rules, rules_digest), std::move(memory));
 }
 
-Result<std::optional<HeaderCache>> HeaderCache::open_existing(
-    const Path& directory, std::shared_ptr<const NativeIdentity> identity, const HeaderRules& rules,
-    const Id& rules_digest, const Budget& budget) {
-  std::error_code error;
-  const auto status = std::filesystem::symlink_status(directory / FOLDER, error);
-  if (status.type() == std::filesystem::file_type::not_found) return std::nullopt;
-  if (error) return fail("verified bootstrap header cache path unavailable", error.message());
-  return open(directory, std::move(identity), rules, rules_digest, budget);
-}
-
 Id HeaderCache::tag(const Id& block_id, ByteView record) const {
   return identity_->bootstrap_header_cache_tag(binding_, block_id, record);
 }

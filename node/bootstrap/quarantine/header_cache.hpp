@@ -24,10 +24,6 @@ class HeaderCache {
                                   std::shared_ptr<const identity::NativeIdentity> identity,
                                   const ledger::HeaderRules& rules, const Id& rules_digest,
                                   const Budget& budget);
-  // Nothing if there is none yet.
-  static Result<std::optional<HeaderCache>> open_existing(
-      const Path& directory, std::shared_ptr<const identity::NativeIdentity> identity,
-      const ledger::HeaderRules& rules, const Id& rules_digest, const Budget& budget);
 
   Result<bool> has_headers() const;
   Result<bool> contains(const Id& block_id) const;

@@ -164,11 +164,4 @@ Result<> Quarantine::check_payload(std::uint64_t objects_bytes) const {
   return {};
 }
 
-Result<> Quarantine::restrict_payload(std::uint64_t limit) {
-  const std::uint64_t reserved = KORVANE_TRY(reserved_payload());
-  if (reserved > limit) return fail("bootstrap operation byte budget exceeded");
-  policy_.payload_budget = std::min(policy_.payload_budget, limit);
-  return {};
-}
-
 }  // namespace korvane::bootstrap

@@ -119,7 +119,6 @@ class Quarantine {
 
   // Bytes that the offer takes of its budget already.
   Result<std::uint64_t> reserved_payload() const;
-  Result<> restrict_payload(std::uint64_t limit);
 
  private:
   friend class CacheSource;

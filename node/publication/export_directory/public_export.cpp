@@ -242,11 +242,6 @@ Result<> PublicExport::remove_cursor() {
   return or_text(directory_->flush(), "checkpoint cursor withdrawal sync failed");
 }
 
-bool PublicExport::publication_due(std::uint64_t tip_height) const {
-  const auto anchor = eligible_anchor(tip_height);
-  return anchor && (!publication_ || *anchor > publication_->height);
-}
-
 bool PublicExport::pruning_paused(std::uint64_t unix_seconds) const {
   if (!publication_) return true;
   // The clock may have run ahead when that was published.

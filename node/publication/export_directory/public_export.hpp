@@ -78,7 +78,6 @@ class PublicExport {
   std::optional<Publication>& publication() { return publication_; }
   const std::optional<Publication>& publication() const { return publication_; }
 
-  bool publication_due(std::uint64_t tip_height) const;
   // Whether the newest publication is too old for bodies of blocks to go.
   bool pruning_paused(std::uint64_t unix_seconds) const;
 

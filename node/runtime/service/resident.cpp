@@ -4,12 +4,8 @@ namespace korvane::runtime {
 
 std::string_view text(Phase phase) {
   switch (phase) {
-    case Phase::starting:
-      return "starting";
     case Phase::networking:
       return "networking";
-    case Phase::stopping:
-      return "stopping";
     case Phase::stopped:
       return "stopped";
     case Phase::error:

@@ -16,8 +16,8 @@
 
 namespace korvane::runtime {
 
-// How far a run has come, as its status says. Whatever is neither stopped nor an error still runs.
-enum class Phase : std::uint8_t { starting, networking, stopping, stopped, error };
+// How far a run has come, as its status says.
+enum class Phase : std::uint8_t { networking, stopped, error };
 std::string_view text(Phase phase);
 
 // What the threads of a running node share. It is made before the first of them begins, and

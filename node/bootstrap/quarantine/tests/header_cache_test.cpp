@@ -27,13 +27,11 @@ TEST(HeaderCache, GivesBackWhatThisNodeHasVerified) {
         identity::NativeIdentity::from_seeds(genesis.peer_binding(), seeds.bytes, seeds.bytes));
   };
   const auto open = [&](std::uint8_t seed, const ledger::HeaderRules& with) {
-    return HeaderCache::open_existing(folder.path(), identity(seed), with, genesis.rules_digest(),
-                                      node.budget);
+    return HeaderCache::open(folder.path(), identity(seed), with, genesis.rules_digest(),
+                             node.budget);
   };
-  EXPECT_FALSE(must(open(1, rules)));
   {
-    HeaderCache cache = must(
-        HeaderCache::open(folder.path(), identity(1), rules, genesis.rules_digest(), node.budget));
+    HeaderCache cache = must(open(1, rules));
     EXPECT_FALSE(must(cache.has_headers()));
     // As a long run grows.
     must(cache.remember(run.prefix(30).value(), 0, FAR));
@@ -46,21 +44,21 @@ TEST(HeaderCache, GivesBackWhatThisNodeHasVerified) {
     must(cache.remember_admitted(run, manifest, FAR));
   }
   {
-    const HeaderCache cache = *must(open(1, rules));
+    const HeaderCache cache = must(open(1, rules));
     const auto loaded = must(cache.load(tip, FAR));
     EXPECT_EQ(loaded.headers(), run.headers());
     EXPECT_EQ(loaded.works(), run.works());
     EXPECT_EQ(refusal(cache.load({59, tip.block_id}, FAR)), "verified header identity differs");
   }
   constexpr std::string_view FOREIGN = "verified header local authentication failed";
-  EXPECT_EQ(refusal(must(open(2, rules))->load(tip, FAR)), FOREIGN);
+  EXPECT_EQ(refusal(must(open(2, rules)).load(tip, FAR)), FOREIGN);
   ledger::HeaderRules changed = rules;
   changed.spacing += 1;
-  EXPECT_EQ(refusal(must(open(1, changed))->load(tip, FAR)), FOREIGN);
+  EXPECT_EQ(refusal(must(open(1, changed)).load(tip, FAR)), FOREIGN);
   changed = rules;
   changed.maximum_headers = 14;  // four runs of so many headers have room
   {
-    HeaderCache cache = *must(open(1, changed));
+    HeaderCache cache = must(open(1, changed));
     EXPECT_EQ(refusal(cache.load(tip, FAR)), "verified header count exceeds policy");
   }
   // A damaged file is no reason to do without for ever.
@@ -68,7 +66,7 @@ TEST(HeaderCache, GivesBackWhatThisNodeHasVerified) {
       folder.path("signed-bootstrap-authorized-headers-v2/bootstrap-quarantine.kvdb");
   for (const std::uintmax_t size : {8192u, 0u}) {
     std::filesystem::resize_file(file, size);
-    HeaderCache cache = *must(open(1, rules));
+    HeaderCache cache = must(open(1, rules));
     EXPECT_FALSE(must(cache.has_headers()));
     must(cache.remember(run, 0, FAR));
     EXPECT_EQ(must(cache.load(tip, FAR)).headers(), run.headers());

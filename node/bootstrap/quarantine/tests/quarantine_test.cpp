@@ -48,6 +48,7 @@ class QuarantineTest : public testing::Test {
 };
 
 TEST_F(QuarantineTest, KeepsWhatWasFetchedAcrossRuns) {
+  std::uint64_t reserved = 0;
   {
     Quarantine quarantine = bound();
     for (const std::uint64_t number : {0u, 1u, 37u}) {
@@ -58,16 +59,19 @@ TEST_F(QuarantineTest, KeepsWhatWasFetchedAcrossRuns) {
                          {crypto::blake3(receipt), receipt.size(), ByteView(receipt).first(1000)}));
     EXPECT_EQ(refusal(quarantine.source()), "bootstrap source object incomplete or exceeds bound");
     EXPECT_EQ(refusal(reopen()), "bootstrap quarantine damaged or unavailable");  // it is open
+    reserved = must(quarantine.reserved_payload());
   }
   EXPECT_EQ(must(Quarantine::retained_manifest(place_)),
             Bytes(offer().manifest().begin(), offer().manifest().end()));
   // Another budget than before holds now.
   EXPECT_EQ(refusal(reopen(60 * 190 + offer().snapshot_size())),
             "bootstrap resume exceeds operation budget");
+  {
+    Quarantine full = must(reopen(reserved));
+    must(full.bind_verified_headers(node().headers(60)));
+    EXPECT_EQ(refusal(node().bring(offer(), 8, full)), "bootstrap operation byte budget exceeded");
+  }
   Quarantine quarantine = must(reopen(1 << 29));
-  const std::uint64_t reserved = must(quarantine.reserved_payload());
-  EXPECT_EQ(refusal(quarantine.restrict_payload(reserved - 1)),
-            "bootstrap operation byte budget exceeded");
   must(quarantine.bind_verified_headers(node().headers(60)));
   EXPECT_EQ(must(quarantine.progress(node().target(2))), 0u);  // it may have been false
   EXPECT_TRUE(must(quarantine.progress_at(37))->complete());
@@ -115,10 +119,6 @@ TEST_F(QuarantineTest, RefusesWhatDoesNotBelongToTheOffer) {
   EXPECT_EQ(refusal(quarantine.put_body(must(node().store.compact(40)).header,
                                         node().object(offer(), 41))),
             "bootstrap completed object digest differs");
-
-  must(quarantine.restrict_payload(must(quarantine.reserved_payload())));
-  EXPECT_EQ(refusal(node().bring(offer(), 8, quarantine)),
-            "bootstrap operation byte budget exceeded");
 }
 
 TEST_F(QuarantineTest, BeginsAnewWhereACreationWasInterrupted) {
