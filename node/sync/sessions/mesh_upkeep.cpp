@@ -193,12 +193,12 @@ Result<std::optional<identity::SignedEndpoint>> MeshUpkeep::candidate_in_new_gro
 }
 
 void MeshUpkeep::rotate(const Id& peer) {
-  redundant_ = rotating_ = peer;
+  redundant_ = peer;
   rotations_ = saturating_add(rotations_, 1);
 }
 
 Result<> MeshUpkeep::replace_lagging(Instant now) {
-  if (rotating_) return {};
+  if (redundant_) return {};
   const std::vector<Id> behind = KORVANE_TRY(node_.session.registry.outbound_behind(now));
   if (behind.empty()) return {};
   const auto better = KORVANE_TRY(candidate_in_new_group(now));
@@ -213,7 +213,7 @@ Result<> MeshUpkeep::diversify(Instant now) {
     preferred_.reset();
     return {};
   }
-  if (next_diversity_check_ && now < *next_diversity_check_) return {};
+  if (now < next_diversity_check_) return {};
   next_diversity_check_ = now + DIVERSITY_EVERY;
   diversity_checks_ = saturating_add(diversity_checks_, 1);
   preferred_ = KORVANE_TRY(candidate_in_new_group(now));
@@ -227,7 +227,7 @@ Result<> MeshUpkeep::diversify(Instant now) {
     return {};
   }
   recovery_ = "at_capacity";
-  if (rotating_ || neighbours_.size() < 2) return {};
+  if (redundant_ || neighbours_.size() < 2) return {};
   const auto redundant = std::ranges::find_if(neighbours_, [&](const auto& neighbour) {
     return neighbour.group && groups_.at(*neighbour.group) >= 2;
   });

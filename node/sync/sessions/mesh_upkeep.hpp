@@ -42,10 +42,13 @@ class MeshUpkeep {
 
   Result<> tick(Instant now);
 
-  // A neighbour in whose place another one is wanted. The caller ends his session and says so.
-  std::optional<Id> take_redundant() { return std::exchange(redundant_, std::nullopt); }
-  void ended(const Id& peer) {
-    if (rotating_ == peer) rotating_.reset();
+  // A neighbour in whose place another one is wanted. The caller ends his session.
+  const std::optional<Id>& redundant() const { return redundant_; }
+  // Whether this was he. Then the next one can go.
+  bool ended(const Id& peer) {
+    if (redundant_ != peer) return false;
+    redundant_.reset();
+    return true;
   }
   // Whom to dial first, if there is room.
   const std::optional<identity::SignedEndpoint>& preferred() const { return preferred_; }
@@ -77,12 +80,11 @@ class MeshUpkeep {
   std::vector<ConnectionRegistry::Neighbour> neighbours_;
   std::map<mesh::NetworkGroup, std::size_t> groups_;
   std::vector<Id> anchors_;
-  std::optional<Instant> next_diversity_check_;
+  Instant next_diversity_check_;
   std::uint64_t diversity_checks_ = 0;
   std::string_view recovery_ = "idle";
   std::uint64_t rotations_ = 0;
   std::optional<Id> redundant_;
-  std::optional<Id> rotating_;  // until his session has ended
   std::optional<identity::SignedEndpoint> preferred_;
 };
 

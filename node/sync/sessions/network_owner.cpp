@@ -151,7 +151,10 @@ class NetworkOwner {
       backoff_.prune(now);
       if (discovery_) KORVANE_TRY(refresh_seeds());
       if (mesh()) KORVANE_TRY(upkeep_.tick(now));
-      if (const auto redundant = upkeep_.take_redundant()) retire({*redundant, Purpose::session});
+      if (const auto& redundant = upkeep_.redundant()) {
+        const Worker* const session = find({*redundant, Purpose::session});
+        if (session != nullptr) session->worker.retire();
+      }
     }
     sessions_ = KORVANE_TRY(registry_.sessions());
     connected_.clear();
@@ -198,9 +201,8 @@ class NetworkOwner {
     if (outcome.other_key && ended.reach) tell_other_key(*ended.reach);
     if (const auto& target = ended.worker.target()) {
       const Backoff::Pause& pause = backoff_.note_end(*target, outcome.useful, now);
-      if (target->purpose == Purpose::session && rotated_.erase(target->peer) > 0) {
+      if (target->purpose == Purpose::session && upkeep_.ended(target->peer)) {
         backoff_.pause(*target, now + 60s);
-        upkeep_.ended(target->peer);
       }
       exit.outbound = true;
       exit.lane = static_cast<std::uint8_t>(target->purpose);
@@ -236,13 +238,6 @@ class NetworkOwner {
     return found == workers_.end() ? nullptr : &*found;
   }
   bool running(const Target& target) const { return find(target) != nullptr; }
-  void retire(const Target& target) {
-    for (const Worker& other : workers_) {
-      if (other.worker.target() != target) continue;
-      if (target.purpose == Purpose::session) rotated_.insert(target.peer);
-      other.worker.retire();
-    }
-  }
 
   // Whoever is being dialled already, or could not be reached lately, is left alone. False: no
   // room.
@@ -508,7 +503,6 @@ class NetworkOwner {
   std::map<Id, ConnectionRegistry::Session> sessions_;  // at the begin of the pass
   std::set<Id> connected_;                              // their peers
   std::vector<Reach> seeds_;                            // of the policy
-  std::set<Id> rotated_;                                // whose session was ended for another one
   std::map<Id, Instant> asked_directory_;
   std::set<Id> other_keys_;      // whose operator's pin is of no use, as was said once
   std::vector<Worker> workers_;  // joined when they go; the node has stopped then
