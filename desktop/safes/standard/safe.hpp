@@ -43,7 +43,7 @@ class Safe {
 
   // By ascending id.
   const std::vector<Entry>& entries() const { return entries_; }
-  std::uint64_t generation() const { return generation_; }
+  std::uint64_t generation() const { return record_.generation; }
   bool read_only() const { return read_only_; }
   const Directory& directory() const { return directory_; }
 
@@ -88,11 +88,16 @@ class Safe {
   SafeResult<> check_pieces() const;
   void remove_left_pieces() const;
   SafeResult<> may_write() const;
+  SafeResult<> may_change();  // and a new list can build on the one in force
   // Whether what was stored is where people will look for it, and nobody else writes there.
   SafeResult<> check_place() const;
-  // A synchroniser may bring the later of two lists first. Whatever were built on the one before
+  // Whether the list in force is still among the names in the folder, and none is later. A
+  // synchroniser may bring the later of two lists first: whatever were built on the one before
   // would never be seen.
-  SafeResult<> check_newest() const;
+  SafeResult<> check_newest(const std::vector<std::string>& names) const;
+  // Whether all pieces are among them. A backup may put an older copy back, file by file, and a
+  // list that names what is gone can only be read.
+  SafeResult<> check_listed(const std::vector<std::string>& names) const;
   const Entry* find(const ItemId& id) const;  // null if there is none
   // The entries of a folder by their names. `invalid_name` if there is no such folder, `limit` if
   // it lies too deep for any.
@@ -106,7 +111,7 @@ class Safe {
                            Arrivals& arrivals) const;
   SafeResult<> admit(Arrivals& arrivals);
   void discard(const Arrivals& arrivals) const;
-  SafeResult<> publish(const SecretBytes& index, std::uint64_t generation);
+  SafeResult<> publish(const SecretBytes& index);
   void forget_old_index() const;
 
   Directory directory_;
@@ -114,11 +119,8 @@ class Safe {
   system::FileId lock_id_;
   bool read_only_;
   Writes writes_ = Writes::possible;
-  SafeKind kind_ = SafeKind::standard;
-  SafeSalt salt_;
-  KeyWrap wrap_;
+  CommitRecord record_;  // of the list in force
   SecretArray<32> key_;
-  std::uint64_t generation_ = 0;
   std::vector<Entry> entries_;
 };
 
