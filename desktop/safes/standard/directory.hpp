@@ -50,7 +50,8 @@ class Directory {
   // the disk when this returns.
   SafeResult<> publish_generation(std::string_view name, ByteView bytes) const;
   // The same in two steps: a file under a name that nobody reads, then its name. When the first
-  // fails nothing is left of it; when the second fails the name may have been given all the same.
+  // fails nothing is left of it; when the second fails the name may have been given all the same,
+  // or `busy`: somebody else has taken it.
   SafeResult<std::string> stage(ByteView bytes) const;
   SafeResult<> publish_staged(const std::string& staged, std::string_view name) const;
   // Best effort: for what nobody needs any more.

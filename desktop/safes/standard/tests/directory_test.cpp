@@ -17,7 +17,7 @@ TEST(SafeDirectory, NeverReplacesAFileWhateverTheFileSystemCanDo) {
     const system::TemporaryDirectory temporary;
     const auto directory = Directory::open(temporary.path()).value();
     EXPECT_TRUE(directory.publish_generation("record", bytes_of("first")));
-    EXPECT_FALSE(directory.publish_generation("record", bytes_of("second")));
+    EXPECT_EQ(directory.publish_generation("record", bytes_of("second")).error(), SafeError::busy);
     EXPECT_EQ(text_of(directory.bytes("record", 100).value()), "first");
   }
 }
