@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <memory>
 #include <thread>
 #include <utility>
@@ -44,6 +45,27 @@ SafeResult<system::Descriptor> only_regular(system::Descriptor file) {
   const auto facts = KORVANE_TRY(as_io(system::facts_of(file.number())));
   if (facts.kind != system::FileKind::file) return invalid_name();
   return file;
+}
+
+// Whether some program has a file open for writing, or has mapped it so and closed it.
+bool may_be_written(int file) {
+  // Nobody else gets a lease. Whoever opens the file during these two calls waits for the second,
+  // and the system tells the holder by a signal: one that is ignored, since the usual one ends him.
+  fcntl(file, F_SETSIG, SIGURG);
+  if (fcntl(file, F_SETLEASE, F_RDLCK) != 0) return true;
+  fcntl(file, F_SETLEASE, F_UNLCK);
+  return false;
+}
+
+// Writing through a mapping changes a file's time once for each page, until the disk has the page.
+SafeResult<> write_out(int file, const Cancellation& cancellation) {
+  constexpr std::uint64_t AT_ONCE = 8 << 20;
+  const std::uint64_t size = KORVANE_TRY(as_io(system::facts_of(file))).size;
+  for (std::uint64_t at = 0; at < size; at += AT_ONCE) {
+    if (cancellation.cancelled()) return io();
+    sync_file_range(file, static_cast<off_t>(at), AT_ONCE, SYNC_FILE_RANGE_WRITE_AND_WAIT);
+  }
+  return {};
 }
 
 }  // namespace
@@ -248,6 +270,7 @@ SafeResult<std::int64_t> settled_change(int file, const Cancellation& cancellati
     if (cancellation.cancelled()) return io();
     std::this_thread::sleep_for(20ms);
   }
+  if (may_be_written(file)) KORVANE_TRY(write_out(file, cancellation));
   return changed;
 }
 

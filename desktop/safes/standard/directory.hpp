@@ -92,8 +92,8 @@ SafeError name_error(const Path& path, const system::FileError& error);
 SafeError export_error(const Path& file, const system::FileError& error);
 
 // When an open file was last written to, in nanoseconds since 1970. Returns when that is a second
-// ago: a change right after another one may bear the same time, and would not be noticed. `io` when
-// cancelled.
+// ago: a change right after another one may bear the same time, and would not be noticed. From then
+// on a change through a memory mapping bears a new one too. `io` when cancelled.
 SafeResult<std::int64_t> settled_change(int file, const Cancellation& cancellation);
 // After a file of this size was read. `file_changed` if somebody has written to it meanwhile: what
 // was read would be neither the old file nor the new one.
