@@ -62,12 +62,10 @@ class Segments : public Media {
 
 class SegmentWriter : public Segments {
  public:
-  // A new folder with one segment full of random bytes. Leaves nothing behind when it fails.
+  // A new folder with one segment full of random bytes.
   static SafeResult<SegmentWriter> create(const Path& folder,
                                           const Cancellation& cancellation = {});
   static SafeResult<SegmentWriter> open(const Path& folder);
-  // Takes away again what `create` made.
-  static void discard(const Path& folder);
 
   SafeResult<> write(std::uint32_t unit, std::uint32_t offset, ByteView bytes) override;
   SafeResult<> barrier() override;

@@ -1,8 +1,5 @@
 #include "desktop/safes/session/safe_adapter.hpp"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <tuple>
 
@@ -40,20 +37,6 @@ Path plain(const Path& path) {
 std::string default_name(const Path& folder) {
   const std::string stem = Path(last_name(folder)).stem();
   return stem.empty() || !is_utf8(bytes_of(stem)) ? "Standard safe" : stem;
-}
-
-// The folder that holds the safe knows its name from then on, whatever happens to the machine.
-CommandResult<> flush_folder_around(const Directory& safe) {
-  const system::Descriptor around(
-      openat(safe.descriptor(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  int number = errno;
-  if (around) {
-    const auto flushed = system::flush(around.number());
-    if (flushed) return {};
-    number = flushed.error().number;
-  }
-  return std::unexpected(
-      crypto::safe_operation_failed(std::error_code(number, std::generic_category())));
 }
 
 }  // namespace
@@ -129,7 +112,6 @@ CommandResult<SafeInfo> SafeAdapter::create_standard(const Path& folder, const s
                                                      std::string_view password) {
   auto safe = Safe::create(folder, password);
   if (!safe) return refuse(safe.error());
-  KORVANE_TRY(flush_folder_around(safe->directory()));
   return activate_new(folder, name, std::make_unique<StandardPayload>(*std::move(safe)));
 }
 
@@ -143,18 +125,11 @@ CommandResult<SafeInfo> SafeAdapter::create_fixed(const Path& folder, const std:
   }
   auto safe = FixedSafe::create(folder, password, decoy_password, cancellation);
   if (!safe) return refuse(safe.error());
-  const auto directory = Directory::open(folder);
-  if (!directory) return refuse(directory.error());
-  if (const auto flushed = flush_folder_around(*directory); !flushed) {
-    SegmentWriter::discard(folder);
-    return std::unexpected(flushed.error());
-  }
   return activate_new(folder, name, std::make_unique<FixedPayload>(*std::move(safe)));
 }
 
 CommandResult<SafeInfo> SafeAdapter::activate_controlled(const Path& folder,
                                                          const std::string& name, Safe safe) {
-  KORVANE_TRY(flush_folder_around(safe.directory()));
   return activate_new(folder, name, std::make_unique<StandardPayload>(std::move(safe), true));
 }
 

@@ -111,9 +111,7 @@ SafeResult<Directory> Directory::open(const Path& path) {
 SafeResult<Directory> Directory::create(const Path& path) {
   const char* const name = KORVANE_TRY(system_path(path));
   if (mkdir(name, 0777) != 0) return refused();
-  auto directory = open(path);
-  if (!directory) rmdir(name);
-  return directory;
+  return open(path);
 }
 
 SafeResult<system::Descriptor> Directory::file(std::string_view name, FileUse use) const {

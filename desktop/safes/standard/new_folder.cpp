@@ -15,7 +15,11 @@ SafeResult<NewFolder> NewFolder::beside(const Path& folder) {
   if (errno != ENOENT) return std::unexpected(last_error());
   const ItemId random = KORVANE_TRY(random_item_id());
   const Path plain = folder.has_filename() ? folder : folder.parent_path();  // without a last slash
-  return NewFolder(folder, plain.parent_path() / ("unfinished-" + to_hex(random)));
+  const Path parent = plain.parent_path();
+  system::Descriptor around(
+      open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!around) return std::unexpected(last_error());
+  return NewFolder(folder, parent / ("unfinished-" + to_hex(random)), std::move(around));
 }
 
 NewFolder::~NewFolder() {
@@ -28,11 +32,9 @@ SafeResult<> NewFolder::publish() {
   if (::rename(unfinished_.c_str(), folder_.c_str()) != 0) {
     return std::unexpected(name_error(folder_, {system::FileStep::publish, errno}));
   }
-  // Until the name is on the disk, where the disk can say so.
-  const Path parent = std::exchange(unfinished_, {}).parent_path();
-  const system::Descriptor above(
-      ::open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (above) static_cast<void>(system::flush(above.number()));
+  unfinished_ = folder_;
+  KORVANE_TRY(map_error(system::flush(around_.number()), error_of));
+  unfinished_.clear();
   return {};
 }
 

@@ -11,22 +11,29 @@ namespace korvane::safes {
 // So a killed creation does not take the name, and one that failed leaves nothing.
 class NewFolder {
  public:
-  // `name_taken` if there is something of this name. Makes nothing yet.
+  // `name_taken` if there is something of this name. Makes nothing yet. Fails if nobody could make
+  // sure of the name, because the folder around it cannot be read.
   static SafeResult<NewFolder> beside(const Path& folder);
   NewFolder(NewFolder&& other) noexcept
-      : folder_(std::move(other.folder_)), unfinished_(std::exchange(other.unfinished_, {})) {}
-  ~NewFolder();  // removes the folder, unless it has its name
+      : folder_(std::move(other.folder_)),
+        unfinished_(std::exchange(other.unfinished_, {})),
+        around_(std::move(other.around_)) {}
+  ~NewFolder();  // removes the folder, unless it was published
 
   const Path& path() const { return unfinished_; }
-  // Gives it its name. No file in it may be open: some network shares refuse that.
+  // Gives it its name, which is on the disk when this returns. No file in it may be open: some
+  // network shares refuse that.
   SafeResult<> publish();
 
  private:
-  NewFolder(Path folder, Path unfinished)
-      : folder_(std::move(folder)), unfinished_(std::move(unfinished)) {}
+  NewFolder(Path folder, Path unfinished, system::Descriptor around)
+      : folder_(std::move(folder)),
+        unfinished_(std::move(unfinished)),
+        around_(std::move(around)) {}
 
   Path folder_;
-  Path unfinished_;  // empty once it has its name
+  Path unfinished_;  // where it is; empty once it was published
+  system::Descriptor around_;
 };
 
 }  // namespace korvane::safes

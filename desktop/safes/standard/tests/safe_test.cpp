@@ -207,11 +207,14 @@ TEST_F(SafeFolder, GivesBackWhatItTookIn) {
 TEST_F(SafeFolder, SaysWhatIsForbidden) {
   const Path secret = file("secret", "x");
   chmod(secret.c_str(), 0);
-  chmod(temporary.path().c_str(), 0555);
-  const auto user = static_cast<uid_t>(setfsuid(65534));  // root may do everything
-  EXPECT_EQ(source_read(secret).error(), SafeError::no_access);
-  EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::no_access);
-  setfsuid(user);
+  for (const mode_t forbids : {0555U, 0333U}) {  // to write, and to see what is there
+    chmod(temporary.path().c_str(), forbids);
+    const auto user = static_cast<uid_t>(setfsuid(65534));  // root may do everything
+    EXPECT_EQ(source_read(secret).error(), SafeError::no_access);
+    EXPECT_EQ(Safe::create(folder, PASSWORD).error(), SafeError::no_access);
+    setfsuid(user);
+    EXPECT_EQ(names_in(temporary.path()), std::set<std::string>{"secret"});
+  }
   chmod(temporary.path().c_str(), 0755);
 }
 
@@ -839,9 +842,9 @@ TEST_F(SafeFolder, HasItsNameOnceItIsWhole) {
       const auto end = system::run_disturbed(create, how);
       const bool there = std::filesystem::exists(folder);
       EXPECT_TRUE(there ? open_with_key(folder).has_value() : create_with_key().has_value());
-      // The last two steps only make sure of what is on the disk already.
+      // The last step only makes sure of what is on the disk already.
       if (how.error == 0) continue;
-      EXPECT_EQ(there, how.at + 2 >= steps);
+      EXPECT_EQ(there, how.at + 1 == steps);
       EXPECT_EQ(end.exit_status, there ? 0 : 1);
       EXPECT_EQ(names_in(temporary.path()), std::set<std::string>{"a.korvane"});
     }
