@@ -11,6 +11,7 @@
 #include "desktop/safes/session/labels.hpp"
 #include "desktop/safes/session/uuid.hpp"
 #include "desktop/safes/standard/safe.hpp"
+#include "foundation/system/testing/damaged_file.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
@@ -228,9 +229,7 @@ TEST_F(Session, ExportsNothingOfADamagedFile) {
       adapter.import(safe->session_id, {source}, std::nullopt).value().at(0).value();
   for (const auto& entry : std::filesystem::directory_iterator(folder)) {
     if (!entry.path().filename().native().starts_with("p-")) continue;
-    std::fstream piece(entry.path(), std::ios::in | std::ios::out | std::ios::binary);
-    piece.seekp(2'999'999);
-    piece.put('b');
+    system::flip_bit(entry.path(), 2'999'999);
   }
   const Path out = temporary.path("out");
   EXPECT_EQ(message(adapter.export_(safe->session_id, file.id, out)),

@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 
 #include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/records/activity.hpp"
 #include "desktop/wallet/records/local_view.hpp"
 #include "desktop/wallet/testing/paying_wallet.hpp"
+#include "foundation/system/testing/damaged_file.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 
 namespace korvane::wallet {
@@ -111,12 +111,7 @@ TEST(WalletSummary, ShowsTheMoneyWhateverIsDamaged) {
 
   using Damage = std::function<void(const fs::path&)>;
   const std::pair<const char*, Damage> damages[] = {
-      {"two bytes",
-       [](const fs::path& path) {
-         std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
-         file.seekp(30);
-         file.put('x').put('y');
-       }},
+      {"one bit", [](const fs::path& path) { system::flip_bit(path, 30); }},
       {"half", [](const fs::path& path) { fs::resize_file(path, fs::file_size(path) / 2); }},
       {"empty", [](const fs::path& path) { fs::resize_file(path, 0); }},
       {"too long", [](const fs::path& path) { fs::resize_file(path, fs::file_size(path) + 5000); }},

@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 
 #include "desktop/platform/testing/fake_keychain.hpp"
 #include "desktop/wallet/records/tests/wallet.hpp"
 #include "desktop/wallet/scan/chain_view.hpp"
 #include "desktop/wallet/testing/chain_service.hpp"
 #include "desktop/wallet_engine/testing/payment_network.hpp"
+#include "foundation/system/testing/damaged_file.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::wallet {
@@ -86,7 +86,7 @@ TEST_F(PublicChain, GoesOnWhereItWasAndBackToTheForkOnly) {
   for (const auto& entry : std::filesystem::recursive_directory_iterator(file)) {
     if (entry.path().filename() == "verified-work-v2") file = entry.path();
   }
-  std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(100).put('x');
+  system::flip_bit(file, 100);
   const auto& scope = services.release().scope;
   const auto changed =
       must(PublicWorkFile::create(scope.directory(home.path()) / PUBLIC_FILES, scope, keychain));
@@ -140,7 +140,7 @@ TEST_F(PublicChain, LeavesWalletsLittleToDo) {
   }
   const auto receipts = scope.directory(home.path()) / "public-receipts-v1";
   const auto name = "7-" + to_hex(head(7).tip) + ".receipt";
-  std::fstream(receipts / name, std::ios::in | std::ios::out | std::ios::binary).seekp(9).put('x');
+  system::flip_bit(receipts / name, 9);
   EXPECT_EQ(scan(), head(40));
   EXPECT_EQ(services.receipts_served(), fetched + 1);
 }

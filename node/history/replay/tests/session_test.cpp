@@ -6,6 +6,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "foundation/system/testing/damaged_file.hpp"
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/history/replay/verified_prefix.hpp"
@@ -154,13 +155,6 @@ TEST_F(SessionTest, RefusesSpoiledCaptures) {
     const Closed closed{inventory.capture_id, inventory.digest, inventory.total_bytes};
     std::ofstream(original / "closed.json") << to_json(to_json_value(closed));
   };
-  const auto flip = [](const fs::path& file, std::streamoff at) {
-    std::fstream open(file, std::ios::in | std::ios::out | std::ios::binary);
-    open.seekg(at);
-    const char letter = static_cast<char>(open.get() ^ 1);
-    open.seekp(at);
-    open.put(letter);
-  };
   const struct {
     std::string name, error;
     std::function<void()> spoil;
@@ -178,8 +172,8 @@ TEST_F(SessionTest, RefusesSpoiledCaptures) {
        [&] {
          fs::permissions(original / "inventory.json", fs::perms(0640), fs::perm_options::replace);
        }},
-      {"inventory", "CONTEXT_MISMATCH", [&] { flip(original / "inventory.json", 15); }},
-      {"frame", "CAPTURE_FAILED", [&] { flip(original / "object-2", 500); }},
+      {"inventory", "CONTEXT_MISMATCH", [&] { system::flip_bit(original / "inventory.json", 15); }},
+      {"frame", "CAPTURE_FAILED", [&] { system::flip_bit(original / "object-2", 500); }},
       {"longer frame", "BODY_UNAVAILABLE",
        [&] { std::ofstream(original / "object-2", std::ios::app) << "x"; }},
       {"second link", "BODY_UNAVAILABLE",

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "foundation/crypto/hashing/blake3.hpp"
+#include "foundation/system/testing/damaged_file.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/chain_store/store/finality.hpp"
 #include "node/publication/checkpoints/archive_worker.hpp"
@@ -156,13 +156,9 @@ TEST(Checkpoints, SavedCandidatesAreComparedWithTheChain) {
     EXPECT_EQ(refusal(PreparedCheckpoint::proposal_context(node.store, changed)), text);
   }
 
-  // One byte of the saved state.
+  // One bit of the saved state.
   const std::string file = node.export_path() + "/" + candidate_name(0, 12);
-  {
-    std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
-    stream.seekp(-1, std::ios::end);
-    stream.put(1);
-  }
+  system::flip_bit(file, -1);
   EXPECT_EQ(refusal(prepare_checkpoint(files, node.store, node.chain.verifier())),
             "saved checkpoint snapshot differs from durable historical state");
 
