@@ -8,6 +8,7 @@
 
 #include "desktop/safes/fixed_size/media.hpp"
 #include "desktop/safes/standard/directory.hpp"
+#include "desktop/safes/standard/early_writes.hpp"
 #include "desktop/safes/standard/export_file.hpp"
 #include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/system/files/lock_file.hpp"
@@ -74,7 +75,7 @@ class SegmentWriter : public Segments {
   explicit SegmentWriter(Segments segments) : Segments(std::move(segments)) {}
 
   std::set<std::uint32_t> dirty_;  // segments written since the last barrier
-  std::uint64_t since_wait_ = 0;   // bytes written since the last wait for the disk
+  EarlyWrites early_;
 };
 
 }  // namespace korvane::safes
