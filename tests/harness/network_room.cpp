@@ -54,9 +54,15 @@ Result<> run(fmt::format_string<Values...> text, Values&&... values) {
 }
 
 // Of what leaves by this end of a wire. `there` begins a command on its machine.
-Result<> limit_speed(const std::string& there, const std::string& name, std::uint64_t megabits) {
-  return run("{}tc qdisc add dev {} root tbf rate {}mbit burst 256kb latency 100ms", there, name,
-             megabits);
+Result<> limit_speed(const std::string& there, const std::string& name, std::uint64_t megabits,
+                     NetworkRoom::Queue queue = NetworkRoom::Queue::longer) {
+  std::string how = "burst 256kb latency 100ms";
+  if (queue == NetworkRoom::Queue::ordinary) how = "burst 16kb latency 100ms";
+  if (queue == NetworkRoom::Queue::burst) {
+    how = fmt::format("burst {}mb peakrate {}mbit mtu 16kb limit {}", megabits, 5 * megabits,
+                      megabits * 12'500);
+  }
+  return run("{}tc qdisc add dev {} root tbf rate {}mbit {}", there, name, megabits, how);
 }
 
 // Only a program with one thread can move by itself, and some libraries start others before `main`.
@@ -135,9 +141,9 @@ Result<> NetworkRoom::add_address(std::size_t host, const system::IpAddress& add
   return run("{}ip addr add {}/32 dev {}", there(host), address.text(), name);
 }
 
-Result<> NetworkRoom::limit_line(std::size_t host, std::uint64_t megabits_per_second) {
-  KORVANE_TRY(limit_speed(there(host), fmt::format("w{}", host), megabits_per_second));
-  return limit_speed("", fmt::format("i{}", host), megabits_per_second);
+Result<> NetworkRoom::limit_line(std::size_t host, std::uint64_t megabits_per_second, Queue queue) {
+  KORVANE_TRY(limit_speed(there(host), fmt::format("w{}", host), megabits_per_second, queue));
+  return limit_speed("", fmt::format("i{}", host), megabits_per_second, queue);
 }
 
 // A switch between the machine and the slow line, since a device has one end only.
@@ -171,18 +177,21 @@ std::vector<std::string> NetworkRoom::command_prefix(std::size_t host) const {
 }
 
 Result<NetworkRoom::Wire> NetworkRoom::connect(std::size_t from, std::size_t to,
-                                               std::uint64_t megabits_per_second) {
+                                               std::uint64_t megabits_per_second,
+                                               system::IpAddress::Family family) {
+  const bool v6 = family == system::IpAddress::Family::v6;
   const std::size_t number = ++wires_;
   KORVANE_TRY(run("ip link add name a{0} type veth peer name b{0}", number));
   Wire wire;
   for (const bool first : {true, false}) {
     const std::size_t host = first ? from : to;
     const std::string name = fmt::format("{}{}", first ? 'a' : 'b', number);
-    const auto ip = system::IpAddress::v4(10, 77, static_cast<std::uint8_t>(number), first ? 1 : 2);
-    (first ? wire.from : wire.to) = {ip, PORT};
+    const std::string ip =
+        fmt::format("{}{}{}{}", v6 ? "2003:77:" : "10.77.", number, v6 ? "::" : ".", first ? 1 : 2);
+    (first ? wire.from : wire.to) = {system::IpAddress::parse(ip).value(), PORT};
     if (host != 0) KORVANE_TRY(run("ip link set {} netns {}", name, hosts_[host - 1].id()));
     const std::string there = host == 0 ? "" : fmt::format("nsenter --net={} ", network_of(host));
-    KORVANE_TRY(run("{}ip addr add 10.77.{}.{}/24 dev {}", there, number, first ? 1 : 2, name));
+    KORVANE_TRY(run("{}ip addr add {}/{} dev {}", there, ip, v6 ? "64 nodad" : "24", name));
     KORVANE_TRY(run("{}ip link set {} up", there, name));
     KORVANE_TRY(limit_speed(there, name, megabits_per_second));
   }

@@ -22,14 +22,21 @@ class NetworkRoom {
   struct Wire {
     system::SocketAddress from, to;  // how each end is reached; the port is free
   };
-  Result<Wire> connect(std::size_t from, std::size_t to, std::uint64_t megabits_per_second);
+  Result<Wire> connect(std::size_t from, std::size_t to, std::uint64_t megabits_per_second,
+                       system::IpAddress::Family family = system::IpAddress::Family::v4);
 
   // Gives a machine a public address, at which all others that have one reach it.
   Result<> join_internet(std::size_t host, const system::IpAddress& address);
   // The same machine has another one beside it.
   Result<> add_address(std::size_t host, const system::IpAddress& address);
+  enum class Queue {
+    ordinary,  // holds what the line carries in a tenth of a second
+    longer,    // by 256 kB
+    burst,     // as the first, but after a pause the line is five times as fast for two seconds
+  };
   // The speed of its line, in each direction. Not for machine 0.
-  Result<> limit_line(std::size_t host, std::uint64_t megabits_per_second);
+  Result<> limit_line(std::size_t host, std::uint64_t megabits_per_second,
+                      Queue queue = Queue::longer);
   // Puts it far away from all others: so long each packet takes there and back, and one in so many
   // is lost, 0 for none. Not for machine 0.
   Result<> move_away(std::size_t host, std::chrono::milliseconds round_trip,

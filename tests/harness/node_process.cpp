@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -107,7 +108,11 @@ std::string submission_socket(const std::string& directory) {
 
 system::Command node_command(Proofs proofs, std::vector<std::string> arguments) {
   if (proofs == Proofs::real) arguments.insert(arguments.begin(), "--real-proofs");
-  return {proofs == Proofs::product ? KORVANE_NODE : KORVANE_STAND_IN_NODE, std::move(arguments)};
+  const char* const other = std::getenv("KORVANE_STAND_IN_NODE");
+  return {proofs == Proofs::product ? KORVANE_NODE
+          : other                   ? other
+                                    : KORVANE_STAND_IN_NODE,
+          std::move(arguments)};
 }
 
 Result<system::SocketAddress> free_address() {

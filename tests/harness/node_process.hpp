@@ -19,6 +19,8 @@ enum class Proofs {
   real,       // in the laboratory's, which mines however little memory is free
   stand_ins,  // the same, and proofs take no time
 };
+// The laboratory's is the one that KORVANE_STAND_IN_NODE names, say that of another build; else the
+// one built beside this.
 system::Command node_command(Proofs proofs, std::vector<std::string> arguments);
 
 // What a node that shall answer for past blocks gets in its environment.

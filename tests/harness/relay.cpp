@@ -10,10 +10,11 @@ namespace korvane::harness {
 using namespace std::chrono_literals;
 using system::Stream;
 
-Result<std::unique_ptr<Relay>> Relay::start(const system::SocketAddress& target) {
-  auto listener = KORVANE_TRY(system::Listener::bind_tcp({system::IpAddress::v4(127, 0, 0, 1), 0}));
-  const system::SocketAddress address = KORVANE_TRY(listener.local_address());
-  std::unique_ptr<Relay> relay(new Relay(std::move(listener), address, target));
+Result<std::unique_ptr<Relay>> Relay::start(const system::SocketAddress& target,
+                                            const system::SocketAddress& address) {
+  auto listener = KORVANE_TRY(system::Listener::bind_tcp(address));
+  const system::SocketAddress own = KORVANE_TRY(listener.local_address());
+  std::unique_ptr<Relay> relay(new Relay(std::move(listener), own, target));
   relay->thread_ =
       KORVANE_TRY(start_thread("relay", 0, [all = relay.get()] { all->accept_all(); }));
   return relay;

@@ -11,7 +11,10 @@ namespace korvane::harness {
 // The wire between two nodes, which can be cut. Whoever connects to it is connected to `target`.
 class Relay {
  public:
-  static Result<std::unique_ptr<Relay>> start(const system::SocketAddress& target);
+  // On a free port of this machine.
+  static Result<std::unique_ptr<Relay>> start(const system::SocketAddress& target,
+                                              const system::SocketAddress& address = {
+                                                  system::IpAddress::v4(127, 0, 0, 1), 0});
   ~Relay();
 
   const system::SocketAddress& address() const { return address_; }

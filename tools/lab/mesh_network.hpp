@@ -24,6 +24,12 @@ struct Home {
   std::size_t peers = 24;
   std::size_t slots = 16;
   std::uint64_t megabits = 8;  // of that line
+  // By which it is known:
+  //   long    many packets wait before it
+  //   short   as few as usual
+  //   burst   the same, but it is fast for two seconds
+  //   shared  as short, and a second node in the house fetches blocks from the first, over IPv6
+  std::string line = "long";
 };
 Result<> run_home(harness::NetworkRoom room, const std::string& directory, const Home& how);
 // So many strangers, each in a network of his own, want blocks from the node that a mesh peer gets
@@ -31,6 +37,7 @@ Result<> run_home(harness::NetworkRoom room, const std::string& directory, const
 //   still  reads the first message and nothing more
 //   again  reads all of a block as often as he gets it
 //   slow   the same, over a line of 2 Mbit/s
+//   proxy  the same, and everybody reaches that node through one proxy, whose address is private
 Result<> run_greedy(harness::NetworkRoom room, const std::string& directory, std::size_t strangers,
                     const std::string& way);
 // Three of them sign checkpoints, and hear of each other through others only.

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "foundation/system/files/disk_space.hpp"
+#include "tests/harness/node_network.hpp"
 
 namespace korvane::lab {
 
@@ -50,6 +51,14 @@ Result<> check_room(const std::filesystem::path& network, std::uint64_t least_by
     text += ". Each of these commands deletes a network, with its chain and all money on it:";
   }
   return fail(text + commands);
+}
+
+harness::NodeProcess open_node(const std::string& network, const std::string& name,
+                               ByteView genesis) {
+  std::filesystem::create_directories(network);
+  const auto folder = need(or_text(system::PrivateDirectory::create(network),
+                                   "the network's folder cannot be made: " + network));
+  return need(harness::open_node(folder, network, name, genesis, harness::Proofs::stand_ins));
 }
 
 RunFolder::RunFolder(const Call& call) : stays_(call.has("--directory")) {

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "tests/harness/node_process.hpp"
 #include "tools/lab/lab.hpp"
 
 namespace korvane::lab {
@@ -16,6 +17,10 @@ std::uint64_t size_of(const std::filesystem::path& folder);
 
 // Fails when the disk on which a network lies has less room than that, and says how to get some.
 Result<> check_room(const std::filesystem::path& network, std::uint64_t least_bytes);
+
+// A node in a network's folder, which is made if it is not there. Its proofs take no time.
+harness::NodeProcess open_node(const std::string& network, const std::string& name,
+                               ByteView genesis);
 
 // A folder for one run, which goes with it. The one that `--directory` names stays.
 class RunFolder {
