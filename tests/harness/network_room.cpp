@@ -179,19 +179,22 @@ std::vector<std::string> NetworkRoom::command_prefix(std::size_t host) const {
 Result<NetworkRoom::Wire> NetworkRoom::connect(std::size_t from, std::size_t to,
                                                std::uint64_t megabits_per_second,
                                                system::IpAddress::Family family) {
-  const bool v6 = family == system::IpAddress::Family::v6;
+  using system::IpAddress;
+  const bool v6 = family == IpAddress::Family::v6;
   const std::size_t number = ++wires_;
   KORVANE_TRY(run("ip link add name a{0} type veth peer name b{0}", number));
   Wire wire;
   for (const bool first : {true, false}) {
     const std::size_t host = first ? from : to;
     const std::string name = fmt::format("{}{}", first ? 'a' : 'b', number);
-    const std::string ip =
-        fmt::format("{}{}{}{}", v6 ? "2003:77:" : "10.77.", number, v6 ? "::" : ".", first ? 1 : 2);
-    (first ? wire.from : wire.to) = {system::IpAddress::parse(ip).value(), PORT};
+    const auto net = static_cast<std::uint8_t>(number),
+               end = static_cast<std::uint8_t>(first ? 1 : 2);
+    auto ip = IpAddress::v4(10, 77, net, end);
+    if (v6) ip = {family, {0x20, 0x03, 0, 0x77, 0, net, 0, 0, 0, 0, 0, 0, 0, 0, 0, end}};
+    (first ? wire.from : wire.to) = {ip, PORT};
     if (host != 0) KORVANE_TRY(run("ip link set {} netns {}", name, hosts_[host - 1].id()));
     const std::string there = host == 0 ? "" : fmt::format("nsenter --net={} ", network_of(host));
-    KORVANE_TRY(run("{}ip addr add {}/{} dev {}", there, ip, v6 ? "64 nodad" : "24", name));
+    KORVANE_TRY(run("{}ip addr add {}/{} dev {}", there, ip.text(), v6 ? "64 nodad" : "24", name));
     KORVANE_TRY(run("{}ip link set {} up", there, name));
     KORVANE_TRY(limit_speed(there, name, megabits_per_second));
   }
