@@ -351,12 +351,12 @@ const Subcommand NETWORK{
      {"--home", "COUNT",
       "nodes that know only one, whose line has 8 Mbit/s or --rate; times a block on its way"},
      {"--home-line", "KIND",
-      "that line has an ordinary queue, not a long one: short; also, it is fast for two seconds: "
-      "burst; or a second node in the house fetches over IPv6: shared"},
+      "that line has an ordinary queue in place of a long one: short. The same, and it is fast for "
+      "two seconds: burst. Or a second node in the house fetches over IPv6: shared"},
      {"--greedy", "COUNT",
       "strangers who want long blocks and do not read them; times new ones. With --attack they "
-      "read them again and again, or over slow lines, or so through one proxy, as everybody: "
-      "again, slow, proxy"},
+      "read them again and again, or do so over slow lines, or also through the same proxy as "
+      "everybody: again, slow, proxy"},
      {"--crowd", "COUNT", "so many more nodes than the only one they know has places"},
      {"--strangers", "COUNT", "so many connections from one machine, each as somebody else"},
      {"--silent", "COUNT",
