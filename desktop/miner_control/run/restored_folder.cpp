@@ -54,11 +54,13 @@ std::unexpected<Error> belongs_to_another(const path& place) {
 
 namespace {
 
-Result<> close(const path& place, bool outermost) {
+Result<> close(const path& place, std::optional<FileKind> wanted, bool outermost = false) {
   const auto facts = system::facts_at(place);
   if (!facts && facts.error().missing()) return {};
   if (!facts) return unavailable();
-  if (facts->kind == FileKind::link) return check_place(place, FileKind::file);
+  if (facts->kind == FileKind::link || facts->kind != wanted.value_or(facts->kind)) {
+    return check_place(place, wanted.value_or(FileKind::file));
+  }
   if (!facts->own) return belongs_to_another(place);
   if (facts->kind != FileKind::file && facts->kind != FileKind::directory) return {};
   const bool folder = facts->kind == FileKind::directory;
@@ -71,9 +73,10 @@ Result<> close(const path& place, bool outermost) {
   std::error_code failure;
   std::filesystem::directory_iterator entry(place, failure), end;
   for (; !failure && entry != end; entry.increment(failure)) {
+    const auto kind = outermost ? kind_by_name(entry->path().filename()) : std::nullopt;
     // Who keeps something else there decides himself who may read it.
-    if (outermost && !is_nodes(*entry)) continue;
-    KORVANE_TRY(close(entry->path(), false));
+    if (outermost && !kind) continue;
+    KORVANE_TRY(close(entry->path(), kind));
   }
   if (failure) return unavailable();
   return {};
@@ -81,6 +84,6 @@ Result<> close(const path& place, bool outermost) {
 
 }  // namespace
 
-Result<> close_to_others(const path& folder) { return close(folder, true); }
+Result<> close_to_others(const path& folder) { return close(folder, FileKind::directory, true); }
 
 }  // namespace korvane::miner
