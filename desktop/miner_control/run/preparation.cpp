@@ -107,7 +107,11 @@ class Preparation {
   }
 
   Result<system::LockFile> open() {
+    // Earlier versions put the whole folder aside before they began anew, and may have been killed
+    // then. It comes back without its keys: a full disk has no room for another one.
     std::error_code ignored;
+    std::filesystem::remove(aside() / NODE_KEYS, ignored);
+    std::filesystem::rename(aside(), directory_, ignored);
     KORVANE_TRY(close_to_others(directory_));
     folder_ = KORVANE_TRY(or_unavailable(PrivateDirectory::create(directory_, DIRECTORY)));
     auto lock = KORVANE_TRY(or_unavailable(system::LockFile::try_lock(*folder_, LOCK, OWNERS)));
@@ -134,8 +138,7 @@ class Preparation {
 
   std::filesystem::path aside() const { return directory_.native() + ".replaced"; }
 
-  // Earlier versions put the whole folder aside before they began anew, and may have been killed
-  // before they had searched it.
+  // What is left of it beside a new one.
   void take_back() const {
     const auto from = PrivateDirectory::open(aside(), system::ANY_FILE);
     if (!from) return;

@@ -475,6 +475,26 @@ TEST_F(MinerTest, ProofsOfRewardsOutliveAnInterruptedNewBeginning) {
   EXPECT_GT(at, 10u);
 }
 
+// An earlier version was killed when it had put the folder aside, and the disk is full.
+TEST_F(MinerTest, ANewBeginningNeedsNoRoomForASecondFolder) {
+  const std::string reward = "reward-" + std::string(64, 'a') + ".secret";
+  const auto run = system::run_disturbed([&] {
+    if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0 ||
+        mount("disk", node.data().c_str(), "tmpfs", 0, "nr_inodes=50") != 0) {
+      std::cerr << "only root can mount: tried without a full disk\n";
+    }
+    const fs::path aside = node.directory().native() + ".replaced";
+    fs::create_directory(aside);
+    std::ofstream(aside / "desktop-owner.lock");
+    std::ofstream(aside / reward) << "worth something";
+    for (int i = 0; i < 100; ++i) std::ofstream(aside / (std::to_string(i) + ".kvdb"));
+    const auto miner = open();
+    if (!miner->set(RECOMMENDED, {}) || !await(*miner, "mining")) return 1;
+    return fs::file_size(node.directory() / reward) == 15 && !fs::exists(aside) ? 0 : 2;
+  });
+  EXPECT_EQ(run.exit_status, 0);
+}
+
 TEST_F(MinerTest, NamesADiskThatIsNotConnected) {
   const fs::path data = node.data(), away = data.parent_path() / "away";
   const auto miner = open();
