@@ -153,6 +153,8 @@ TEST(BackgroundSync, KnowsTheHeightOfTheChainOnlyFromARecentLook) {
   clock.set_unix_ms(clock.unix_ms() + 24 * 3'600'000);
   sync.restore_applied(kept);
   EXPECT_FALSE(sync.chain_height());
+  clock.set_unix_ms(clock.unix_ms() - 48 * 3'600'000);  // its battery is empty
+  EXPECT_FALSE(sync.chain_height());
   sync.publish(500, {});
   EXPECT_EQ(sync.chain_height(), 500u);
   clock.set_unix_ms(clock.unix_ms() + 3'601'000);
