@@ -240,13 +240,10 @@ Error invalid() {
 
 Result<std::optional<LaunchConfig>> load(const std::filesystem::path& folder,
                                          const ApprovedLaunch& approved) {
-  const auto outer = PrivateDirectory::open(folder, ANY);
-  if (!outer && outer.error().missing()) return std::nullopt;
-  if (!outer) return std::unexpected(invalid());
-  const auto inner = outer->open_directory("public-network");
-  if (!inner && inner.error().missing()) return std::nullopt;
-  if (!inner) return std::unexpected(invalid());
-  return or_error(read_all(*inner, approved), invalid());
+  const auto network = PrivateDirectory::open(folder / "public-network", ANY);
+  if (!network && network.error().missing()) return std::nullopt;
+  if (!network) return std::unexpected(invalid());
+  return or_error(read_all(*network, approved), invalid());
 }
 
 Result<std::optional<LaunchConfig>> load_installed(const std::filesystem::path& fallback) {

@@ -95,8 +95,8 @@ void Application::lock() {
 // second login, a remote desktop.
 bool Application::has_data_alone() {
   if (!settings_.data_directory || settings_.health_run) return true;
-  const auto directory =
-      system::PrivateDirectory::open(*settings_.data_directory, {system::Access::any});
+  const auto directory = system::PrivateDirectory::open(*settings_.data_directory / ".",
+                                                        {system::Access::any});  // it may be a link
   if (!directory) return true;  // whoever needs it says what is wrong
   for (const Deadline patience(LAST_MOMENT);; std::this_thread::sleep_for(20ms)) {
     auto lock = system::LockFile::try_lock(*directory, "application.lock", system::ANY_FILE);

@@ -21,13 +21,12 @@ std::optional<platform::Path> data_directory() {
   if (!parent.is_absolute()) return std::nullopt;
   std::error_code ignored;  // the next step fails then
   std::filesystem::create_directories(parent, ignored);
+  if (const auto real = system::real_path(parent)) parent = *real;
   const platform::Path directory = parent / platform::APPLICATION_IDENTIFIER;
   // It refuses a link, which people leave who have moved the whole folder to another disk.
   std::ignore = system::PrivateDirectory::create(directory, {system::Access::any});
-  const auto real = system::real_path(directory);
-  if (!real) return directory;
-  std::ignore = chmod(real->c_str(), 0700);
-  return *real;
+  std::ignore = chmod(directory.c_str(), 0700);
+  return directory;
 }
 
 }  // namespace korvane::application

@@ -111,6 +111,8 @@ TEST(LaunchConfig, IsReadAsItWasWritten) {
   ASSERT_TRUE(write_development_launch(data, local));
   expect_same(load(data, DEVELOPMENT), local);
   expect_same(load(data, release(data)), local);
+  std::filesystem::create_symlink(data, home.path("link"));
+  expect_same(load(home.path("link"), DEVELOPMENT), local);
 
   const LaunchConfig open = make_public(network(DEVELOPMENT.public_network));
   JsonObject manifest = launch_manifest(open);

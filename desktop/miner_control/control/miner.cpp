@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "desktop/miner_control/run/restored_folder.hpp"
+#include "foundation/system/files/paths.hpp"
 
 namespace korvane::miner {
 
@@ -51,13 +52,15 @@ Result<std::optional<Miner::Plan>> Miner::plan() const {
   if (!*services_.launch) return std::nullopt;
   const auto& launch = **services_.launch;
   const wallet::WalletScope scope{launch.context.rules.network_id, launch.context.genesis_id, {}};
-  return Plan{launch, node_directory(*services_.data_directory, launch), wallet::binding_of(scope)};
+  const std::filesystem::path data =
+      system::real_path(*services_.data_directory).value_or(*services_.data_directory);
+  return Plan{launch, data, node_directory(data, launch), wallet::binding_of(scope)};
 }
 
 Result<Miner::Plan> Miner::needed_plan() const {
   auto found = KORVANE_TRY(plan());
   if (!found) return unavailable();
-  KORVANE_TRY(check_place(*services_.data_directory, system::FileKind::directory));
+  KORVANE_TRY(check_place(found->data, system::FileKind::directory));
   return *std::move(found);
 }
 
@@ -221,8 +224,8 @@ JsonValue Miner::NetworkState::to_json() const {
 
 Result<Miner::NetworkState> Miner::network_state(const std::optional<Run>& run) const {
   const Plan plan = KORVANE_TRY(needed_plan());
-  const auto preferences = KORVANE_TRY(NetworkPreferences::load(*services_.data_directory));
-  const auto peers = KORVANE_TRY(FixedPeers::load(*services_.data_directory, plan.launch));
+  const auto preferences = KORVANE_TRY(NetworkPreferences::load(plan.data));
+  const auto peers = KORVANE_TRY(FixedPeers::load(plan.data, plan.launch));
   const bool differs =
       run && run->node && (run->preferences != preferences || run->fixed_peers != peers);
   return NetworkState{preferences, peers.has_value(), differs};
@@ -242,13 +245,12 @@ Result<Miner::NetworkState> Miner::network_settings(const NetworkChange& change,
   if (!services_.data_directory) return unavailable();
   if (!services_.launch) return std::unexpected(services_.launch.error());
   const Plan plan = KORVANE_TRY(needed_plan());
-  const std::filesystem::path& data = *services_.data_directory;
-  if (change.clear_fixed_peers) KORVANE_TRY(FixedPeers::clear(data));
+  if (change.clear_fixed_peers) KORVANE_TRY(FixedPeers::clear(plan.data));
   if (change.fixed_peers) {
-    KORVANE_TRY(FixedPeers::select(data, plan.launch, *change.fixed_peers, services_.node,
+    KORVANE_TRY(FixedPeers::select(plan.data, plan.launch, *change.fixed_peers, services_.node,
                                    [&] { return !cancellation.cancelled(); }));
   }
-  if (change.preferences) KORVANE_TRY(change.preferences->save(data));
+  if (change.preferences) KORVANE_TRY(change.preferences->save(plan.data));
 
   const auto run = KORVANE_TRY(run_now());
   const NetworkState state = KORVANE_TRY(network_state(run));

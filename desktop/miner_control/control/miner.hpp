@@ -140,6 +140,7 @@ class Miner {
   // The network that this installation mines for.
   struct Plan {
     const launch_config::LaunchConfig& launch;
+    std::filesystem::path data;       // the application's, without links
     std::filesystem::path directory;  // the node's
     wallet::CustodyBinding binding;
   };

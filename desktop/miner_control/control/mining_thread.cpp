@@ -117,7 +117,7 @@ Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
     answer(asked, {});
   };
   auto node = [&]() -> Result<NodeRun> {
-    auto prepared = KORVANE_TRY(prepare_node({.data_directory = *services_.data_directory,
+    auto prepared = KORVANE_TRY(prepare_node({.data_directory = plan.data,
                                               .launch = plan.launch,
                                               .node = services_.node,
                                               .threads = threads,

@@ -506,10 +506,10 @@ TEST_F(MinerTest, NamesADiskThatIsNotConnected) {
             data.native() +
                 " is a link to something that is not there. Connect its disk, or remove "
                 "the link, and start mining again.");
-  fs::remove(data);
-  fs::rename(away, data);
+  fs::rename(away, data.parent_path() / "gone");
   ASSERT_TRUE(miner->set(RECOMMENDED, {}));
   EXPECT_TRUE(await(*miner, "mining"));
+  EXPECT_TRUE(miner->network_settings({.preferences = NetworkPreferences{true, 48}}, {}));
 }
 
 // After one use as root.

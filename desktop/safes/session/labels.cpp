@@ -66,13 +66,13 @@ CommandResult<> write_label(const Path& labels, const Path& safe, std::string_vi
   std::filesystem::create_directory(labels, failure);
   if (failure) {
     // The disk of the folder around it may not be connected.
-    for (const Path& place : {labels.parent_path(), labels}) {
-      if (const auto obstacle = system::obstacle_at(place, system::FileKind::directory)) {
-        return std::unexpected(crypto::safe_operation_failed(
-            fmt::format("{} {}. {}.", place.native(), obstacle->fault, obstacle->way_out)));
-      }
-    }
-    return std::unexpected(crypto::safe_operation_failed(failure));
+    std::error_code unknown;
+    const Path around = labels.parent_path();
+    const Path place = std::filesystem::is_directory(around, unknown) ? labels : around;
+    const auto obstacle = system::obstacle_at(place, system::FileKind::directory);
+    if (!obstacle) return std::unexpected(crypto::safe_operation_failed(failure));
+    return std::unexpected(crypto::safe_operation_failed(
+        fmt::format("{} {}. {}.", place.native(), obstacle->fault, obstacle->way_out)));
   }
   std::string temporary = labels / ".tmpXXXXXX";
   const system::Descriptor file(mkostemp(temporary.data(), O_CLOEXEC));

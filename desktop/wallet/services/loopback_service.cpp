@@ -102,7 +102,7 @@ JsonValue MiningNetworkStats::to_json() const {
 CommandResult<std::optional<LoopbackService>> LoopbackService::load(
     const std::filesystem::path& directory) {
   const auto unreadable = std::unexpected(endpoint_storage());
-  const auto folder = system::PrivateDirectory::open(directory, ANY);
+  const auto folder = system::PrivateDirectory::open(directory / ".", ANY);  // it may be a link
   if (!folder && folder.error().missing()) return std::nullopt;
   if (!folder) return unreadable;
   const auto file = system::PrivateFile::open(*folder, "wallet-endpoint", ANY);

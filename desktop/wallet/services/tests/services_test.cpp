@@ -226,6 +226,11 @@ TEST(LoopbackService, StandsInTheSettingInItsOneForm) {
     return *service ? (*service)->address().text() : "none";
   };
   EXPECT_FALSE(*LoopbackService::load(folder.path()));
+  const std::string link = folder.path("link");  // to a disk that is not connected, and then is
+  std::filesystem::create_symlink("disk", link);
+  EXPECT_FALSE(*LoopbackService::load(link));
+  std::filesystem::create_directory(folder.path("disk"));
+  EXPECT_FALSE(*LoopbackService::load(link));
   const std::pair<std::string, std::string> cases[] = {
       {"", "none"},
       {"http://127.0.0.1:8180", "127.0.0.1:8180"},
