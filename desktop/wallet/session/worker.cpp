@@ -78,10 +78,10 @@ CommandResult<platform::Path> Worker::custody_file() const {
   std::error_code failure;
   if (!std::filesystem::is_directory(*services_.data_directory, failure)) {
     if (const auto trouble = trouble_at(file)) return std::unexpected(refusal_of(*trouble));
-    return std::unexpected(
-        CommandError{"WALLET_COMPUTER",
-                     services_.data_directory->native() +
-                         " is not there any more. Connect its disk, and open Korvane again."});
+    return std::unexpected(CommandError{
+        "WALLET_COMPUTER",
+        services_.data_directory->native() +
+            " is not there. Connect its disk, or make room on it, and open Korvane again."});
   }
   return file;
 }

@@ -496,7 +496,8 @@ TEST_F(WorkerTest, DoesNotTakeAWalletWhoseDiskIsNotConnectedForAMissingOne) {
   const auto told = [&] { return worker_->custody_file().error().message; };
   const std::string data = home_.path("data");
   std::filesystem::remove(data);
-  EXPECT_EQ(told(), data + " is not there any more. Connect its disk, and open Korvane again.");
+  EXPECT_EQ(told(),
+            data + " is not there. Connect its disk, or make room on it, and open Korvane again.");
   std::filesystem::create_symlink(home_.path("gone"), data);
   EXPECT_EQ(told(), data +
                         " is a link to something that is not there. Connect its disk, or remove "
