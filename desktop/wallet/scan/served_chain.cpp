@@ -63,15 +63,16 @@ ServiceResult<Bytes> ServedChain::receipt(std::uint64_t height, const Id& block_
 }
 
 ServiceResult<> ServedChain::fetch_receipts(std::span<ServedBlock> blocks,
-                                            std::uint64_t first) const {
+                                            std::span<const ledger::Header> headers) const {
   for (std::size_t i = 0; i < blocks.size(); ++i) {
+    const std::uint64_t height = headers[i].height;
     auto kept =
-        receipts_.empty() ? std::nullopt : read_receipt(receipts_, first + i, blocks[i].block_id);
+        receipts_.empty() ? std::nullopt : read_receipt(receipts_, height, blocks[i].block_id);
     blocks[i].cached = kept.has_value();
     if (kept) {
       blocks[i].receipt = *std::move(kept);
     } else {
-      blocks[i].receipt = KORVANE_TRY(receipt(first + i, blocks[i].block_id));
+      blocks[i].receipt = KORVANE_TRY(receipt(height, blocks[i].block_id));
     }
   }
   return {};
@@ -91,12 +92,12 @@ ServiceResult<ServedPage> ServedChain::page_of(std::vector<ledger::Header> heade
     if (!encoded || !block_id) return reject("Wallet header identity rejected.");
     page.blocks.push_back({*encoded, *block_id, {}});
   }
-  // A few neighbours for each stream. The first ones are fetched by this thread.
+  // A few for each stream. The first ones are fetched by this thread.
   const std::size_t each = (page.blocks.size() + STREAMS - 1) / STREAMS;
   const auto group = [&](std::size_t begin) {
-    const std::span blocks(page.blocks);
-    return fetch_receipts(blocks.subspan(begin, std::min(each, blocks.size() - begin)),
-                          page.headers[begin].height);
+    const std::size_t count = std::min(each, page.blocks.size() - begin);
+    return fetch_receipts(std::span(page.blocks).subspan(begin, count),
+                          std::span(page.headers).subspan(begin, count));
   };
   std::vector<InBackground<ServiceResult<>>> others;
   for (std::size_t begin = each; begin < page.blocks.size(); begin += each) {

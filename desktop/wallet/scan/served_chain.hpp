@@ -62,7 +62,8 @@ class ServedChain {
   ServiceResult<Bytes> receipt(std::uint64_t height, const Id& block_id) const;
 
  private:
-  ServiceResult<> fetch_receipts(std::span<ServedBlock> blocks, std::uint64_t first) const;
+  ServiceResult<> fetch_receipts(std::span<ServedBlock> blocks,
+                                 std::span<const ledger::Header> headers) const;
 
   const ServiceClient& client_;
   std::string origin_;

@@ -94,6 +94,22 @@ TEST_F(PublicChain, GoesOnWhereItWasAndBackToTheForkOnly) {
   EXPECT_EQ(started().height(), 0u);
 }
 
+// Looks begin behind what a wallet has shown, and leave gaps where it is not there the next time.
+TEST_F(PublicChain, FetchesWhatIsMissingBetweenKeptReceipts) {
+  network.add_blocks(12);
+  serve();
+  started().run({}, wanted);
+  const auto receipts = services.release().scope.directory(home.path()) / "public-receipts-v1";
+  for (const std::uint64_t height : {2, 4, 6, 8, 10}) {
+    const auto name = std::to_string(height) + "-" + to_hex(head(height).tip) + ".receipt";
+    EXPECT_TRUE(std::filesystem::remove(receipts / name));
+  }
+  const auto round = started().run({}, wanted);
+  EXPECT_EQ(round.verified_height, 12u);
+  EXPECT_EQ(round.cached_height, 12u);
+  EXPECT_EQ(services.receipts_served(), 17u);
+}
+
 // The next round may be ten minutes away.
 TEST_F(PublicChain, GivesBackTheMemoryForProofsOfWork) {
   ledger::WorkTarget any_hash;
