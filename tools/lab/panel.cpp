@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <filesystem>
 #include <iostream>
 #include <map>
 #include <thread>
@@ -166,7 +167,9 @@ Result<> run_panel(const Call& call) {
     for (const auto& [name, shown] : KINDS) names += " " + name;
     give_up("name one of these kinds:" + names);
   }
-  const std::string shot = call.text("--shot", "");
+  const std::string named = call.text("--shot", "");
+  // Before the main loop goes to another folder.
+  const std::string shot = named.empty() ? "" : std::filesystem::absolute(named).native();
   std::optional<platform_linux::VirtualDisplay> display;
   if (!shot.empty()) {
     display.emplace();
