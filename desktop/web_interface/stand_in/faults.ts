@@ -926,9 +926,10 @@ const WALLET_OVERTAKEN: Trial[] = [
       const { backend } = world;
       const giveWay = async () => {
         await see("Working...");
+        backend.send("wallet-scan-progress", [184_220, 184_221, null, true]);
         backend.send("wallet-silent-scan-paused", null);
         await pause(100);
-        if (shows("Wallet scan paused")) throw new Error("it seems to have failed");
+        if (/scan paused/i.test(document.body.innerText)) throw new Error("it seems to fail");
       };
       backend.faults.set("wallet_send_batch", { refuses: "lost" });
       await pay();
