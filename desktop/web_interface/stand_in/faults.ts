@@ -1217,6 +1217,20 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "a payment was saved, but nobody has said so",
+    async run({ backend }) {
+      const save = backend.commands.wallet_send_batch;
+      backend.commands.wallet_send_batch = async (args) => {
+        await save(args);
+        throw { code: "WALLET_PAYMENT_MAY_LEAVE" };
+      };
+      await pay();
+      await press("Check last payment");
+      await see("Payment of 250 DUV saved.");
+      if (shows("Review payment")) throw new Error("a form asks to pay again");
+    },
+  },
+  {
     name: "more is paid than can be on its way at the same time",
     async run({ wallets }) {
       const waits = "It may wait until earlier payments are in a block.";

@@ -578,9 +578,7 @@ export class PaymentForm extends Store<State> {
       parts: [],
       display: { recipient, attempted_at: Math.floor(Date.now() / 1000) },
     });
-    this.clear();
-    this.set({ open: false, notice: this.savedText(batch) });
-    this.wallet.sync();
+    this.tellSaved(batch);
   }
 
   // Whether the last payment was taken over, which nobody has told yet.
@@ -592,16 +590,19 @@ export class PaymentForm extends Store<State> {
       if ((batch !== null && batch.id !== id) || !removeRecord(this.scope!, id)) {
         return this.failStorage();
       }
+      this.set({ pendingId: null });
+      if (batch !== null) return this.tellSaved(batch);
       this.clear();
-      const notice = batch === null ? walletTexts.walletBatchNoConfirmation : this.savedText(batch);
-      this.set({ pendingId: null, notice });
-      if (batch !== null) this.wallet.sync();
+      this.set({ notice: walletTexts.walletBatchNoConfirmation });
     });
   }
 
-  private savedText({ id, amount_atoms, part_count }: Batch): string {
+  private tellSaved({ id, amount_atoms, part_count }: Batch) {
     const before = this.wallet.waitingBeside(id);
-    return walletTexts.walletBatchSaved(atoms(amount_atoms), part_count, before);
+    const notice = walletTexts.walletBatchSaved(atoms(amount_atoms), part_count, before);
+    this.clear();
+    this.set({ open: false, notice });
+    this.wallet.sync();
   }
 
   private clear() {
