@@ -28,10 +28,11 @@ CommandResult<platform::PanelAnswer> show(const Screen& screen, platform::PanelC
 
 std::unexpected<CommandError> unavailable();
 
-// Behind what is said of new words. Whoever has not heard it has some on paper that open nothing.
+// Behind what is said of new words. It holds also in the panels after them. Whoever has not heard
+// it has some on paper that open nothing.
 constexpr std::string_view NEW_WORDS_GO =
-    " This closes after five minutes, and when you go to another window. The next words are "
-    "others.";
+    " If you go to another window, or take more than five minutes, you start again with other "
+    "words.";
 
 // Secrets stay on the screen for five minutes at most.
 class TimeLimit {
