@@ -179,6 +179,11 @@ TEST(RunReceipt, IsWrittenOnce) {
                 "\",\"schema_version\":1,\"started_unix_ms\":1234}\n");
   EXPECT_EQ(refusal(write_run_receipt(folder.path(), *run)),
             "refusing to overwrite service evidence");
+
+  fs::permissions(folder.path("service-runs"), fs::perms{0755});
+  const auto refused = write_run_receipt(folder.path(), *run);
+  EXPECT_EQ(refusal(refused), "service directory must be real and private");
+  EXPECT_EQ(refused.error().cause, folder.path("service-runs"));
 }
 
 TEST(StopRequest, ReachesTheRunThatIsMeant) {
