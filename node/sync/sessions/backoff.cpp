@@ -33,6 +33,11 @@ bool Backoff::waits(const Target& target, Instant now) const {
 }
 
 const Backoff::Pause& Backoff::note_end(const Target& target, bool useful, Instant now) {
+  // Its lanes broke off with it, also if they noticed first. That is not their failure.
+  if (useful && target.purpose == Purpose::session) {
+    pauses_.erase({target.peer, Purpose::header_lane});
+    pauses_.erase({target.peer, Purpose::body_lane});
+  }
   Pause& pause = pauses_[target];
   pause.failures = useful ? 0 : saturating_add(pause.failures, 1);
   const std::uint32_t doublings = std::min(saturating_sub(pause.failures, 1), MOST_DOUBLINGS);

@@ -17,7 +17,8 @@ class Backoff {
   bool waits(const Target& target, Instant now) const;
   bool has(const Target& target) const { return pauses_.contains(target); }
   void pause(const Target& target, Instant until) { pauses_[target].retry = until; }
-  // 1 s, or up to 48 s for who fails again and again.
+  // 1 s, or up to 48 s for who fails again and again. Lanes begin anew behind a session that was of
+  // use.
   const Pause& note_end(const Target& target, bool useful, Instant now);
   // Forgets what is long over.
   void prune(Instant now);

@@ -199,6 +199,25 @@ TEST(BackoffTest, WaitsLongerForWhoeverIsNeverOfUse) {
   EXPECT_FALSE(backoff.has(target));
 }
 
+// They notice it before the session does, each time.
+TEST(BackoffTest, LanesComeBackAtOnceHoweverOftenThePeerWasKilled) {
+  Backoff backoff;
+  const Target session{Id{}, Purpose::session};
+  const Instant now = std::chrono::steady_clock::now();
+  for (const Purpose purpose : {Purpose::header_lane, Purpose::body_lane}) {
+    const Target lane{Id{}, purpose};
+    for (int kill = 0; kill < 6; ++kill) {
+      backoff.note_end(lane, false, now);
+      backoff.note_end(session, true, now);
+    }
+    EXPECT_FALSE(backoff.waits(lane, now + 2s));
+    // Who breaks off everything is left alone.
+    backoff.note_end(lane, false, now);
+    backoff.note_end(session, false, now);
+    EXPECT_TRUE(backoff.waits(lane, now));
+  }
+}
+
 TEST(DialChoiceTest, ALostPeerKeepsNobodyInItsNetworkWaiting) {
   const auto at = [](std::uint8_t number, const IpAddress& address) {
     return Reach{{address, 9000}, mesh::MeshNode::as_seed(number).expected};
