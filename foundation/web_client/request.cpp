@@ -111,27 +111,33 @@ bool add_header(Headers& headers, const std::string& line) {
   return true;
 }
 
-// Bytes of the one transfer that runs which the other end has not confirmed yet.
-int unconfirmed(CURLM* multi) {
+// How much of the request's body the other end has confirmed.
+std::int64_t confirmed(CURLM* multi, CURL* easy) {
   fd_set to_read, to_write, failed;
   for (fd_set* const set : {&to_read, &to_write, &failed}) FD_ZERO(set);
-  int socket = -1, bytes = 0;
+  int socket = -1, waiting = 0;
   curl_multi_fdset(multi, &to_read, &to_write, &failed, &socket);
-  if (socket >= 0) ioctl(socket, SIOCOUTQ, &bytes);
-  return bytes;
+  if (socket >= 0) ioctl(socket, SIOCOUTQ, &waiting);
+  curl_off_t sent = 0;
+  curl_easy_getinfo(easy, CURLINFO_SIZE_UPLOAD_T, &sent);
+  return sent - waiting;
 }
 
 // Gives the code of the one transfer that runs.
 IoResult<CURLcode> run(CURLM* multi, const Answer& answer, const Deadline& deadline) {
-  std::pair<int, std::uint64_t> state;
-  Instant moved = std::chrono::steady_clock::now();
+  const std::chrono::microseconds silence = answer.request.silence;
+  Instant end = std::chrono::steady_clock::now() + silence;
+  std::int64_t arrived = 0;
   for (;;) {
     KORVANE_TRY(deadline.check());
-    if (answer.request.silence.count() != 0) {
+    if (silence.count() != 0) {
+      // What arrives buys time, but never more than there was at the start.
       const Instant now = std::chrono::steady_clock::now();
-      const std::pair newest(unconfirmed(multi), answer.headers + answer.received);
-      if (std::exchange(state, newest) != newest) moved = now;
-      if (now - moved >= answer.request.silence) return CURLE_OPERATION_TIMEDOUT;
+      const std::int64_t more = std::max<std::int64_t>(confirmed(multi, answer.easy) - arrived, 0);
+      arrived += more;
+      end = std::min(now + silence, end + std::chrono::microseconds(more * 1'000'000 /
+                                                                    answer.request.least_speed));
+      if (now >= end) return CURLE_OPERATION_TIMEDOUT;
     }
     int running = 0;
     if (curl_multi_perform(multi, &running) != CURLM_OK) return CURLE_FAILED_INIT;

@@ -37,8 +37,8 @@ struct Request {
   // large answer needs no limit on the whole then.
   std::chrono::seconds patience{0};
   std::uint32_t least_speed = 1;
-  // Ends one in which nothing has arrived for so long, at either end. What only waits in this
-  // machine for a slow line has not.
+  // The same for the request's body, as the other end confirms it. What only waits in this machine
+  // for a slow line does not count, and nor does the answer.
   std::chrono::milliseconds silence{0};
 };
 

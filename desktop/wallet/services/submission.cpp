@@ -16,6 +16,8 @@ using web_client::Request;
 using web_client::Response;
 
 constexpr auto LOOPBACK_LIMIT = 12s;
+// Bytes a second. A service that takes less keeps the payment from the next one.
+constexpr std::uint32_t SLOWEST_LINE = 20'000;
 constexpr std::size_t MOST_RECEIPT_BYTES = 4096;
 constexpr std::size_t MOST_LOOPBACK_BYTES = 256;
 
@@ -96,6 +98,7 @@ Submitter::Answer Submitter::submit(const std::string& origin, const Submission&
                   .most_body_bytes = trusted_ ? MOST_RECEIPT_BYTES : MOST_LOOPBACK_BYTES,
                   .status_alone_helps = true,
                   .connect_limit = CONNECT_LIMIT,
+                  .least_speed = SLOWEST_LINE,
                   .silence = silence};
   if (trusted_) {
     request.headers.push_back({"X-PELMIRA-Context", to_json(record_json(submission.pin))});

@@ -57,8 +57,8 @@ class Submitter {
     none,
   };
   static constexpr std::chrono::seconds LIMIT{45};
-  // Unless it was taken: the service may have it all the same. `silence` ends a transfer in which
-  // nothing moves for so long.
+  // Unless it was taken: the service may have it all the same. `silence` ends a transfer in
+  // which the packet creeps, or nothing comes back, for so long.
   Answer submit(const std::string& origin, const Submission& submission, const Deadline& deadline,
                 std::chrono::milliseconds silence = {}) const;
 

@@ -84,7 +84,8 @@ void ChainServices::disturb(std::size_t service, Fault fault) {
 
 void ChainServices::set_fault(Service& service, Fault fault) {
   service.fault = fault;
-  service.server->read_slowly(std::chrono::milliseconds(fault == Fault::narrow ? 160 : 0));
+  const int pause = fault == Fault::narrow ? 160 : fault == Fault::creeps ? 1500 : 0;
+  service.server->read_slowly(std::chrono::milliseconds(pause));
 }
 
 ChainServices::Answer ChainServices::answer(std::size_t number,

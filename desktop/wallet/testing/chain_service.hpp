@@ -50,6 +50,7 @@ class ChainServices {
     silent,   // takes payments, and then hangs up
     mute,     // leaves whoever pays without an answer
     narrow,   // at the other end of a line that takes 100 KB a second
+    creeps,   // takes 10 KB of a payment a second
     forgets,  // says that it takes payments, and drops them
     early,    // its clock, or all others are late
     late,

@@ -118,7 +118,6 @@ std::optional<WebServer::Request> read_request(Connection& connection, std::stri
                                                const Cancellation& stop) {
   std::array<std::uint8_t, 16'384> buffer;
   const auto read_more = [&] {
-    std::this_thread::sleep_for(pause.load());
     const std::size_t count = connection.read(buffer, Deadline(60s, stop));
     pending += text_of(ByteView(buffer).first(count));
     return count > 0;
@@ -130,6 +129,7 @@ std::optional<WebServer::Request> read_request(Connection& connection, std::stri
   const std::size_t length = body_length(std::string_view(pending).substr(0, head));
   if (length > MOST_BODY_BYTES) return std::nullopt;
   while (pending.size() < head + length) {
+    std::this_thread::sleep_for(pause.load());
     if (!read_more()) return std::nullopt;
   }
   const std::size_t method = pending.find(' '), target = pending.find(' ', method + 1);
@@ -217,6 +217,12 @@ std::string WebServer::origin() const {
 
 bool WebServer::stopping() const { return impl_->stop.cancelled(); }
 
-void WebServer::read_slowly(std::chrono::milliseconds pause) { impl_->pause = pause; }
+void WebServer::read_slowly(std::chrono::milliseconds pause) {
+  constexpr int BYTES = 8192;  // or the system would take all of it
+  if (pause.count() != 0) {
+    setsockopt(impl_->listener.descriptor(), SOL_SOCKET, SO_RCVBUF, &BYTES, sizeof(BYTES));
+  }
+  impl_->pause = pause;
+}
 
 }  // namespace korvane::web_client

@@ -38,8 +38,8 @@ class WebServer {
   std::string origin() const;  // "https://127.0.0.1:4711"
   // Once the server ends: a handler that waits looks at it.
   bool stopping() const;
-  // From now on it takes 16 KB of a request at a time, and waits before each. As over a slow line,
-  // the rest stays with the client.
+  // From now on it takes 16 KB of a request's body at a time, and waits before each. As over a slow
+  // line, the rest stays with the client.
   void read_slowly(std::chrono::milliseconds pause);
 
  private:

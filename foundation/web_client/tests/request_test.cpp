@@ -183,7 +183,7 @@ TEST(Request, EndsWithoutAByteForTooLong) {
 }
 
 // All of a request lies in this machine's buffers long before a slow line has taken it.
-TEST(Request, EndsWhenNothingMovesForTooLong) {
+TEST(Request, EndsWhenItsBodyMovesTooSlowly) {
   const auto slow = WebServer::start({system::IpAddress::v4(127, 0, 0, 1), 0}, "", [](const auto&) {
                       return WebServer::Answer{200};
                     }).value();
@@ -191,6 +191,8 @@ TEST(Request, EndsWhenNothingMovesForTooLong) {
   const Url url = Url::parse(slow->origin() + "/").value();
   const std::string body(400'000, 'x');  // five seconds
   EXPECT_TRUE(send({.url = url, .body = body, .silence = 2s}, Deadline(1h)));
+  EXPECT_FALSE(
+      send({.url = url, .body = body, .least_speed = 200'000, .silence = 2s}, Deadline(1h)));
   OneAnswer silent("");
   EXPECT_EQ(send({.url = silent.url(), .silence = 1s}, Deadline(1h)).error().kind,
             IoError::Kind::timed_out);

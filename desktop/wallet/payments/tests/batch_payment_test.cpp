@@ -138,6 +138,18 @@ TEST(BatchPayment, HasLeftWhenItIsSavedAlsoOverASlowLine) {
   EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{7'000'000});
 }
 
+// One service that takes it drop by drop keeps it from no other.
+TEST(BatchPayment, HasLeftWhenItIsSavedAlsoIfAServiceCreeps) {
+  PayingWallet wallet(1, long_prover);
+  wallet.confirms = [&] {
+    wallet.services.disturb(0, ChainServices::Fault::creeps);
+    return true;
+  };
+  must(wallet.pay_batch(BATCH, 7'000'000));
+  wallet.add_block();
+  EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{7'000'000});
+}
+
 // It would wait there for as long as the disk is full, and nobody would know why.
 TEST(BatchPayment, TellsOfAFullDiskBeforeItsConfirmationOrWithTheNextRefresh) {
   constexpr int FORBIDDEN = 77;
