@@ -66,8 +66,8 @@ class BatchStore {
   // Whether what was sent for a part has a mark, and nobody here can send it again: its packet is
   // gone or damaged, or it was proved against a block that is no longer on the chain.
   bool is_lost(const State& state, const wallet_engine::DuvBatchPart& part) const;
-  // Lets go all packets that the index does not name, and those of these transactions: nobody asks
-  // for them again.
+  // Lets go all packets that the newest index does not name, and those of these transactions:
+  // nobody asks for them again.
   Result<> remove_packets(const std::function<bool(const Id& statement)>& settled) const;
 
  private:
