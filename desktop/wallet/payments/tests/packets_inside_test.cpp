@@ -1,4 +1,8 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <fstream>
 
 #include "desktop/wallet/payments/batch_store.hpp"
 #include "desktop/wallet/testing/paying_wallet.hpp"
@@ -128,6 +132,29 @@ TEST(PacketsInside, LeaveTheListAlsoIfThePowerFailsOrTheDiskIsFull) {
   EXPECT_EQ(take_out(wallet, {.at = 5, .error = ENOSPC}).exit_status, FULL);
   EXPECT_EQ(form_of_list(wallet), "PM2DUX02");
   wallet.expect_small_list_that_pays_once();
+}
+
+// Nothing is sent before they have files, so whoever waits must read why.
+TEST(PacketsInside, WaitForRoomAndSaySo) {
+  constexpr int FORBIDDEN = 77;
+  OldWallet wallet;
+  const std::filesystem::path folder = wallet.custody_file.parent_path();
+  const std::filesystem::path copy = wallet.home.path("copy");
+  std::filesystem::copy(folder, copy);
+  const auto end = system::run_disturbed([&]() -> int {
+    if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0 ||
+        mount("disk", folder.c_str(), "tmpfs", 0, "size=1m") != 0) {
+      return FORBIDDEN;
+    }
+    std::filesystem::copy(copy, folder);
+    std::ofstream(folder / "ballast") << std::string(std::size_t{1} << 20, 'x');
+    const auto told = wallet.refresh(true).payment_records_trouble;
+    if (!told || !told->contains(" is full. ")) return 1;
+    std::filesystem::remove(folder / "ballast");
+    return wallet.refresh(true).payment_records_trouble ? 2 : 0;
+  });
+  if (end.exit_status == FORBIDDEN) GTEST_SKIP() << "this user may not mount a small disk";
+  EXPECT_EQ(end.exit_status, 0);
 }
 
 // Each takes half a megabyte.
