@@ -168,8 +168,6 @@ Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, By
     KORVANE_TRY(peer.send_before(id, std::array<ByteView, 2>{head, data}, deadline));
     if (upload->charge) upload->charge->wrote(data.size());
     offset += data.size();
-    // Nothing that the peer would understand can be said in the middle of a body.
-    if (upload->awaited() && offset < body.size()) return std::unexpected(Code::interrupted);
   }
   if (peer.settings.receipt_ceiling) {
     peer.facts.receipt_wait =

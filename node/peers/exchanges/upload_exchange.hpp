@@ -29,8 +29,6 @@ struct Upload {
   std::optional<Uploads::Permit> permit;  // nothing without a limit
   UploadCharge charge;
 
-  // Others wait for the place.
-  bool awaited() const { return permit && permit->awaited(); }
   // The line is slow: others should have the block first.
   bool later() const { return permit && permit->later(); }
   // Watches how fast the peer takes it, and ends an upload that stands still in its place. For use
