@@ -20,4 +20,14 @@ NetworkGroup network_group(const IpAddress& address) {
   return {{6, bytes[0], bytes[1], bytes[2], bytes[3]}};
 }
 
+NetworkGroup network_group(const IpAddress& address, const Id& peer) {
+  const IpAddress canonical = without_mapping(address);
+  const bool unique_local =
+      canonical.family == IpAddress::Family::v6 && (canonical.bytes[0] & 0xfe) == 0xfc;
+  if (!canonical.is_private_v4() && !canonical.is_loopback() && !unique_local) {
+    return network_group(address);
+  }
+  return {{0, peer.bytes[0], peer.bytes[1], peer.bytes[2], peer.bytes[3]}};
+}
+
 }  // namespace korvane::mesh

@@ -50,6 +50,17 @@ TEST(NetworkGroup, IsTheSameForTheAddressesOfOneOwner) {
   EXPECT_EQ(group("2001:db8:ffff::1"), "0620010db8");
 }
 
+TEST(NetworkGroup, IsAPeersOwnBehindAProxy) {
+  const auto shared = [](std::string_view text) {
+    const IpAddress address = IpAddress::parse(text).value();
+    return network_group(address, Id{{1}}) == network_group(address, Id{{2}});
+  };
+  for (const char* const text : {"10.0.0.1", "::ffff:10.0.0.1", "127.0.0.1", "::1", "fd00::1"}) {
+    EXPECT_FALSE(shared(text)) << text;
+  }
+  for (const char* const text : {"192.0.2.1", "2001:db8::1"}) EXPECT_TRUE(shared(text)) << text;
+}
+
 TEST(AddressBook, GivesEachNetworkAndEachSourceFewPlaces) {
   AddressBook::Table table({}, {.capacity = 10, .buckets = 1, .per_bucket = 6, .per_group = 2});
   const auto in_group = [](std::uint8_t last) { return IpAddress::v4(50, 1, 1, last); };
