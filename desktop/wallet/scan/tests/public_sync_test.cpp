@@ -100,7 +100,7 @@ TEST_F(PublicChain, FetchesWhatIsMissingBetweenKeptReceipts) {
   serve();
   started().run({}, wanted);
   const auto receipts = services.release().scope.directory(home.path()) / "public-receipts-v1";
-  for (const std::uint64_t height : {2, 4, 6, 8, 10}) {
+  for (const std::uint64_t height : {2U, 4U, 6U, 8U, 10U}) {
     const auto name = std::to_string(height) + "-" + to_hex(head(height).tip) + ".receipt";
     EXPECT_TRUE(std::filesystem::remove(receipts / name));
   }

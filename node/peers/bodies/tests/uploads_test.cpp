@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <deque>
 #include <thread>
 
@@ -481,7 +482,8 @@ TEST(Uploads, ServeTheOthersAsEarlyBesideSomebodyInTheSameHouse) {
 }
 
 TEST(Uploads, NeedNoSlowLineWithinTheSameHouse) {
-  for (const std::uint8_t network : {1, 20}) {  // 20: somebody further away has the same
+  // 20: somebody further away has the same.
+  for (const std::uint8_t network : std::array<std::uint8_t, 2>{1, 20}) {
     Crowd crowd(1'000'000);
     crowd.add(24, {});
     crowd.add(
