@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-
 #include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/records/activity.hpp"
 #include "desktop/wallet/records/local_view.hpp"

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-
 #include "desktop/platform/testing/fake_keychain.hpp"
 #include "desktop/wallet/records/tests/wallet.hpp"
 #include "desktop/wallet/scan/chain_view.hpp"
