@@ -17,6 +17,9 @@ using system::FileStep;
 
 constexpr int NEW_FILE = O_WRONLY | O_NOFOLLOW | O_CLOEXEC;
 
+// The answers of file systems that cannot do what was asked.
+bool not_offered(int error) { return error == EINVAL || error == ENOSYS || error == EOPNOTSUPP; }
+
 }  // namespace
 
 system::FileResult<ExportFile> ExportFile::create(system::Descriptor folder, std::string name,
@@ -64,7 +67,7 @@ system::FileResult<> ExportFile::publish() {
     };
     bool renamed = rename(RENAME_NOREPLACE);
     int number = errno;
-    if (!renamed && (number == EINVAL || number == ENOSYS || number == EOPNOTSUPP)) {
+    if (!renamed && not_offered(number)) {
       // An empty file of our own is all that is replaced then.
       const system::Descriptor place(
           openat(folder, name_.c_str(), NEW_FILE | O_CREAT | O_EXCL, 0600));
@@ -73,11 +76,15 @@ system::FileResult<> ExportFile::publish() {
       if (place && !renamed) unlinkat(folder, name_.c_str(), 0);
     }
     if (!renamed) return file_fail(FileStep::publish, number);
-    temporary_.clear();
   }
-  // The name lasts from then on. A folder that nobody may read cannot be flushed.
+  temporary_ = name_;
   const system::Descriptor readable(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (readable) static_cast<void>(system::flush(readable.number()));
+  const auto lasting = readable ? system::flush(readable.number()) : file_fail(FileStep::open);
+  // A folder that nobody may read cannot be flushed, nor can any on some shared disks.
+  if (!lasting && lasting.error().number != EACCES && !not_offered(lasting.error().number)) {
+    return lasting;
+  }
+  temporary_.clear();
   return {};
 }
 

@@ -30,7 +30,7 @@ class ExportFile {
   system::Descriptor folder_;
   system::Descriptor file_;
   std::string name_;
-  std::string temporary_;  // empty if the file has no name
+  std::string temporary_;  // what it is called until it is published, if it has a name
   EarlyWrites early_;
 };
 

@@ -73,6 +73,14 @@ TEST(ExportFile, HasItsNameOnceItIsWhole) {
         }
       }
     }
+    // The last step makes the name lasting. Some disks know no such thing of folders.
+    for (const auto& [error, status] : {std::pair(EIO, 1), {EINVAL, 0}}) {
+      std::filesystem::remove(target);
+      const std::uint64_t steps = system::run_disturbed(write).changes;
+      std::filesystem::remove(target);
+      EXPECT_EQ(system::run_disturbed(write, {{steps - 1, error}}).exit_status, status);
+      EXPECT_EQ(std::filesystem::exists(target), status == 0);
+    }
     EXPECT_EQ(write(), 1) << "replaced a file";
     std::filesystem::remove(target);
     auto late = ExportFile::create(system::Descriptor(open(folder.c_str(), O_PATH | O_CLOEXEC)),
