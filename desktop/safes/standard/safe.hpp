@@ -88,16 +88,15 @@ class Safe {
   SafeResult<> check_pieces() const;
   void remove_left_pieces() const;
   SafeResult<> may_write() const;
-  SafeResult<> may_change();  // and a new list can build on the one in force
+  // And a new list with these can build on the one in force.
+  SafeResult<> may_change(const std::vector<Entry>& entries);
   // Whether what was stored is where people will look for it, and nobody else writes there.
   SafeResult<> check_place() const;
-  // Whether the list in force is still among the names in the folder, and none is later. A
-  // synchroniser may bring the later of two lists first: whatever were built on the one before
-  // would never be seen.
-  SafeResult<> check_newest(const std::vector<std::string>& names) const;
-  // Whether all pieces are among them. A backup may put an older copy back, file by file, and a
-  // list that names what is gone can only be read.
-  SafeResult<> check_listed(const std::vector<std::string>& names) const;
+  // Whether the list in force is still in the folder, none is later, and all pieces of `entries`
+  // are there. A synchroniser may bring the later of two lists first: whatever were built on the
+  // one before would never be seen. A backup may put an older copy back, file by file, and take
+  // away what came since, new pieces too. A list that names what is gone can only be read.
+  SafeResult<> check_list(const std::vector<Entry>& entries) const;
   const Entry* find(const ItemId& id) const;  // null if there is none
   // The entries of a folder by their names. `invalid_name` if there is no such folder, `limit` if
   // it lies too deep for any.
