@@ -186,9 +186,9 @@ SafeResult<Safe> Safe::open_with_key(const Path& folder, SafeKind kind, const Fi
     const bool ends = error == SafeError::busy || error == SafeError::no_safe;
     if (ends || !safe.read_only_) return refuse(error);
   }
-  // A killed writer may have left a generation that the disk does not know yet. What is shown must
-  // be there after a power cut. A disk that cannot be written to refuses this and lacks nothing.
-  static_cast<void>(safe.directory_.sync());
+  // A killed writer, or a disk that failed him, may have left a generation that the disk does not
+  // know yet. What is there counts as stored for whoever imports it again, so it must last.
+  if (!safe.directory_.sync()) safe.read_only_ = true;
 
   const auto newest = KORVANE_TRY(newest_generation(safe.directory_));
   const auto bytes =

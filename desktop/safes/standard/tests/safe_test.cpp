@@ -797,6 +797,16 @@ TEST_F(SafeFolder, LosesNothingWhereverAnImportEnds) {
       expected = now;
     }
   }
+
+  // What is there already counts as stored. But not while the disk refuses to keep it.
+  safe = std::unexpected(SafeError::busy);
+  const Path known = temporary.path(expected.begin()->first);
+  const auto try_again = [&] {
+    auto opened = Safe::open(folder, PASSWORD, false);
+    return opened && store(*opened, known) ? 0 : 1;
+  };
+  EXPECT_EQ(system::run_disturbed(try_again, {{0, EIO}}).exit_status, 1);
+  EXPECT_EQ(system::run_disturbed(try_again).exit_status, 0);
 }
 
 TEST_F(SafeFolder, RemovesTheWholeOfWhatAKilledImportHasLeftAndNothingElse) {
