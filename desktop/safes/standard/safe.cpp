@@ -302,7 +302,10 @@ SafeResult<> Safe::commit(std::vector<Entry> entries) {
   KORVANE_TRY(publish(index));
   entries_ = std::move(entries);
   writes_ = Writes::in_doubt;
-  KORVANE_TRY(check_list(entries_));  // another copy may have come meanwhile
+  // Another copy of the folder may have come meanwhile.
+  KORVANE_TRY(check_list(entries_));
+  const bool listed = KORVANE_TRY(directory_.has_file(index_name(record_.index_id)));
+  if (!listed) return refuse(SafeError::busy);
   writes_ = Writes::possible;
   forget_old_index();
   return {};
