@@ -9,8 +9,10 @@
 #include <signal.h>
 #include <sys/socket.h>
 
+#include <atomic>
 #include <list>
 #include <ranges>
+#include <thread>
 
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/sockets/listener.hpp"
