@@ -29,7 +29,7 @@ export interface HistorySource {
   rows: HistoryRow[];
   batches: Batch[]; // of the saved history
   chain: Chain;
-  submitted: Batch[]; // here, and not yet in any list
+  submitted: Batch[]; // from here; no other list need have them
   partial: boolean; // the oldest block may lack some of its rows
 }
 

@@ -32,7 +32,7 @@ interface State {
   scanFailed: boolean;
   trouble: string; // why nothing new is known, if the user can mend it
   inclusions: Map<string, number>; // found by the scan that runs: payment and height
-  submitted: Batch[]; // here and not yet in the chain's list; the newest comes first
+  submitted: Batch[]; // from here, the newest first; no other list need have them
   busy: boolean;
   awaitsKeychain: boolean;
   error: string;
