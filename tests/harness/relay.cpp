@@ -2,7 +2,6 @@
 
 #include <poll.h>
 
-#include <thread>
 #include <vector>
 
 namespace korvane::harness {

@@ -9,7 +9,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <iostream>
 #include <thread>
 
 #include "desktop/application/start/application.hpp"

@@ -1,9 +1,8 @@
-#include <sstream>
+#include <signal.h>
+
 #include <thread>
 
 #include "chain/ledger/testing/fixture_network.hpp"
-#include "foundation/values/json/json.hpp"
-#include "node/runtime/service/stop_signals.hpp"
 #include "tests/harness/liar.hpp"
 #include "tests/harness/miner.hpp"
 #include "tests/harness/network_room.hpp"

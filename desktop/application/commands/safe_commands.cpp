@@ -7,7 +7,6 @@
 #include "desktop/application/commands/safe_steps.hpp"
 #include "desktop/prompts/new_password.hpp"
 #include "desktop/prompts/secret_prompts.hpp"
-#include "foundation/concurrency/time/clock.hpp"
 #include "foundation/values/bytes/utf8.hpp"
 
 namespace korvane::application {

@@ -1,7 +1,6 @@
 #include "desktop/application/commands/wallet_commands.hpp"
 
 #include <algorithm>
-#include <limits>
 
 #include "chain/addresses/full_address.hpp"
 #include "desktop/user_messages/confirmations.hpp"

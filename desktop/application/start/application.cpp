@@ -5,7 +5,7 @@
 #include <memory>
 #include <utility>
 
-#include "desktop/application/commands/safe_commands.hpp"
+#include "desktop/application/commands/controlled_commands.hpp"
 #include "desktop/platform/application_identifier.hpp"
 #include "foundation/concurrency/limits/deadline.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"

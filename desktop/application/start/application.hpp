@@ -5,7 +5,7 @@
 #include <string>
 
 #include "desktop/application/commands/build_commands.hpp"
-#include "desktop/application/commands/controlled_commands.hpp"
+#include "desktop/application/owner/owner_state.hpp"
 #include "desktop/application/start/assets.hpp"
 #include "desktop/application/start/router.hpp"
 #include "desktop/application/start/steps.hpp"

@@ -4,13 +4,11 @@
 
 #include <cstdlib>
 #include <fstream>
-#include <functional>
 
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "desktop/launch_config/testing/development_launch.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
-#include "foundation/values/json/json.hpp"
 
 namespace korvane::launch_config {
 namespace {

@@ -5,9 +5,7 @@
 #include <signal.h>
 #include <stdlib.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
-#include <algorithm>
 #include <thread>
 
 #include "foundation/crypto/hashing/sha2.hpp"

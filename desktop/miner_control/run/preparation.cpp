@@ -12,7 +12,6 @@
 #include "desktop/miner_control/run/status_frame.hpp"
 #include "foundation/system/files/paths.hpp"
 #include "foundation/system/files/private_file.hpp"
-#include "foundation/values/json/json.hpp"
 
 namespace korvane::miner {
 

@@ -1,9 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <set>
-#include <string>
 #include <vector>
 
 #include "desktop/safes/fixed_size/media.hpp"

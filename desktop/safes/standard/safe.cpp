@@ -1,7 +1,6 @@
 #include "desktop/safes/standard/safe.hpp"
 
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>

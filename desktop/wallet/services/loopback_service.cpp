@@ -21,7 +21,6 @@ constexpr std::size_t MOST_HEAD_BYTES = 20'000;
 constexpr std::size_t MOST_STATS_BYTES = 4096;
 constexpr std::uint64_t DAY = 86'400;
 constexpr std::string_view SCHEME = "http://";
-constexpr system::FileRules ANY{system::Access::any, false, false};
 
 }  // namespace
 
@@ -102,10 +101,11 @@ JsonValue MiningNetworkStats::to_json() const {
 CommandResult<std::optional<LoopbackService>> LoopbackService::load(
     const std::filesystem::path& directory) {
   const auto unreadable = std::unexpected(endpoint_storage());
-  const auto folder = system::PrivateDirectory::open(directory / ".", ANY);  // it may be a link
+  const auto folder =
+      system::PrivateDirectory::open(directory / ".", system::ANY_FILE);  // it may be a link
   if (!folder && folder.error().missing()) return std::nullopt;
   if (!folder) return unreadable;
-  const auto file = system::PrivateFile::open(*folder, "wallet-endpoint", ANY);
+  const auto file = system::PrivateFile::open(*folder, "wallet-endpoint", system::ANY_FILE);
   if (!file && file.error().missing()) return std::nullopt;
   if (!file) return unreadable;
   const auto bytes = file->read_all(MOST_SETTING_BYTES);

@@ -1,7 +1,5 @@
 #include "desktop/wallet/services/submission.hpp"
 
-#include <algorithm>
-
 #include "chain/ledger/blocks/fee_sidecar.hpp"
 #include "foundation/values/bytes/endian.hpp"
 #include "foundation/values/json/json.hpp"

@@ -1,7 +1,5 @@
 #include "desktop/wallet/session/worker.hpp"
 
-#include <algorithm>
-#include <array>
 #include <chrono>
 #include <filesystem>
 #include <thread>

@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <map>
-#include <memory>
 #include <set>
 
 #include "desktop/wallet_engine/batches/reservation.hpp"

@@ -116,7 +116,6 @@ Result<std::optional<chain_driver::ServedChunk>> OfferedChain::leased_bootstrap_
   if (part.object) {
     object = KORVANE_TRY(import_.receipt(part.object->number, ledger::MOST_SNAPSHOT_BYTES));
     if (way_ == SourceWay::receipt) object[object.size() / 2] ^= 1;
-    ++served_receipts_;
     if (way_ == SourceWay::promises) {
       return chain_driver::ServedChunk{{Id(), ledger::ReceiptBlock::MOST_BYTES},
                                        Bytes(part.length)};

@@ -34,7 +34,6 @@ class OfferedChain final : public chain_driver::Owner {
                                                       SourceWay way = SourceWay::honest);
 
   const Manifest& offer() const { return offer_; }
-  std::size_t served_receipts() const { return served_receipts_; }
 
   Result<peers::BlockPosition> tip() override;
   Result<std::optional<ledger::Header>> header(std::uint64_t height) override;
@@ -69,7 +68,6 @@ class OfferedChain final : public chain_driver::Owner {
   const SourceWay way_;
   std::vector<ledger::Header> headers_;
   Manifest offer_;
-  std::size_t served_receipts_ = 0;
 };
 
 // Serves a peer over this connection until one of them ends it.

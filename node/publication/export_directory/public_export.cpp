@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "node/chain_store/store/finality.hpp"
-#include "node/publication/checkpoints/checkpoint_terms.hpp"
 #include "node/publication/export_directory/file_names.hpp"
 #include "node/service_files/run/data_directory.hpp"
 

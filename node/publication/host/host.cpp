@@ -10,7 +10,6 @@
 namespace korvane::publication {
 
 using chain_store::Store;
-using ledger::Certificate;
 using ledger::CheckpointCertificate;
 using ledger::CheckpointProposal;
 using ledger::CheckpointVote;

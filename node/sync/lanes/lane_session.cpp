@@ -1,6 +1,5 @@
 #include "node/sync/lanes/lane_session.hpp"
 
-#include "node/mesh/policy/network_policy.hpp"
 #include "node/peers/exchanges/lane_exchange.hpp"
 
 // How a connection becomes a lane, and when it ends.
