@@ -431,6 +431,20 @@ TEST(BatchPayment, IsSentAgainAlsoIfItsListWasAwayForAMoment) {
   }
 }
 
+// A synchroniser may bring the packet first. Whoever removes it takes it from both computers.
+TEST(BatchPayment, KeepsWhatAnotherComputerHasSentBeforeItsListIsThere) {
+  PayingWallet wallet(3);
+  const auto list = wallet.custody_file.parent_path() / "wallet.payment-batches";
+  const auto older = wallet.home.path("older list");
+  must(wallet.pay_batch(BATCH, 1'000'000));
+  std::filesystem::copy_file(list, older);
+  must(wallet.pay_batch({{8}}, 2'000'000));
+  std::filesystem::copy_file(older, list, std::filesystem::copy_options::overwrite_existing);
+  wallet.keychain = platform::FileKeychain(wallet.home.path("other keychain"));
+  wallet.refresh();
+  EXPECT_EQ(packets_of(wallet).size(), 2u);
+}
+
 // A clock that was wrong when it was sent does not keep a part from being sent again.
 TEST(BatchPayment, IsSentAgainAfterTheClockWasSetBack) {
   PayingWallet wallet;
