@@ -93,7 +93,9 @@ TEST(Traces, PasswordsStayOutOfSwapSpaceWhileTheyAreStretched) {
     EXPECT_TRUE(argon2id(password.view(), Bytes(16), {.kibibytes = 1024, .passes = 500}));
     ended = true;
   });
-  while (!ended) EXPECT_FALSE(holds(password.view(), system::Pages::swappable));
+  const auto is_seen = [&] { return holds(password.view(), system::Pages::swappable); };
+  // A page may be locked, and filled, between the look at its flags and the one at its bytes.
+  while (!ended) EXPECT_FALSE(is_seen() && is_seen());
 }
 
 #ifndef __SANITIZE_ADDRESS__  // which lays out the stack in its own way
