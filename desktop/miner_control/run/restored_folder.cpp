@@ -38,7 +38,7 @@ bool separate(const path& file) {
 Result<> check_place(const path& place, FileKind wanted) {
   auto obstacle = system::obstacle_at(place, wanted);
   if (const auto facts = system::facts_at(place); !facts && facts.error().missing()) {
-    obstacle = {"is not there any more", "Connect its disk"};
+    obstacle = {"is not there", "Connect its disk, or make room on it and open Korvane again"};
   }
   if (!obstacle) return {};
   return ask_user(fmt::format("{} {}. {}, and start mining again.", place.native(), obstacle->fault,

@@ -500,7 +500,9 @@ TEST_F(MinerTest, NamesADiskThatIsNotConnected) {
   const auto miner = open();
   fs::rename(data, away);
   EXPECT_EQ(miner->set(RECOMMENDED, {}).error().text,
-            data.native() + " is not there any more. Connect its disk, and start mining again.");
+            data.native() +
+                " is not there. Connect its disk, or make room on it and open Korvane again, and "
+                "start mining again.");
   fs::create_symlink("gone", data);
   EXPECT_EQ(miner->set(RECOMMENDED, {}).error().text,
             data.native() +
