@@ -7,7 +7,7 @@
 //   0x70, token of 16 bytes   "I come from here"; answered by 0x71 and the token
 namespace korvane::mesh {
 
-// Both within 5 s.
+// Both take 5 s at most.
 peers::Reply<> punch(peers::Peer& peer);
 // Answers a plain probe too.
 peers::Reply<> respond_probe_or_punch(peers::Peer& peer);

@@ -31,7 +31,7 @@ class Policy : public testing::Test {
   Outcome<Verified> decode(std::string_view text) const {
     return Verified::decode(bytes_of(text), BINDING, signers.roster());
   }
-  // A sound one.
+  // A sound policy.
   Verified policy(std::uint64_t sequence, std::uint64_t height = 0) const {
     Values values = signers.values(BINDING, sequence);
     values.effective_height = height;
