@@ -21,7 +21,7 @@ constexpr std::size_t LENGTH_AT = 72;
 constexpr std::size_t MOST_FIRST = 4'194'304;
 constexpr std::size_t MOST_SECOND = 4'194'608;
 
-// Case doesn't count.
+// Ignores case.
 bool begins_with(std::string_view name, std::string_view prefix) {
   const auto lower = [](char letter) {
     return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;

@@ -14,7 +14,7 @@ using wallet_engine::LightState;
 constexpr std::string_view TOO_LARGE = "Wallet transaction index exceeds its limit.";
 
 // The coins that others have sent the wallet in its newest block. Change and rewards have no sender
-// to tell of.
+// to record.
 std::set<ledger::EncodedDigest> received_at_tip(const LightState& state) {
   std::set<ledger::EncodedDigest> received;
   const auto notes = state.wallet().notes();
