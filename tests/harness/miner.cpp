@@ -304,7 +304,7 @@ Result<ledger::Header> Miner::empty_header() {
   return ledger::BlockMaker::mine(genesis_.rules(), header);
 }
 
-bool Miner::ready() {
+bool Miner::may_mine() {
   const auto ready = network_->registry.ready_at(tip());
   return ready && *ready && headers_->search_gate() == sync::SearchGate::open;
 }

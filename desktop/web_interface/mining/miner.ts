@@ -4,7 +4,7 @@ import { Loop } from "../shell/loop";
 import { Store } from "../shell/store";
 import { isPhase, Phase, PHASES } from "./phases";
 
-const PAUSE = 1000;
+const POLL_INTERVAL = 1000;
 
 export type RewardMode = "voyager" | "holder";
 export type RandomxMode = "fast" | "light";
@@ -138,6 +138,6 @@ export class Miner extends Store<State> {
     } catch (rejection) {
       if (isCurrent()) this.set({ error: sentenceOf(rejection) });
     }
-    return PAUSE;
+    return POLL_INTERVAL;
   }
 }

@@ -4,7 +4,7 @@ import { type Backend, follow } from "./backend";
 import { Loop } from "./loop";
 import { Store } from "./store";
 
-const PAUSE = 5000;
+const POLL_INTERVAL = 5000;
 const ANNOUNCED_FOR = 6000;
 
 export interface ServicePosition {
@@ -114,7 +114,7 @@ export class WalletService extends Store<State> {
       this.set({ probe, position: position ?? this.state.position });
       this.announce();
     }
-    return PAUSE;
+    return POLL_INTERVAL;
   }
 
   private announce() {

@@ -17,7 +17,7 @@ Outcome<> Round::search(Candidate& candidate) {
   const TemplateStages& stages = candidate.stages;
   const auto assembly = std::chrono::duration_cast<std::chrono::microseconds>(
       elapsed(stages.preparation, stages.prepared));
-  context_.events.header(
+  context_.events.record_now(
       service_files::TemplateReady{stages.timing(), candidate.searched.template_id,
                                    static_cast<std::uint64_t>(assembly.count())},
       candidate.work.header);
