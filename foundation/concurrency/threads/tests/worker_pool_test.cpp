@@ -1,5 +1,5 @@
-#include "foundation/concurrency/threads/interruption.hpp"
 #include "foundation/concurrency/threads/worker_pool.hpp"
+#include "foundation/concurrency/threads/interruption.hpp"
 
 #include <gtest/gtest.h>
 
