@@ -8,7 +8,7 @@
 
 namespace korvane {
 
-// The standard alphabet with padding. Only the one form that `to_base64` writes is read.
+// Base64 with the standard alphabet and padding. Only the form that `to_base64` writes is accepted.
 std::string to_base64(ByteView bytes);
 std::optional<Bytes> bytes_from_base64(std::string_view text);
 

@@ -28,13 +28,13 @@ struct FixedBytes {
   auto begin() const { return bytes.begin(); }
   auto end() const { return bytes.end(); }
 
-  // Ordered byte by byte, the first byte first.
+  // Compares byte by byte, from the first one on.
   auto operator<=>(const FixedBytes&) const = default;
 };
 
-using Id = FixedBytes<32>;  // chain, network, genesis, block, statement
+using Id = FixedBytes<32>;  // a hash or other identifier, such as that of a block
 
-// The letters of a text as bytes, without an ending zero, and back. Both are views.
+// Convert between views of a text and of its bytes, without an ending zero. They copy nothing.
 inline ByteView bytes_of(std::string_view text) {
   return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
@@ -42,7 +42,7 @@ inline std::string_view text_of(ByteView bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// `bytes` must hold exactly N; callers have checked that.
+// A view of variable length must hold exactly N bytes: the caller checks this before.
 template <std::size_t N>
 FixedBytes<N> fixed_bytes(std::span<const std::uint8_t, N> bytes) {
   FixedBytes<N> result;
@@ -52,7 +52,7 @@ FixedBytes<N> fixed_bytes(std::span<const std::uint8_t, N> bytes) {
 
 inline bool equal(ByteView a, ByteView b) { return std::ranges::equal(a, b); }
 
-// Hex texts are lower case, two letters a byte; nothing else is read.
+// Hex texts have two lower-case digits for each byte. No other form is accepted.
 std::string to_hex(ByteView bytes);
 bool hex_into(std::string_view text, std::span<std::uint8_t> out);
 

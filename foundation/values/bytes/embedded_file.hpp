@@ -9,9 +9,9 @@ namespace korvane {
 
 // A file that the build has packed into the program (`korvane_embed` in cmake).
 struct EmbeddedFile {
-  std::string_view path;  // from the packed folder on: "/assets/page.css"
+  std::string_view path;  // within the packed folder, such as "/assets/page.css"
   std::size_t size = 0;
-  ByteView brotli;  // one whole stream
+  ByteView brotli;  // the compressed content
 };
 
 }  // namespace korvane

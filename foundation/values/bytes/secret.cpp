@@ -16,7 +16,8 @@ bool equal_in_constant_time(ByteView a, ByteView b) {
   std::uint8_t difference = 0;
   for (std::size_t i = 0; i < a.size(); ++i) {
     difference = static_cast<std::uint8_t>(difference | (a[i] ^ b[i]));
-    asm volatile("" : "+r"(difference));  // or the compiler might stop at the first difference
+    // Keeps the compiler from stopping at the first difference.
+    asm volatile("" : "+r"(difference));
   }
   return difference == 0;
 }

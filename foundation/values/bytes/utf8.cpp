@@ -14,7 +14,7 @@ std::optional<char32_t> take_character(std::string_view& text) {
     text.remove_prefix(1);
     return letter;
   }
-  // The number of ones at the top of the first byte is the number of bytes.
+  // The number of leading ones in the first byte is the number of bytes.
   const auto length = static_cast<std::size_t>(std::countl_one(byte(0)));
   if (length < 2 || length > 4 || text.size() < length) return std::nullopt;
   char32_t character = byte(0) & (0x7fu >> length);

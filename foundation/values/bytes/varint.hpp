@@ -9,7 +9,7 @@
 namespace korvane {
 
 // Numbers of the compact record encoding: 7 bits a byte, lowest first, the high bit set on every
-// byte but the last; 1 to 10 bytes. A vector is such a count and then its elements.
+// byte but the last; 1 to 10 bytes. A vector is its length in this form, then its elements.
 enum class VarintFailure {
   truncated,
   not_minimal,  // a longer form of a smaller number, or more than 64 bits

@@ -29,7 +29,8 @@ Result<JsonFields> JsonFields::of_record(const JsonValue& value) {
 
 const JsonValue* JsonFields::take(std::string_view key) {
   if (array_ != nullptr) return next_ < array_->size() ? &(*array_)[next_++] : nullptr;
-  // Fields usually stand in the order in which they are asked for.
+  // Begins after the field found last, because callers usually read the fields in the order of the
+  // object.
   for (std::size_t i = 0; i < object_->size(); ++i) {
     const std::size_t at = (next_ + i) % object_->size();
     if ((*object_)[at].key != key) continue;

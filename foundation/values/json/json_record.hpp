@@ -41,10 +41,11 @@ template <class T>
 concept JsonRecord =
     requires(T& record) { T::fields(record, [](std::string_view, auto&, Field) {}); };
 
-// The words of an enumeration, in the order of its values. Found by `json_words(T{})`.
+// The words of an enumeration, in the order of its values. A function `json_words(T)` beside the
+// enumeration returns them.
 struct JsonWords {
   std::span<const std::string_view> words;
-  bool also_as_key = false;  // {"word":null} is read too
+  bool also_as_key = false;  // also accepts {"word":null}
 };
 
 template <class T>

@@ -8,7 +8,7 @@
 
 namespace korvane {
 
-// Decimal digits without sign, separators or leading zeros. Only that form is read.
+// Decimal digits without sign, separators or leading zeros. Only this form is accepted.
 std::string to_decimal(U128 value);
 template <std::size_t LIMBS>
 std::string to_decimal(WideUnsigned<LIMBS> value);

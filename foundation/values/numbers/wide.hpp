@@ -12,7 +12,8 @@
 namespace korvane {
 
 // An unsigned integer of 64 · LIMBS bits: targets and work of the chain. The lowest limb comes
-// first. There are no plain + and −: every sum says what happens when it does not fit.
+// first. There are no plain + and −: each calculation names what happens if the result does not
+// fit.
 template <std::size_t LIMBS>
 struct WideUnsigned {
   std::array<std::uint64_t, LIMBS> limbs{};
@@ -49,13 +50,13 @@ struct WideUnsigned {
   }
 
   bool is_zero() const { return *this == WideUnsigned(); }
-  // Number of bits up to the highest one that is set; 0 for zero.
+  // The position of the highest bit that is set, counted from 1, or 0 for the number zero.
   unsigned bit_length() const;
 
   bool operator==(const WideUnsigned&) const = default;
   std::strong_ordering operator<=>(const WideUnsigned& other) const;
 
-  // Bits that leave at either end are lost.
+  // Bits that are shifted out are lost.
   WideUnsigned operator<<(unsigned bits) const;
   WideUnsigned operator>>(unsigned bits) const;
 

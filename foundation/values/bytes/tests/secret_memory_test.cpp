@@ -27,7 +27,7 @@ bool stays_in_memory(const void* memory) {
   return false;
 }
 
-// Some users may lock nothing, and sanitizers only claim to do it.
+// Whether memory can be locked. Some users may not do this, and sanitizers only pretend to do it.
 bool can_lock() {
   void* const page = mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   madvise(page, 1, MADV_DONTDUMP);
@@ -52,7 +52,7 @@ TEST(SecretMemory, IsKeptFromTheDisk) {
   }
 }
 
-// More than the locked pages hold, so that some of it lies on the heap.
+// Uses more memory than the locked pages hold, so that some secrets are on the heap.
 TEST(SecretMemory, BelongsToOneThreadAndBeginsWithZeros) {
   std::atomic<int> faults = 0;
   const auto use = [&](std::uint8_t mark) {

@@ -48,7 +48,7 @@ TEST(WideUnsigned, DividesWithRemainder) {
   for (const auto& [dividend, divisor] : cases) {
     const auto [quotient, remainder] = dividend.divided_by(divisor);
     EXPECT_TRUE(remainder < divisor);
-    // Multiply back, one limb of the divisor at a time.
+    // Multiplies back, one limb of the divisor at a time.
     U512 back = remainder;
     for (unsigned limb = 0; limb < 8; ++limb) {
       if (divisor.limbs[limb] == 0) continue;
