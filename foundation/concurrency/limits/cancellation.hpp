@@ -4,7 +4,8 @@
 
 namespace korvane {
 
-// A flag that is set once. Copies share it. A child is cancelled with its parent, not the reverse.
+// A flag that is set once. Copies share it. A child is cancelled together with its parent, but not
+// the parent with its child.
 class Cancellation {
  public:
   Cancellation();

@@ -7,12 +7,12 @@
 
 namespace korvane {
 
-// A fixed number of threads that compute and never wait: not for the network, a user or a child
-// process, and not for a lock or permit that another job of the pool holds.
+// A fixed number of threads that only compute. A job must not wait for a connection, a user or a
+// child process, nor for a lock or permit that another job of the pool holds.
 class WorkerPool {
  public:
   WorkerPool(std::string name, unsigned threads);
-  // Waits for submitted jobs.
+  // Waits until all submitted jobs have ended.
   ~WorkerPool();
   WorkerPool(const WorkerPool&) = delete;
   WorkerPool& operator=(const WorkerPool&) = delete;

@@ -11,7 +11,7 @@ class Clock {
  public:
   virtual ~Clock() = default;
 
-  virtual std::uint64_t unix_ms() const = 0;  // the calendar, which may jump
+  virtual std::uint64_t unix_ms() const = 0;  // calendar time, which may jump
   virtual Instant monotonic() const = 0;
 
   std::uint64_t unix_seconds() const { return unix_ms() / 1000; }

@@ -21,7 +21,8 @@ TEST(Guarded, FailsForGoodOnceAHolderLeftByAnException) {
     return std::string();
   };
   EXPECT_EQ(change(false), "");
-  // A lock that is taken and released while some other exception is on its way does no harm.
+  // The value stays usable if a lock is taken and released while an unrelated exception unwinds the
+  // stack.
   struct LocksWhileUnwinding {
     Guarded<int>& value;
     ~LocksWhileUnwinding() { EXPECT_TRUE(value.lock("")); }

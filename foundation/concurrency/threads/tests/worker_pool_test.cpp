@@ -15,7 +15,8 @@ TEST(WorkerPool, RunsNestedLoopsWhole) {
     WorkerPool pool("loops", threads);
     std::vector<std::atomic<int>> calls(40 * 50);
     pool.parallel_for(40, [&](std::size_t row) {
-      // A thread that waits for this inner loop must not begin another row: it holds a lock.
+      // `busy` stands for a lock: a thread that waits for its inner loop must not begin another
+      // row.
       static thread_local bool busy = false;
       EXPECT_FALSE(busy);
       busy = true;
@@ -30,7 +31,7 @@ TEST(WorkerPool, HasAllItsThreadsAlsoBeyondTheNumberOfProcessors) {
   const unsigned threads = std::thread::hardware_concurrency() + 3;
   WorkerPool pool("wide", threads);
   EXPECT_EQ(pool.threads(), threads);
-  std::latch all(threads);  // jobs must not wait; here it shows that all of them run at once
+  std::latch all(threads);  // jobs wait only in this test, to show that all run at once
   for (unsigned i = 0; i < threads; ++i) pool.submit([&] { all.arrive_and_wait(); });
   all.wait();
 }
