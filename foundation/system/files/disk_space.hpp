@@ -7,7 +7,7 @@
 
 namespace korvane::system {
 
-// Bytes that this user may still write where `path` lies.
+// Returns how many bytes this user can still write to the disk that holds `path`.
 FileResult<std::uint64_t> free_disk_space(const std::string& path);
 
 }  // namespace korvane::system

@@ -30,7 +30,7 @@ class LockFile {
   static FileResult<LockFile> try_lock(const PrivateDirectory& directory, std::string_view name,
                                        const FileRules& rules = PRIVATE_FILE);
 
-  const FileFacts& facts() const { return facts_; }  // of the file, when it was locked
+  const FileFacts& facts() const { return facts_; }  // read when the file was locked
 
  private:
   LockFile(FileLock lock, const FileFacts& facts);

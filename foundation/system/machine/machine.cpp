@@ -68,7 +68,7 @@ unsigned available_processors() {
 
 std::vector<std::string_view> instruction_sets() {
   std::vector<std::string_view> found;
-  // The compiler's function wants each name as a literal.
+  // The compiler's function takes only literals.
   if (__builtin_cpu_supports("aes")) found.emplace_back("aes");
   if (__builtin_cpu_supports("avx2")) found.emplace_back("avx2");
   if (__builtin_cpu_supports("bmi2")) found.emplace_back("bmi2");
@@ -132,7 +132,7 @@ Power power_from(const std::string& supplies) {
 std::optional<IpAddress> default_ipv4_gateway() { return gateway_from(text_at("/proc/net/route")); }
 
 // Columns: interface, destination, gateway, flags, references, use, metric, mask. Addresses are hex
-// numbers as the processor holds them, so their first byte stands last.
+// numbers in the processor's byte order, so their first byte stands last.
 std::optional<IpAddress> gateway_from(std::string_view routes) {
   constexpr unsigned long up_and_gateway = 3;
   std::optional<IpAddress> found;

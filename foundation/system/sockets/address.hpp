@@ -24,10 +24,10 @@ struct IpAddress {
   std::string text() const;
 
   bool is_loopback() const;
-  bool is_link_local_v6() const;  // fe80::/10: each link has its own
+  bool is_link_local_v6() const;  // fe80::/10, valid on one link only
   bool is_private_v4() const;     // 10.0.0.0/8, 172.16.0.0/12 or 192.168.0.0/16
 
-  auto operator<=>(const IpAddress&) const = default;  // IPv4 first
+  auto operator<=>(const IpAddress&) const = default;  // IPv4 comes first
 };
 
 struct SocketAddress {

@@ -34,7 +34,8 @@ IoResult<Stream> connect(int family, const RawAddress& address, const Deadline& 
       if (error != 0) return system_fail(error);
       break;
     }
-    // A local socket whose queue is full says so and offers no way to wait for it.
+    // If the queue of a local socket is full, the call fails at once, and the system offers no way
+    // to wait.
     if (errno != EAGAIN) return system_fail();
     KORVANE_TRY(deadline.check());
     poll(nullptr, 0, 5);
@@ -101,9 +102,10 @@ IoResult<> Stream::read_exactly(std::span<std::uint8_t> out, const Deadline& dea
 IoResult<> Stream::write(ByteView bytes, const Deadline& deadline) const {
   while (!bytes.empty()) {
     KORVANE_TRY(deadline.check());
-    // Without the flag a connection that the other side closed would end the program by a signal.
+    // Without the flag, writing to a connection that the other side has closed would end the
+    // program by a signal.
     auto count = send(descriptor(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
-    // A pipe has no such flag.
+    // The descriptor is a pipe, for which `send` does not work.
     if (count < 0 && errno == ENOTSOCK) count = ::write(descriptor(), bytes.data(), bytes.size());
     if (count >= 0) {
       bytes = bytes.subspan(static_cast<std::size_t>(count));

@@ -13,7 +13,7 @@ namespace korvane::system {
 bool process_holds(pid_t process, ByteView bytes, Pages pages) {
   const std::string folder = "/proc/" + std::to_string(process);
   std::ifstream maps(folder + "/smaps"), memory(folder + "/mem");
-  SecretBytes content;  // the process may be this one
+  SecretBytes content;  // wiped, because `process` may be this one and would find the copy
   std::uint64_t begin = 0, end = 0;
   for (std::string line; std::getline(maps, line);) {
     std::uint64_t from = 0, to = 0;

@@ -7,7 +7,7 @@
 
 namespace korvane::system {
 
-// A new private directory for one test, removed with all that it holds.
+// A new private directory for one test, removed with all its content.
 class TemporaryDirectory {
  public:
   TemporaryDirectory();

@@ -25,7 +25,7 @@ TEST(ChildProcess, ReportsOutputAndExit) {
     ExitStatus status;
   } cases[] = {
       {"echo text; echo error >&2", "text\n", {}},
-      {"cat; exit 3", "", {3, 0}},  // nothing can be read from the input
+      {"cat; exit 3", "", {3, 0}},  // the input is /dev/null, so it ends at once
       {"kill -TERM $$", "", {0, SIGTERM}},
   };
   for (const auto& [script, output, status] : cases) {
