@@ -41,7 +41,7 @@ class RunningHash {
     return *this;
   }
 
-  // The hash of the input so far; more may follow.
+  // Returns the hash of the input so far; more input may follow.
   FixedBytes<SIZE> finish() const {
     HashState copy = state_;
     FixedBytes<SIZE> hash;

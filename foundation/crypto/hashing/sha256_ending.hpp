@@ -13,10 +13,10 @@ namespace korvane::crypto {
 // comes before the last block of 64 bytes is hashed once, so each further hash is one compression.
 class Sha256Ending {
  public:
-  // The part behind the last whole block may have at most 55 bytes: padding must fit behind it.
+  // The bytes after the last whole block may be at most 55, because padding must fit behind them.
   explicit Sha256Ending(ByteView input);
 
-  // The input's bytes behind its last whole block, to be changed between two hashes.
+  // The input's bytes after its last whole block. Change them between two hashes.
   std::span<std::uint8_t> ending() { return std::span(block_).first(ending_size_); }
 
   Id hash() const;

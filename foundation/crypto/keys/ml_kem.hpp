@@ -18,7 +18,7 @@ using MlKemCiphertext = FixedBytes<1088>;
 // The secret half of an ML-KEM-768 key pair.
 class MlKemKey {
  public:
-  explicit MlKemKey(std::span<const std::uint8_t, 64> seed);  // d, then z
+  explicit MlKemKey(std::span<const std::uint8_t, 64> seed);  // d, then z of FIPS 203
 
   const MlKemPublicKey& public_key() const { return public_key_; }
 

@@ -16,7 +16,7 @@ bool has_words(std::size_t secret_bytes) {
   return secret_bytes >= 16 && secret_bytes <= 32 && secret_bytes % 4 == 0;
 }
 
-// One bit for every four bytes, at the top of the byte.
+// Returns one bit for every four bytes of the secret, in the highest bits of the result.
 std::uint8_t checksum(ByteView secret) {
   const std::size_t bits = secret.size() / 4;
   return static_cast<std::uint8_t>(sha256(secret).bytes[0] & 0xff00u >> bits);
@@ -71,7 +71,7 @@ std::optional<SecretBytes> secret_of_words(std::string_view words) {
     }
   }
 
-  const std::size_t secret_bytes = size / 33 * 4;  // 33 bits for 4 bytes
+  const std::size_t secret_bytes = size / 33 * 4;  // 33 bits stand for 4 bytes
   if (size % 33 != 0 || !has_words(secret_bytes)) return std::nullopt;
   SecretBytes secret(ByteView(bits).first(secret_bytes));
   if (bits[secret_bytes] != checksum(secret)) return std::nullopt;

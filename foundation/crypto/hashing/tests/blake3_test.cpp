@@ -42,7 +42,7 @@ TEST(Blake3, GivesThePublishedValues) {
   }
 }
 
-// One-chunk inputs take a shorter way than the running hasher.
+// Inputs of up to one chunk are hashed by code of their own, not by the running hasher.
 TEST(HashContext, PartsHashLikeTheWhole) {
   const Bytes bytes = counting_bytes(3000);
   for (const std::size_t size : {0u, 1u, 63u, 64u, 65u, 128u, 1023u, 1024u, 1025u, 3000u}) {

@@ -44,7 +44,7 @@ TEST(Ed25519, RefusesWhatFitsWithoutTheSecret) {
     EXPECT_FALSE(ed25519_verify(*from_hex<32>(neutral), bytes_of("any message"), signature))
         << neutral;
   }
-  // A valid signature whose scalar has the order of the group added.
+  // A valid signature, with the order of the group added to its scalar.
   const Ed25519Key key = signer();
   auto signature = key.sign(bytes_of("message"));
   ASSERT_TRUE(ed25519_verify(key.public_key(), bytes_of("message"), signature));
@@ -137,7 +137,7 @@ TEST(MlDsa, GivesTheKnownKeyAndSignatures) {
     EXPECT_FALSE(ml_dsa_verify(key.public_key(), context, message, signature));
   }
   EXPECT_FALSE(ml_dsa_verify({}, "", message, {}));
-  // A TLS connection of this thread would report what is left here as its own failure.
+  // A TLS connection on this thread would report an error that is left here as its own.
   EXPECT_EQ(ERR_peek_error(), 0u);
 }
 
