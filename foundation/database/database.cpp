@@ -34,14 +34,14 @@ DatabaseResult<ReadTransaction> Database::read() const {
 DatabaseResult<WriteTransaction> Database::write() {
   MDB_txn* const begun = KORVANE_TRY(environment_->begin_write());
   auto state = std::make_unique<TransactionState>(environment_, begun, true);
-  if (!environment_->file().in_place()) return std::unexpected(Failure::refused);
+  if (!environment_->file().is_in_place()) return std::unexpected(Failure::refused);
   const auto savepoints = KORVANE_TRY(state->savepoints());
   if (!savepoints.empty()) state->newest_savepoint = savepoints.back();
   return WriteTransaction(std::move(state));
 }
 
 DatabaseResult<> Database::check() const {
-  if (!environment_->file().in_place()) return failed(Failure::refused);
+  if (!environment_->file().is_in_place()) return failed(Failure::refused);
   return check_structure(environment_->file().descriptor());
 }
 

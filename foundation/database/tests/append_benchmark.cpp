@@ -18,7 +18,7 @@ constexpr Table<std::uint64_t> BODIES{"bodies"};
 constexpr Table<std::uint64_t> ROWS{"rows"};
 constexpr Table<std::string_view> STATE{"state"};
 
-constexpr std::uint64_t ROWS_EACH = 3200;
+constexpr std::uint64_t ROWS_PER_BLOCK = 3200;
 constexpr std::size_t SAVEPOINTS_KEPT = 25;
 
 class Chain {
@@ -40,8 +40,8 @@ class Chain {
       if (all.size() > SAVEPOINTS_KEPT) write.forget(all.front()).value();
     }
     write.put(BODIES, height, body).value();
-    for (std::uint64_t i = 0; i < ROWS_EACH; ++i) {
-      write.put(ROWS, height * ROWS_EACH + i, image.subspan(i, 48)).value();
+    for (std::uint64_t i = 0; i < ROWS_PER_BLOCK; ++i) {
+      write.put(ROWS, height * ROWS_PER_BLOCK + i, image.subspan(i, 48)).value();
     }
     write.put(STATE, "image", image).value();
     write.commit().value();
@@ -59,7 +59,7 @@ class Chain {
 void append_block(benchmark::State& state) {
   const bool with_savepoints = state.range(0) != 0;
   const Bytes body(40'000'000, 1), image(1'000'000, 2);
-  const std::size_t size = body.size() + image.size() + ROWS_EACH * 56;
+  const std::size_t size = body.size() + image.size() + ROWS_PER_BLOCK * 56;
   Chain chain;
   for (std::size_t i = 0; i < SAVEPOINTS_KEPT; ++i) {
     chain.append(ByteView(body).first(1000), image, with_savepoints);
@@ -140,7 +140,7 @@ void restore_blocks(benchmark::State& state) {
 }
 BENCHMARK(restore_blocks)->Unit(benchmark::kMillisecond);
 
-// Opening checks the structure of the whole file.
+// Opens a database of a million rows, which checks the structure of the whole file.
 void open_file(benchmark::State& state) {
   Chain chain;
   {

@@ -50,7 +50,7 @@ TEST(Savepoints, GiveBackEachRememberedStateThroughCommitsAndReopening) {
     Model model = committed;
     std::uint64_t newest = last_savepoint;
     const std::uint64_t steps = below(10) == 0 ? 1500 : below(60);
-    // One kind of change at a time makes tables grow and shrink again.
+    // Some rounds mostly erase, others mostly write, so that tables grow and shrink again.
     const std::uint64_t erasing = below(3) == 0 ? 90 : 20;
     for (std::uint64_t step = 0; step < steps; ++step) {
       const std::string name(1, static_cast<char>('a' + below(4)));
