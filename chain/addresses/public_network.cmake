@@ -1,6 +1,7 @@
-# The public network, as 64 hexadecimal digits each.
+# The identity of the public network. Each value has 64 hexadecimal digits.
 
-# Never changes: wallets that were made before the network began are sealed under it.
+# This identifier never changes: wallets that were made before the network began are sealed under
+# it.
 set(KORVANE_PUBLIC_NETWORK 286127680aa05b734c13fcf97d274294400637313b68ab1881aa5bbae9dd724e)
 
 # Set by a release. Until the network is founded, its genesis is a placeholder that belongs to no chain,

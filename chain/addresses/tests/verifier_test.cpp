@@ -45,7 +45,7 @@ TEST(Verifier, AcceptsAndMakesTheKnownBytes) {
   EXPECT_EQ(to_hex(crypto::sha256(page)),
             "3a451bef72c630befb19e8fffcd11c8aaf9ebd8bed9fa80b2c327f7db15d128d");
 
-  // The key is also that of the public network in this build.
+  // The public network of this build has the same directory key.
   EXPECT_EQ(public_network().directory_key, directory.key());
   const Verifier verifier = directory.verifier();
   const PageContents contents = verifier.verify_page(page).value();
@@ -76,7 +76,7 @@ TEST(Verifier, NeedsAKeyThatProvesSomething) {
       {CHAIN, other, ""},
       {CHAIN, {{1}}, "UNTRUSTED_ANCHOR"},  // small order
       {CHAIN, {}, "UNTRUSTED_ANCHOR"},
-      {CHAIN, {{2}}, "UNTRUSTED_ANCHOR"},  // no point of the curve
+      {CHAIN, {{2}}, "UNTRUSTED_ANCHOR"},  // not on the curve
       {ours, key, ""},
       {ours, other, "UNTRUSTED_ANCHOR"},
       {{ours.network, CHAIN.genesis}, key, "WRONG_CHAIN"},
@@ -87,7 +87,7 @@ TEST(Verifier, NeedsAKeyThatProvesSomething) {
   }
 }
 
-// A directory whose registrations cost little, with a few records.
+// A directory with three records, whose registrations need little work.
 struct SmallDirectory : testing::Test {
   SmallDirectory() {
     for (std::uint64_t i = 0; i < 3; ++i) directory.append(registration(i), NOON);
