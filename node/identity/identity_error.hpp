@@ -11,9 +11,9 @@ namespace korvane::identity {
 enum class IdentityError : std::uint8_t {
   storage,     // directory or file cannot be opened, read or written as required
   malformed,   // length, magic, version, checksum, or a value that must not be zero
-  binding,     // of another network
-  signature,   // does not verify
-  wrong_peer,  // belongs to another fingerprint
+  binding,     // the record belongs to another network
+  signature,   // a signature is invalid
+  wrong_peer,  // the record belongs to another node
   entropy,     // the system gave no random bytes
 };
 

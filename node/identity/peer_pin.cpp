@@ -7,7 +7,7 @@ namespace korvane::identity {
 
 namespace {
 
-// "PMIP", version 1, binding, fingerprint.
+// A pin file: "PMIP", version 1, binding, fingerprint.
 constexpr std::size_t PIN_FILE_SIZE = 134;
 constexpr std::array<std::uint8_t, 6> PIN_MAGIC_AND_VERSION = {'P', 'M', 'I', 'P', 1, 0};
 

@@ -12,7 +12,7 @@ inline constexpr std::string_view DESCRIPTOR_CONTEXT = "pelmira native peer iden
 inline constexpr std::string_view TLS_CONTEXT = "pelmira native hybrid v1";
 inline constexpr std::string_view STORAGE_CONTEXT = "pelmira local storage v1";
 
-// The label and a zero byte, then the parts.
+// Joins the label, a zero byte and the parts.
 Bytes labelled(std::string_view label, std::initializer_list<ByteView> parts);
 
 Bytes descriptor_message(ByteView head);

@@ -23,7 +23,7 @@ class Storage {
   static IdentityResult<Storage> open(const std::string& path);
 
   IdentityResult<SecretBytes> read_exact(std::string_view name, std::size_t size) const;
-  // An existing file is never replaced.
+  // Fails if the file exists.
   IdentityResult<> write_once(std::string_view name, ByteView content) const;
 
  private:

@@ -4,14 +4,14 @@
 
 namespace korvane::identity {
 
-// A network for tests. Another number is another network.
+// The binding of a test network. Each number means another network.
 inline PeerBinding test_binding(std::uint8_t number = 1) {
   PeerBinding binding;
   binding.bytes.fill(number);
   return binding;
 }
 
-// A node with fixed keys. Another number is another node.
+// A node with fixed keys. Each number means another node.
 inline NativeIdentity test_identity(std::uint8_t number,
                                     const PeerBinding& binding = test_binding()) {
   std::array<std::uint8_t, 32> seed{};
