@@ -34,15 +34,15 @@ struct Query {
   void retain_reservation(Budget::Reservation taken) { reservation = std::move(taken); }
 };
 
-// 0x40 0x01, height (u64, not 0), block id, number of runs (u16, not 0), and each run as its first
-// piece and its length (u32 both). Runs ascend and do not touch.
+// A query: 0x40 0x01, height (u64, not 0), block id, number of runs (u16, not 0), and each run as
+// its first piece and its length (u32 both). Runs ascend and do not touch.
 inline constexpr std::size_t QUERY_HEAD = 44;
 inline constexpr std::size_t LONGEST_QUERY = 1'048'576;
 std::expected<Bytes, WireError> encode_query(std::uint64_t height, std::span<const Request> batch,
                                              std::uint64_t piece_count);
 std::expected<Query, WireError> decode_query(ByteView bytes, std::uint64_t piece_count);
 
-// 0x41 0x01, block id, piece (u32), and the piece with 1 to 4096 bytes.
+// A piece message: 0x41 0x01, block id, index (u32), and the piece with 1 to 4096 bytes.
 inline constexpr std::size_t PIECE_HEAD = 38;
 inline constexpr std::size_t LONGEST_PIECE_MESSAGE = PIECE_HEAD + 4096;
 std::expected<Bytes, WireError> encode_piece(const Id& block_id, std::uint64_t index,

@@ -54,21 +54,21 @@ std::uint32_t ControlHeader::most_payload(std::uint8_t type) {
 }
 
 FixedBytes<SessionHello::SIZE> SessionHello::encode(const identity::PeerBinding& binding,
-                                                    std::uint8_t kind) {
+                                                    std::uint8_t role) {
   ByteWriter writer(SIZE);
-  writer.bytes(HELLO).bytes(binding).u8(kind);
+  writer.bytes(HELLO).bytes(binding).u8(role);
   return fixed<SIZE>(writer);
 }
 
 std::optional<std::uint8_t> SessionHello::decode(const FixedBytes<SIZE>& bytes,
                                                  const identity::PeerBinding& binding) {
   const ByteView view = bytes;
-  const std::uint8_t kind = view.back();
-  if (!equal(view.first(6), HELLO) || !equal(view.subspan(6, 96), binding) || kind < 1 ||
-      kind > 4) {
+  const std::uint8_t role = view.back();
+  if (!equal(view.first(6), HELLO) || !equal(view.subspan(6, 96), binding) || role < 1 ||
+      role > 4) {
     return std::nullopt;
   }
-  return kind;
+  return role;
 }
 
 }  // namespace korvane::peers

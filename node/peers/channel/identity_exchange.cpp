@@ -24,7 +24,7 @@ constexpr std::array<std::uint8_t, 8> AGREED = {1, 0, 0x04, 0x03, 0xec, 0x11, 0x
 
 }  // namespace
 
-IdentityExchange::IdentityExchange(Timed& wire, const identity::NativeIdentity& identity,
+IdentityExchange::IdentityExchange(TimedChannel& wire, const identity::NativeIdentity& identity,
                                    const Descriptor& own, const AdmissionContext& admission,
                                    const SecretArray<32>& exported)
     : wire_(wire),
@@ -43,7 +43,7 @@ ChannelResult<Descriptor> IdentityExchange::run() {
   if (!system::fill_random(nonce_.bytes) || nonce_ == Id{}) return refuse(ChannelError::rejected);
   std::optional<Descriptor> peer;
   for (std::uint8_t tag = 1; tag <= 2; ++tag) {
-    if (mine(tag)) {
+    if (is_mine(tag)) {
       KORVANE_TRY(send_hello(tag));
     } else {
       peer = KORVANE_TRY(receive_hello(tag));
@@ -123,7 +123,7 @@ ChannelResult<> IdentityExchange::prove(std::uint8_t tag, const Descriptor& peer
   const identity::TlsAuthentication statement{static_cast<std::uint8_t>(tag == 3 ? 0 : 1),
                                               admission_.binding(), fingerprints_,
                                               transcript_.finish()};
-  if (mine(tag)) {
+  if (is_mine(tag)) {
     const auto signature =
         KORVANE_TRY(or_error(identity_.sign_tls_authentication(statement), ChannelError::rejected));
     return send(tag, signature);
@@ -137,7 +137,7 @@ ChannelResult<> IdentityExchange::prove(std::uint8_t tag, const Descriptor& peer
 
 ChannelResult<> IdentityExchange::confirm(std::uint8_t tag) {
   const Id digest = transcript_.finish();
-  if (mine(tag)) return send(tag, digest);
+  if (is_mine(tag)) return send(tag, digest);
   Id received;
   KORVANE_TRY(receive(tag, received.bytes));
   if (received != digest) return refuse(ChannelError::rejected);

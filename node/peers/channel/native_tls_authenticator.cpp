@@ -70,7 +70,7 @@ ChannelResult<Authenticated> NativeTlsAuthenticator::authenticate(
   connection->meter().allow_identities();
 
   NativeTlsChannel channel(std::move(connection), *std::move(negotiated));
-  Timed wire(channel, admission.deadline());
+  TimedChannel wire(channel, admission.deadline());
   const auto peer = KORVANE_TRY(IdentityExchange(wire, *identity, own, admission, *exported).run());
   KORVANE_TRY(admission.check());
   return Authenticated{std::move(channel), peer};

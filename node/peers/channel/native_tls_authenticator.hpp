@@ -34,7 +34,7 @@ class NativeTlsAuthenticator {
   ~NativeTlsAuthenticator();
 
   const identity::NativeIdentity& identity() const;
-  const identity::Descriptor& descriptor() const;  // the one that is sent to all peers
+  const identity::Descriptor& descriptor() const;  // the descriptor that all peers get
 
   // The socket is closed if this fails.
   ChannelResult<Authenticated> authenticate(system::Stream socket,

@@ -32,7 +32,7 @@ Reply<> send_exact_blocks(Peer& peer, std::uint64_t id, bool supported);
 Reply<> send_announcements(Peer& peer, std::uint64_t id,
                            std::span<const Announcement> announcements, const Deadline& deadline);
 
-// The end of a round of requests.
+// The message that ends a round of requests.
 Reply<> send_round_done(Peer& peer, std::uint64_t id);
 Reply<> receive_round_done_before(Peer& peer, std::uint64_t id, const Deadline& deadline);
 

@@ -15,7 +15,7 @@ using propagation::Descriptor;
 
 namespace {
 
-constexpr std::uint64_t MOST_FIRST_PIECES = 1803;  // that may come with a descriptor
+constexpr std::uint64_t MOST_FIRST_PIECES = 1803;  // the most pieces that come with a descriptor
 
 }  // namespace
 
@@ -41,7 +41,7 @@ Reply<Deadline> bounded_deadline(Instant start, std::chrono::nanoseconds limit,
 
 Reply<propagation::Transfer> Metadata::into_transfer(const propagation::DescriptorLedger& ledger,
                                                      const Budget& budget) && {
-  const Metadata taken = std::move(*this);  // its reservation ends here whatever happens
+  const Metadata taken = std::move(*this);  // frees the reservation in any case
   auto transfer = KORVANE_TRY(or_capacity(propagation::Transfer::create(
       taken.descriptor, taken.pieces.front(), ledger, budget, now())));
   for (const auto& piece : std::span(taken.pieces).subspan(1)) {

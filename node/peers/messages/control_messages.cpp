@@ -15,7 +15,7 @@ bool begins(ByteView bytes, Tag tag, std::size_t size) {
   return bytes.size() == size && bytes[0] == code(tag);
 }
 
-// A tag with its version.
+// Whether the message has this tag, version and size.
 bool begins(ByteView bytes, Tag tag, std::uint8_t version, std::size_t size) {
   return size >= 2 && begins(bytes, tag, size) && bytes[1] == version;
 }
@@ -101,10 +101,10 @@ std::optional<Bytes> Announcement::encode_many(std::span<const Announcement> ann
   for (const Announcement& each : announcements) {
     const auto encoding = each.header.encode();
     if (!encoding || each.header.chain_id != chain_id || each.header.height == 0 ||
-        each.number == 0) {
+        each.body_length == 0) {
       return std::nullopt;
     }
-    writer.bytes(*encoding).bytes(each.value).u32(each.number);
+    writer.bytes(*encoding).bytes(each.block_id).u32(each.body_length);
   }
   return std::move(writer).take();
 }

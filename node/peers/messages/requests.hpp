@@ -15,7 +15,7 @@ namespace korvane::peers {
 struct TipRequest {};
 struct RoundDone {};
 struct HeaderRequest {
-  std::uint64_t height = 0;  // or one of the probes
+  std::uint64_t height = 0;  // a height, or one of the probes
 };
 struct HeaderByIdRequest {
   BlockPosition block;
@@ -46,7 +46,7 @@ struct RequestRules {
   std::uint8_t propagation_version = 1;
   bool block_only = false;
   bool ranges = false;
-  std::uint64_t most_pieces = ledger::piece_count(ledger::LONGEST_BODY);  // of the largest body
+  std::uint64_t most_pieces = ledger::piece_count(ledger::LONGEST_BODY);
 };
 
 std::optional<Request> decode_request(ByteView payload, const RequestRules& rules);

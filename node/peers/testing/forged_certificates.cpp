@@ -31,7 +31,7 @@ Bytes der(std::uint8_t tag, ByteView content, unsigned length_bytes = 0) {
   return join({head, content});
 }
 
-// A UTCTime.
+// Encodes a UTCTime.
 Bytes time(std::uint64_t at) {
   return der(0x17,
              bytes_of(fmt::format("{:%y%m%d%H%M%S}Z", fmt::gmtime(static_cast<std::time_t>(at)))));
@@ -52,7 +52,8 @@ struct Form {
   Bytes end;
   Bytes key;
   Bytes extensions;
-  unsigned length_bytes = 0;  // of the signed part
+  // How many bytes encode the length of the signed part; 0: as few as possible.
+  unsigned length_bytes = 0;
   std::uint8_t unused_bits = 0;
 };
 

@@ -24,7 +24,7 @@ struct Attempt {
   ChannelResult<Session> server;
 };
 
-// Both nodes connect, each on a thread of its own, and expect these peers.
+// Connects two nodes, each on a thread of its own.
 struct Meeting {
   const NativeTlsAuthenticator& client;
   const NativeTlsAuthenticator& server;
@@ -37,7 +37,7 @@ struct Meeting {
   Attempt connect() const;
 };
 
-// Two nodes that have connected. The client comes first.
+// The sessions of two connected nodes, the client's first.
 std::pair<Session, Session> session_pair(const Budget& client_budget = Budget(64 << 20),
                                          const Budget& server_budget = Budget(64 << 20));
 

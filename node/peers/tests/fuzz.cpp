@@ -45,8 +45,8 @@ void control_header(ByteView input) {
 void session_hello(ByteView input) {
   if (input.size() < SessionHello::SIZE) return;
   const auto bytes = fixed_bytes<SessionHello::SIZE>(input.first<SessionHello::SIZE>());
-  const auto kind = SessionHello::decode(bytes, identity::test_binding());
-  must(!kind || SessionHello::encode(identity::test_binding(), *kind) == bytes);
+  const auto role = SessionHello::decode(bytes, identity::test_binding());
+  must(!role || SessionHello::encode(identity::test_binding(), *role) == bytes);
 }
 
 Id chain_id() {
@@ -55,7 +55,7 @@ Id chain_id() {
   return id;
 }
 
-// What was accepted must be what this node would have sent.
+// Aborts unless `again`, which encodes what was accepted, has the same bytes as the input.
 void same(ByteView bytes, const std::optional<Bytes>& again) {
   if (!again || !equal(bytes, *again)) std::abort();
 }
@@ -84,7 +84,7 @@ bool accepts_request(ByteView bytes) {
 }
 void any_request(ByteView bytes) { accepts_request(bytes); }
 
-// Requests of a node that begins at a signed checkpoint.
+// Valid requests of a node that starts from a checkpoint, with some bytes changed.
 void changed_request(ByteView input) {
   using namespace bootstrap;
   static const Bytes samples[] = {
@@ -118,7 +118,7 @@ void any_reply(ByteView bytes) {
   block_only::selection(bytes, BLOCK_ONLY | BUSY_REPLIES);
 }
 
-// The request stands in front of its reply.
+// The input is a request, followed by its reply.
 void bootstrap_reply(ByteView bytes) {
   using namespace bootstrap;
   if (bytes.size() < RangeRequest::BYTES) return;

@@ -20,7 +20,7 @@ using identity::test_identity;
 
 std::uint64_t now() { return SystemClock().unix_seconds(); }
 
-// Node 2 waits for node 1, and `visitor` has the other end of the connection.
+// Returns how a connection ends for node 2, which expects node 1. `visitor` has the other end.
 template <class Visitor>
 std::string visited(Visitor visitor, std::chrono::milliseconds limit = std::chrono::seconds(5)) {
   static const auto host = test_node(2);
@@ -59,7 +59,7 @@ class Impostor {
     return std::move(writer).take();
   }
 
-  Timed& wire() { return wire_; }
+  TimedChannel& wire() { return wire_; }
 
  private:
   std::unique_ptr<TlsConnection> connect(system::Stream socket) {
@@ -77,12 +77,12 @@ class Impostor {
   identity::NativeIdentity identity_;
   TlsSettings settings_;
   NativeTlsChannel channel_;
-  Timed wire_;
+  TimedChannel wire_;
 };
 
 }  // namespace
 
-// The clock of one side is ten minutes ahead of all others.
+// The clock of one side is ten minutes ahead.
 TEST(Authentication, BothSidesHearThatTheirClocksDiffer) {
   const auto ending = [](system::Stream socket, bool server, std::uint8_t own, std::uint64_t time) {
     const auto identity = test_identity(own), other = test_identity(own == 1 ? 2 : 1);
@@ -113,7 +113,7 @@ TEST(Authentication, BothSidesHearThatTheirClocksDiffer) {
   }
 }
 
-TEST(Authentication, LetsInOnlyWhomBothSidesExpect) {
+TEST(Authentication, AdmitsOnlyExpectedPeers) {
   const auto first = test_node(1), second = test_node(2), third = test_node(3);
   const auto expect = [](const Attempt& attempt, ChannelError client, ChannelError server) {
     EXPECT_EQ(outcome(attempt.client), outcome(client));
@@ -243,7 +243,7 @@ TEST(Authentication, RefusesMessagesThatAreNotFromThisPeerToThisNode) {
         << what;
   }
 
-  // Its length alone decides: the body is not awaited.
+  // A hello of the wrong length is refused before its body arrives.
   EXPECT_EQ(visited([](system::Stream socket) {
               Impostor peer(std::move(socket));
               ByteWriter head;
@@ -254,7 +254,7 @@ TEST(Authentication, RefusesMessagesThatAreNotFromThisPeerToThisNode) {
             }),
             outcome(ChannelError::negotiation));
 
-  // The certificate's key is not enough: the signatures must be there, and of this connection.
+  // The certificate's key is not enough: the peer must also sign the messages of this connection.
   EXPECT_EQ(visited([](system::Stream socket) {
               Impostor peer(std::move(socket));
               peer.send(1, peer.hello());
@@ -270,7 +270,7 @@ TEST(Authentication, RefusesMessagesThatAreNotFromThisPeerToThisNode) {
             outcome(ChannelError::rejected));
 }
 
-TEST(Authentication, EndsWithItsTimeItsBytesOrItsFlag) {
+TEST(Authentication, EndsAtItsDeadlineAtItsByteLimitOrWhenCancelled) {
   constexpr std::chrono::milliseconds limit(100);
   const auto silent = [&](auto visitor) {
     const auto start = std::chrono::steady_clock::now();

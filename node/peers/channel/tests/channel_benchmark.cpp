@@ -58,7 +58,7 @@ void plain_throughput(benchmark::State& state) {
 void session_throughput(benchmark::State& state) {
   const Bytes payload(FRAME, 7);
   for (auto _ : state) {
-    state.PauseTiming();  // one connection may not carry more than eight of these
+    state.PauseTiming();  // new sessions: one connection carries no more than eight iterations
     auto [client, server] = session_pair();
     state.ResumeTiming();
     auto sent = std::async(std::launch::async, [&, &from = client] {

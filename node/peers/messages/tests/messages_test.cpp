@@ -18,7 +18,7 @@ Bytes changed(Bytes bytes, std::size_t offset, std::uint8_t value) {
 
 }  // namespace
 
-// One byte, or one length, away from what is accepted.
+// Each refused message differs from a valid one in one field or in its length.
 TEST(Requests, HaveOneFormOnly) {
   const Announcement announcement{header_of(test_body(1)), {}, 1};
   const Bytes announced = Announcement::encode_many(std::array{announcement}, CHAIN).value();

@@ -1,4 +1,4 @@
-#include "node/peers/channel/timed.hpp"
+#include "node/peers/channel/timed_channel.hpp"
 
 #include <algorithm>
 #include <utility>
@@ -19,11 +19,11 @@ std::unexpected<IoError> other(std::string text) {
 
 }  // namespace
 
-Timed::Timed(NativeTlsChannel& channel, Deadline deadline, const WireWatch& watch)
+TimedChannel::TimedChannel(NativeTlsChannel& channel, Deadline deadline, const WireWatch& watch)
     : channel_(channel), deadline_(std::move(deadline)), watch_(watch) {}
 
 template <class Step>
-IoResult<std::size_t> Timed::slice(std::uint64_t bytes, Step step) {
+IoResult<std::size_t> TimedChannel::slice(std::uint64_t bytes, Step step) {
   const Instant before = std::chrono::steady_clock::now();
   KORVANE_TRY(deadline_.check_at(before));
   if (watch_.fence != nullptr) KORVANE_TRY(watch_.fence->check_wire(bytes));
@@ -47,7 +47,7 @@ IoResult<std::size_t> Timed::slice(std::uint64_t bytes, Step step) {
   return count;
 }
 
-IoResult<std::size_t> Timed::read_some(std::span<std::uint8_t> out) {
+IoResult<std::size_t> TimedChannel::read_some(std::span<std::uint8_t> out) {
   KORVANE_REQUIRE(!out.empty(), "reading into nothing never ends");
   const auto part = out.first(std::min(out.size(), SLICE_BYTES));
   for (;;) {
@@ -61,7 +61,7 @@ IoResult<std::size_t> Timed::read_some(std::span<std::uint8_t> out) {
   }
 }
 
-IoResult<> Timed::read(std::span<std::uint8_t> out) {
+IoResult<> TimedChannel::read(std::span<std::uint8_t> out) {
   while (!out.empty()) {
     const auto count = KORVANE_TRY(read_some(out));
     out = out.subspan(count);
@@ -69,7 +69,7 @@ IoResult<> Timed::read(std::span<std::uint8_t> out) {
   return {};
 }
 
-IoResult<> Timed::write(ByteView bytes) {
+IoResult<> TimedChannel::write(ByteView bytes) {
   while (!bytes.empty()) {
     const auto part = bytes.first(std::min(bytes.size(), SLICE_BYTES));
     const auto count = KORVANE_TRY(slice(part.size(), [&] { return channel_.write_slice(part); }));
@@ -78,7 +78,7 @@ IoResult<> Timed::write(ByteView bytes) {
   return {};
 }
 
-IoResult<> Timed::flush() {
+IoResult<> TimedChannel::flush() {
   for (;;) {
     KORVANE_TRY(deadline_.check());
     KORVANE_TRY(channel_.check());
