@@ -12,9 +12,9 @@ using system::IpAddress;
 
 namespace {
 
-constexpr std::size_t MOST_RECORDS = 4096;  // of peers, and of banned addresses
-constexpr auto PENALTIES_FADE = 1h;
-constexpr auto RECENT = 600s;
+constexpr std::size_t MOST_RECORDS = 4096;  // for peers, and again for banned addresses
+constexpr auto PENALTY_LIFETIME = 1h;
+constexpr auto RECENT_DOWNLOAD_TIME = 600s;
 constexpr std::uint64_t LEAST_MEASURED_BYTES = 65536;
 
 bool active(const std::optional<Instant>& cooldown, Instant now) {
@@ -67,7 +67,7 @@ Guard::Record* Guard::find(const Id& peer) {
 }
 
 bool Guard::faded(const Record& record, Instant now) {
-  return record.last_penalty && elapsed(*record.last_penalty, now) >= PENALTIES_FADE;
+  return record.last_penalty && elapsed(*record.last_penalty, now) >= PENALTY_LIFETIME;
 }
 
 bool Guard::address_banned(const IpAddress& address, Instant now) const {
@@ -166,7 +166,7 @@ void Guard::note_timed_download(const Id& peer, const ledger::FetchTiming& timin
 }
 
 bool Guard::recent_source(const Record& record, std::uint64_t minimum_rate, Instant now) {
-  return record.last_download && elapsed(*record.last_download, now) <= RECENT &&
+  return record.last_download && elapsed(*record.last_download, now) <= RECENT_DOWNLOAD_TIME &&
          record.rate >= minimum_rate && !active(record.cooldown_until, now);
 }
 

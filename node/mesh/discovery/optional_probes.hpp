@@ -4,7 +4,7 @@
 
 // What two nodes with hole punching say on a connection of Route::probe, in place of a plain probe.
 // Each message is the payload of an application frame with id 1:
-//   0x70, token of 16 bytes   "I come from here"; answered by 0x71 and the token
+//   0x70, token of 16 bytes   the probe; answered by 0x71 and the same token
 namespace korvane::mesh {
 
 // Both take 5 s at most.

@@ -35,7 +35,8 @@ class Upkeep {
     return !stop_.cancelled();
   }
 
-  // False if discovery cannot be told of a mapping: then there must be none.
+  // Renews the mapping if it is due. False if discovery cannot be told of a mapping: then none may
+  // stay open.
   bool step() {
     if (held_ && clock_.monotonic() >= expires_) {
       std::ignore = discovery_.set_mapped_endpoint({}, "lease_expired");

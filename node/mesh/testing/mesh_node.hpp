@@ -19,7 +19,8 @@ peers::PeerChain chain_without_blocks();
 class MeshNode {
  public:
   struct Settings {
-    std::uint8_t number = 0;  // its identity, and its address: each has a network of its own
+    // Chooses the identity and the address. Each number has a network group of its own.
+    std::uint8_t number = 0;
     std::string directory;
     std::vector<service_files::Destination> seeds;
     service_files::Role role = service_files::Role::ordinary;

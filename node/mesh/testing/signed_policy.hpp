@@ -12,7 +12,7 @@ class Signers {
   explicit Signers(std::uint8_t number = 1);
 
   const ledger::ActiveRoster& roster() const { return roster_; }
-  // A sound policy without seeds, which holds from the first block on.
+  // A valid policy without seeds, which is in force from the first block on.
   Values values(const identity::PeerBinding& binding, std::uint64_t sequence) const;
   Packet sign(Values values, std::array<std::uint8_t, 2> slots = {0, 1}) const;
 

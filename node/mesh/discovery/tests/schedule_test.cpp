@@ -21,7 +21,7 @@ namespace {
 
 Id fingerprint(std::uint8_t node) { return identity::test_identity(node).fingerprint(); }
 
-// Node 1 without a network. Its seeds are nodes 2 and 3.
+// The discovery of node 1, without connections. Its seeds are nodes 2 and 3.
 class DiscoverySchedule : public testing::Test {
  protected:
   std::unique_ptr<Discovery> open(const std::optional<system::SocketAddress>& advertise = {}) {
@@ -29,7 +29,7 @@ class DiscoverySchedule : public testing::Test {
         {directory.path(), {MeshNode::as_seed(2), MeshNode::as_seed(3)}, advertise},
         std::make_shared<const identity::NativeIdentity>(identity::test_identity(1)), clock));
   }
-  // Each query as a text: "seed 2".
+  // Returns all queries that are due, as texts such as "seed 2".
   std::vector<std::string> due(Discovery& discovery, const std::set<Id>& connected = {}) const {
     std::vector<std::string> all;
     while (const auto query = must(discovery.next_query(connected))) {
@@ -46,7 +46,7 @@ class DiscoverySchedule : public testing::Test {
     }
     return all;
   }
-  // An address book with these nodes, of which the first ones are verified.
+  // Saves an address book with these nodes. This node has reached the first `verified` of them.
   void store(std::size_t verified, const std::vector<std::uint8_t>& nodes) const {
     AddressBook book = must(AddressBook::create());
     for (std::size_t i = 0; i < nodes.size(); ++i) {
@@ -185,7 +185,7 @@ class Neighbours : public DiscoverySchedule {
 
 }  // namespace
 
-TEST_F(Neighbours, AnswerEachOtherOnceInTenSecondsAndConfirmWhereTheySit) {
+TEST_F(Neighbours, AnswerEachOtherOnceInTenSecondsAndConfirmTheirAddresses) {
   MeshNode asks(internet, clock, settings(1, service_files::Role::ordinary));
   MeshNode answers(internet, clock, settings(2, service_files::Role::bootstrap));
   const AskSeed query{MeshNode::as_seed(2)};
@@ -215,7 +215,7 @@ TEST_F(Neighbours, AnswerEachOtherOnceInTenSecondsAndConfirmWhereTheySit) {
 }
 
 // An old node ends the connection when it is asked for referrals.
-TEST_F(Neighbours, AskOldNodesAgainInTheirOwnWay) {
+TEST_F(Neighbours, AskOldNodesAgainWithoutReferrals) {
   MeshNode asks(internet, clock, settings(1, service_files::Role::ordinary));
   const auto connector = Connector::create(
       {chain_without_blocks(),

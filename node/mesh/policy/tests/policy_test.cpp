@@ -31,7 +31,7 @@ class Policy : public testing::Test {
   Outcome<Verified> decode(std::string_view text) const {
     return Verified::decode(bytes_of(text), BINDING, signers.roster());
   }
-  // A sound policy.
+  // A valid policy.
   Verified policy(std::uint64_t sequence, std::uint64_t height = 0) const {
     Values values = signers.values(BINDING, sequence);
     values.effective_height = height;
@@ -43,7 +43,7 @@ class Policy : public testing::Test {
 
 }  // namespace
 
-TEST_F(Policy, OfOneSoundFormHoldsAndTheFirstFaultDecidesTheRest) {
+TEST_F(Policy, IsAcceptedIfValidOtherwiseTheFirstFaultIsReported) {
   const struct {
     std::string name;
     std::optional<Error> error;

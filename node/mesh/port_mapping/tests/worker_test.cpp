@@ -37,8 +37,8 @@ class FakeRouter {
 
   const IpAddress address = any_loopback();
   std::atomic<bool> dead = false;
-  std::atomic<bool> late = false;  // with the next answer
-  std::atomic<bool> open = false;  // the port
+  std::atomic<bool> late = false;  // the next answer is late
+  std::atomic<bool> open = false;  // whether the port is open
   std::atomic<int> requests = 0;
 
  private:
