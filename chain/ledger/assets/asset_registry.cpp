@@ -62,7 +62,7 @@ struct AssetRegistry::Tables {
   bool operator==(const Tables&) const = default;
 };
 
-// Tables that no longer change.
+// Immutable tables, which copies of the registry share.
 struct AssetRegistry::Shared {
   explicit Shared(Tables finished) : tables(std::move(finished)) {}
 

@@ -13,9 +13,9 @@ namespace korvane::ledger {
 
 struct PublicAsset {
   proofs::AssetId asset_id;
-  std::uint64_t height = 0;  // of the block that issued it
+  std::uint64_t height = 0;  // height of the block that issued it
   std::uint64_t public_supply = 0;
-  Id binding;  // of its declaration
+  Id binding;  // binding of the issuer's declaration
 
   bool operator==(const PublicAsset&) const = default;
 };
@@ -28,7 +28,7 @@ class AssetRegistry {
   AssetRegistry();
 
   std::size_t size() const;
-  std::span<const PublicAsset> assets() const;  // by rising id
+  std::span<const PublicAsset> assets() const;  // sorted by id
   const PublicAsset* find(const proofs::AssetId& asset_id) const;
   bool operator==(const AssetRegistry& other) const;
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::string_view MAGIC = "PMIS";
 constexpr std::uint16_t VERSION = 1;
-constexpr std::size_t LEAST_BYTES = 9637;  // without name and proof
+constexpr std::size_t LEAST_BYTES = 9637;  // a record without name and proof
 constexpr std::size_t NAME_LIMIT = 256;
 static_assert(IssuanceRecord::MOST_BYTES ==
               LEAST_BYTES + NAME_LIMIT + IssuanceRecord::MOST_PROOF_BYTES);

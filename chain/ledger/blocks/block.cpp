@@ -55,7 +55,7 @@ class Frame {
     return load_le<std::uint32_t>(bytes.data());
   }
 
-  // The length of a record that must lie within the block.
+  // Reads the length of a record, which must lie within the block.
   IoResult<std::uint32_t> length(std::uint64_t least, std::uint64_t most, std::string_view text) {
     const std::uint32_t stated = KORVANE_TRY(length());
     if (stated < least || stated > most || stated > left_) {
@@ -69,7 +69,7 @@ class Frame {
   std::uint64_t left_;
 };
 
-// The head's counts, which decide what follows.
+// The numbers of records that follow the head.
 struct Counts {
   std::size_t slots, payouts, issuances;
 };

@@ -24,7 +24,7 @@ struct Block {
   static constexpr std::uint64_t LEAST_BYTES = 1523;
   static constexpr std::uint64_t MOST_BYTES = 381'600'979;
 
-  std::vector<Transaction> transactions;  // by rising statement id
+  std::vector<Transaction> transactions;  // sorted by statement id
   std::vector<RewardRecord> rewards;
   std::vector<FundSpend> fund_payouts;
   std::vector<IssuanceRecord> issuances;

@@ -31,7 +31,7 @@ bool counts_allowed(const BodyParts& parts, const BodyPolicy& policy) {
 }
 
 struct Measured {
-  std::uint64_t bytes = 0;  // of the encoding
+  std::uint64_t bytes = 0;  // length of the encoding
   std::vector<Id> statement_ids;
 };
 

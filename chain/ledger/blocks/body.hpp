@@ -12,31 +12,31 @@
 
 namespace korvane::ledger {
 
-// More than the longest body that all other limits together allow.
+// An upper bound: all other limits together allow only shorter bodies.
 inline constexpr std::uint64_t LONGEST_BODY = 385'796'644;
 
-// What a node accepts as a body.
+// The limits on bodies that a node accepts.
 struct BodyPolicy {
   Id profile;  // fingerprint of the proving profile
   std::uint64_t maximum_body_bytes = LONGEST_BODY;
   std::uint64_t maximum_settlement_proof_bytes = LONGEST_PROOF;
-  bool reduced_minimum = false;  // flag of the genesis
+  bool reduced_minimum = false;  // the genesis allows blocks with only 16 transactions
 
   bool operator==(const BodyPolicy&) const = default;
   Result<> validate() const;
 };
 
-// What is in a body. The proofs are views.
+// The decoded parts of a body. The proofs are views into its buffer.
 struct BodyParts {
   Id network_id;
-  std::uint64_t height = 0;  // of the block, not 0
+  std::uint64_t height = 0;  // the block's height, not 0
   proofs::RewardMode reward_mode = proofs::RewardMode::voyager;
   std::vector<RewardRecord> rewards;
   RewardRecord fee_output;
-  std::vector<PublicFundClaim> fund_claims;       // by rising account
-  std::vector<SignedAction> governance_actions;   // by rising sequence
-  std::vector<IssuanceRecord> issuances;          // by rising binding of the declaration
-  std::vector<BorrowedTransaction> transactions;  // by rising statement id
+  std::vector<PublicFundClaim> fund_claims;       // sorted by account
+  std::vector<SignedAction> governance_actions;   // sorted by sequence
+  std::vector<IssuanceRecord> issuances;          // sorted by binding of the declaration
+  std::vector<BorrowedTransaction> transactions;  // sorted by statement id
   ByteView settlement_proof;
 };
 
@@ -63,11 +63,12 @@ class Body {
   Body(Body&&) = default;
   Body& operator=(Body&&) = default;
 
-  const BodyParts& parts() const { return parts_; }  // its views live as long as the body
-  const std::vector<Id>& statement_ids() const { return statement_ids_; }  // of the transactions
+  const BodyParts& parts() const { return parts_; }  // the views are valid while the body exists
+  // The ids of the transactions.
+  const std::vector<Id>& statement_ids() const { return statement_ids_; }
   ByteView bytes() const { return bytes_; }
-  const Id& commitment() const { return commitment_; }  // as in the header
-  const BodyPolicy& policy() const { return policy_; }  // under which it was read or made
+  const Id& commitment() const { return commitment_; }  // the one in the block's header
+  const BodyPolicy& policy() const { return policy_; }  // used to decode or encode this body
 
  private:
   Body(Bytes bytes, BodyParts parts, std::vector<Id> statement_ids, const BodyPolicy& policy);

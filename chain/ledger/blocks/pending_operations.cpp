@@ -41,7 +41,7 @@ Result<std::uint64_t> public_integer(const JsonValue& value) {
   return *number;
 }
 
-// Each element is the hex form of one record.
+// Decodes a list of records, each in hex.
 template <class Record>
 Result<std::vector<Record>> public_records(const JsonArray& list, std::size_t most_bytes) {
   std::vector<Record> records;

@@ -23,7 +23,7 @@ struct PublicRecord {
   // The block whose state the transaction was proved against.
   Id anchor_tip;
   std::uint64_t anchor_height = 0;
-  FixedBytes<proofs::PUBLIC_TRANSACTION_BYTES> public_;  // encoded
+  FixedBytes<proofs::PUBLIC_TRANSACTION_BYTES> public_;  // an encoded proofs::PublicTransaction
 
   bool operator==(const PublicRecord&) const = default;
 

@@ -12,7 +12,7 @@ using Refusal = CheckpointCertificateError;
 constexpr std::string_view CERTIFICATE_MAGIC = "PM2C";
 constexpr std::uint16_t CERTIFICATE_VERSION = 1;
 
-bool two_signers(const std::array<Vote, 2>& votes) {
+bool has_two_signers(const std::array<Vote, 2>& votes) {
   return votes[0].signer_slot < votes[1].signer_slot && votes[1].signer_slot < ActiveRoster::SLOTS;
 }
 
@@ -61,7 +61,7 @@ CertificateResult<> Vote::verify(const Statement& statement, const ActiveRoster&
 }
 
 CertificateResult<Bytes> Certificate::encode() const {
-  if (!two_signers(votes)) return std::unexpected(Refusal::signer_slots);
+  if (!has_two_signers(votes)) return std::unexpected(Refusal::signer_slots);
   const auto head = KORVANE_TRY(statement.encode());
   ByteWriter writer(BYTES);
   writer.bytes(head);
@@ -78,13 +78,13 @@ CertificateResult<Certificate> Certificate::decode(ByteView bytes, const Id& exp
     const ByteView vote = bytes.subspan(Statement::BYTES + i * Vote::BYTES, Vote::BYTES);
     certificate.votes[i] = {vote[0], fixed_bytes<3309>(vote.last<3309>())};
   }
-  if (!two_signers(certificate.votes)) return std::unexpected(Refusal::signer_slots);
+  if (!has_two_signers(certificate.votes)) return std::unexpected(Refusal::signer_slots);
   return certificate;
 }
 
 CertificateResult<> Certificate::check_signatures(const ActiveRoster& roster) const {
-  if (!two_signers(votes)) return std::unexpected(Refusal::signer_slots);
-  if (!roster_keys(roster)) return std::unexpected(Refusal::roster_keys);
+  if (!has_two_signers(votes)) return std::unexpected(Refusal::signer_slots);
+  if (!check_roster_keys(roster)) return std::unexpected(Refusal::roster_keys);
   for (const Vote& vote : votes) KORVANE_TRY(vote.verify(statement, roster));
   return {};
 }

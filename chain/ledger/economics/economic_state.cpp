@@ -14,7 +14,7 @@ constexpr std::array<std::string_view, 3> MAGICS = {"PM2P", "PM2I", "PM2L"};
 constexpr std::size_t HEAD_BYTES = 46;
 constexpr std::size_t POOL_BYTES = HEAD_BYTES + 16;
 constexpr std::size_t ISSUED_BYTES = HEAD_BYTES + 4 * 16;
-constexpr std::size_t LOCKED_BYTES = HEAD_BYTES + 16 + 4;  // without entries
+constexpr std::size_t LOCKED_BYTES = HEAD_BYTES + 16 + 4;  // the component without entries
 constexpr std::size_t ENTRY_BYTES = UnlockSchedule::ENTRY_BYTES;
 constexpr std::uint64_t MOST_ENTRIES = EconomicState::LONGEST_LOCK;
 
@@ -74,7 +74,7 @@ Result<EconomicState::Prepared> EconomicState::prepare(std::uint64_t next_height
   KORVANE_TRY(increase(next.totals_.fund_credit_atoms, fund, "fund credit overflow"));
   next.totals_.holder_pool_atoms = rewards->next_pool;
 
-  // What unlocks with this block leaves the schedule before its notes enter.
+  // What unlocks with this block leaves the schedule before the block's own notes enter.
   next.schedule_ = schedule_;
   next.totals_.locked_reward_atoms -= next.schedule_.advance();
   KORVANE_TRY(increase(next.totals_.locked_reward_atoms, notes, "locked subsidy overflow"));
@@ -125,7 +125,7 @@ Result<EconomicState> EconomicState::from_components(const Id& expected_network,
     }
   }
 
-  // The lengths are checked: the reader never finds too few bytes.
+  // The lengths were checked above, so these readers never run out of bytes.
   ByteReader pool(parts[0].subspan(HEAD_BYTES), "");
   ByteReader issued(parts[1].subspan(HEAD_BYTES), "");
   ByteReader locked(parts[2].subspan(HEAD_BYTES), "");

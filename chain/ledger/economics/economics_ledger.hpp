@@ -6,9 +6,9 @@
 
 namespace korvane::ledger {
 
-// The economic part of the fingerprint by which wallets compare chain states. It is fixed by the
-// genesis: what blocks pay out is counted by EconomicState and FundLedger, and the counters that
-// the fingerprint reserves stay at zero.
+// The economic rules of the genesis, as part of the fingerprint by which wallets compare chain
+// states. The encoding also has counters, which stay zero: `EconomicState` and `FundLedger` count
+// what blocks pay.
 class EconomicsLedger {
  public:
   static EconomicsResult<EconomicsLedger> create(const EconomicsParams& params);

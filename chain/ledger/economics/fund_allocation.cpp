@@ -26,7 +26,7 @@ FundAllocation FundAllocation::with_revised_split() const {
 }
 
 std::vector<std::uint64_t> FundAllocation::credits(std::uint64_t subsidy) const {
-  // A part of the subsidy, so it fits in 64 bits again.
+  // The result is only a part of the subsidy, so it fits in 64 bits.
   const auto fund = static_cast<std::uint64_t>(U128{subsidy} * (revised_split_ ? 12 : 10) / 100);
   std::vector<std::uint64_t> credits;
   credits.reserve(members());

@@ -19,7 +19,7 @@ class FundAllocation {
   static EconomicsResult<FundAllocation> new_bps(std::vector<std::uint16_t> shares_bps,
                                                  std::uint8_t remainder_member);
 
-  // The fund then gets 12 per cent of each subsidy instead of 10.
+  // Returns an allocation with which the fund gets 12 per cent of each subsidy instead of 10.
   FundAllocation with_revised_split() const;
 
   const std::vector<std::uint16_t>& shares_bps() const { return shares_bps_; }

@@ -9,15 +9,15 @@
 
 namespace korvane::ledger {
 
-// A payout as a block carries it. It discloses the randomness of its encryption, so that everybody
-// can check that the recipient can read the note. 6861 bytes:
+// A payout as a block carries it. It discloses the randomness of its encryption, so that anyone can
+// check that the recipient can read the note. 6861 bytes:
 //   0 "PM2F"   4 version, u16, 1   6 network id   38 height   46 the payout without signature
 //   3520 opening   3552 signature of everything before it
 struct PublicFundClaim {
   static constexpr std::size_t BYTES = 6861;
 
   Id network_id;
-  std::uint64_t height = 0;  // of the only block that may carry it
+  std::uint64_t height = 0;  // height of the only block that may carry it
   FundSpend spend;
   Id opening;
 

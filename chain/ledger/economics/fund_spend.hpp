@@ -14,7 +14,7 @@ namespace korvane::ledger {
 // recipient, signed with the wallet key of the member that pays it. 6783 bytes, the fields in this
 // order, numbers little-endian.
 struct FundSpend {
-  std::uint8_t account = 0;  // the member
+  std::uint8_t account = 0;  // index of the member
   std::uint64_t nonce = 0;   // counts the member's payouts
   std::uint64_t amount = 0;  // atoms, not 0
   proofs::Digest owner;

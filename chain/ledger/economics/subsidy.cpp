@@ -10,7 +10,7 @@ namespace {
 constexpr std::uint64_t FIRST_SUBSIDY = 3394524515;
 constexpr std::uint64_t LEAST_SUBSIDY = 100000000;
 constexpr std::uint64_t PERIOD = 4032;       // blocks
-constexpr std::uint64_t DECAY = 4268204354;  // in 2^-32
+constexpr std::uint64_t DECAY = 4268204354;  // factor, in units of 2^-32
 
 }  // namespace
 

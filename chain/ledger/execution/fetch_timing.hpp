@@ -44,7 +44,7 @@ struct FrameIdentity {
   Id block_id;
   Id body_commitment;
   std::uint64_t body_bytes = 0;
-  Id frame_digest;  // of the header and the body
+  Id frame_digest;  // hash of the header and the body
 
   bool operator==(const FrameIdentity&) const = default;
 

@@ -136,8 +136,7 @@ Result<SettlementInputs> NativeTransactions::settlement_inputs() const {
   return inputs;
 }
 
-Result<StagedBlock> NativeTransactions::execution_delta(WorkerPool& pool,
-                                                        const StateLimits& limits) && {
+Result<StagedBlock> NativeTransactions::execute(WorkerPool& pool, const StateLimits& limits) && {
   const State& chain = input_.state.chain;
   const Config& rules = chain.rules();
   const Header& header = input_.header;
@@ -146,15 +145,15 @@ Result<StagedBlock> NativeTransactions::execution_delta(WorkerPool& pool,
   if (mined) block_id = KORVANE_TRY(or_text(header.id(), "invalid native header identity"));
   ChainDelta delta = KORVANE_TRY(std::move(actions_).finish(block_id, pool));
 
-  const VersionedLedgers ledgers{ledgers_.economics, ledgers_.fund, ledgers_.governance};
-  const auto versioned = KORVANE_TRY(ledgers.components(rules.network_id, header.height,
-                                                        rules.fund_allocation->members(), limits));
+  const LedgersView ledgers{ledgers_.economics, ledgers_.fund, ledgers_.governance};
+  const auto ledger_components = KORVANE_TRY(ledgers.components(
+      rules.network_id, header.height, rules.fund_allocation->members(), limits));
   const ChainBinding binding{input_.genesis.genesis_id(), input_.genesis.rules_digest(),
                              chain.tip_id()};
   const ExecutionView view{rules, delta.head, chain.notes().size() + delta.notes.size()};
   const auto components = KORVANE_TRY(ExecutionComponents::from_view(
       view, binding, mined ? std::optional(block_id) : std::nullopt, limits));
-  const Id commitment = KORVANE_TRY(components.assemble(versioned));
+  const Id commitment = KORVANE_TRY(components.assemble(ledger_components));
   if (mined && commitment != header.execution_commitment) {
     return fail("native execution commitment differs from complete checked state");
   }

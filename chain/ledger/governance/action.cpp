@@ -64,7 +64,7 @@ Result<> check(const DestinationProposal& proposal) {
   KORVANE_TRY(decode_address(proposal.address));
   return {};
 }
-Result<> check(const OwnerRotation& rotation) { return owner_keys(rotation.keys); }
+Result<> check(const OwnerRotation& rotation) { return check_owner_keys(rotation.keys); }
 Result<> check(const RosterReplacement& replacement) {
   for (const SlotReplacement& slot : replacement.slots) {
     if (slot.key == crypto::MlDsaPublicKey{}) return fail("zero replacement signer key");
@@ -79,7 +79,7 @@ Result<> check(const auto& cancellation) {
   return {};
 }
 
-// A payload of the kind with this number, still empty.
+// An empty payload of the kind with this number.
 template <std::size_t... KINDS>
 std::optional<Action::Kind> kind_of(std::uint8_t number, std::index_sequence<KINDS...>) {
   std::optional<Action::Kind> kind;

@@ -34,7 +34,7 @@ struct DestinationProposal {
 };
 
 struct DestinationCancellation {
-  std::uint64_t sequence = 0;  // of the proposal
+  std::uint64_t sequence = 0;  // sequence of the proposal
 
   bool operator==(const DestinationCancellation&) const = default;
 };
@@ -53,7 +53,7 @@ struct SlotReplacement {
 };
 
 struct RosterReplacement {
-  std::vector<SlotReplacement> slots;  // one to three, rising
+  std::vector<SlotReplacement> slots;  // one to three, sorted by slot
 
   bool operator==(const RosterReplacement&) const = default;
 };
@@ -133,7 +133,7 @@ struct SignedAction {
   static constexpr std::string_view SIGNATURE_CONTEXT = "pelmira zer2 governance v1";
 
   Action action;
-  std::vector<Authorization> authorizations;  // one or two, by rising role
+  std::vector<Authorization> authorizations;  // one or two, sorted by role
 
   bool operator==(const SignedAction&) const = default;
 

@@ -42,13 +42,13 @@ Result<ActiveRoster> ActiveRoster::decode(ByteReader& reader) {
   return roster;
 }
 
-Result<> owner_keys(const OwnerKeys& keys) {
+Result<> check_owner_keys(const OwnerKeys& keys) {
   if (!nonzero_and_distinct(keys))
     return fail("governance owner keys must be nonzero and distinct");
   return {};
 }
 
-Result<> roster_keys(const ActiveRoster& roster) {
+Result<> check_roster_keys(const ActiveRoster& roster) {
   if (!nonzero_and_distinct(roster.keys)) {
     return fail("checkpoint roster requires three nonzero distinct keys");
   }

@@ -8,7 +8,7 @@ namespace korvane::ledger {
 
 namespace {
 
-constexpr std::uint64_t ONE = 65536;  // 1.0 of exponent and factor
+constexpr std::uint64_t ONE = 65536;  // 1.0, as exponent and as factor
 constexpr U128 MOST_SHIFTS = 255;
 
 U512 wide(const WorkTarget& target) { return *U256::from_be(target).resized<8>(); }

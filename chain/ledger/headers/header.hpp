@@ -33,7 +33,7 @@ struct Header {
   Id parent_id;                 // at height 1 the genesis id
   std::uint64_t timestamp = 0;  // seconds since 1970
   WorkTarget target;
-  Id execution_commitment;  // to the state after the block
+  Id execution_commitment;  // commits to the state after the block
   Id body_commitment;
   std::uint64_t nonce = 0;
 

@@ -31,7 +31,7 @@ SelectionResult<> HeaderTip::check_next(const HeaderRules& rules, const Header& 
 
 SelectionResult<> HeaderTip::advance(const Header& header) {
   const auto new_id = header.id();
-  if (!new_id) return std::unexpected(identity(new_id.error()));
+  if (!new_id) return std::unexpected(selection_error(new_id.error()));
   const auto new_work = checked_add(work, block_work(header.target));
   if (!new_work) return std::unexpected(SelectionError::work_overflow);
   height = header.height;

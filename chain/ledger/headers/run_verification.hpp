@@ -51,7 +51,7 @@ class RunVerification {
   VerifiedHeaders run_;
   Id tip_id_;
   std::uint64_t verified_;
-  std::vector<bool> checked_;  // by height above the base
+  std::vector<bool> checked_;  // for each header above the base, whether its work is checked
   std::uint64_t base_;
 };
 

@@ -103,7 +103,7 @@ SelectionResult<Id> VerifiedHeaders::id(std::uint64_t position) const {
   if (position > size()) return refuse(SelectionError::sequence);
   if (position == 0) return rules_.genesis_id;
   const auto id = headers_[position - 1].id();
-  if (!id) return refuse(identity(id.error()));
+  if (!id) return refuse(selection_error(id.error()));
   return *id;
 }
 

@@ -9,8 +9,8 @@
 
 namespace korvane::ledger {
 
-// The hash of development chains: BLAKE3 of seed and nonce, then of the hash before, `iterations`
-// times.
+// The hash of development chains: BLAKE3 of seed and nonce, then `iterations` times BLAKE3 of the
+// previous hash.
 Id pow_hash(const Id& seed, std::uint64_t nonce, std::uint64_t iterations);
 
 namespace proof_of_work {

@@ -29,7 +29,7 @@ class LightCaches {
   Result<std::vector<Id>> hashes(std::span<const WorkInput> inputs, WorkerPool& pool,
                                  const std::function<bool()>& may_go_on = {});
 
-  // The least recently used first.
+  // The keys of all caches, the least recently used first.
   std::vector<Id> keys() const;
   void clear() { entries_.clear(); }
 

@@ -37,11 +37,10 @@ class Vm {
   std::unique_ptr<randomx_vm, Destroy> vm_;
 };
 
-// How the library works. Hashes do not depend on it.
+// How hashes are computed. Both modes give the same hashes.
 enum class Mode : std::uint8_t {
   portable,     // an interpreter, the same code on every processor
-  recommended,  // what suits this processor: compiled programs, several times faster, if the system
-                // lets memory become executable
+  recommended,  // compiled programs, several times faster, if the system allows executable memory
 };
 
 // What one key needs for light hashes: 256 MiB, filled in half a second.

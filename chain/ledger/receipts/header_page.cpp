@@ -17,9 +17,9 @@ Result<> check_range(const HeaderPage::Head& head, std::uint64_t first, std::siz
 }
 
 // Takes the headers of a page one by one, each of which must follow the one before.
-class Links {
+class ContinuityCheck {
  public:
-  Links(const HistoryContext& context, const HeaderPage::Head& head, std::uint64_t first)
+  ContinuityCheck(const HistoryContext& context, const HeaderPage::Head& head, std::uint64_t first)
       : head_(head), height_(first) {
     if (first == 1) parent_ = context.genesis_id;
   }
@@ -55,7 +55,7 @@ Result<Bytes> HeaderPage::encode(const HistoryContext& context) const {
   ByteWriter writer(HEAD_BYTES + headers.size() * Header::BYTES);
   writer.text(PAGE_MAGIC).bytes(context.binding()).u64(head.height).bytes(head.block_id);
   writer.u64(first).u16(narrow<std::uint16_t>(headers.size()));
-  Links links(context, head, first);
+  ContinuityCheck links(context, head, first);
   for (const Header& header : headers) {
     const auto encoded = KORVANE_TRY(or_text(header.encode(), "wallet page header rejected"));
     KORVANE_TRY(links.add(header));
@@ -83,7 +83,7 @@ Result<HeaderPage> HeaderPage::decode(const HistoryContext& context, const Head&
     return fail("wallet header page head, range or length rejected");
   }
   KORVANE_TRY(check_range(page.head, first, count));
-  Links links(context, page.head, first);
+  ContinuityCheck links(context, page.head, first);
   page.headers.reserve(count);
   for (std::size_t i = 0; i < count; ++i) {
     const ByteView encoded = KORVANE_TRY(reader.take(Header::BYTES));

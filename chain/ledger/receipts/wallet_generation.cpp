@@ -16,7 +16,7 @@ constexpr std::size_t chunk_length(std::size_t records) {
   return Chunk::HEAD_BYTES + records * Record::BYTES;
 }
 
-bool begins(ByteView file, std::string_view magic, const HistoryContext& context) {
+bool has_magic_and_binding(ByteView file, std::string_view magic, const HistoryContext& context) {
   return text_of(file.first(MAGIC_BYTES)) == magic &&
          equal(file.subspan(MAGIC_BYTES, HistoryContext::BINDING_BYTES), context.binding());
 }
@@ -34,7 +34,8 @@ bool receipt_length_allowed(std::size_t length) {
 Result<Record> Record::from_receipt(const HistoryContext& context, ByteView header,
                                     ByteView receipt) {
   const Header decoded = KORVANE_TRY(decode_header(context, header));
-  if (!receipt_length_allowed(receipt.size()) || !begins(receipt, ReceiptBlock::MAGIC, context) ||
+  if (!receipt_length_allowed(receipt.size()) ||
+      !has_magic_and_binding(receipt, ReceiptBlock::MAGIC, context) ||
       !equal(receipt.subspan(BINDING_END, Header::BYTES), header)) {
     return fail("wallet chunk receipt binding rejected");
   }
@@ -93,7 +94,7 @@ Result<Bytes> Chunk::encode(const HistoryContext& context) const {
 
 Result<Chunk> Chunk::decode(const HistoryContext& context, ByteView bytes) {
   if (bytes.size() < HEAD_BYTES || bytes.size() > MOST_BYTES ||
-      !begins(bytes, CHUNK_MAGIC, context)) {
+      !has_magic_and_binding(bytes, CHUNK_MAGIC, context)) {
     return fail("wallet chunk encoding or context rejected");
   }
   ByteReader reader(bytes.subspan(BINDING_END), "");
@@ -163,7 +164,7 @@ Result<Bytes> Manifest::encode(const HistoryContext& context) const {
 
 Result<Manifest> Manifest::decode(const HistoryContext& context, ByteView bytes) {
   if (bytes.size() < HEAD_BYTES || bytes.size() > MOST_BYTES ||
-      !begins(bytes, MANIFEST_MAGIC, context)) {
+      !has_magic_and_binding(bytes, MANIFEST_MAGIC, context)) {
     return fail("wallet generation encoding or context rejected");
   }
   ByteReader reader(bytes.subspan(BINDING_END), "");

@@ -5,7 +5,7 @@
 namespace korvane::ledger {
 namespace {
 
-// Positions and targets are all that can be wrong with a verified run.
+// A verified run can only give errors that have the same number in both lists.
 AdmissionError admission_error(SelectionError error) { return static_cast<AdmissionError>(error); }
 
 U512 work_at(const VerifiedHeaders& run, std::uint64_t height) {

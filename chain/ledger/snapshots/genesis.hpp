@@ -24,7 +24,7 @@ class Genesis {
   static constexpr std::size_t MOST_FILE_BYTES = 1 << 20;
   static_assert(MOST_FILE_BYTES >= MOST_BYTES);
 
-  // With the reduced minimum, blocks may have 16 transactions. RandomX demands it.
+  // `reduced_minimum` allows blocks with only 16 transactions. RandomX networks must have it.
   static Result<Genesis> seal_with_rule(Config rules, GovernanceState governance, FeeMode fee_mode,
                                         bool reduced_minimum);
 

@@ -104,8 +104,8 @@ Result<ChainHead> decode_chain(ByteView bytes, std::uint64_t notes, NullifierSet
 
 }  // namespace
 
-Result<Bytes> restart_image(const ChainHead& head, const VersionedLedgers& ledgers,
-                            const Id& commitment, const StateLimits& limits) {
+Result<Bytes> restart_image(const ChainHead& head, const LedgersView& ledgers, const Id& commitment,
+                            const StateLimits& limits) {
   const Bytes chain = encode_chain(head);
   const auto economics = ledgers.economics.component_bytes();
   const Bytes fund = ledgers.fund.canonical_component_bytes();

@@ -11,7 +11,7 @@ namespace korvane::ledger {
 // A chain without RandomX whose first block takes 16 hashes. Its genesis time is 1700000000.
 HeaderRules development_rules();
 
-// The header of the next block with the smallest nonce that is enough.
+// Mines the header of the next block: finds the smallest nonce with enough work.
 Header mine(const HeaderRules& rules, const HeaderTip& tip, std::uint64_t timestamp, Id execution,
             Id body);
 

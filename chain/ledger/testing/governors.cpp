@@ -17,7 +17,7 @@ crypto::MlDsaPublicKey no_key(std::uint8_t mark) {
   return key;
 }
 
-// Signs for each role with the key of that number.
+// Signs for these roles. `numbers` are the numbers of their keys.
 void sign_for(auto& action, std::span<const SignerRole> roles, std::span<const std::size_t> numbers,
               const std::vector<crypto::MlDsaKey>& keys) {
   for (std::size_t i = 0; i < roles.size(); ++i) {

@@ -96,7 +96,7 @@ void GrowingChain::add_bare_blocks(std::uint64_t blocks) {
     KORVANE_REQUIRE(head.tip.advance(header), "a bare header has an id");
     headers_.push_back(header);
     works_.push_back(head.tip.work);
-    snapshots.push_back(snapshots.back());  // no transaction is checked against its roots
+    snapshots.push_back(snapshots.back());  // no transaction is checked against these roots
     snapshots.back().height = header.height;
     snapshots.back().block_id = head.tip.id;
     state_.economics =

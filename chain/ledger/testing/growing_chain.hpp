@@ -15,8 +15,8 @@ class GrowingChain {
 
   const Genesis& genesis() const { return genesis_; }
   const SnapshotState& state() const { return state_; }
-  const std::vector<Header>& headers() const { return headers_; }  // from height 1 on
-  ChainBinding binding() const;                                    // of the state
+  const std::vector<Header>& headers() const { return headers_; }  // the headers from height 1 on
+  ChainBinding binding() const;                                    // binding of the current state
 
   // A full block has 1733 notes and 1152 nullifiers.
   static constexpr std::size_t FULL_NOTES = 1733;

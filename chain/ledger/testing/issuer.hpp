@@ -8,7 +8,7 @@
 
 namespace korvane::ledger {
 
-// A record that is valid but for its proof, and the notes that hold the new asset.
+// A record that is valid except for its proof, and the notes that hold the new asset.
 struct Issue {
   IssuanceRecord record;
   std::array<proofs::Note, IssuanceRecord::NOTES> notes;

@@ -94,7 +94,7 @@ Bytes repeat_fee(MinedChain& chain) {
 Bytes reorder(const MadeBlock& honest) {
   Bytes body = bytes_of(honest.body);
   const auto& transactions = honest.body.parts().transactions;
-  const auto end_of = [&](std::size_t i) {  // of the envelope
+  const auto end_of = [&](std::size_t i) {  // end of the envelope in the body
     return body.begin() + (transactions[i].proof.data() + transactions[i].proof.size() -
                            honest.body.bytes().data());
   };

@@ -22,7 +22,7 @@ void NoteTree::follow(const CommitmentSet& notes, const Visitor& added) {
     levels_[0].push_back(Digest::from_bytes(notes[i].bytes).value());
     added(notes[i], i);
   }
-  Digest zero;  // the root over zeros, of the level's height
+  Digest zero;  // the node of this level that has only zeros below it
   std::uint64_t first = common;
   std::size_t level = 0;
   for (; levels_[level].size() > 1; ++level) {

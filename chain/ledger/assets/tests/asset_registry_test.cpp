@@ -22,7 +22,7 @@ TEST(AssetRegistry, TakesAssetSequenceAndFeeOnce) {
   EXPECT_EQ(registry.encode_canonical_state(), Bytes(8));
   EXPECT_EQ(AssetRegistry::decode_canonical_state(Bytes(8), 0), registry);
 
-  // Numbers whose bytes are in another order than their values.
+  // Sequence numbers whose little-endian bytes sort differently from their values.
   const IssuanceRecord first = issuer.issue(NETWORK, 256, {}).record;
   const IssuanceRecord second = issuer.issue(NETWORK, 3, {}).record;
   ASSERT_EQ(refusal(registry.apply(first, 5)), "");
@@ -58,7 +58,7 @@ TEST(AssetRegistry, TakesAssetSequenceAndFeeOnce) {
       {"truncated issuance", [](Bytes& b) { b.resize(7); }},
       {"Local asset cache size differs.", [](Bytes& b) { b.pop_back(); }},
       {"Local asset cache size differs.", [](Bytes& b) { b[0] = 1; }},
-      {"Local asset cache size differs.",  // 2088 times this is 0 in 64 bits
+      {"Local asset cache size differs.",  // 2088 * 2^61 overflows to 0
        [](Bytes& b) { b.resize(8), store_le(b.data(), std::uint64_t{1} << 61); }},
       {"Local asset cache entry differs.", [](Bytes& b) { b[8 + 32] = 0; }},
       {"Local asset cache entry differs.", [](Bytes& b) { b[8 + 32] = 7; }},
@@ -80,7 +80,7 @@ TEST(AssetRegistry, TakesAssetSequenceAndFeeOnce) {
   }
 }
 
-// A chain may issue more assets than anybody expects; its nodes must still be able to start.
+// The number of assets has no limit, and nodes must be able to start with any.
 TEST(AssetRegistry, ReadsBackMoreThanTenThousandAssets) {
   const Bytes bytes = many_assets(10'001);
   const auto registry = AssetRegistry::decode_canonical_state(bytes, 1);

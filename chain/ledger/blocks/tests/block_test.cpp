@@ -53,7 +53,7 @@ TEST(Block, ArrivesAsItWasSent) {
   EXPECT_TRUE(*block == sent);
   EXPECT_EQ(stream.left(), 10u);
 
-  // Where the genesis does not allow it, 16 transactions are too few.
+  // 16 transactions are too few unless the genesis allows them.
   EXPECT_EQ(refusal(receive(bytes, length, false)),
             "block slot count must be 64 through 576 in groups of 16");
 }
@@ -95,7 +95,7 @@ TEST(Block, IsRefusedWhenItsFrameIsDamaged) {
       {"settlement proof byte limit", [=](Bytes& b) { store_le(&b[settlement], 0u); }},
       {"streamed settlement length mismatch", [=](Bytes& b) { store_le(&b[settlement], 59u); }},
       {"streamed settlement length mismatch", [](Bytes& b) { b.push_back(7); }},
-      // What is left of the frame bounds every read.
+      // No read goes beyond the end of the frame.
       {"invalid or truncated streamed block", [](Bytes& b) { b.resize(rewards + 100); }},
   };
   for (const auto& [text, damage] : cases) {
@@ -107,7 +107,7 @@ TEST(Block, IsRefusedWhenItsFrameIsDamaged) {
   }
   EXPECT_EQ(refusal(receive(bytes, Block::LEAST_BYTES - 1)), "block stream byte limit");
   EXPECT_EQ(refusal(receive(bytes, Block::MOST_BYTES + 1)), "block stream byte limit");
-  // The connection's own error stays what it is.
+  // An error of the connection is passed on unchanged.
   EXPECT_EQ(receive(ByteView(bytes).first(5000), bytes.size()).error(),
             (IoError{IoError::Kind::connection_reset, "connection lost"}));
 }

@@ -33,7 +33,7 @@ const Sample& sample() {
 TEST(Body, IsOneBufferWithEverythingInIt) {
   const Body built = Body::encode(sample().block.body_parts(), sample().policy).value();
   Body decoded = sample().decode(built.bytes()).value();
-  const Body body = std::move(decoded);  // takes its buffer along
+  const Body body = std::move(decoded);  // moves the buffer too, so the views stay valid
   EXPECT_TRUE(equal(body.bytes(), built.bytes()));
   EXPECT_EQ(body.commitment(), built.commitment());
   EXPECT_EQ(body.commitment(), body_commitment(built.bytes(), built.bytes().size()).value());

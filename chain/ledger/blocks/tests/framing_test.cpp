@@ -22,7 +22,7 @@ struct Pieces final : ArrivingBody {
   std::set<std::uint64_t> missing;
 };
 
-// A body with everything that can be in one, and its header.
+// A body with records of every kind, and its header.
 class BodyFraming : public testing::Test {
  protected:
   BodyFraming() {
@@ -90,7 +90,7 @@ TEST_F(BodyFraming, RefusesWhatDoesNotFit) {
       {82, 9, Kind::malformed},    // fund claims
       {trailer + 3, 0xff, Kind::truncated},
       {trailer, static_cast<std::uint8_t>(pieces.body[trailer] - 1),
-       Kind::malformed},  // a byte left
+       Kind::malformed},  // one byte too many
   };
   for (const auto& [offset, value, kind] : cases) {
     const std::uint8_t good = std::exchange(pieces.body[offset], value);

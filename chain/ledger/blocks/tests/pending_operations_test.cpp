@@ -86,7 +86,7 @@ TEST(PendingOperations, AreReadFromOneFormOnly) {
     EXPECT_EQ(result ? "" : result.error().text, text) << document.substr(0, 100);
   }
 
-  // Claims are for one height, whatever the document says about itself.
+  // A claim is valid for one height only, even if the document states another.
   const auto late = read(with(&Document::height, R"("10")"), 10);
   EXPECT_EQ(late ? "" : late.error().text, REFUSED);
   EXPECT_FALSE(read(with(&Document::height, R"("0")"), 0));

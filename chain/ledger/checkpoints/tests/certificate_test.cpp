@@ -17,7 +17,7 @@ const CheckpointChain& chain() {
   return made;
 }
 
-// The number of the error, or −1.
+// The error's number, or -1 if there is no error.
 int error_number(const auto& result) { return result ? -1 : static_cast<int>(result.error()); }
 
 }  // namespace

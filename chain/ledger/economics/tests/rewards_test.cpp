@@ -47,7 +47,7 @@ TEST(FundAllocation, DividesAllAndRefusesWhatDoesNotAddUp) {
                  {{10000, 0}, 0},
                  {{5000, 4999}, 0},
                  {{5000, 5001}, 0},
-                 {{65535, 10001}, 0},  // 10000 in 16 bits
+                 {{65535, 10001}, 0},  // the sum is 10000 in 16 bits
                  {std::vector<std::uint16_t>(33, 303), 0}};
   for (const auto& [shares, remainder_member] : refused) {
     EXPECT_FALSE(FundAllocation::new_bps(shares, remainder_member)) << shares.size();
@@ -107,11 +107,11 @@ TEST(Reward, IsRefusedBeforeANumberOverflows) {
       {early, 0, RewardMode::holder, 0, text(invalid_parameters)},
       {{}, 0, RewardMode::holder, 0, text(invalid_height)},
       {{}, 1, RewardMode::holder, full_pool, text(overflow)},
-      {{}, 1, RewardMode::holder, full_pool - 1, text(overflow)},  // the immediate note
+      {{}, 1, RewardMode::holder, full_pool - 1, text(overflow)},  // the immediate note overflows
       {{}, 1, RewardMode::holder, full_pool - (U128{4032} << 32), ""},
       {{}, 1, RewardMode::voyager, full_pool, ""},
       {{}, 1, RewardMode::voyager, all, text(overflow)},
-      {{}, 1, RewardMode::voyager, all - 590647265, text(overflow)},  // the contribution
+      {{}, 1, RewardMode::voyager, all - 590647265, text(overflow)},  // the contribution overflows
       {{}, ~std::uint64_t{0} - 24, RewardMode::voyager, 0, ""},
       {{}, ~std::uint64_t{0} - 23, RewardMode::voyager, 0, text(overflow)},
       {{}, ~std::uint64_t{0} - 24, RewardMode::holder, 0, text(overflow)},
@@ -120,7 +120,7 @@ TEST(Reward, IsRefusedBeforeANumberOverflows) {
     EXPECT_EQ(refusal(allocate_reward(params, HALVES, height, mode, 3394524515, pool)), error)
         << height << name(mode);
   }
-  // Nothing is lost where the parts round to nothing.
+  // No atom is lost if the parts round down to zero.
   const auto small = allocate_reward({}, HALVES, 1, RewardMode::holder, 9, 0);
   EXPECT_EQ(amounts(small.value()), (std::vector<std::uint64_t>{9, 0, 0, 0, 0}));
 }

@@ -68,7 +68,7 @@ TEST(Observation, ReportsOnlyWhatItCanProve) {
   reporter->works = false;
   observation.rejected(begun, failure, 0, {});
   observation.rejected(begun, failure, 0, {});
-  EXPECT_EQ(reporter->attempts.size(), 2u);  // it got no third one
+  EXPECT_EQ(reporter->attempts.size(), 2u);  // the broken reporter got no third report
   EXPECT_EQ(observation.unreported(), 4u);
 }
 

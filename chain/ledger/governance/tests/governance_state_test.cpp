@@ -53,7 +53,8 @@ TEST(GovernanceState, HasTheKnownComponents) {
   ASSERT_EQ(refusal(read), "");
   EXPECT_EQ(read->canonical_component_bytes(), later);
 
-  // The same change by owners who can sign for it.
+  // Nobody can sign for the known owners. With other owners, a signed proposal changes the state in
+  // the same way.
   GovernanceGenesis able = known_governance();
   able.owner_keys = {GOVERNORS.key(0), GOVERNORS.key(1)};
   GovernanceState signed_state = GovernanceState::create(able).value();

@@ -50,10 +50,10 @@ TEST(Difficulty, TargetFollowsTheSchedule) {
         << blocks << " blocks, " << late << " s";
   }
 
-  // Half a half-life late the factor is 92640 / 65536: 65536 becomes 92640.
+  // If the chain is half a half-life late, the factor is 92640 / 65536, so 65536 becomes 92640.
   EXPECT_EQ(target(U256(65536).to_be(), true, 1, 1800), digits("", "169e0", '0'));
 
-  // The greatest numbers that a caller can hand in are worked out exactly too.
+  // The result is exact even for the greatest arguments.
   constexpr std::uint64_t MOST = ~std::uint64_t{0};
   EXPECT_EQ(asert_target_with_half_life(shifted(0), MOST, MOST, MOST, 0, true), U256(3).to_be());
   EXPECT_EQ(asert_target_with_half_life(U256(1).to_be(), 0, 0, 1, MOST, true),
@@ -74,7 +74,7 @@ TEST(Timestamps, MedianTimePast) {
   } cases[] = {
       {{}, std::nullopt},
       {{5}, 5},
-      {{9, 3}, 3},  // the newest, no median
+      {{9, 3}, 3},  // the newest one, not the median
       {{10, 9, 8, 7, 6, 5, 4, 3, 2, 1}, 1},
       {{7, 3, 11, 1, 9, 5, 2, 10, 4, 8, 6}, 6},
       {{1000, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}, 6},  // only the last 11 count

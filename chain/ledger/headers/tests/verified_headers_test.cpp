@@ -84,7 +84,7 @@ TEST(VerifiedHeaders, ExtendsAPrefixToTheSameRun) {
 }
 
 TEST(VerifiedHeaders, StopsWhenTheCallerSaysSo) {
-  // Asked once at the start and twice for each of the 16 headers.
+  // The callback is called once at the start and twice for each of the 16 headers.
   for (const int allowed : {0, 1, 2, 32, 33}) {
     int asked = 0;
     const auto run = VerifiedHeaders::verify_bounded(development_rules(), development_chain(),

@@ -60,7 +60,7 @@ TEST_F(DatasetCacheTest, BuildsTheCurrentKeyAndThenTheUpcomingOne) {
   EXPECT_EQ(get("ab"), dataset);
   EXPECT_EQ(started, "a4 b1 ");
   end_build(1);
-  EXPECT_TRUE(get("b"));  // ready at once when its time has come
+  EXPECT_TRUE(get("b"));  // ready at once when it becomes the current key
   EXPECT_EQ(started, "a4 b1 ");
 }
 
@@ -103,7 +103,7 @@ TEST_F(DatasetCacheTest, KeepsADatasetWhileMinersUseIt) {
   EXPECT_TRUE(get("b"));
   get("c");  // "a" is in use and "b" is dropped
   EXPECT_EQ(started, "a4 b4 c4 ");
-  get("d");  // no room for a third
+  get("d");  // there is no room for a third data set
   EXPECT_EQ(started, "a4 b4 c4 ");
   used.reset();
   get("d");

@@ -49,7 +49,8 @@ TEST(HeaderWork, RandomxHashIsThisNetworksOwn) {
   ASSERT_EQ(header.seed(), SEED);
   const auto key = [] { return std::optional(KEY); };
   EXPECT_EQ(to_hex(light_hash(KEY, SEED, 6).value()), RANDOMX_HASH);
-  EXPECT_EQ(proof_of_work::verify(true, 0, header, key), false);  // 55… is above 0f…
+  // The hash 55… is above the target 0f….
+  EXPECT_EQ(proof_of_work::verify(true, 0, header, key), false);
   EXPECT_EQ(proof_of_work::verify(true, 0, header, [] { return std::optional<Id>(); }).error().text,
             "RandomX key ancestor unavailable");
 
@@ -112,7 +113,7 @@ TEST(LightCaches, KeepTheKeysUsedLast) {
   EXPECT_EQ(caches.keys(), (std::vector<Id>{filled(1), filled(3)}));
   EXPECT_EQ(use(1), first);
 
-  // Many at a time, also if the key changes between them.
+  // Many hashes at a time, even if the key changes between them.
   WorkerPool pool("hashes", 4);
   std::vector<WorkInput> inputs;
   std::vector<Id> expected;

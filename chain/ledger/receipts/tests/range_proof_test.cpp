@@ -31,14 +31,14 @@ TEST(RangeProof, ShowsWhatWasAskedForAndNoOtherChunk) {
   for (const auto& [size, ranges, proof_bytes, chunks] : cases) {
     const Bytes bytes = numbered(size);
     const Id root = CONTEXT.hash(bytes);
-    // The first bytes may lie elsewhere.
+    // The first bytes may be in another place in memory.
     for (const std::size_t head : {0u, 8u}) {
       const Preimage whole{ByteView(bytes).first(head), ByteView(bytes).subspan(head)};
       const auto [proof, found_root] =
           RangeProof::create_bound(whole, ranges, CONTEXT, MOST).value();
       EXPECT_EQ(found_root, root);
       EXPECT_EQ(proof.size(), proof_bytes);
-      const Sparse shown = RangeProof::verify_bound(proof, root, CONTEXT, MOST).value();
+      const DisclosedChunks shown = RangeProof::verify_bound(proof, root, CONTEXT, MOST).value();
       std::vector<std::uint64_t> indexes;
       for (const auto& chunk : shown.chunks) indexes.push_back(chunk.index);
       EXPECT_EQ(indexes, chunks);

@@ -68,7 +68,7 @@ TEST_F(ReceiptTest, KeepsAllButTheProofs) {
   EXPECT_EQ(refusal(ReceiptBlock::decode(context_, header, spoiled)),
             "wallet receipt envelope or pinned context rejected");
 
-  // A receipt that shows more than it must.
+  // A receipt that shows more of the body than it is allowed to.
   std::uint8_t length[8];
   store_le(length, std::uint64_t{body_.bytes().size()});
   const std::vector<ByteRange> all{{0, body_.bytes().size() + 8}};

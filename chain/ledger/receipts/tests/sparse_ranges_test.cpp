@@ -20,10 +20,10 @@ struct Disclosure {
   Disclosure(const Disclosure&) = delete;
 
   Bytes bytes = Bytes(3072);
-  Sparse sparse;
+  DisclosedChunks sparse;
 };
 
-TEST(Sparse, ReadsAcrossChunksAndNotWhatIsConcealed) {
+TEST(DisclosedChunks, ReadsAcrossChunksAndNotWhatIsConcealed) {
   const Disclosure disclosure;
   const struct {
     std::uint64_t start, size;
@@ -52,7 +52,7 @@ TEST(Sparse, ReadsAcrossChunksAndNotWhatIsConcealed) {
   }
 }
 
-TEST(Sparse, HoldsNothingThatItsRangesDoNotNeed) {
+TEST(DisclosedChunks, HoldsNothingThatItsRangesDoNotNeed) {
   const Disclosure disclosure;
   const std::string extra = "Noncanonical compact disclosure includes extra historical data.";
   const struct {
@@ -61,7 +61,7 @@ TEST(Sparse, HoldsNothingThatItsRangesDoNotNeed) {
   } cases[] = {
       {{{8'999'999, 1}, {0, 1}, {1023, 1026}, {70'000, 0}}, ""},  // any order, overlapping, empty
       {{{0, 3072}}, extra},                                       // the last chunk is too much
-      {{{0, 3073}, {8'999'999, 1}}, extra},                       // and here one is missing
+      {{{0, 3073}, {8'999'999, 1}}, extra},                       // chunk 3 is missing
       {{{0, GREATEST}}, extra},
       {{{GREATEST, 1}}, extra},
       {{}, extra},
@@ -71,7 +71,7 @@ TEST(Sparse, HoldsNothingThatItsRangesDoNotNeed) {
     const auto result = disclosure.sparse.require_exact_ranges(ranges);
     EXPECT_EQ(result ? "" : result.error().text, text);
   }
-  EXPECT_TRUE(Sparse().require_exact_ranges({}));
+  EXPECT_TRUE(DisclosedChunks().require_exact_ranges({}));
 }
 
 }  // namespace

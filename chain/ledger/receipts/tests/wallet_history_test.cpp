@@ -48,7 +48,7 @@ class WalletHistory : public testing::Test {
 
   const FixtureNetwork network_;
   const HistoryContext context_{network_.genesis};
-  std::vector<Header> headers_;  // from height 1 on
+  std::vector<Header> headers_;  // the headers from height 1 on
   std::vector<Record> records_;
 };
 
@@ -168,7 +168,7 @@ TEST_F(WalletHistory, HeaderPagesAreLinked) {
     std::string text;
   } cases[] = {
       {8, 1, "wallet header page context or byte bound rejected"},
-      {177, 1, range},  // from height 0 on
+      {177, 1, range},  // the first height is 0
       {177, 3, "wallet header page continuity rejected"},
       {185, 1, range},
       {187, 1, "wallet page header rejected"},

@@ -237,7 +237,7 @@ Result<State> reconstruct_chain(Config rules, const ChainBinding& binding, const
                  .nullifiers = std::move(nullifiers),
                  .assets = std::move(assets)};
   State state(genesis.rules(), genesis.economics(), std::move(head), std::move(notes.set));
-  // The long lists have been compared already.
+  // Notes and nullifiers were compared above.
   const ExecutionView view = state.view();
   if (!equal(encode_chain_context(view, binding), encodings[0]) ||
       !equal(view.head.snapshots.encode(), encodings[3]) ||

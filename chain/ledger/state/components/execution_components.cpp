@@ -35,8 +35,8 @@ bool fits_its_height(const ExecutionView& view, const Id& genesis_id) {
 
 }  // namespace
 
-Result<> VersionedLedgers::check_context(const Id& network, std::uint64_t height,
-                                         std::size_t allocations) const {
+Result<> LedgersView::check_context(const Id& network, std::uint64_t height,
+                                    std::size_t allocations) const {
   if (economics.network() != network || fund.network() != network ||
       governance.network_id() != network || economics.height() != height ||
       fund.height() != height || governance.height() != height ||
@@ -47,7 +47,7 @@ Result<> VersionedLedgers::check_context(const Id& network, std::uint64_t height
   return economics.verify_fund_entitlement(fund.credited_total());
 }
 
-VersionedLedgers::Encodings VersionedLedgers::encodings() const {
+LedgersView::Encodings LedgersView::encodings() const {
   auto [pool, issued, locked] = economics.component_bytes();
   const GovernanceAddress destination = governance.canonical_fee_destination_bytes();
   return {std::move(pool),
@@ -58,7 +58,7 @@ VersionedLedgers::Encodings VersionedLedgers::encodings() const {
           std::move(locked)};
 }
 
-Result<std::array<Component, VersionedLedgers::COUNT>> VersionedLedgers::components(
+Result<std::array<Component, LedgersView::COUNT>> LedgersView::components(
     const Id& network, std::uint64_t height, std::size_t allocations,
     const StateLimits& limits) const {
   KORVANE_TRY(check_context(network, height, allocations));
@@ -151,17 +151,17 @@ Result<ExecutionComponents> ExecutionComponents::from_view(const ExecutionView& 
 }
 
 std::array<Component, COMPONENTS> ExecutionComponents::with(
-    const std::array<Component, VersionedLedgers::COUNT>& versioned) const {
+    const std::array<Component, LedgersView::COUNT>& ledgers) const {
   std::array<Component, COMPONENTS> all;
   auto end = std::copy_n(components.begin(), 4, all.begin());
-  end = std::ranges::copy(versioned, end).out;
+  end = std::ranges::copy(ledgers, end).out;
   *end = components[4];
   return all;
 }
 
 Result<Id> ExecutionComponents::assemble(
-    const std::array<Component, VersionedLedgers::COUNT>& versioned) const {
-  const auto commitment = aggregate_descriptors(network, height, parent, with(versioned));
+    const std::array<Component, LedgersView::COUNT>& ledgers) const {
+  const auto commitment = aggregate_descriptors(network, height, parent, with(ledgers));
   if (!commitment) return fail("invalid external component order");
   return *commitment;
 }

@@ -9,7 +9,7 @@ using V = std::uint32_t __attribute__((vector_size(32)));
 
 template <unsigned K>
 inline V rotated(V a) {
-  if constexpr (K % 8 == 0) {  // moves whole bytes
+  if constexpr (K % 8 == 0) {  // rotates by whole bytes
     constexpr char B = K / 8;
     constexpr auto from = [](char to) { return static_cast<char>((to & ~3) | ((to + B) & 3)); };
     return V(_mm256_shuffle_epi8(
