@@ -28,7 +28,8 @@ struct PrepareBlockError {
 template <class T>
 using BlockPreparationResult = std::expected<T, PrepareBlockError>;
 
-// A block that can be proved, the payments in it by rank, and its padding.
+// A block that is ready to be proved, with the ids of its payments in order of rank, and of its
+// padding.
 struct BlockTemplate {
   block_building::PreparedBlock block;
   std::vector<Id> statement_ids;

@@ -2,7 +2,7 @@
 
 #include "node/chain_driver/reorganization/reorganization.hpp"
 
-// How the driver comes into being, and what it tells of the chain.
+// Creates the driver, and reports the state of the chain.
 namespace korvane::chain_driver {
 
 using peers::body_ownership::Registry;
@@ -33,8 +33,8 @@ Driver::~Driver() = default;
 
 bool Driver::attach_accept_observer(const ledger::RunIdentity& run,
                                     std::shared_ptr<ledger::Observer> observer) {
-  if (observed_) return false;
-  observed_ = true;
+  if (has_observer_) return false;
+  has_observer_ = true;
   observation_.identify(run);
   observation_.attach(std::move(observer));
   return true;
@@ -49,11 +49,11 @@ Result<Driver::Head> Driver::head() const {
               {engine.height(), engine.tip_id()}};
 }
 
-bool Driver::switching() const { return reorganization_ && reorganization_->switching(); }
+bool Driver::is_switching() const { return reorganization_ && reorganization_->is_switching(); }
 
 bool Driver::activities_allowed() const {
   if (reorganization_ && reorganization_->resuming) return false;
-  return !switching() && store_.ensure_exportable().has_value();
+  return !is_switching() && store_.ensure_exportable().has_value();
 }
 
 void Driver::clear_progress_context() const {
@@ -66,7 +66,7 @@ void Driver::invalidate_verification() {
 }
 
 std::optional<ledger::Capture> Driver::capture_verification(const Budget& budget) const {
-  if (switching() || !store_.ensure_exportable()) return std::nullopt;
+  if (is_switching() || !store_.ensure_exportable()) return std::nullopt;
   return ledger::Capture::create(store_.engine().verification_context(), verifier_, budget,
                                  verification_epoch_);
 }

@@ -180,7 +180,7 @@ Result<bool> Driver::install(ShadowReplay& replay, const Barrier& barrier) {
   const ledger::HeaderTip next = replay.store().engine().state().chain.head().tip;
   const bool certified = KORVANE_TRY(this->certified(replay));
   const auto kept = KORVANE_TRY(reorganization_->branches.entry(next.id));
-  // Otherwise the same branch would be executed again and again.
+  // Fails here, because otherwise the same branch would be executed again and again.
   if (kept && kept->work != next.work) return fail("stored branch work differs from its blocks");
   if (replay.inputs().base != selected || (!certified && next.work <= own.work)) return false;
   const CandidatePath path = KORVANE_TRY(reorganization_->branches.candidate_path(own.id, next.id));

@@ -34,7 +34,7 @@ struct FakeStaging final : Staging {
                                             const ledger::Header& header,
                                             const block_building::Mempool&,
                                             const block_building::PaddingPool&) override {
-    EXPECT_EQ(engine.height() + 1, header.height);  // it is not stored yet
+    EXPECT_EQ(engine.height() + 1, header.height);  // the block is not stored yet
     EXPECT_EQ(block.block_id(), header.id());
     ++started;
     return std::make_unique<Successor>();
@@ -87,7 +87,7 @@ TEST_F(BlockAcceptance, PreparesTheNextTemplateBeforeABlockIsStored) {
   };
   accept();
   EXPECT_EQ(staging->last, (std::array<std::uint64_t, 3>{1, 0, 41}));
-  // The hub has not followed: the template is dropped.
+  // If the hub does not follow the block, its template is dropped.
   hub->follows = false;
   accept();
   EXPECT_EQ(staging->started, 2);
@@ -118,14 +118,14 @@ TEST_F(BlockAcceptance, PenalisesWhoeverSendsAWrongProof) {
   EXPECT_EQ(refusal(from_peer(bad.header, body)), bad.refusal);
   EXPECT_EQ(penalties, 1);
   EXPECT_EQ(reports->messages.back(), bad.refusal);
-  const MadeBlock& honest = miner->blocks.back();  // it was made for the attack, or before
+  const MadeBlock& honest = miner->blocks.back();  // made by `invalid_block`, or before it
   EXPECT_EQ(node.tip().id == honest.header.id() ? "" : node.offer(honest), "");
   EXPECT_EQ(driver.observation().timing_json({}).find("recent")->array()->size(), 2u);
 }
 
 TEST_F(BlockAcceptance, NeverWantsAnInvalidBlockAgain) {
   const auto hub = std::make_shared<FakeHub>();
-  hub->checked = true;  // the header is fine
+  hub->checked = true;  // the hub has verified the header
   miner->prepare_transfers(1);
   const ledger::InvalidBlock bad = ledger::invalid_block(*miner, "double-spend");
   for (const MadeBlock& block : miner->blocks) ASSERT_EQ(node.offer(block), "");
