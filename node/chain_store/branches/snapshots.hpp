@@ -14,7 +14,7 @@ class ShadowBranch {
   ShadowBranch(database::ReadTransaction snapshot, const Id& chain_id)
       : snapshot_(std::move(snapshot)), chain_id_(chain_id) {}
 
-  Result<std::uint64_t> size(const Id& block_id) const;  // of the body
+  Result<std::uint64_t> size(const Id& block_id) const;  // bytes of the body
   Result<StoredBlock> block(const Id& block_id, const ledger::BodyPolicy& policy) const;
 
  private:

@@ -18,8 +18,8 @@ inline constexpr std::string_view SUCCESSOR_PREFIX = "chain-generation-";
 
 // One of the chain files in a folder.
 struct Generation {
-  Id id;                     // random; zeros for the first
-  std::uint64_t number = 0;  // one more for each successor
+  Id id;                     // random; zeros for the first generation
+  std::uint64_t number = 0;  // 0 for the first generation, then 1, 2, …
 
   auto operator<=>(const Generation&) const = default;
 
@@ -34,9 +34,9 @@ struct Generation {
 //   0 "PM2GEN01"   8 network binding   104 number, u64   112 id   144 height of the head, u64
 //   152 its id   184 its work   248 1 with a checkpoint, else 0; then its certificate; seal
 struct Record {
-  std::optional<ledger::Certificate> checkpoint;  // the newest that is final
+  std::optional<ledger::Certificate> checkpoint;  // the newest final checkpoint
   Generation generation;
-  U512 work;  // of the head when it was selected
+  U512 work;  // work of the head when the generation was selected
   Id head_id;
   std::uint64_t head_height = 0;
 

@@ -130,7 +130,7 @@ struct CheckpointArchiveRead::View {
 struct CheckpointArchiveRead::Base {
   AnchorRow anchor;
   CompactRow compact;
-  crypto::Hasher digest;  // over both
+  crypto::Hasher digest;  // hash over both
 };
 
 Result<CheckpointArchiveRead> CheckpointArchiveRead::capture(const Store& store,

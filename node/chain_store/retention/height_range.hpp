@@ -4,7 +4,7 @@
 
 namespace korvane::chain_store::retention {
 
-struct HeightRange {  // both included
+struct HeightRange {  // includes both heights
   std::uint64_t first = 0;
   std::uint64_t last = 0;
 };

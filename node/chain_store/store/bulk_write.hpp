@@ -10,7 +10,7 @@ class BulkWrite {
  public:
   static constexpr std::uint64_t MOST_BYTES = 256 << 20;
 
-  // `failed` is the text of all that goes wrong with the file.
+  // `failed` is the error text for every failure of the file.
   static Result<BulkWrite> begin(Store& store, std::string_view failed);
 
   template <class Key>

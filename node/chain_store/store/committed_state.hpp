@@ -12,7 +12,7 @@
 // can make the seal, so a node that starts again need not execute the chain.
 namespace korvane::chain_store {
 
-// Hashes over all rows of a table, each over the one before it. Zeros stand for no rows.
+// For each table a hash over all its rows, built row by row. Zeros if there are no rows.
 struct RowHashes {
   Id leaves;
   Id spends;

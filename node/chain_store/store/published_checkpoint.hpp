@@ -9,7 +9,8 @@ namespace korvane::chain_store {
 
 class Store;
 
-// The state at a checkpoint. It lies in a file that stays open, whatever becomes of its name.
+// The state at a checkpoint. It lies in a file that stays open, even if the file is renamed or
+// removed.
 struct PublishedSnapshot {
   std::shared_ptr<const system::PrivateFile> file;
   std::uint64_t offset = 0;

@@ -24,7 +24,8 @@ struct HeadRecord {
   static Result<HeadRecord> decode(ByteView bytes);
 };
 
-// What the index keeps of each block for good: its header and, at 190, the length of its body, u64.
+// What the index keeps of each block permanently: its header and, at 190, the length of its body,
+// u64.
 struct CompactRow {
   static constexpr std::size_t BYTES = ledger::Header::BYTES + 8;
 
@@ -44,7 +45,7 @@ Result<Id> authenticate_header_prefix_seed(const database::ReadTransaction& read
                                            const ledger::Genesis& genesis, std::uint64_t height,
                                            const Id& tip, const Id& seed);
 
-// A block's row holds its header and its body as they came.
+// A block's row holds its header and its body as they arrived.
 struct StoredBlock {
   ledger::Header header;
   ledger::Body body;

@@ -15,7 +15,7 @@ class MadeBranches {
   struct Block {
     ledger::Header header;
     std::shared_ptr<const ledger::Body> body;
-    ledger::HeaderTip tip;  // with this block
+    ledger::HeaderTip tip;  // the chain's tip once this block is added
 
     const Id& id() const { return tip.id; }
     branches::Position position() const { return {header.height, tip.id}; }

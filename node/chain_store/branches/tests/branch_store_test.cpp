@@ -71,7 +71,7 @@ class BranchStoreTest : public testing::Test {
 };
 
 // A replay may read the first file for hours.
-TEST_F(BranchStoreTest, BeginsAnewAgainWhileSomebodyReadsTheFirstFile) {
+TEST_F(BranchStoreTest, IsReplacedAgainWhileAReaderHasTheFirstFile) {
   BranchStore store = created();
   const Branch branch = made().grow(nullptr, 3, 300);
   std::vector<ShadowBranch> readers;
@@ -99,7 +99,7 @@ TEST_F(BranchStoreTest, ChoosesTheMostWorkAndOfEqualWorkWhatCameFirst) {
   EXPECT_EQ(must(store.select_candidate({})).candidate, heavy.back().id());
   EXPECT_EQ(store.greatest_work(), heavy.back().tip.work);
 
-  // The same work, later.
+  // The same work, but it arrives later.
   const Branch twin = made().grow(&common.back(), 9, 1, 7);
   ASSERT_EQ(twin.back().tip.work, heavy.back().tip.work);
   keep_headers(store, twin);
@@ -291,7 +291,7 @@ TEST_F(BranchStoreTest, KeepsReceiptsOfBodiesThatExpire) {
   std::size_t made_receipts = 0;
   const auto receipt = [&](ByteView header, ByteView body) -> Result<Bytes> {
     ++made_receipts;
-    return Bytes{header[38], static_cast<std::uint8_t>(body.size())};  // the height is at 38
+    return Bytes{header[38], static_cast<std::uint8_t>(body.size())};  // 38: offset of the height
   };
   const retention::HeightRange pinned[] = {{2, 3}};
   EXPECT_EQ(must(store.prune_expired_bodies(0, pinned, {}, budget, receipt)).bodies, 0u);
@@ -327,7 +327,7 @@ TEST_F(BranchStoreTest, KeepsReceiptsOfBodiesThatExpire) {
             "branch proof pruning budget unavailable");
 }
 
-TEST_F(BranchStoreTest, GetsOverWhatTheDiskHasSpoiled) {
+TEST_F(BranchStoreTest, RecoversFromDamagedRows) {
   const Branch branch = made().grow(nullptr, 3, 300);
   const Budget budget(1 << 30);
   const auto policy = ledger::FixtureNetwork().genesis.body_policy();
@@ -376,7 +376,8 @@ TEST_F(BranchStoreTest, GetsOverWhatTheDiskHasSpoiled) {
       EXPECT_EQ(must(store.body_size(branch[block].id())).has_value(), block == 1);
       must(store.retain_body(branch[block].header, *branch[block].body));
     }
-    must(store.prune_expired_bodies(3, pinned, {}, budget, receipt));  // with receipts
+    // Their receipts already exist.
+    must(store.prune_expired_bodies(3, pinned, {}, budget, receipt));
     must(store.retain_body(branch[0].header, *branch[0].body));
   }
   EXPECT_TRUE(count(file_, made().rules.chain_id).exact);
@@ -436,7 +437,7 @@ TEST_F(BranchStoreTest, OpensOnlyItsOwnFile) {
   EXPECT_EQ(refusal(BranchStore::open(folder_.path(), made().rules, {})),
             "existing branch file unavailable");
 
-  // What a killed creation leaves.
+  // A killed creation leaves an empty file.
   const std::filesystem::path empty = folder_.path("empty.kvdb");
   ASSERT_TRUE(database::Database::create(empty));
   EXPECT_TRUE(BranchStore::open_or_create(empty, made().rules, {}));

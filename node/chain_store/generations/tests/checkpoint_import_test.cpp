@@ -81,7 +81,7 @@ TEST_P(ImportTest, StartsAtTheCheckpointAndGoesOnWithTheChain) {
             must(retention::permanent_receipt(store_, 24)));
   must(store.block(25));
 
-  // Pruning goes on where the import has begun.
+  // Pruning continues at the height from which the chain was imported.
   auto maintenance = must(retention::Maintenance::create(retention::Miner{24}));
   const SignedCheckpoint checkpoint(chain_, store_, 36, 61);
   const Budget budget(std::uint64_t{1} << 30);
@@ -93,7 +93,7 @@ TEST_P(ImportTest, StartsAtTheCheckpointAndGoesOnWithTheChain) {
   }
   if (GetParam() == Network::one_file) return;
 
-  // And the next generation begins there too.
+  // The next generation begins at the imported checkpoint, too.
   const Generation next = must(Generation().successor(Id{{7}}));
   auto prefix = must(ShadowPrefix::capture(store));
   Store target = must(other.create_at(next.path(directory)));

@@ -109,7 +109,7 @@ TEST_F(SelectionTest, ChangesToAHeavierBranchInANewFile) {
   EXPECT_EQ(store.engine().tip_id(), head);
   EXPECT_EQ(store.engine().height(), height);
   EXPECT_EQ(must(finalized_checkpoint(store))->statement.anchor_height, 24u);
-  // And from there to the next.
+  // The second generation can change to a third.
   ShadowPrefix prefix = must(ShadowPrefix::capture(store));
   const Generation third = must(next_.successor(Id{{8}}));
   Store branch = replayed(prefix, third, 30, height + 1);
@@ -134,7 +134,7 @@ TEST_F(SelectionTest, BeginsNoNewChainBesideOneThatHasLostItsSelection) {
   EXPECT_EQ(chain_files(folder_.path()), std::vector{next_.path("").filename().string()});
 }
 
-TEST_F(SelectionTest, RemovesItsOldFilesAndNobodysCopies) {
+TEST_F(SelectionTest, RemovesItsOldFilesButNotTheUsersCopies) {
   {
     created(2);
   }

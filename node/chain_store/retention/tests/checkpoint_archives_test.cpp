@@ -71,7 +71,7 @@ TEST_F(ArchiveTest, KeepsWhatCheckpointsStillNeed) {
   must(store_.append(block.header, block.body, chain_.verifier()));
   const std::vector<std::uint64_t> saved{40};
   must(archive_checkpoint_anchor(store_, saved));  // at height 156
-  std::vector<std::uint64_t> kept{24, 36};  // of the final checkpoint, and before the saved one
+  std::vector<std::uint64_t> kept{24, 36};         // for the final checkpoint, and for height 40
   for (std::uint64_t height = 48; height <= 156; height += 12) kept.push_back(height);
   EXPECT_EQ(archived(), kept);
 }

@@ -127,7 +127,7 @@ TEST_P(MaintenanceTest, GoesOnUnderAnotherPolicy) {
   must(admit_finalized_checkpoint(store, checkpoint));
   const auto next_run = [&](const Policy& policy) {
     Maintenance maintenance = must(Maintenance::create(policy));
-    must(tick(maintenance, store, &checkpoint));  // the first one of a run removes nothing
+    must(tick(maintenance, store, &checkpoint));  // the first tick of a run removes nothing
     return must(tick(maintenance, store, &checkpoint)).pruned_through;
   };
   EXPECT_EQ(next_run(Miner{24}), 4u);
