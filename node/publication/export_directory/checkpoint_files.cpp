@@ -80,7 +80,8 @@ Result<> write_candidate(PublicExport& files, const Store& store, PreparedCheckp
   std::string name = candidate_name(statement.roster_sequence, statement.anchor_height);
   KORVANE_TRY(files.write_once_parts(name, parts, std::move(snapshot.candidate)));
   files.state_files().add(std::move(name), statement.anchor_height);
-  // Not only after publications: there may be none for days, but a candidate each hour.
+  // Old files are removed here, too, because there may be candidates for days without a
+  // publication.
   files.state_files().remove_old(*files.directory(), store.engine().height());
   return {};
 }

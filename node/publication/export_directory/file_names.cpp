@@ -8,7 +8,7 @@ namespace korvane::publication {
 namespace {
 
 constexpr std::string_view CANDIDATE = "candidate-", VOTE = "vote-", ENDING = ".zer2.bin";
-constexpr std::size_t DIGITS = 20;  // of the numbers in names
+constexpr std::size_t DIGITS = 20;  // digits of each number in a file name
 
 }  // namespace
 

@@ -21,7 +21,7 @@ struct FilePart {
 using ContentPart = std::variant<ByteView, FilePart>;
 
 // Hands out all bytes in order, at most a megabyte at a time, until `take` fails.
-inline constexpr std::size_t SLICE = 1 << 20;
+inline constexpr std::size_t SLICE_BYTES = 1 << 20;
 Result<> read_in_slices(const ContentPart& part, const std::function<Result<>(ByteView)>& take);
 Result<Id> blake3_of(const ContentPart& part);
 Result<bool> holds_exactly(const FilePart& part, ByteView bytes);

@@ -95,7 +95,7 @@ budget_diagnostic::Result<RetainedReader> RetainedReader::create(const PublicExp
   return RetainedReader(files, std::move(reservation));
 }
 
-// Null if there is none.
+// Null if there is no such file.
 Result<std::shared_ptr<const PrivateFile>> RetainedReader::open(const std::string& name,
                                                                 std::uint64_t most) {
   constexpr std::string_view REFUSED =

@@ -80,7 +80,7 @@ class RetainedReader {
   ImmutableContext context_;
   Budget::Reservation reservation_;
   crypto::Hasher material_;
-  std::map<std::string, FileStamp> stamps_;  // of files that are open or were read
+  std::map<std::string, FileStamp> stamps_;  // stamps of all files that were opened, by name
 };
 
 }  // namespace korvane::publication

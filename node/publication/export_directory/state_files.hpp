@@ -23,7 +23,7 @@ class StateFiles {
 
  private:
   std::string published_;
-  std::map<std::string, std::uint64_t> anchors_;  // their heights by file name
+  std::map<std::string, std::uint64_t> anchors_;  // anchor heights by file name
 };
 
 }  // namespace korvane::publication

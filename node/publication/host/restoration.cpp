@@ -111,7 +111,8 @@ Result<> Host::install(const Store& store, ValidatedRetained work) {
   if (retired && retired > retired_) retire_anchor(*retired);
   if (work.material_identity != material_identity_) projection_.reset();
   material_identity_ = work.material_identity;
-  // A cursor was written or withdrawn just now, and an earlier publication may still hold.
+  // The cursor was just written or withdrawn, and an earlier publication may still hold. So the
+  // files are compared once more.
   if (work.unfinished || withdrawn != nullptr) return {};
   restored_ = Restoration{.revision = work.revision,
                           .due = eligible_anchor(store.engine().height()),

@@ -10,7 +10,7 @@ namespace korvane::publication {
 void write_signer_file(const std::string& path, const ledger::Genesis& genesis, std::uint8_t slot,
                        std::size_t key) {
   Id seed;
-  seed.bytes.fill(static_cast<std::uint8_t>(key + 1));  // as the governors have them
+  seed.bytes.fill(static_cast<std::uint8_t>(key + 1));  // the seeds of `ledger::Governors`
   ByteWriter record;
   record.text("PM2KEY01").bytes(ImmutableContext::of(genesis).encode()).u8(slot).bytes(seed);
   const crypto::HashContext check("pelmira zer2 checkpoint test signer record v1");

@@ -29,7 +29,7 @@ struct Entry {
   std::uint64_t height = 0;
   Id tip;
   Id manifest_digest;        // SHA-256
-  std::uint64_t expiry = 0;  // seconds since 1970; 0 while it is the current one
+  std::uint64_t expiry = 0;  // seconds since 1970; 0 for the current generation
 
   bool same_head(const Entry& other) const { return height == other.height && tip == other.tip; }
   bool operator==(const Entry&) const = default;

@@ -14,7 +14,7 @@ struct Prefix {
   std::vector<ledger::wallet_generation::Descriptor> chunks;
   std::vector<ledger::wallet_generation::Record> pending;
   std::uint64_t height = 0;
-  Id tip;  // at height 0 the genesis id
+  Id tip;  // id of the block at `height`; at height 0 the genesis id
 };
 
 // Keeps the history for wallets in step with the chain. A wallet begins with "wallet-head.json",
@@ -36,7 +36,8 @@ class WalletPublisher {
   Result<Outcome> tick(PublicExport& files, const chain_store::Store& store, const Clock& clock,
                        const Budget& budget);
 
-  // The head is published again before it counts as current.
+  // Call this when the head may be outdated. It counts as current only after it was published
+  // again.
   void invalidate() { stale_ = true; }
 
  private:

@@ -140,7 +140,8 @@ TEST(Checkpoints, SavedCandidatesAreComparedWithTheChain) {
     std::string text;
   } cases[] = {
       {[](auto& p) { p.statement.chain_id = {}; }, "invalid checkpoint proposal statement"},
-      {[](auto& p) { p.statement.anchor_height = 18; }, context},  // 23 blocks below
+      // Only 23 blocks below the authorization.
+      {[](auto& p) { p.statement.anchor_height = 18; }, context},
       {[](auto& p) { p.statement.anchor_height = 0; }, context},
       {[](auto& p) { p.statement.authorization_height = 42; }, context},
       {[](auto& p) { p.statement.anchor_height = 11; },
