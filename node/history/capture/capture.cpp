@@ -3,7 +3,7 @@
 #include "foundation/concurrency/threads/guarded.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 #include "foundation/system/machine/entropy.hpp"
-#include "node/history/capture/work_read.hpp"
+#include "node/history/capture/object_reader.hpp"
 
 namespace korvane::history {
 

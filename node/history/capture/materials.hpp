@@ -10,7 +10,7 @@ namespace korvane::history {
 struct Materials {
   system::PrivateFile certificate, witness, snapshot;
 
-  // This checkpoint as an anchor at a height, with the digests of the files.
+  // Returns the anchor for this checkpoint, with the digests of its files.
   HistoryResult<Anchor> anchor(std::uint64_t height, const Id& block_id) const;
 };
 

@@ -16,7 +16,7 @@ class ControlTest : public testing::Test {
  protected:
   ControlTest() { node.chain.grow(6); }
 
-  // All objects, in reads of `length` bytes.
+  // Reads all objects, `length` bytes at a time.
   static std::vector<Bytes> read_all(Capture& capture, std::uint64_t length) {
     std::vector<Bytes> objects;
     for (std::uint64_t i = 0; i < capture.inventory().objects.size(); ++i) {

@@ -1,4 +1,4 @@
-#include "node/history/capture/work_read.hpp"
+#include "node/history/capture/object_reader.hpp"
 
 #include <algorithm>
 
@@ -57,14 +57,14 @@ HistoryResult<Bytes> stretch(const system::PrivateFile& file, const Range& range
 
 }  // namespace
 
-WorkRead::WorkRead(chain_driver::Driver::History history, const ledger::HeaderRules& rules,
-                   std::shared_ptr<const Bytes> genesis, std::optional<Materials> materials)
+ObjectReader::ObjectReader(chain_driver::Driver::History history, const ledger::HeaderRules& rules,
+                           std::shared_ptr<const Bytes> genesis, std::optional<Materials> materials)
     : history_(std::move(history)),
       rules_(rules),
       genesis_(std::move(genesis)),
       materials_(std::move(materials)) {}
 
-HistoryResult<> WorkRead::find_branch(const Target& target, const Deadline& deadline) {
+HistoryResult<> ObjectReader::find_branch(const Target& target, const Deadline& deadline) {
   Id expected = target.tip;
   for (fork_ = target.height; fork_ > 0; --fork_) {
     KORVANE_TRY(in_time(deadline));
@@ -84,8 +84,9 @@ HistoryResult<> WorkRead::find_branch(const Target& target, const Deadline& dead
   return {};
 }
 
-// The node's own headers need no check: they were verified before they were stored.
-HistoryResult<> WorkRead::verify_branch(const Deadline& deadline) const {
+// Verifies the headers of the other branch. The node's own headers need no check: they were
+// verified before they were stored.
+HistoryResult<> ObjectReader::verify_branch(const Deadline& deadline) const {
   if (branch_.empty()) return {};
   HeaderTip tip = HeaderTip::genesis(rules_);
   const std::uint64_t window = ledger::MEDIAN_WINDOW;
@@ -112,14 +113,14 @@ HistoryResult<> WorkRead::verify_branch(const Deadline& deadline) const {
   return {};
 }
 
-HistoryResult<Header> WorkRead::header(std::uint64_t height) const {
+HistoryResult<Header> ObjectReader::header(std::uint64_t height) const {
   if (height > fork_) return branch_[height - fork_ - 1];
   const auto found = KORVANE_TRY(history_.canonical.header(height));
   if (!found) return refuse(Error::capture_failed);
   return *found;
 }
 
-HistoryResult<Id> WorkRead::block_id(std::uint64_t height) const {
+HistoryResult<Id> ObjectReader::block_id(std::uint64_t height) const {
   if (height == 0) return rules_.genesis_id;
   const Header found = KORVANE_TRY(header(height));
   return id_of(found);
@@ -127,7 +128,8 @@ HistoryResult<Id> WorkRead::block_id(std::uint64_t height) const {
 
 // The store knows only the work of the whole chain. So this adds up the work of the blocks from the
 // nearer end.
-HistoryResult<U512> WorkRead::canonical_work(std::uint64_t height, const Deadline& deadline) const {
+HistoryResult<U512> ObjectReader::canonical_work(std::uint64_t height,
+                                                 const Deadline& deadline) const {
   const std::uint64_t newest = history_.canonical.height();
   const bool from_above = newest - height < height;
   U512 sum;
@@ -144,7 +146,7 @@ HistoryResult<U512> WorkRead::canonical_work(std::uint64_t height, const Deadlin
   return *rest;
 }
 
-HistoryResult<U512> WorkRead::work(std::uint64_t height, const Deadline& deadline) const {
+HistoryResult<U512> ObjectReader::work(std::uint64_t height, const Deadline& deadline) const {
   U512 sum = KORVANE_TRY(canonical_work(std::min(height, fork_), deadline));
   for (std::uint64_t next = fork_ + 1; next <= height; ++next) {
     sum = KORVANE_TRY(with_block(sum, branch_[next - fork_ - 1]));
@@ -152,25 +154,25 @@ HistoryResult<U512> WorkRead::work(std::uint64_t height, const Deadline& deadlin
   return sum;
 }
 
-HistoryResult<bool> WorkRead::has(const Target& target, const Deadline& deadline) const {
+HistoryResult<bool> ObjectReader::has(const Target& target, const Deadline& deadline) const {
   const Header found = KORVANE_TRY(header(target.height));
   const Id id = KORVANE_TRY(id_of(found));
   const U512 work = KORVANE_TRY(this->work(target.height, deadline));
   return id == target.tip && work == target.work && found.execution_commitment == target.execution;
 }
 
-HistoryResult<std::uint64_t> WorkRead::frame_size(const Header& header) const {
+HistoryResult<std::uint64_t> ObjectReader::frame_size(const Header& header) const {
   if (header.height <= fork_) return history_.canonical.size(header);
   return history_.branches->size(header, ledger::LONGEST_BODY);
 }
 
-HistoryResult<chain_store::FrameView> WorkRead::frame(const Header& header) const {
+HistoryResult<chain_store::FrameView> ObjectReader::frame(const Header& header) const {
   return header.height <= fork_ ? history_.canonical.frame(header)
                                 : history_.branches->frame(header);
 }
 
-HistoryResult<Inventory> WorkRead::prepare(const Request& request, const Id& capture_id,
-                                           const Deadline& deadline) {
+HistoryResult<Inventory> ObjectReader::prepare(const Request& request, const Id& capture_id,
+                                               const Deadline& deadline) {
   const Target& target = request.target;
   KORVANE_TRY(find_branch(target, deadline));
   KORVANE_TRY(verify_branch(deadline));
@@ -239,7 +241,7 @@ HistoryResult<Inventory> WorkRead::prepare(const Request& request, const Id& cap
   return inventory;
 }
 
-HistoryResult<Bytes> WorkRead::cut(const Object& object, const Range& range) const {
+HistoryResult<Bytes> ObjectReader::cut(const Object& object, const Range& range) const {
   switch (object.kind) {
     case ObjectKind::genesis:
       return stretch({*genesis_, {}}, range);
@@ -258,7 +260,7 @@ HistoryResult<Bytes> WorkRead::cut(const Object& object, const Range& range) con
   return stretch({frame.header, frame.body}, range);
 }
 
-HistoryResult<Chunk> WorkRead::chunk(const Inventory& inventory, const Range& range) {
+HistoryResult<Chunk> ObjectReader::chunk(const Inventory& inventory, const Range& range) {
   const Object& object = inventory.objects[range.object];
   if (range.offset == 0) reading_ = Reading{range.object, 0, {}};
   KORVANE_REQUIRE(reading_.object == range.object && reading_.offset == range.offset,
