@@ -8,7 +8,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr U128 PARTS = 60'000'000'000;  // of a byte
+constexpr U128 UNITS_PER_BYTE = 60'000'000'000;  // the nanoseconds in a minute
 constexpr auto WINDOW = 60s;
 constexpr std::size_t MOST_PEERS = 4096;
 constexpr std::size_t MOST_NOTICES = 12;
@@ -16,17 +16,17 @@ constexpr std::size_t MOST_NOTICES = 12;
 }  // namespace
 
 Bucket::Bucket(std::uint64_t bytes, std::uint64_t bytes_per_minute, Instant now)
-    : most_(bytes * PARTS), left_(most_), rate_(bytes_per_minute), refilled_(now) {}
+    : most_(bytes * UNITS_PER_BYTE), left_(most_), rate_(bytes_per_minute), refilled_(now) {}
 
 bool Bucket::has(std::uint64_t bytes, Instant now) {
   const std::chrono::nanoseconds passed =
       std::min<std::chrono::nanoseconds>(elapsed(refilled_, now), WINDOW);
   refilled_ = std::max(refilled_, now);
   left_ = std::min(most_, left_ + U128(static_cast<std::uint64_t>(passed.count())) * rate_);
-  return left_ >= bytes * PARTS;
+  return left_ >= bytes * UNITS_PER_BYTE;
 }
 
-void Bucket::take(std::uint64_t bytes) { left_ -= bytes * PARTS; }
+void Bucket::take(std::uint64_t bytes) { left_ -= bytes * UNITS_PER_BYTE; }
 
 TransferAllowance::TransferAllowance(Instant now) : all_(2 << 20, 8 << 20, now) {}
 

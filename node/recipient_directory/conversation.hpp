@@ -27,7 +27,8 @@ class Conversation {
     return send_bytes(stream, encode(frame));
   }
   Step<> send_bytes(std::uint64_t stream, ByteView bytes);
-  // A frame that no honest node sends is the peer's fault.
+  // A received frame. If no honest node sends such a frame, `receive` fails and the peer is at
+  // fault.
   struct Received {
     peers::Message message;  // a chunk points into it
     Frame frame;

@@ -105,7 +105,7 @@ DatabaseResult<Journal> Journal::open(const std::filesystem::path& path, const I
     }
     if (bound.error() != Failure::missing) return std::unexpected(bound.error());
     const auto tables = KORVANE_TRY(read.tables());
-    if (!tables.empty()) return std::unexpected(Failure::refused);  // it is something else
+    if (!tables.empty()) return std::unexpected(Failure::refused);  // another program's database
   }
   auto write = KORVANE_TRY(journal.database_.write());
   KORVANE_TRY(write.create(META));

@@ -8,7 +8,8 @@
 
 namespace korvane::recipient_directory {
 
-// What must not be given out, because the directory has contradicted itself. It only grows.
+// The records that must not be given out, because the directory has contradicted itself. Their set
+// only grows.
 class Quarantine {
  public:
   static constexpr std::size_t MOST_FINGERPRINTS = 10'000;

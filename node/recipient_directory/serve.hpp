@@ -29,7 +29,7 @@ class Serve {
   Replica& replica_;
   Exchange::Allowance& allowance_;
   Conversation talk_;
-  std::uint64_t notices_;  // their stream
+  std::uint64_t notices_;  // the stream of the notices
 };
 
 }  // namespace korvane::recipient_directory

@@ -8,7 +8,7 @@ using addresses::SignedDirectory;
 
 namespace {
 
-constexpr std::uint64_t NOON = 1'800'000'000;
+constexpr std::uint64_t RECORDED_AT = 1'800'000'000;
 
 template <class T>
 T need(Taken<T> taken) {
@@ -28,8 +28,9 @@ void grow(SignedDirectory& service, std::size_t records, std::uint64_t variant) 
   const Id& network = service.chain().network;
   for (std::size_t i = 0; i < records; ++i) {
     const std::uint64_t number = service.records().size() + (variant << 32);
-    service.append(service.registration(addresses::sample_address(network, number), NOON, {{4}}),
-                   NOON);
+    service.append(
+        service.registration(addresses::sample_address(network, number), RECORDED_AT, {{4}}),
+        RECORDED_AT);
   }
 }
 

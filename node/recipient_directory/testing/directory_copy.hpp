@@ -8,7 +8,7 @@ namespace korvane::recipient_directory {
 
 // The service of a directory for tests: its registrations take no work.
 addresses::SignedDirectory sample_service(std::size_t records);
-// Makes the next records, from a fixed time on. Another `variant` makes others.
+// Adds records, all with the same time. Each `variant` gives different records.
 void grow(addresses::SignedDirectory& service, std::size_t records, std::uint64_t variant = 0);
 
 // A node's copy in a folder of its own, which can be opened again.

@@ -20,7 +20,7 @@ TEST(TransferAllowance, LimitsEachPeerAndAllTogether) {
   constexpr std::uint64_t HALF = 512 << 10;
   EXPECT_FALSE(allowance.upload(peer(1), HALF + 1, start));
   for (std::uint64_t i = 1; i <= 4; ++i) EXPECT_TRUE(allowance.upload(peer(i), HALF, start));
-  EXPECT_FALSE(allowance.upload(peer(5), 1, start));  // all together
+  EXPECT_FALSE(allowance.upload(peer(5), 1, start));  // the limit for all peers
   EXPECT_TRUE(allowance.upload(peer(1), 34'952, start + 1s));
   EXPECT_FALSE(allowance.upload(peer(1), 2, start + 1s));
   EXPECT_FALSE(allowance.upload(peer(1), HALF + 1, start + 1h));
@@ -33,7 +33,7 @@ TEST(TransferAllowance, LimitsEachPeerAndAllTogether) {
   EXPECT_FALSE(allowance.notice(peer(1), start + 60s));
 }
 
-TEST(TransferAllowance, RemembersSoManyPeers) {
+TEST(TransferAllowance, LimitsThePeersThatItRemembers) {
   const Instant start{1h};
   TransferAllowance allowance(start);
   for (std::uint64_t i = 0; i < 4096; ++i) ASSERT_TRUE(allowance.notice(peer(i), start));
