@@ -12,7 +12,7 @@ namespace korvane::local_services::historical {
 using history::HistoryResult;
 
 inline constexpr std::string_view REQUEST = "historical-request.json";
-inline constexpr std::string_view IN_FLIGHT = "historical-inflight.json";  // the node works on it
+inline constexpr std::string_view IN_FLIGHT = "historical-inflight.json";  // request in progress
 inline constexpr std::string_view RESULT = "historical-result.json";
 inline constexpr std::uint64_t MOST_REQUEST = 65'536;
 inline constexpr std::uint64_t MOST_RESULT = 4'194'304;
@@ -42,7 +42,7 @@ using Action = std::variant<Header, Begin, Read, ReadBatch, Close, Cancel>;
 
 // A request file:
 //   {"version":1,"sequence":1,"action":{"operation":"Header","height":1,"tip":[…]}}
-// Each has a greater sequence than the one before it.
+// The sequence number must be greater than that of the previous request.
 struct Envelope {
   std::uint64_t sequence = 0;
   Action action;

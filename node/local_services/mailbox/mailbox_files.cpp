@@ -98,31 +98,31 @@ Result<bool> MailboxFiles::present(std::string_view name, std::uint64_t most) co
   return file.has_value();
 }
 
-Result<> MailboxFiles::remove(std::string_view name, std::uint64_t most, Lasting lasting) const {
+Result<> MailboxFiles::remove(std::string_view name, std::uint64_t most, Durable durable) const {
   const bool found = KORVANE_TRY(present(name, most));
   if (!found) return {};
   KORVANE_TRY(or_text(directory_.remove(name), "operations request consumption failed"));
-  if (lasting == Lasting::no) return {};
+  if (durable == Durable::no) return {};
   return or_text(directory_.flush(), "operations directory durability failed");
 }
 
 Result<> MailboxFiles::replace(std::string_view name, ByteView content, std::uint64_t most,
-                               Lasting lasting) const {
+                               Durable durable) const {
   if (content.size() > most) return fail("operations byte bound exceeded");
   KORVANE_TRY(present(name, most));
-  KORVANE_TRY(remove(WRITING, MOST_WRITING, lasting));
+  KORVANE_TRY(remove(WRITING, MOST_WRITING, durable));
   const auto file =
       KORVANE_TRY(or_text(directory_.open_entry(WRITING, O_WRONLY | O_CREAT | O_EXCL, 0600),
                           "operations temporary creation failed"));
   constexpr auto unwritten = "operations temporary durability failed";
   KORVANE_TRY(or_text(system::write_all(file.number(), content), unwritten));
-  if (lasting == Lasting::yes) KORVANE_TRY(or_text(system::flush(file.number()), unwritten));
+  if (durable == Durable::yes) KORVANE_TRY(or_text(system::flush(file.number()), unwritten));
   const int directory = directory_.descriptor();
   if (renameat(directory, std::string(WRITING).c_str(), directory, std::string(name).c_str()) !=
       0) {
     return fail("operations atomic replacement failed");
   }
-  if (lasting == Lasting::no) return {};
+  if (durable == Durable::no) return {};
   return or_text(directory_.flush(), "operations directory durability failed");
 }
 

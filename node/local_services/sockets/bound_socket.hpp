@@ -23,7 +23,7 @@ class SocketFile {
 
  private:
   system::PrivateDirectory directory_;
-  std::string name_;  // empty: moved from
+  std::string name_;  // empty after a move
   system::FileId id_;
 };
 

@@ -147,7 +147,7 @@ TEST_F(HistoricalMailboxTest, TakesOnlyWhatIsInOrder) {
   EXPECT_EQ(refusal(historical::exchange(folder.path(), request, "abc")),
             "historical exchange wait rejected");
   EXPECT_EQ(refusal(historical::exchange(folder.path(), request, "20")),
-            "historical exchange expired");  // nobody answers
+            "historical exchange expired");  // no node is running
 
   EXPECT_EQ(refusal(serve(std::string(62, '1'))), "historical identity rejected");
   EXPECT_EQ(refusal(serve(std::string(64, 'A'))), "public bytes must use lowercase hexadecimal");
