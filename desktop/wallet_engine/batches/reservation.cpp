@@ -160,8 +160,8 @@ Result<DuvPacketTerms> DuvPacketTerms::of(const Id& network, ByteView packet) {
                         transaction.record.anchor_height, fee.fee};
 }
 
-Result<DuvPacketTerms> DuvPacketTerms::identity(const Id& network, ByteView packet,
-                                                std::uint64_t reserved_fee) {
+Result<DuvPacketTerms> DuvPacketTerms::with_reserved_fee(const Id& network, ByteView packet,
+                                                         std::uint64_t reserved_fee) {
   const DuvPacketTerms terms = KORVANE_TRY(of(network, packet));
   if (terms.fee != reserved_fee) return fail("zer2 batch packet fee differs from the reserved fee");
   return terms;

@@ -25,7 +25,8 @@ class WalletKeys {
 
   const Id& network() const { return network_; }
   const Secret<proofs::Digest>& spend_key() const { return spend_key_; }
-  const proofs::RecipientViewKey& view_key() const { return view_key_; }  // reads what others pay
+  // Decrypts payments from others.
+  const proofs::RecipientViewKey& view_key() const { return view_key_; }
   const proofs::SenderChangeSecret& change_secret() const { return change_secret_; }
   // Decides how long a coin waits before automatic payments use it.
   const SecretArray<32>& scheduling_key() const { return scheduling_key_; }

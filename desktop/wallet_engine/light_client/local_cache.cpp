@@ -13,7 +13,7 @@
 //   the tree: number of notes, u64, root, frontier
 //   number of snapshots, u16, and for each its height, u64, block id, tree root and anchor root
 //   sections: assets, the wallet's notes, their paths, governance (empty if it is not known)
-//   0, or 1 if there is no governance
+//   one byte: 0; without governance, 1 is accepted as well
 //   BLAKE3 of all this
 namespace korvane::wallet_engine {
 namespace {
@@ -25,15 +25,15 @@ using ledger::SnapshotWindow;
 using proofs::Digest;
 
 constexpr std::string_view MAGIC = "PME2LC02";
-constexpr std::size_t CHECKSUM = 32;
-constexpr std::size_t ADDRESS = Digest::BYTES + sizeof(crypto::MlKemPublicKey);
-constexpr std::size_t SNAPSHOT = 136;
+constexpr std::size_t CHECKSUM_BYTES = 32;
+constexpr std::size_t ADDRESS_BYTES = Digest::BYTES + sizeof(crypto::MlKemPublicKey);
+constexpr std::size_t SNAPSHOT_BYTES = 136;
 constexpr std::size_t HEADERS_BETWEEN_REPORTS = 64;
 constexpr std::string_view FULL = "zer2 private cache capacity exceeded";
 
 Bytes address_of(const Wallet& wallet) {
   const proofs::PaymentAddress& address = wallet.keys().address();
-  ByteWriter writer(ADDRESS);
+  ByteWriter writer(ADDRESS_BYTES);
   writer.bytes(address.owner().to_bytes()).bytes(address.encapsulation_key());
   return std::move(writer).take();
 }
@@ -105,10 +105,11 @@ Result<SecretBytes> LightState::local_cache() const {
   const Bytes governance = governance_ ? governance_->canonical_component_bytes() : Bytes();
   const std::vector<CanonicalSnapshot>& snapshots = chain_.snapshots.snapshots();
 
-  const std::size_t size = MAGIC.size() + ledger::HistoryContext::BINDING_BYTES + ADDRESS + 4 +
-                           headers.size() * Header::BYTES + 8 + 48 * (1 + CommitmentTree::DEPTH) +
-                           2 + snapshots.size() * SNAPSHOT + 4 * 4 + assets.size() + notes.size() +
-                           paths.size() + governance.size() + 1 + CHECKSUM;
+  const std::size_t size = MAGIC.size() + ledger::HistoryContext::BINDING_BYTES + ADDRESS_BYTES +
+                           4 + headers.size() * Header::BYTES + 8 +
+                           48 * (1 + CommitmentTree::DEPTH) + 2 +
+                           snapshots.size() * SNAPSHOT_BYTES + 4 * 4 + assets.size() +
+                           notes.size() + paths.size() + governance.size() + 1 + CHECKSUM_BYTES;
   if (size > MOST_CACHE_BYTES) return fail(std::string(FULL));
   SecretWriter writer(size);
   const auto section = [&writer](ByteView bytes) {
@@ -139,7 +140,8 @@ Result<SecretBytes> LightState::local_cache() const {
 }
 
 Result<ledger::HeaderPage::Head> LightState::cached_head(const Id& network, ByteView cache) {
-  constexpr std::size_t BEFORE = MAGIC.size() + ledger::HistoryContext::BINDING_BYTES + ADDRESS;
+  constexpr std::size_t BEFORE =
+      MAGIC.size() + ledger::HistoryContext::BINDING_BYTES + ADDRESS_BYTES;
   ByteReader reader(cache, "zer2 private cache truncated");
   KORVANE_TRY(reader.take(BEFORE));
   const ByteView headers = KORVANE_TRY(read_section(reader));
@@ -153,11 +155,11 @@ Result<ledger::HeaderPage::Head> LightState::cached_head(const Id& network, Byte
 Result<LightState> LightState::open_local(LightState state, ByteView cache,
                                           const Progress& progress, WorkerPool* pool) {
   KORVANE_REQUIRE(state.height() == 0, "a cache is opened into a fresh state");
-  if (cache.size() < CHECKSUM || cache.size() > MOST_CACHE_BYTES) {
+  if (cache.size() < CHECKSUM_BYTES || cache.size() > MOST_CACHE_BYTES) {
     return fail("zer2 cache byte limit rejected");
   }
-  const ByteView content = cache.first(cache.size() - CHECKSUM);
-  if (!equal(cache.last(CHECKSUM), crypto::blake3(content))) {
+  const ByteView content = cache.first(cache.size() - CHECKSUM_BYTES);
+  if (!equal(cache.last(CHECKSUM_BYTES), crypto::blake3(content))) {
     return fail("zer2 cache checksum rejected");
   }
   ByteReader reader(content, "zer2 private cache truncated");
@@ -168,7 +170,7 @@ Result<LightState> LightState::open_local(LightState state, ByteView cache,
   if (text_of(magic) != MAGIC) return fail(std::string(OTHER_NETWORK));
   const auto binding = KORVANE_TRY(reader.fixed<ledger::HistoryContext::BINDING_BYTES>());
   if (binding != context.binding()) return fail(std::string(OTHER_NETWORK));
-  const ByteView address = KORVANE_TRY(reader.take(ADDRESS));
+  const ByteView address = KORVANE_TRY(reader.take(ADDRESS_BYTES));
   if (!equal(address, address_of(state.wallet()))) {
     return fail("zer2 cache wallet identity differs");
   }

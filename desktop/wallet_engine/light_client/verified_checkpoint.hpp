@@ -23,7 +23,7 @@ struct VerifiedCheckpoint {
 struct AnnouncedCheckpoint {
   std::uint64_t height = 0;
   Id block_id;
-  std::uint64_t head_height = 0;  // at which its signers were in office
+  std::uint64_t head_height = 0;  // the block at which its signers were in office
   Id head_block_id;
 
   bool operator==(const AnnouncedCheckpoint&) const = default;

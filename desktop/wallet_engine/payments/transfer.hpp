@@ -15,7 +15,7 @@ namespace korvane::wallet_engine {
 struct TransferMark {
   PaymentMark payment;
   std::uint32_t part = 0;
-  std::uint32_t turn = 0;  // of the input that spends nothing
+  std::uint32_t turn = 0;  // see `PaymentMark::filler`
 };
 
 // What a wallet wants to pay, and with which of its notes: one or two.

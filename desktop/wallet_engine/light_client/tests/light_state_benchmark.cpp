@@ -90,7 +90,7 @@ void open_cache_of_100_000_blocks(benchmark::State& state) {
 }
 BENCHMARK(open_cache_of_100_000_blocks)->Unit(benchmark::kMillisecond)->MinTime(2);
 
-// The baseline.
+// The baseline for opening a cache.
 void work_of_20_headers(benchmark::State& state) {
   const Id key{{1}};
   std::uint64_t nonce = 0;
