@@ -21,8 +21,8 @@ inline JsonWords json_words(BatchRetryBlock) {
 
 // One transaction of a payment in several parts.
 struct PaymentBatchPartStatus {
-  std::optional<std::string> statement_id;  // once something was sent
-  std::optional<std::uint64_t> height;      // once it is included
+  std::optional<std::string> statement_id;  // empty until something was sent
+  std::optional<std::uint64_t> height;      // empty until a block includes it
   bool checkpoint_covered = false;
   std::optional<BatchRetryBlock> retry_block;
 
@@ -50,7 +50,7 @@ struct PaymentBatchDisplay {
   }
 };
 
-// A payment in several parts. Sums are over all of them.
+// A payment in several parts. Sums are over all parts.
 struct PaymentBatchStatus {
   static constexpr std::size_t MOST_PARTS = 25;
 

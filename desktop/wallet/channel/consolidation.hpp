@@ -15,7 +15,7 @@ struct ConsolidationFeeSetting {
     bool operator==(const Disabled&) const = default;
   };
   struct Capped {
-    std::string limit_atoms;  // a day
+    std::string limit_atoms;  // the limit per day
     bool operator==(const Capped&) const = default;
   };
   struct Uncapped {
@@ -57,7 +57,7 @@ struct ConsolidationFeeRequest {
   std::variant<Read, ReviewManual, ConfirmManual, Save> action;
 
   JsonValue to_json() const;
-  // Also takes an array with the action and its value.
+  // Also accepts an array with the action and its value.
   static Result<ConsolidationFeeRequest> from_json(const JsonValue& value);
   bool operator==(const ConsolidationFeeRequest&) const = default;
 };

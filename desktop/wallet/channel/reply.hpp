@@ -8,13 +8,13 @@ namespace korvane::wallet {
 
 // An open wallet as its user sees it.
 struct PublicWallet {
-  std::string address;                                   // in full
-  std::optional<std::string> short_address;              // none without a network
-  std::optional<std::string> short_address_fingerprint;  // what a payer compares
+  std::string address;                                   // the full address
+  std::optional<std::string> short_address;              // empty without a network
+  std::optional<std::string> short_address_fingerprint;  // the fingerprint that a payer compares
   std::optional<std::string> directory_short_address;
   bool network_pending = false;  // this installation belongs to no network yet
   bool published = false;
-  bool local_view = false;  // `chain` is what an earlier scan has left
+  bool local_view = false;  // `chain` comes from an earlier scan
   std::optional<std::string> batch_resume_scope;
   bool manual_consolidation_preview = false;
   std::optional<Summary> chain;
@@ -58,7 +58,7 @@ struct ConsolidationFee {
   ConsolidationFeeView settings;
   bool operator==(const ConsolidationFee&) const = default;
 };
-struct Cancelled {  // by the user
+struct Cancelled {  // the user has cancelled
   bool operator==(const Cancelled&) const = default;
 };
 struct Refused {

@@ -139,7 +139,7 @@ Engine::Paid send(const OpenWallet& wallet, const PaymentMeans& means, const Sen
   const ChainView view = KORVANE_TRY(scan(*operation));
   Staged staged = KORVANE_TRY(stage(*operation, view, request));
 
-  operation->expect_proofs();
+  operation->start_prover();
   const bool confirmed = KORVANE_TRY(confirm(request));
   if (!confirmed) return std::nullopt;
   if (!wallet.still_allowed()) return std::unexpected("unavailable");
@@ -182,7 +182,7 @@ Engine::Paid retry(const OpenWallet& wallet, const PaymentMeans& means,
   const auto fee = u64_from_decimal(newest->status.fee_atoms);
   if (!amount || !fee) return std::unexpected(NO_REVIEW);
   if (!wallet.still_allowed()) return std::unexpected("unavailable");
-  operation->expect_proofs();
+  operation->start_prover();
   const bool confirmed = KORVANE_TRY(confirm(address, *amount, *fee));
   if (!confirmed || !wallet.still_allowed()) return std::nullopt;
 

@@ -5,7 +5,7 @@
 
 namespace korvane::wallet {
 
-// SHA-256 of the program that runs. What was verified by another one does not count.
+// SHA-256 of the program that runs. Work that another version has verified does not count.
 Result<Id> program_digest();
 
 }  // namespace korvane::wallet

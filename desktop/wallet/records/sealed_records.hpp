@@ -23,10 +23,10 @@ struct RecordKind {
   std::uint64_t most = 0;
 };
 
-// Several views are one value: the parts of a large record need not be copied together.
+// The parts of one plaintext, so that those of a large record need not be copied together.
 using Parts = std::initializer_list<ByteView>;
 
-// 24 bytes of nonce, then the ciphertext with its tag.
+// A sealed record is 24 bytes of nonce, and the ciphertext with its tag of 16 bytes.
 inline constexpr std::size_t SEALED_OVERHEAD = 40;
 Result<Bytes> seal_record(const RecordKey& key, Parts plaintext);
 Result<SecretBytes> open_record(const RecordKey& key, SecretBytes sealed);
@@ -60,7 +60,7 @@ class SealedRecords {
   SessionMaterial material_;
 };
 
-// The kinds that no other header has.
+// The kinds of records that no other header declares.
 inline constexpr RecordKind CHECKPOINT_RECORD{"checkpoint",
                                               "pelmira isolated desktop wallet checkpoint v1", 73};
 inline constexpr std::uint64_t MOST_SCAN_BYTES = std::uint64_t{2} << 30;

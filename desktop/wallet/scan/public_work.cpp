@@ -18,9 +18,9 @@ namespace {
 
 constexpr std::string_view WORK_FILE = "verified-work-v2";
 constexpr std::string_view MAGIC = "KORPUB01";
-constexpr std::size_t WORK_HEAD = 48;
-constexpr std::size_t BLOCK = ledger::Header::BYTES + 32;
-constexpr std::size_t TAG = 32;
+constexpr std::size_t WORK_HEAD_BYTES = 48;
+constexpr std::size_t BLOCK_BYTES = ledger::Header::BYTES + 32;
+constexpr std::size_t TAG_BYTES = 32;
 
 }  // namespace
 
@@ -55,17 +55,19 @@ Result<SecretArray<32>> PublicWorkFile::key(bool create) const {
 }
 
 Result<std::optional<PublicWork>> PublicWorkFile::load() const {
-  constexpr std::uint64_t MOST = WORK_HEAD + ledger::GREATEST_HEIGHT * BLOCK + TAG;
+  constexpr std::uint64_t MOST =
+      WORK_HEAD_BYTES + ledger::GREATEST_HEIGHT * BLOCK_BYTES + TAG_BYTES;
   const auto file = system::PrivateFile::open(directory_, WORK_FILE, system::ANY_FILE);
   if (!file && file.error().missing()) return std::nullopt;
   if (!file) return fail("Public work record is not a regular file.");
   const Bytes bytes = KORVANE_TRY(map_error(file->read_all(MOST), file_error));
-  if (bytes.size() < WORK_HEAD + TAG) return fail("Missing public work tag.");
+  if (bytes.size() < WORK_HEAD_BYTES + TAG_BYTES) return fail("Missing public work tag.");
   const auto known = KORVANE_TRY(key(false));
-  const ByteView content = ByteView(bytes).first(bytes.size() - TAG);
+  const ByteView content = ByteView(bytes).first(bytes.size() - TAG_BYTES);
   const Id tag = crypto::hmac_sha256(known, {context_, content});
-  if (!equal_in_constant_time(tag, ByteView(bytes).last(TAG)) ||
-      !text_of(content).starts_with(MAGIC) || (content.size() - WORK_HEAD) % BLOCK != 0) {
+  if (!equal_in_constant_time(tag, ByteView(bytes).last(TAG_BYTES)) ||
+      !text_of(content).starts_with(MAGIC) ||
+      (content.size() - WORK_HEAD_BYTES) % BLOCK_BYTES != 0) {
     return fail("Public work record is damaged.");
   }
   ByteReader reader(content.subspan(MAGIC.size()), "Public work record is damaged.");
@@ -74,7 +76,7 @@ Result<std::optional<PublicWork>> PublicWorkFile::load() const {
   applied.height = KORVANE_TRY(reader.u64());
   applied.tip = KORVANE_TRY(reader.fixed<32>());
   if (applied.height != 0) work.applied = applied;
-  const std::size_t blocks = (content.size() - WORK_HEAD) / BLOCK;
+  const std::size_t blocks = (content.size() - WORK_HEAD_BYTES) / BLOCK_BYTES;
   work.headers.reserve(blocks);
   work.work_hashes.reserve(blocks);
   for (std::size_t i = 0; i < blocks; ++i) {
@@ -91,7 +93,7 @@ Result<std::optional<PublicWork>> PublicWorkFile::load() const {
 Result<> PublicWorkFile::save(const wallet_engine::PublicReceiptChain& chain,
                               const std::optional<VerifiedHead>& applied) const {
   const auto& headers = chain.history().headers();
-  ByteWriter writer(WORK_HEAD + headers.size() * BLOCK + TAG);
+  ByteWriter writer(WORK_HEAD_BYTES + headers.size() * BLOCK_BYTES + TAG_BYTES);
   const VerifiedHead shown = applied.value_or(VerifiedHead{});
   writer.text(MAGIC).u64(shown.height).bytes(shown.tip);
   for (std::size_t i = 0; i < headers.size(); ++i) {

@@ -53,7 +53,8 @@ std::optional<ReceiptCache> ReceiptCache::open(const std::filesystem::path& path
   ReceiptCache cache(*std::move(directory), *std::move(lock), path.string());
   const auto looked =
       cache.directory_.each_name([&cache](const std::string& name) -> system::FileResult<> {
-        if (name.starts_with(".tmp")) return cache.directory_.remove(name);  // of a killed writer
+        // Left by a killed writer.
+        if (name.starts_with(".tmp")) return cache.directory_.remove(name);
         const auto height = height_of(name);
         if (!height) return {};
         const auto facts = KORVANE_TRY(cache.directory_.facts(name));

@@ -167,7 +167,7 @@ Result<TransactionIndex> TransactionIndex::decode(ByteView json) {
     receipt.transaction = KORVANE_TRY(members.hex<32>("transaction_id"));
     index.incoming_.emplace(commitment, receipt);
   }
-  // Older programs have not kept them.
+  // Older versions have not saved `spends`.
   if (const auto* const spends = fields.optional("spends")) {
     const auto bytes = bytes_from_hex(spends->text().value_or(""));
     if (!bytes) return fail("Canonical lowercase hexadecimal is required.");

@@ -20,7 +20,7 @@ class TransactionIndex {
   };
   struct Receipt {
     Block block;
-    Id transaction;  // that made the coin
+    Id transaction;  // the transaction that made the coin
 
     bool operator==(const Receipt&) const = default;
   };

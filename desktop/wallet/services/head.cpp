@@ -8,13 +8,13 @@ namespace korvane::wallet {
 
 namespace {
 
-constexpr std::uint64_t GREATEST_EXACT_NUMBER = (std::uint64_t{1} << 53) - 1;  // of JavaScript
-constexpr std::uint64_t OLDEST_SECONDS = 300;
-constexpr std::uint64_t FASTEST_CLOCK_SECONDS = 30;
+constexpr std::uint64_t GREATEST_EXACT_NUMBER = (std::uint64_t{1} << 53) - 1;  // in JavaScript
+constexpr std::uint64_t MOST_AGE_SECONDS = 300;
+constexpr std::uint64_t MOST_AHEAD_SECONDS = 30;
 
 bool is_of_these_minutes(const Head& head, std::uint64_t now_unix_seconds) {
-  const std::uint64_t oldest = now_unix_seconds - std::min(now_unix_seconds, OLDEST_SECONDS);
-  const std::uint64_t newest = saturating_add(now_unix_seconds, FASTEST_CLOCK_SECONDS);
+  const std::uint64_t oldest = now_unix_seconds - std::min(now_unix_seconds, MOST_AGE_SECONDS);
+  const std::uint64_t newest = saturating_add(now_unix_seconds, MOST_AHEAD_SECONDS);
   return head.published_unix_seconds >= oldest && head.published_unix_seconds <= newest;
 }
 

@@ -15,7 +15,7 @@ struct Head {
   Id network;
   Id genesis;
   Id rules;
-  Id profile;  // of the proofs
+  Id profile;  // identifies how proofs are made and checked
   std::uint8_t fee_mode = 0;
   std::uint64_t height = 0;
   Id tip;

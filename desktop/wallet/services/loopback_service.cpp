@@ -102,7 +102,8 @@ CommandResult<std::optional<LoopbackService>> LoopbackService::load(
     const std::filesystem::path& directory) {
   const auto unreadable = std::unexpected(endpoint_storage());
   const auto folder =
-      system::PrivateDirectory::open(directory / ".", system::ANY_FILE);  // it may be a link
+      // The directory may be a link.
+      system::PrivateDirectory::open(directory / ".", system::ANY_FILE);
   if (!folder && folder.error().missing()) return std::nullopt;
   if (!folder) return unreadable;
   const auto file = system::PrivateFile::open(*folder, "wallet-endpoint", system::ANY_FILE);

@@ -12,13 +12,13 @@ struct ChainPin {
   static constexpr std::uint64_t VERSION = 2;
 
   std::uint64_t version = VERSION;
-  std::string network;  // 64 hex digits, as the next ones
+  std::string network;  // 64 hex digits, like the next three
   std::string genesis;
   std::string rules;
   std::string profile;
   std::uint64_t fee_mode = 0;
 
-  // From `ledger::HistoryContext::binding`.
+  // `binding` is that of a `ledger::HistoryContext`.
   static ChainPin of(ByteView binding);
 
   bool operator==(const ChainPin&) const = default;

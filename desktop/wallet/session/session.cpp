@@ -42,7 +42,7 @@ CommandResult<> Session::open(Ticket ticket, std::optional<OpenedWallet> wallet)
   expire_held();
   if (ticket != epoch_ || ended_) return std::unexpected(wallet_locked());
   active_at_ = now();
-  std::swap(wallet_, wallet);  // the earlier one is wiped
+  std::swap(wallet_, wallet);  // the earlier wallet's secret is wiped
   return {};
 }
 
@@ -129,7 +129,7 @@ std::optional<Session::Recipient> Session::recipient() {
   return Recipient{wallet_->recipient, wallet_->binding};
 }
 
-// --- the worker that runs ------------------------------------------------------------------------
+// --- the running worker --------------------------------------------------------------------------
 
 bool Session::allows(const Run& run) const {
   return run.ticket == epoch_ && (!run.needs_open_wallet || active_at_);

@@ -119,7 +119,7 @@ bool DirectoryCopy::refresh(const web_client::Client& client, const std::string&
   const std::lock_guard lock(mutex_);
   snapshots_.emplace(head, std::move(pages));
   latest_ = head;
-  while (snapshots_.size() > KEPT) snapshots_.erase(snapshots_.begin());
+  while (snapshots_.size() > MOST_SNAPSHOTS) snapshots_.erase(snapshots_.begin());
   return true;
 }
 

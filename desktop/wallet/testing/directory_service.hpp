@@ -29,7 +29,7 @@ class DirectoryService {
   std::mutex mutex_;
   addresses::SignedDirectory directory_;
   addresses::Verifier verifier_;
-  std::map<Id, std::size_t> positions_;  // by fingerprint
+  std::map<Id, std::size_t> positions_;  // indices of the records, by fingerprint
   const std::function<std::uint64_t()> now_;
   const std::function<void(ByteView)> keep_;
 };
@@ -46,11 +46,12 @@ class DirectoryCopy {
   std::vector<Bytes> records(const addresses::Verifier& verifier);
 
  private:
-  static constexpr std::size_t KEPT = 8;  // readers may be busy with an older one
+  static constexpr std::size_t MOST_SNAPSHOTS = 8;  // clients may still read an older snapshot
 
   std::mutex mutex_;
   std::uint64_t latest_ = 0;
-  std::map<std::uint64_t, std::map<std::string, Bytes>> snapshots_;  // pages by path, by head
+  // For each head, its pages by path.
+  std::map<std::uint64_t, std::map<std::string, Bytes>> snapshots_;
 };
 
 }  // namespace korvane::wallet

@@ -24,7 +24,7 @@ bool still_allowed(const Channel& channel);
 WordResult<bool> review_recipient(const Channel& channel, const std::string& full_address,
                                   const ShortRecipientReview& review);
 
-// A text that the application has sent along.
+// Reads a text that the application has sent along.
 WordResult<SecretBytes> read_request(const Channel& channel);
 
 }  // namespace korvane::wallet

@@ -57,7 +57,7 @@ Reply run_operation(std::span<const std::string> arguments, const WorkerProgram&
     return reply::Refused{"payment_network"};
   }
   if (chain == nullptr && operation->needs == Needs::network) return UNAVAILABLE;
-  WatchedKeychain keychain(program.keychain, program.keychain_patience, [&](bool waits) {
+  WatchedKeychain keychain(program.keychain, program.keychain_report_after, [&](bool waits) {
     const std::uint8_t body[] = {waits};
     if (program.reports_progress) std::ignore = channel.write(Tag::keychain, body);
   });

@@ -7,7 +7,7 @@ namespace korvane::wallet {
 TEST(Reply, ReadsOneFormAndRefusesTheRest) {
   const struct {
     std::string text;
-    std::string again;  // as it is written; empty: refused
+    std::string again;  // the same reply as the wallet writes it; empty if it is refused
   } cases[] = {
       {R"({"code":"payment_fee","status":"error"})", R"({"status":"error","code":"payment_fee"})"},
       {R"({"status":"error"})", ""},

@@ -62,7 +62,7 @@ struct KilledApplication : testing::TestWithParam<std::string_view> {};
 
 }  // namespace
 
-TEST_P(KilledApplication, PaysOnceWhatItHasWrittenDownAndNothingElse) {
+TEST_P(KilledApplication, PaysEachSavedPaymentOnceAndNoOther) {
   PayingWallet wallet(4);
   std::uint64_t amount = 1'000'000;
   const auto start = std::chrono::steady_clock::now();

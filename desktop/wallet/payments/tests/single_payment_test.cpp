@@ -99,7 +99,7 @@ TEST(SinglePayment, IsRefusedWithTheReason) {
   EXPECT_EQ(wallet.received().size(), 1u);
 }
 
-TEST(SinglePayment, BadServicesDelayItByOneRenewalAtMostAndAreNamedInTheLog) {
+TEST(SinglePayment, BadServicesDelayItByOneRetryAtMostAndAreNamedInTheLog) {
   for (const auto& [fault, logged] : std::map<Fault, std::string>{{Fault::refuses, "refused"},
                                                                   {Fault::silent, "unanswered"},
                                                                   {Fault::forgets, ""},

@@ -166,7 +166,7 @@ int run_test_worker(std::span<const std::string> arguments) {
                      .engine = engine(),
                      .reports_progress = std::getenv("KORVANE_WALLET_PROGRESS") != nullptr,
                      .hands_back = std::getenv("KORVANE_WALLET_REFRESH_SESSION") != nullptr,
-                     .keychain_patience = std::chrono::hours(late ? 0 : 1)});
+                     .keychain_report_after = std::chrono::hours(late ? 0 : 1)});
 }
 
 }  // namespace korvane::wallet

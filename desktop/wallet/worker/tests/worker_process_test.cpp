@@ -93,7 +93,7 @@ TEST(CustodyFile, IsReplacedOnlyWhileItIsTheSameAndKeepsTheEarlierOne) {
   second.bytes.back() = 1;
   const auto agree = []() -> WordResult<bool> { return true; };
   ASSERT_TRUE(persist_custody(file, first));
-  EXPECT_FALSE(persist_custody(file, second));  // never over another one
+  EXPECT_FALSE(persist_custody(file, second));  // never replaces a wallet
   EXPECT_FALSE(replace_recovered_wallet(file, second, first, agree));
   const auto refuse = []() -> WordResult<bool> { return std::unexpected("recovery_mismatch"); };
   EXPECT_EQ(replace_recovered_wallet(file, first, second, refuse).error(), "recovery_mismatch");
@@ -121,7 +121,7 @@ TEST(CustodyFile, IsReplacedOnlyWhileItIsTheSameAndKeepsTheEarlierOne) {
 }
 
 // Each change of the disk fails, or is the last one before the power goes.
-TEST(CustodyFile, IsTheOldOneOrTheNewOneWhateverBreaksOff) {
+TEST(CustodyFile, IsTheOldOneOrTheNewOneWhateverFails) {
   SealedWallet first, next;
   std::ranges::copy(bytes_of("PMNVLT01"), first.bytes.begin());
   next = first;
