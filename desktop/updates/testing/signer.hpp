@@ -11,7 +11,7 @@ class Signer {
  public:
   explicit Signer(std::uint8_t seed = 1);
 
-  std::string public_key() const;  // second line of minisign.pub
+  std::string public_key() const;  // the second line of minisign.pub
   Maker maker(std::string origin) const;
   std::string sign(ByteView content, const std::string& trusted_comment) const;
   SignedPolicy sign_manifest(const std::string& manifest, std::uint64_t revision) const;
@@ -21,7 +21,7 @@ class Signer {
   crypto::Ed25519Key key_;
 };
 
-// What a manifest says. The archive needn't exist.
+// The content of a manifest. Its archive needn't exist.
 struct ReleaseNote {
   std::uint64_t revision = 1;
   std::string version = "1.0.0";

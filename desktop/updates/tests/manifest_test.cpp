@@ -58,7 +58,8 @@ TEST(Manifest, IsTakenOnlyIfItIsExactlyRight) {
       {":100,\"platforms\"", ":101,\"platforms\""},
       {":100,\"platforms\"", ":256,\"platforms\""},
       {"\"linux-x86_64-baseline\":{", "\"amiga\":{"},
-      {"\"linux-x86_64-baseline\":{", "\"linux-x86_64-v3\":{"},  // another processor
+      // The archive is for another processor.
+      {"\"linux-x86_64-baseline\":{", "\"linux-x86_64-v3\":{"},
       {"linux-tar-gz", "nsis"},
       {"\"size\":1", "\"size\":0"},
       {"https://updates.example/", "https://updates.example.org/"},
@@ -90,7 +91,7 @@ TEST(Signature, IsOfTheKeyAndCoversItsComment) {
   EXPECT_FALSE(signs(good + "\n"));
   EXPECT_FALSE(signs(good.substr(0, good.size() - 1)));
   EXPECT_FALSE(signs(replaced(good, "\n", "\r\n")));
-  EXPECT_FALSE(signs(replaced(good, "\nRUQB", "\nRWQB")));  // the older form
+  EXPECT_FALSE(signs(replaced(good, "\nRUQB", "\nRWQB")));  // the older form of signatures
   for (const auto* key : {"", "RWQB", "not base64"}) EXPECT_FALSE(Trust::parse(key)) << key;
 }
 
