@@ -34,7 +34,7 @@ class BlankWindow : public Window {
   }
 
   std::atomic<bool> shown_in_front = false;
-  std::atomic<int> loaded_anew = 0;  // how often
+  std::atomic<int> loaded_anew = 0;  // how often the page was replaced
 
  private:
   std::promise<PageHost*> opened_;

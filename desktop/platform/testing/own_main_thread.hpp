@@ -9,14 +9,14 @@
 
 namespace korvane::platform {
 
-// A thread that plays the window's.
+// Takes the place of the window's thread in tests.
 class OwnMainThread : public MainThread {
  public:
   OwnMainThread();
   ~OwnMainThread() override { end(); }
 
   bool run(std::move_only_function<void()> task) override;
-  // As when the application ends: waits for the running task and destroys the others.
+  // Waits for the running task and destroys the others, as the end of the application does.
   void end();
 
  private:

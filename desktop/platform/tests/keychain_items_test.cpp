@@ -19,7 +19,7 @@ std::optional<KeychainError> failure(const KeychainResult<T>& result) {
 
 }  // namespace
 
-TEST(KeychainItems, AreReplacedOnlyByWhoKnowsTheirValue) {
+TEST(KeychainItems, AreReplacedOnlyByCallersThatKnowTheirValue) {
   const system::TemporaryDirectory directory;
   const system::PrivateDirectory locks = directory.open();
   FakeKeychain keychain;
@@ -29,12 +29,12 @@ TEST(KeychainItems, AreReplacedOnlyByWhoKnowsTheirValue) {
     return failure(compare_and_store(keychain, locks, "lock", item, expected, next));
   };
 
-  EXPECT_EQ(store(first, second), KeychainError::conflict);  // there is none
+  EXPECT_EQ(store(first, second), KeychainError::conflict);  // there is no item yet
   EXPECT_EQ(store(std::nullopt, first), std::nullopt);
   EXPECT_EQ(store(std::nullopt, second), KeychainError::conflict);
   EXPECT_EQ(store(second, first), KeychainError::conflict);
   EXPECT_EQ(store(first, second), std::nullopt);
-  EXPECT_EQ(store(second, Bytes(9)), KeychainError::invalid);  // has another length
+  EXPECT_EQ(store(second, Bytes(9)), KeychainError::invalid);  // the new value has another length
   {
     const auto held = system::LockFile::try_lock(locks, "lock");
     EXPECT_EQ(store(second, first), KeychainError::busy);
@@ -68,7 +68,7 @@ TEST(KeychainItems, KeysAreMadeOnceAndOnlyWhenAsked) {
             KeychainError::unavailable);
 }
 
-TEST(FileKeychain, OutlivesAWriterWhoWasKilled) {
+TEST(FileKeychain, OutlivesAKilledWriter) {
   const system::TemporaryDirectory directory;
   FileKeychain keychain(directory.path("keychain"));
   const ItemName cut{"service", "cut"}, item{"service", "account"};

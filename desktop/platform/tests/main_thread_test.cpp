@@ -8,7 +8,7 @@
 
 namespace korvane::platform {
 
-TEST(MainThread, AnswersWhoeverWaitsAlsoWhenItEnds) {
+TEST(MainThread, AnswersEveryCallerEvenWhenItEnds) {
   OwnMainThread thread;
   const auto there = ask_on(thread, [] { return std::this_thread::get_id(); });
   ASSERT_TRUE(there);
