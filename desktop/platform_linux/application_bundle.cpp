@@ -25,12 +25,13 @@ using Path = std::filesystem::path;
 constexpr const char* DESCRIPTION = "bundle.json";
 constexpr const char* NODE = "pelmira-zer2-node";
 constexpr std::size_t MOST_DESCRIPTION_BYTES = 1'048'576;
-constexpr std::uint64_t LEAST_SPACE = 1'048'576;  // with less the disk counts as full
+// Bytes; with less free space the disk counts as full.
+constexpr std::uint64_t LEAST_SPACE = 1'048'576;
 constexpr system::FileRules ANY{system::Access::any, false, true};
 
 struct Description {
   BundleFacts facts;
-  std::map<std::string, Id> files;  // by their path inside of the folder
+  std::map<std::string, Id> files;  // digests, by the file's path inside the folder
 };
 
 std::unexpected<Error> not_whole() { return fail("the program's folder is damaged"); }

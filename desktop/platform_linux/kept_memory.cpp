@@ -18,8 +18,8 @@ constinit std::array<const char*, 4096> locked{};
 
 }  // namespace
 
-// The system may have taken pages back since the last panel. They are never unlocked: other secrets
-// may lie there, too.
+// Forgets which pages are locked: the system may have taken some back since the last panel. Pages
+// are never unlocked, because they may hold other secrets, too.
 KeptMemory::KeptMemory() {
   if (lives_++ == 0) locked.fill(nullptr);
 }

@@ -48,7 +48,7 @@ bool KeyGrab::grab_keys() {
   xcb_ungrab_key(connection_, XCB_GRAB_ANY, root, XCB_MOD_MASK_ANY);
   const xcb_keycode_t key = key_of(connection_, LETTER_L);
   if (key == 0) return false;
-  // Also while Caps Lock or Num Lock are on.
+  // Reserves the keys also for the time when Caps Lock or Num Lock is on.
   for (const int locks :
        {0, +XCB_MOD_MASK_LOCK, +XCB_MOD_MASK_2, XCB_MOD_MASK_LOCK | XCB_MOD_MASK_2}) {
     const auto modifiers =

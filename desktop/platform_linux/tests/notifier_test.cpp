@@ -19,7 +19,7 @@ void on_call(GDBusConnection*, const char*, const char*, const char*, const char
   g_dbus_method_invocation_return_value(call, g_variant_new("(u)", 1));
 }
 
-// Plays the desktop's notification service.
+// Plays the desktop's notification service, and returns the arguments of the first call.
 std::string told_to_the_desktop() {
   GDBusConnection* const bus = g_dbus_connection_new_for_address_sync(
       std::getenv("DBUS_SESSION_BUS_ADDRESS"),
@@ -53,7 +53,7 @@ std::string told_to_the_desktop() {
 
 }  // namespace
 
-// Runs itself again on a D-Bus of its own.
+// Starts this test program again, on a D-Bus of its own.
 TEST(Notifier, TellsTheDesktop) {
   if (std::getenv("KORVANE_TEST_NOTIFIER") != nullptr) {
     EXPECT_EQ(told_to_the_desktop(), "('Korvane', 0, '', 'Korvane', \"It's news\", [], {}, -1)");

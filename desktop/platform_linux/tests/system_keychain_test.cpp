@@ -19,7 +19,7 @@ using platform::KeychainError;
 
 const ItemName ITEM{"org.korvane.desktop.test", "an account"};
 
-// Plays a keyring that hangs, as long as it lives.
+// Plays a keyring that never answers, as long as this object exists.
 class SilentKeyring {
  public:
   SilentKeyring() {
@@ -76,7 +76,7 @@ bool waits_once() {
   return keyring.calls == 1;
 }
 
-// What the test below runs inside a desktop session of its own.
+// Runs inside a desktop session of its own. Returns 0, or the number of the step that failed.
 int use_keyring() {
   const auto shell = [](const char* command) { return std::system(command) == 0; };
   SystemKeychain keychain;
