@@ -2,7 +2,7 @@
 
 #include "foundation/values/json/json_record.hpp"
 
-// What the web interface is told of the miner.
+// What the web interface shows about the miner.
 namespace korvane::miner {
 
 enum class RewardMode : std::uint8_t { voyager, holder };
@@ -88,7 +88,8 @@ struct NeighborDiversity {
 struct MeshStatus {
   std::optional<bool> inbound_reachable;
   std::optional<bool> checkpoint_stalled;
-  std::optional<std::string> policy_sequence;  // a decimal number, exact for any reader
+  // A decimal number as text, because JavaScript would round a large one.
+  std::optional<std::string> policy_sequence;
   std::optional<std::string> upgrade_hint;
   bool legacy_compatibility = false;
   std::optional<std::uint16_t> inbound_limit;
@@ -165,7 +166,7 @@ struct Status {
   std::optional<MeshStatus> mesh_status;
   std::optional<Dataset> dataset;
   std::optional<RewardMode> reward_mode;
-  std::optional<RewardMode> active_reward_mode;  // of the node that runs
+  std::optional<RewardMode> active_reward_mode;  // the mode of the running node
   bool reward_mode_confirmed = false;
   std::optional<LocalBlocks> local_blocks;
 

@@ -22,7 +22,7 @@ std::optional<std::uint64_t> available_memory(const system::Memory& memory) {
 std::optional<std::uint64_t> mining_memory(const system::Memory& memory) {
   const auto available = available_memory(memory);
   if (!available) return std::nullopt;
-  // In two parts, so that nothing overflows.
+  // The division comes first, so that nothing overflows.
   return *available / 100 * MEMORY_PERCENT + *available % 100 * MEMORY_PERCENT / 100;
 }
 

@@ -23,7 +23,7 @@ struct NetworkPreferences {
   static Result<NetworkPreferences> load(const std::filesystem::path& data_directory);
   Result<> save(const std::filesystem::path& data_directory) const;
 
-  // `local`: all of the network is on this machine.
+  // `local`: the whole network is on this machine.
   void apply(NodeConfiguration& configuration, bool local) const;
 };
 
