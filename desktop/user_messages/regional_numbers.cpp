@@ -33,7 +33,7 @@ struct CloseFormat {
   void operator()(UNumberFormat* format) const { unum_close(format); }
 };
 
-// Empty if ICU cannot do it.
+// Empty if ICU cannot format the number.
 std::string formatted(const std::string& number, std::uint32_t decimals) {
   UErrorCode status = U_ZERO_ERROR;
   const std::unique_ptr<UNumberFormat, CloseFormat> format(

@@ -13,7 +13,7 @@ inline constexpr std::uint32_t DUV_DECIMALS = 8;  // an atom is 10^-8 DUV
 // LC_ALL, LC_NUMERIC or LANG, the first that is set. No zeros at the end of a fraction.
 std::string regional_number(std::uint64_t value, std::uint32_t decimals);
 
-// The same with a point and without grouping.
+// Like `regional_number`, but with a decimal point and without grouping.
 std::string plain_number(U128 value, std::uint32_t decimals);
 
 // An amount of atoms in DUV. From 2^64 atoms on it is a plain number.
