@@ -2,7 +2,7 @@ import { gibText, miningTexts } from "../texts/mining_texts";
 import type { RandomxMode } from "./miner";
 
 const GIB = 2 ** 30;
-export const NEEDED = { fast: 12, light: 7 }; // GiB
+export const NEEDED = { fast: 12, light: 7 }; // GiB of memory
 export const RECOMMENDED_LIGHT = 8;
 
 export interface Device {
@@ -47,7 +47,7 @@ export function requirementText(device: Device | null, mode: RandomxMode): strin
   return device === null || hasBudget(device) ? budgetRequired(NEEDED[mode]) : required[mode];
 }
 
-// A rounded value must not look sufficient.
+// Adds "<" if rounding would make too little memory look sufficient.
 export function measuredText(bytes: number | null | undefined, mode: RandomxMode): string {
   const text = gibText(bytes);
   const needed = miningTexts.memory.gib(NEEDED[mode]);

@@ -63,19 +63,19 @@ export interface MinerStatus {
   windows_wsl?: { stopping: boolean } | null;
 }
 
-const POINT = 10; // seconds for one point of the line
+const POINT = 10; // seconds between two points of the line
 const POINTS = 60;
 
 interface State {
   status: MinerStatus | null;
   error: string;
-  rates: number[]; // hashes per second in the last ten minutes, one for ten seconds
+  rates: number[]; // hashes per second in the last ten minutes, one value for each ten seconds
 }
 
-// The miner's status, asked for as long as the page lives.
+// The miner's status, which is polled as long as the page lives.
 export class Miner extends Store<State> {
   private readonly loop: Loop | null = null;
-  changing = 0; // commands that run now
+  changing = 0; // the number of commands that run now
   private changes = 0;
   private lastPoint = -Infinity;
 

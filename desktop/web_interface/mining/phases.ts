@@ -4,11 +4,11 @@ import { miningTexts as texts } from "../texts/mining_texts";
 export type Phase = keyof typeof texts.phase;
 
 interface Traits {
-  runs?: true; // there is a node
-  mines?: true; // unless it rests between two blocks
-  stopped?: true; // it can be started
-  busy?: true; // it can be neither started nor stopped
-  fault?: true; // it does nothing more by itself
+  runs?: true; // a node is running
+  mines?: true; // the node mines, unless it rests between two blocks
+  stopped?: true; // mining can be started
+  busy?: true; // mining can be neither started nor stopped
+  fault?: true; // the node does nothing more until the user helps
   trouble?: string;
 }
 

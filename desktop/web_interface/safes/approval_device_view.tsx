@@ -151,7 +151,7 @@ function Request({
   );
 }
 
-// A new value of the device replaces what stands in the field.
+// A new value from the device replaces what stands in the field.
 function CountField({ name, label, value = 2 }: { name: string; label: string; value?: number }) {
   return (
     <Field label={label}>

@@ -13,7 +13,7 @@ export class Loop {
     return !this.ended;
   }
 
-  // The next round begins at once, or as soon as the one that runs has ended.
+  // Begins the next round at once, or as soon as the running one has ended.
   hurry() {
     this.hurried = true;
     this.endPause();

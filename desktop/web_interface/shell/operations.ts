@@ -11,7 +11,7 @@ interface State {
   busy: boolean;
   error: string;
   notice: string;
-  details: Reasoned[]; // of the error
+  details: Reasoned[]; // details of the error
 }
 
 const NOTHING = { error: "", notice: "", details: [] };

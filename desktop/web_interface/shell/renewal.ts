@@ -25,7 +25,7 @@ export function restOfLastPage(): Rest | null {
   try {
     return JSON.parse(decodeURIComponent(text));
   } catch {
-    return null; // not from us
+    return null; // another program has written this
   }
 }
 
@@ -39,7 +39,7 @@ export function useRenewal(parts: Parts, section: Section, occupied: boolean) {
     hasShown.current ||= open;
     if (backend === null || !hasShown.current || open || waits) return;
     const renew = () => {
-      if (miner.changing > 0) return; // a command that would end with the page
+      if (miner.changing > 0) return; // the command would end with the page
       clearInterval(timer);
       const { known, selected } = vaults.state;
       const { notice } = operations.state;

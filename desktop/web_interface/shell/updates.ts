@@ -19,7 +19,7 @@ export interface UpdateStatus {
 interface State {
   status: UpdateStatus | null;
   asking: boolean;
-  failure: string | null; // of the last request: a word or a sentence
+  failure: string | null; // why the last request failed: a word or a sentence
 }
 
 const sentences: Record<string, string> = texts.updates.failures;

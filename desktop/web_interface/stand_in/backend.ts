@@ -4,9 +4,9 @@ import type { Backend } from "../shell/backend";
 export type Commands = Record<string, (args: any) => unknown>;
 
 export type Fault =
-  | { slow: Promise<unknown> } // answers when this is done
+  | { slow: Promise<unknown> } // the command is answered when this is done
   | { refuses: unknown }
-  | { answers: unknown } // whatever was asked
+  | { answers: unknown } // the answer, whatever was asked
   | "silent";
 
 export function refuse(code: string): never {

@@ -10,7 +10,7 @@ const way = (blocks: number, final = false) => ({
 });
 const hidden = { height: null, submitted: false, final: false };
 
-// A steady miner that was held up once.
+// The hash rates of a steady miner that was held up once.
 const rates = Array.from({ length: 60 }, (_, point) => {
   const drop = Math.exp(-((point - 22) ** 2) / 8) * 180;
   return 4800 + 22 * Math.sin(point * 1.7) + 15 * Math.sin(point * 0.6) - drop;

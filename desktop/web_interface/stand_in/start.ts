@@ -9,10 +9,10 @@ import { makeWorld } from "./world";
 export interface Wishes {
   all: boolean;
   walks: boolean;
-  pictures: boolean; // of what the walk sees
-  refusals: object[]; // of the application's wallet
-  phases: string[]; // of its miner
-  sharedLetters: number; // of full addresses
+  pictures: boolean; // takes pictures of what the walk sees
+  refusals: object[]; // every refusal of the application's wallet
+  phases: string[]; // every phase of its miner
+  sharedLetters: number; // the number of letters that all full addresses share
 }
 
 const wishes: Wishes = application

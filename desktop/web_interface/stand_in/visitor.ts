@@ -12,7 +12,7 @@ export function isVisible(element: Element): boolean {
     width > 0 &&
     height > 0 &&
     getComputedStyle(element).visibility === "visible" &&
-    (element as any).checkVisibility() // false in what is folded up
+    (element as any).checkVisibility() // false for what is folded up
   );
 }
 

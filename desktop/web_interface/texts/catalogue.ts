@@ -1,5 +1,6 @@
 import { shellTexts } from "./shell_texts";
 import { vaultTexts } from "./vault_texts";
 
-// All that the user reads, but for the errors.
+// The texts of the frame, the safes and the approval device. Errors, the wallet and mining have
+// texts of their own.
 export const texts = { ...shellTexts, ...vaultTexts };

@@ -22,7 +22,7 @@ function wholeAndRest(atoms: bigint): [bigint, string] {
   return [size / ATOMS_PER_DUV, rest];
 }
 
-// For files and links: "-1234.5", whatever the language.
+// Writes an amount for files and links: "-1234.5", whatever the language.
 export function plainDuv(atoms: bigint): string {
   const [whole, rest] = wholeAndRest(atoms);
   return `${atoms < 0n ? "-" : ""}${whole}${rest && "."}${rest}`;
@@ -109,7 +109,7 @@ export function formatsOf(language?: string) {
 
 export const formats = formatsOf();
 
-// The history is written in English everywhere.
+// Writes the times of the history, which are in English everywhere.
 const inEnglish = (options: Intl.DateTimeFormatOptions) => {
   const format = new Intl.DateTimeFormat("en-US", options);
   return (seconds: number) => format.format(seconds * 1000);

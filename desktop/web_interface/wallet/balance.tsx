@@ -14,7 +14,7 @@ const parts = texts.walletBalanceParts;
 
 interface Balance {
   spendable: bigint;
-  locked: bigint; // for longer than the maturing part
+  locked: bigint; // amounts that are locked for longer than the maturing ones
   maturing: bigint;
   reserved: bigint;
   pendingChange: bigint;

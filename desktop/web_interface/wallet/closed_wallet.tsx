@@ -165,7 +165,7 @@ function EndpointSettings({ backend }: { backend: Backend }) {
         setSaved(origin);
         setText(origin ?? "");
       },
-      () => {}, // then there is nothing to choose
+      () => {}, // without an answer, the settings stay hidden
     );
     return () => void (shown = false);
   }, [backend]);

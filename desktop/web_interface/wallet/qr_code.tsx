@@ -2,9 +2,9 @@ import qrcode from "qrcode-generator";
 import { useMemo } from "react";
 
 const SIDE = 320;
-const QUIET = 4; // modules around it
+const QUIET = 4; // empty modules around the code
 
-// Black on white, whatever the theme, and each module has whole pixels.
+// Draws the code in black on white, whatever the theme. Each module has whole pixels.
 export function QrCode({ text, title }: { text: string; title: string }) {
   const { path, offset, module } = useMemo(() => {
     const code = qrcode(0, "L");
