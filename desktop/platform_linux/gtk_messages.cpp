@@ -4,7 +4,7 @@
 
 namespace korvane::platform_linux {
 
-bool gtk_messages_are_gone() {
+bool close_gtk_messages() {
   bool gone = true;
   GList* const windows = gtk_window_list_toplevels();
   for (const GList* window = windows; window != nullptr; window = window->next) {

@@ -8,6 +8,6 @@ namespace korvane::platform_linux {
 // A file chooser shows such messages, say about a folder that does not exist. Each waits for its
 // answer in a loop of its own, which ignores the end of the application, and GTK uses the chooser
 // again afterwards.
-bool gtk_messages_are_gone();
+bool close_gtk_messages();
 
 }  // namespace korvane::platform_linux
