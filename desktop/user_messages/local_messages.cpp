@@ -15,14 +15,14 @@ CommandResult<> LocalMessages::publish(std::string_view source, Kind kind,
   const std::uint64_t now = services_.clock.unix_seconds();
   if (now == 0) return messages_unavailable();
   bool added = false;
-  const auto add = [&](std::vector<Item>& items) -> CommandResult<bool> {
+  const auto add = [&](std::vector<StoredNotice>& items) -> CommandResult<bool> {
     if (source.empty() || source.size() > MOST_SOURCE) return messages_unavailable();
-    const auto same = [&](const Item& item) {
+    const auto same = [&](const StoredNotice& item) {
       return item.source == source && item.notice.kind == kind;
     };
     if (std::ranges::any_of(items, same)) return false;
-    if (items.size() >= MOST_ITEMS) {
-      const auto read = [](const Item& item) { return !item.notice.unread; };
+    if (items.size() >= MOST_NOTICES) {
+      const auto read = [](const StoredNotice& item) { return !item.notice.unread; };
       const auto oldest = std::ranges::find_if(items, read);
       if (oldest == items.end()) return messages_unavailable();
       items.erase(oldest);
@@ -43,8 +43,8 @@ CommandResult<> LocalMessages::publish(std::string_view source, Kind kind,
 CommandResult<std::vector<Notice>> LocalMessages::list(const Cancellation& cancellation) const {
   const NoticeStore store = KORVANE_TRY(storage());
   std::vector<Notice> notices;
-  const auto look = [&](const std::vector<Item>& items) -> CommandResult<bool> {
-    for (const Item& item : items | std::views::reverse) {
+  const auto look = [&](const std::vector<StoredNotice>& items) -> CommandResult<bool> {
+    for (const StoredNotice& item : items | std::views::reverse) {
       if (is_news(item.notice.kind)) notices.push_back(item.notice);
     }
     return false;
@@ -57,9 +57,10 @@ CommandResult<> LocalMessages::acknowledge(std::string_view id,
                                            const Cancellation& cancellation) const {
   const NoticeStore store = KORVANE_TRY(storage());
   if (!safes::uuid_from_text(id)) return messages_unavailable();
-  const auto mark = [&](std::vector<Item>& items) -> CommandResult<bool> {
-    const auto found = std::ranges::find_if(
-        items, [&](const Item& item) { return item.notice.id == id && is_news(item.notice.kind); });
+  const auto mark = [&](std::vector<StoredNotice>& items) -> CommandResult<bool> {
+    const auto found = std::ranges::find_if(items, [&](const StoredNotice& item) {
+      return item.notice.id == id && is_news(item.notice.kind);
+    });
     if (found == items.end()) return messages_unavailable();
     return std::exchange(found->notice.unread, false);
   };

@@ -47,8 +47,8 @@ Result<Kind> parse_kind(std::string_view text) {
   return fail("unknown kind of notice");
 }
 
-Result<Item> parse_item(const JsonValue& value) {
-  Item item;
+Result<StoredNotice> parse_item(const JsonValue& value) {
+  StoredNotice item;
   auto fields = KORVANE_TRY(JsonFields::of_object(value));
   item.source = KORVANE_TRY(fields.text("source"));
   if (item.source.empty() || item.source.size() > MOST_SOURCE) return fail("no such source");
@@ -64,7 +64,8 @@ Result<Item> parse_item(const JsonValue& value) {
   return item;
 }
 
-CommandResult<std::vector<Item>> read(const system::PrivateFile& file, crypto::KeyView key) {
+CommandResult<std::vector<StoredNotice>> read(const system::PrivateFile& file,
+                                              crypto::KeyView key) {
   const auto stored = file.read_all(MOST_BYTES);
   if (!stored || stored->size() < LEAST_BYTES) return messages_unavailable();
   const ByteView bytes(*stored);
@@ -74,8 +75,8 @@ CommandResult<std::vector<Item>> read(const system::PrivateFile& file, crypto::K
   if (!plain) return messages_unavailable();
   const auto json = parse_json(*plain, MOST_BYTES);
   const JsonArray* const array = json ? json->array() : nullptr;
-  if (array == nullptr || array->size() > MOST_ITEMS) return messages_unavailable();
-  std::vector<Item> items;
+  if (array == nullptr || array->size() > MOST_NOTICES) return messages_unavailable();
+  std::vector<StoredNotice> items;
   for (const JsonValue& value : *array) {
     auto item = parse_item(value);
     if (!item) return messages_unavailable();
@@ -84,10 +85,10 @@ CommandResult<std::vector<Item>> read(const system::PrivateFile& file, crypto::K
   return items;
 }
 
-CommandResult<> write(const PrivateDirectory& directory, const std::vector<Item>& items,
+CommandResult<> write(const PrivateDirectory& directory, const std::vector<StoredNotice>& items,
                       crypto::KeyView key) {
   JsonArray array;
-  for (const Item& item : items) {
+  for (const StoredNotice& item : items) {
     array.push_back(JsonObject{{"source", item.source}, {"notice", item.notice.to_json()}});
   }
   crypto::SealNonce nonce;
@@ -155,7 +156,7 @@ CommandResult<> NoticeStore::transaction(bool create, const Change& change,
   }
   const auto directory =
       create ? PrivateDirectory::create(directory_, ANY) : PrivateDirectory::open(directory_, ANY);
-  std::vector<Item> items;
+  std::vector<StoredNotice> items;
   if (!directory) {
     if (create || !directory.error().missing()) return messages_unavailable();
     KORVANE_TRY(change(items));
