@@ -174,7 +174,8 @@ void hear_everything() {
 
 }  // namespace
 
-// Runs itself again on a D-Bus of its own, which plays the user's and the system's.
+// Starts this test program again, on a D-Bus of its own. This one bus plays both the user's and the
+// system's.
 TEST(SystemEvents, ArriveAndSleepWaitsForTheCallback) {
   if (std::getenv("KORVANE_TEST_EVENTS") != nullptr) return hear_everything();
 
