@@ -25,7 +25,7 @@ export function restOfLastPage(): Rest | null {
   try {
     return JSON.parse(decodeURIComponent(text));
   } catch {
-    return null; // another program has written this
+    return null; // the text is not from an earlier page
   }
 }
 
