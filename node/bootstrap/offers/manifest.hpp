@@ -31,12 +31,12 @@ struct Manifest {
   std::uint64_t snapshot_length = 0;
   Id snapshot_digest;
   ledger::CheckpointCertificate checkpoint;
-  Id binding;  // names the offer everywhere
+  Id binding;  // identifies the offer
 
   const ledger::Statement& statement() const { return checkpoint.certificate.statement; }
   std::uint64_t checkpoint_height() const { return statement().anchor_height; }
 
-  // All but the binding.
+  // The encoding without the binding.
   Result<Bytes> prefix() const;
   Result<Bytes> encode() const;
   static Result<Manifest> decode(ByteView bytes, const ledger::Genesis& genesis);

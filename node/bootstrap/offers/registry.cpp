@@ -22,7 +22,8 @@ std::vector<HeightRange> Registry::reconcile(const Store& store, Instant now) {
     }
   }
   discard_offers([&](const Provider& offer) {
-    return (offer.binding() == current_ || leased(offer.binding())) && offer.check_current(store);
+    return (offer.binding() == current_ || has_lease(offer.binding())) &&
+           offer.check_current(store);
   });
   std::vector<HeightRange> bodies;
   for (const auto& [id, offer] : offers_) bodies.push_back(offer->bodies());
@@ -44,7 +45,7 @@ void Registry::discard_offers(const std::function<bool(const Provider&)>& keep) 
   }
 }
 
-bool Registry::leased(const Id& offer_id) const {
+bool Registry::has_lease(const Id& offer_id) const {
   const auto lease = leases_.lower_bound({offer_id, Id()});
   return lease != leases_.end() && lease->first.first == offer_id;
 }
@@ -66,7 +67,7 @@ Result<> Registry::prepare(const Store& store, const chain_store::PublishedCheck
   offers_.emplace(id, std::move(offer));
   current_ = id;
   discard_offers(
-      [&](const Provider& held) { return held.binding() == id || leased(held.binding()); });
+      [&](const Provider& held) { return held.binding() == id || has_lease(held.binding()); });
   while (offers_.size() > MOST_OFFERS) {
     const auto age = [&](const auto& held) {
       return std::pair(held.first == id, held.second->bodies().first);

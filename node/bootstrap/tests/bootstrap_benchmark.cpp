@@ -78,7 +78,7 @@ struct Receipts {
     const ledger::HistoryContext context(genesis);
     const ledger::SampleBlock sample(network, 1);
     ledger::BodyParts parts = sample.body_parts();
-    parts.fund_claims = {};  // they name the height, too
+    parts.fund_claims = {};  // fund claims name the height, too
     const auto first = ledger::Body::encode(parts, genesis.body_policy()).value();
     Bytes body(first.bytes().begin(), first.bytes().end());
     ledger::Header header{.chain_id = context.rules.network_id,

@@ -58,7 +58,7 @@ class Newcomer {
   void start() {
     if (chain_store::generations::GenerationControl::exists(home_) &&
         !must(chain_store::generations::start_unfinished(home_))) {
-      return;  // killed when all was done
+      return;  // the last start was killed after its work was done
     }
     const Manifest manifest =
         must(Manifest::decode((*must(pull_.manifest(std::nullopt))).bytes, chain_.genesis()));

@@ -43,7 +43,7 @@ TEST_F(ReporterTest, TellsWhatMattersAtOnceAndNumbersFromTimeToTime) {
   EXPECT_EQ(publish(Progress::headers(BUNDLE, 131, 300)), 2u);
   clock_.advance(2s);
   EXPECT_EQ(publish(Progress::headers(BUNDLE, 131, 300)), 3u);
-  EXPECT_EQ(publish(Progress::headers(BUNDLE, 301, 300)), 4u);  // 100 per cent
+  EXPECT_EQ(publish(Progress::headers(BUNDLE, 301, 300)), 4u);  // 100 per cent is reported at once
   EXPECT_EQ(publish(Progress::snapshot(BUNDLE, {5, 10})), 5u);
   EXPECT_EQ(file().find("total_bytes")->u64(), 10u);
   EXPECT_EQ(file().find("target_height")->u64(), 100u);
