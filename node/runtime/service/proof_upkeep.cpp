@@ -39,7 +39,7 @@ void ProofUpkeep::tick(chain_driver::Driver& driver,
   const auto done =
       driver.maintain_proofs(*maintenance_, checkpoint, unix_seconds, seconds, budget);
   if (!done) {
-    if (told_.insert(explained(done.error())).second) {
+    if (reported_.insert(explained(done.error())).second) {
       system::operator_line("Removing old blocks failed: " + explained(done.error()));
     }
     observation_ = JsonObject{{"enabled", true},

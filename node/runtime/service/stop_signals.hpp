@@ -18,7 +18,7 @@ class StopSignals {
   bool received() const;
 
  private:
-  struct sigaction terminate_, interrupt_, pipe_;  // as they were before
+  struct sigaction terminate_, interrupt_, pipe_;  // the previous handlers
 };
 
 }  // namespace korvane::runtime

@@ -142,8 +142,8 @@ void side_by_side(std::size_t count, const std::function<void(std::size_t)>& bod
   }
 }
 
-// What a user could miss: each file with its content and mode. The lock file beside a database
-// holds no data.
+// Everything whose loss a user would notice: each file with its content and mode. The lock file
+// beside a database holds no data.
 std::map<std::string, std::string> contents(const fs::path& folder) {
   std::map<std::string, std::string> files;
   for (const auto& entry : fs::recursive_directory_iterator(folder)) {
@@ -181,7 +181,7 @@ TEST_F(NodeProgram, SetsUpANodeAndChecksIt) {
             "checkpoint fork choice requires authenticated generation recovery\n");
 }
 
-TEST_F(NodeProgram, PinsOnlyWhomTheOperatorMeans) {
+TEST_F(NodeProgram, PinsOnlyThePeerThatTheOperatorMeans) {
   const std::string differs = "public descriptor differs from independently checked fingerprint\n";
   const std::string other(64, 'f');
   const Ended receipt = run(with_genesis("identity-public", {folder_.path("other")}));
