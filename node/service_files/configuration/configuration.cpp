@@ -75,7 +75,7 @@ bool is_unspecified(const IpAddress& ip) {
   return std::ranges::all_of(ip.bytes, [](auto byte) { return byte == 0; });
 }
 
-// Addresses that a pinned peer cannot have if it is to be the only way into the network.
+// Whether a pinned peer must not have this address if it is the only way into the network.
 bool is_ambiguous(const IpAddress& ip) {
   if (ip.family == IpAddress::Family::v4) return ip == IpAddress::v4(255, 255, 255, 255);
   const std::span bytes(ip.bytes);

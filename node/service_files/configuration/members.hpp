@@ -21,9 +21,10 @@ Result<std::optional<ProofRetention>> proof_retention(const JsonValue* value, Ro
 Result<std::optional<std::uint64_t>> checkpoint_worker_budget(const JsonValue* value);
 Result<std::optional<std::string>> directory_lookup_socket(const JsonValue* value, bool anchor);
 
-// Members of one peer.
+// These read members of a peer's entry.
 Result<bool> checkpoint_reference(const JsonValue& peer);
-// Whether the peer is a relay partner. `proof_of_work`: the genesis has the reduced minimum.
+// Whether the peer is a relay partner. `proof_of_work`: the genesis has the reduced-minimum flag,
+// as in every RandomX network.
 Result<bool> fixed_relay_role(const JsonValue& peer, Role role, bool proof_of_work);
 
 // What decides whether a miner can push its blocks to three services at once.

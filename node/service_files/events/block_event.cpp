@@ -38,7 +38,7 @@ JsonValue json(const PieceSource::Counters& counters) {
   };
 }
 
-// One function for each kind of event.
+// Returns the members that only events of this kind have.
 struct OwnMembers {
   const EventContext& context;
   std::string_view kind;

@@ -41,7 +41,7 @@ class EventRing {
   system::PrivateDirectory directory_;
   std::uint64_t slot_;
   system::Descriptor file_;
-  std::uint64_t written_ = 0;  // bytes of this ring in the current file
+  std::uint64_t written_ = 0;  // bytes that this run has written to the current file
   std::uint64_t rollovers_ = 0;
   bool replaced_;
 };

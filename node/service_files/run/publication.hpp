@@ -12,13 +12,14 @@
 // Small files of a node's folder that other processes read: always whole, never half written.
 namespace korvane::service_files {
 
-// One line, compact, with sorted keys.
+// The value as one line of compact JSON with sorted keys.
 Result<std::string> json_bytes(const JsonValue& value);
 Result<JsonValue> read_json(const system::PrivateDirectory& directory, std::string_view name);
 
 enum class Existing { replace, keep };
 
-// With `keep` the file must not exist yet. This process writes one small file at a time.
+// Creates or replaces a file. With `keep` it must not exist yet. This process writes one small file
+// at a time.
 Result<> publish_service_bytes(const std::string& directory, std::string_view name, ByteView bytes,
                                Existing existing = Existing::replace);
 

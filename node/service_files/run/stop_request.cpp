@@ -43,7 +43,7 @@ Result<> write_stop_request(const std::string& path, std::string_view run_id) {
   const auto bytes = KORVANE_TRY(json_bytes(stop_request(run_id)));
   const auto published = publish_service_bytes(path, name, bytes_of(bytes), Existing::keep);
   if (published) return {};
-  const auto meanwhile = KORVANE_TRY(there());  // by another process
+  const auto meanwhile = KORVANE_TRY(there());  // another process may have written it
   if (meanwhile) return {};
   return published;
 }

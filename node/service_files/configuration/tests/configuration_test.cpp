@@ -74,7 +74,7 @@ class ConfigurationFile : public testing::Test {
     return entry;
   }
 
-  // A validator with one peer, before the change.
+  // The file of a validator with one peer, after `change`.
   JsonObject document(const Change& change = {}) const {
     JsonObject root{
         {"checkpoint_key", nullptr},
@@ -89,7 +89,7 @@ class ConfigurationFile : public testing::Test {
     return root;
   }
 
-  // As the application writes it for its own miner.
+  // The file that the application writes for its own miner.
   JsonObject miner(const Change& change = {}) const {
     JsonArray seeds;
     for (std::size_t i = 0; i < 3; ++i) seeds.push_back(peer(i, with("mesh_seed", true)));
@@ -282,7 +282,7 @@ TEST_F(ConfigurationFile, SaysWhatIsWrong) {
   };
   for (const auto& [text, change] : cases) EXPECT_EQ(refusal(document(change)), text);
 
-  // One of several peers is at fault.
+  // The error names the peer that is at fault.
   for (const Change& change :
        {with("fingerprint", std::string(64, 'f')), with("descriptor", "0"), with("dial", "yes")}) {
     EXPECT_EQ(load(document(with("peers", JsonArray{peer(0), peer(1, change)}))).error().cause,

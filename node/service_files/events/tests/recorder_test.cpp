@@ -211,7 +211,7 @@ TEST_F(EventLog, BeginsWithAFreeFileAndEmptiesTheNext) {
   ASSERT_TRUE(ring);
   EXPECT_FALSE(ring->replaced_prior_slot());
   const std::string line = std::string((1 << 19) - 1, 'x') + "\n";
-  for (int i = 0; i < 5; ++i) ASSERT_TRUE(ring->append(line));  // two fill a file
+  for (int i = 0; i < 5; ++i) ASSERT_TRUE(ring->append(line));  // two lines fill a file
   EXPECT_EQ(ring->rollovers(), 2U);
   EXPECT_EQ(fs::file_size(folder_.path(slot(2))), 1U << 20);
   EXPECT_EQ(fs::file_size(folder_.path(slot(0))), 1U << 19);
@@ -278,7 +278,8 @@ TEST_F(EventLog, HasNoGapAfterAKill) {
   while (!fs::exists(folder_.path(slot(1))) && waitpid(child, &status, WNOHANG) == 0) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  std::this_thread::sleep_for(std::chrono::milliseconds(5));  // into the second file
+  // Lets some lines go into the second file.
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
   kill(child, SIGKILL);
   ASSERT_EQ(waitpid(child, &status, 0), child);
 
@@ -289,7 +290,7 @@ TEST_F(EventLog, HasNoGapAfterAKill) {
       EXPECT_EQ(line.find("sequence")->u64(), ++last);
     }
   }
-  EXPECT_GT(last, 700U);  // about a file
+  EXPECT_GT(last, 700U);  // about as many as one file holds
 }
 
 }  // namespace korvane::service_files
