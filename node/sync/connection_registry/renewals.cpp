@@ -11,7 +11,7 @@ Result<> ConnectionRegistry::stage_renewal(RenewalCandidate candidate) {
     return fail("mesh renewal requires an established inbound session");
   }
   auto& staged = found->second.staged;
-  if (staged && staged->live(candidate.created)) return fail("mesh renewal already staged");
+  if (staged && staged->is_live(candidate.created)) return fail("mesh renewal already staged");
   staged = std::move(candidate);
   return {};
 }
@@ -22,7 +22,7 @@ Result<std::optional<RenewalCandidate>> ConnectionRegistry::take_renewal(
   const auto found = records->connections.find(peer);
   if (found == records->connections.end()) return fail("established session disappeared");
   auto& staged = found->second.staged;
-  if (staged && !staged->live(std::chrono::steady_clock::now())) staged.reset();
+  if (staged && !staged->is_live(std::chrono::steady_clock::now())) staged.reset();
   if (!staged || staged->token != token) return std::nullopt;
   return std::exchange(staged, std::nullopt);
 }

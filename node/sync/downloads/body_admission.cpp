@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view POISONED = "decoded body queue lock poisoned";
 
-Result<bool> stored(const Driver& driver, const Header& header, const Id& block_id) {
+Result<bool> is_stored(const Driver& driver, const Header& header, const Id& block_id) {
   if (header.height > driver.store().engine().height()) return false;
   return KORVANE_TRY(driver.store().block_id(header.height)) == block_id;
 }
@@ -45,7 +45,7 @@ Result<Outcome> take(const Context& context, const Ready& ready) {
     if (context.observe_mining_head) context.observe_mining_head();
     return Outcome::admitted;
   }
-  const bool known = KORVANE_TRY(stored(*driver, header, download.block_id()));
+  const bool known = KORVANE_TRY(is_stored(*driver, header, download.block_id()));
   if (known) return Outcome::admitted;
   return keep(*driver, ready);
 }

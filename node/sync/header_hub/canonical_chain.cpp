@@ -133,7 +133,7 @@ Result<> Hub::committed(const Driver& driver) {
     entry.stored_body_length = body_length;
     if (entry.origin != local_identity_) candidates->release_body(entry);
     entry.cancel_reads();
-    news_.tell();
+    news_.notify();
   }
   reconcile(*candidates, now);
   return {};

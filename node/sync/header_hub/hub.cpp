@@ -33,22 +33,23 @@ Result<std::shared_ptr<Hub>> Hub::create(const chain_driver::Driver& driver,
                                          const Id& local_identity,
                                          std::shared_ptr<const Clock> clock) {
   if (local_identity == Id{}) return fail("local header identity unavailable");
-  auto book = KORVANE_TRY(or_text(driver.bodies().budget().reserve(CACHE_BYTES),
-                                  "header lane cache budget unavailable"));
-  std::shared_ptr<Hub> hub(new Hub(driver, local_identity, std::move(clock), std::move(book)));
+  auto reservation = KORVANE_TRY(or_text(driver.bodies().budget().reserve(CACHE_BYTES),
+                                         "header lane cache budget unavailable"));
+  std::shared_ptr<Hub> hub(
+      new Hub(driver, local_identity, std::move(clock), std::move(reservation)));
   KORVANE_TRY(hub->committed(driver));
   return hub;
 }
 
 Hub::Hub(const chain_driver::Driver& driver, const Id& local_identity,
-         std::shared_ptr<const Clock> clock, Budget::Reservation book)
+         std::shared_ptr<const Clock> clock, Budget::Reservation reservation)
     : rules_(ledger::header_rules(driver.store().engine().genesis())),
       binding_(driver.store().engine().genesis().peer_binding()),
       local_identity_(local_identity),
       bodies_(driver.bodies()),
       body_scope_(driver.body_scope()),
       clock_(std::move(clock)),
-      book_(std::move(book)),
+      reservation_(std::move(reservation)),
       candidates_(Context{ledger::HeaderTip::genesis(rules_), {}, {}}, clock_->monotonic()) {}
 
 Result<Hub::Access> Hub::access() const { return Access(KORVANE_TRY(candidates_.lock(POISONED))); }
@@ -179,7 +180,7 @@ Result<> Hub::enter(Candidates& candidates, const Header& header, const Context&
   entry->local_body = std::move(body);
   if (source != Id{}) entry->sources.push_back(source);
   candidates.add(std::move(entry));
-  news_.tell();
+  news_.notify();
   return {};
 }
 

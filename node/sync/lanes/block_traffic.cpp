@@ -24,7 +24,7 @@ Result<std::unique_ptr<BlockTraffic>> BlockTraffic::create(const Node& node) {
       node.driver, node.hub, traffic->decoded_, node.registry, node.events,
       peers::BodyCodec::for_blocks(node.genesis.body_policy()), destinations(node.configuration)));
   traffic->relay_ = KORVANE_TRY(Relay::create(node.configuration, node.hub.bodies().budget()));
-  traffic->piece_lists_book_ =
+  traffic->piece_lists_reservation_ =
       KORVANE_TRY(or_text(node.hub.bodies().budget().reserve(peers::propagation::PieceLists::BYTES),
                           "piece list memory unavailable"));
   traffic->lanes_.emplace(

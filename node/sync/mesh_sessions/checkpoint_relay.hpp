@@ -28,7 +28,7 @@ class CheckpointRelay {
   struct Entry {
     Bytes bytes;
     Instant saved;
-    Budget::Reservation book;
+    Budget::Reservation reservation;
     Id key;
     Id roster_digest;
   };

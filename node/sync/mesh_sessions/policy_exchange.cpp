@@ -50,7 +50,7 @@ Reply<std::optional<ReceivedPolicy>> exchange_policies(peers::Peer& peer, bool i
   if (!initiator) KORVANE_TRY(send_offer(peer, own.sequence, deadline));
   if (own.sequence == theirs) return std::nullopt;
   if (own.sequence > theirs) {
-    const auto book = KORVANE_TRY(peer.reserve(1 + own.bytes.size()));
+    const auto reservation = KORVANE_TRY(peer.reserve(1 + own.bytes.size()));
     Bytes message{POLICY};
     append(message, own.bytes);
     KORVANE_TRY(peer.send_owner_control_before(POLICY_FRAME_ID, message, deadline));

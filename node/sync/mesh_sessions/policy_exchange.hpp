@@ -16,7 +16,7 @@ struct OfferedPolicy {
   Bytes bytes;
 };
 struct ReceivedPolicy {
-  std::uint64_t sequence = 0;  // as it was offered
+  std::uint64_t sequence = 0;  // as the peer has announced it
   Bytes bytes;
   Budget::Reservation reservation;
 };

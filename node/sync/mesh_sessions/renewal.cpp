@@ -76,23 +76,24 @@ void RenewalDialer::maintain(bool wanted) {
     std::ignore = running_->thread.join();
     if (*running_->result) candidate_ = std::move(*running_->result);
     running_.reset();
-  } else if (candidate_ && !candidate_->live(now)) {
+  } else if (candidate_ && !candidate_->is_live(now)) {
     candidate_.reset();
   }
   if (candidate_ || running_ || !wanted || now < next_attempt_) return;
   next_attempt_ = now + 1s;
-  auto book = connections_.reserve(CONNECTION_THREAD_BYTES);
-  if (!book) return;
+  auto reservation = connections_.reserve(CONNECTION_THREAD_BYTES);
+  if (!reservation) return;
   const Cancellation end = end_.child();
   const auto result = std::make_shared<std::optional<RenewalCandidate>>();
-  auto thread = start_thread(
-      "zer2-mesh-renewal", STACK, [connect = connect_, end, result, held = *std::move(book)] {
-        auto peer = connect(end);
-        if (!peer) return;
-        const auto token = introduce(*peer, end);
-        if (!token) return;
-        result->emplace(*std::move(peer), std::chrono::steady_clock::now(), end, *token);
-      });
+  auto thread = start_thread("zer2-mesh-renewal", STACK,
+                             [connect = connect_, end, result, held = *std::move(reservation)] {
+                               auto peer = connect(end);
+                               if (!peer) return;
+                               const auto token = introduce(*peer, end);
+                               if (!token) return;
+                               result->emplace(*std::move(peer), std::chrono::steady_clock::now(),
+                                               end, *token);
+                             });
   if (thread) running_.emplace(end, result, *std::move(thread));
 }
 

@@ -27,7 +27,7 @@ std::chrono::milliseconds jitter(std::chrono::milliseconds most) {
 
 }  // namespace
 
-bool Backoff::waits(const Target& target, Instant now) const {
+bool Backoff::is_waiting(const Target& target, Instant now) const {
   const auto found = pauses_.find(target);
   return found != pauses_.end() && now < found->second.retry;
 }

@@ -7,12 +7,12 @@
 
 namespace korvane::sync {
 
-std::vector<Reach> first_in_each_network(std::vector<Reach> candidates, const Backoff& backoff,
-                                         Instant now) {
-  std::set<mesh::NetworkGroup> networks;
+std::vector<Reach> first_in_each_group(std::vector<Reach> candidates, const Backoff& backoff,
+                                       Instant now) {
+  std::set<mesh::NetworkGroup> groups;
   std::erase_if(candidates, [&](const Reach& peer) {
-    return backoff.waits({peer.peer(), Purpose::session}, now) ||
-           !networks.insert(mesh::network_group(peer.address.ip)).second;
+    return backoff.is_waiting({peer.peer(), Purpose::session}, now) ||
+           !groups.insert(mesh::network_group(peer.address.ip)).second;
   });
   return candidates;
 }

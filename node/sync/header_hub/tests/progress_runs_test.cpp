@@ -23,7 +23,7 @@ TEST(ProgressRuns, OnlyWhatIsHeavierThanTheLastRecordCounts) {
   closed.open = false;
   recorder.publish(closed);
   EXPECT_FALSE(counts(8, 101));
-  recorder.publish(record);  // it is too old, and leaves nothing in force
+  recorder.publish(record);  // too old, so no record is in force afterwards
   EXPECT_FALSE(counts(8, 101));
   EXPECT_EQ(recorder.snapshot().find("runs")->array()->size(), 0u);
   EXPECT_TRUE(Recorder(std::nullopt).snapshot().is_null());

@@ -38,7 +38,7 @@ struct Node {
     must(registry->enable_lanes(peer, 1, 0, true));
     begin();
   }
-  // The same in a mesh, with a further peer. Both have delivered blocks fast.
+  // Like `meet`, but in a mesh, and with a further peer. Both peers have delivered blocks fast.
   void meet_in_mesh(const Node& other) {
     registry = std::make_unique<ConnectionRegistry>(
         NetworkSettings{.mesh_limits = service_files::MeshLimits{.inbound = 16}});

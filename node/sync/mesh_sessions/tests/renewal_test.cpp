@@ -70,7 +70,7 @@ TEST_F(MeshSessionTest, GoesOnOverANewConnection) {
   ASSERT_TRUE(ours && theirs);
   EXPECT_EQ(ours->token, theirs->token);
   EXPECT_TRUE(registry.install_renewal(*theirs));
-  // Each is used only once.
+  // Each new connection is used only once.
   const auto again = exchange();
   EXPECT_FALSE(again.first || again.second);
 }
