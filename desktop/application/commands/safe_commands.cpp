@@ -137,7 +137,7 @@ Reply export_(const SafeServices& services, const Arguments& arguments,
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const std::string entry = KORVANE_TRY(arguments.text("entryId"));
   const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
-  const safes::EntryInfo file = KORVANE_TRY(adapter->exported(session, entry));
+  const safes::EntryInfo file = KORVANE_TRY(adapter->file_to_export(session, entry));
   const auto target = services.dialogs.choose_target({"Export unencrypted file", file.name});
   if (!target) return false;
   FileProgress progress(services, 2 * file.size);
@@ -149,7 +149,7 @@ Reply update_decoy(const SafeServices& services, const Arguments& arguments,
                    const Cancellation& cancellation) {
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
-  if (!KORVANE_TRY(adapter->writable(session)).can_manage_decoy) {
+  if (!KORVANE_TRY(adapter->require_writable(session)).can_manage_decoy) {
     return refuse("SAFE_OPERATION_FAILED", "Open a writable fixed-size safe.");
   }
   const auto file = services.dialogs.choose_file({"Choose a file for the decoy view"});
@@ -174,7 +174,7 @@ Reply import(const SafeServices& services, const Arguments& arguments,
   const std::string session = KORVANE_TRY(arguments.text("sessionId"));
   const auto parent = KORVANE_TRY(arguments.optional_text("parent"));
   const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
-  KORVANE_TRY(adapter->writable(session));
+  KORVANE_TRY(adapter->require_writable(session));
   const auto files = services.dialogs.choose_files({"Import files into vault"});
   if (files.empty()) return 0;
   FileProgress progress(services, size_of(files));

@@ -8,8 +8,8 @@
 namespace korvane::safes {
 namespace {
 
-// Which units a slot uses.
-SafeResult<std::vector<bool>> pinned(const UsedUnits& used, std::uint32_t units) {
+// Returns for each unit of the safe whether the slot uses it.
+SafeResult<std::vector<bool>> units_in_use(const UsedUnits& used, std::uint32_t units) {
   std::vector<bool> all(units);
   for (const auto* list : {&used.current, &used.previous}) {
     std::vector<bool> seen(units);
@@ -24,12 +24,15 @@ SafeResult<std::vector<bool>> pinned(const UsedUnits& used, std::uint32_t units)
 
 }  // namespace
 
-SafeResult<std::vector<std::uint32_t>> plan(std::uint32_t units, const UsedUnits& written,
-                                            const UsedUnits* other_slot, std::uint32_t needed,
-                                            const RandomSource& random) {
+SafeResult<std::vector<std::uint32_t>> choose_free_units(std::uint32_t units,
+                                                         const UsedUnits& written,
+                                                         const UsedUnits* other_slot,
+                                                         std::uint32_t needed,
+                                                         const RandomSource& random) {
   const UsedUnits nothing;
-  const auto own = KORVANE_TRY(pinned(written, units));
-  const auto others = KORVANE_TRY(pinned(other_slot != nullptr ? *other_slot : nothing, units));
+  const auto own = KORVANE_TRY(units_in_use(written, units));
+  const auto others =
+      KORVANE_TRY(units_in_use(other_slot != nullptr ? *other_slot : nothing, units));
   std::vector<std::uint32_t> free;
   for (std::uint32_t unit = FIRST_DATA_UNIT; unit < units; ++unit) {
     if (own[unit] && others[unit]) return malformed();

@@ -13,10 +13,11 @@ namespace korvane::safes {
 // A file or folder of one slot.
 struct IndexEntry {
   std::string name;
-  std::optional<std::vector<std::uint32_t>> units;  // a file's data in order; none for a folder
-  ItemId revision;                                  // new with each content; zeros for a folder
+  // The data units of a file, in order. Empty for a folder.
+  std::optional<std::vector<std::uint32_t>> units;
+  ItemId revision;  // changes with the content; zeros for a folder
   ItemId id;
-  ItemId parent;  // zeros at the top
+  ItemId parent;  // the id of its folder; zeros at the top level
   std::uint64_t size = 0;
 
   bool operator==(const IndexEntry&) const = default;

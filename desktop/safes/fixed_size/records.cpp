@@ -16,7 +16,8 @@ constexpr std::string_view ROOT = "KRFX0001/root";
 constexpr std::string_view META = "KRFX0001/meta";
 
 constexpr std::uint16_t VERSION = 1;
-constexpr std::uint64_t MOST_COUNTER = std::uint64_t{1} << 32;  // of sequences and epochs
+// The limit for sequences and epochs.
+constexpr std::uint64_t MOST_COUNTER = std::uint64_t{1} << 32;
 constexpr std::uint32_t MOST_PAGES = 341;
 constexpr std::uint32_t LAST_PAGE = 0xffffffff;
 
@@ -70,15 +71,16 @@ SecretArray<32> Slot::key(KeyView input, std::string_view label) const {
 
 SecretArray<32> Slot::metadata_seed(KeyView slot_key) const { return key(slot_key, SEED); }
 
-Bytes Slot::ad(std::string_view label) const {
+Bytes Slot::associated_data(std::string_view label) const {
   ByteWriter writer(64);
   writer.text(label).bytes(id).u32(UNIT_BYTES).u32(SEGMENT_UNITS).u32(segments(units)).u8(slot);
   return std::move(writer).take();
 }
 
-Bytes Slot::meta_ad(std::uint32_t unit, std::uint64_t sequence, std::uint32_t ordinal) const {
+Bytes Slot::page_associated_data(std::uint32_t unit, std::uint64_t sequence,
+                                 std::uint32_t ordinal) const {
   ByteWriter writer(64);
-  writer.bytes(ad(META)).u32(unit).u64(sequence).u32(ordinal);
+  writer.bytes(associated_data(META)).u32(unit).u64(sequence).u32(ordinal);
   return std::move(writer).take();
 }
 
@@ -100,7 +102,7 @@ SafeResult<Bytes> Slot::seal_root(KeyView seed, std::uint8_t position, const Roo
   writer.u64(root.length).bytes(root.digest);
   Bytes record = std::move(writer).take();
   record.resize(ROOT_BYTES);
-  Bytes associated = ad(ROOT);
+  Bytes associated = associated_data(ROOT);
   associated.push_back(position);
   KORVANE_TRY(seal_record(record, key(seed, ROOT).view(), associated, random));
   return record;
@@ -109,7 +111,7 @@ SafeResult<Bytes> Slot::seal_root(KeyView seed, std::uint8_t position, const Roo
 SafeResult<Root> Slot::open_root(KeyView seed, std::uint8_t position, ByteView record) const {
   if (position > 1 || record.size() != ROOT_BYTES) return malformed();
   SecretBytes opened(record);
-  Bytes associated = ad(ROOT);
+  Bytes associated = associated_data(ROOT);
   associated.push_back(position);
   const ByteView inner = KORVANE_TRY(open_record(opened, key(seed, ROOT).view(), associated));
 
@@ -155,7 +157,8 @@ SafeResult<SealedIndex> Slot::seal_index(KeyView seed, std::uint64_t sequence, s
     store_le(head + 4, i);
     store_le(head + 8, static_cast<std::uint32_t>(part.size()));
     std::copy(part.begin(), part.end(), head + PAGE_HEAD);
-    KORVANE_TRY(seal_record(page, index_key.view(), meta_ad(pages[i], sequence, i), random));
+    KORVANE_TRY(
+        seal_record(page, index_key.view(), page_associated_data(pages[i], sequence, i), random));
   }
   return sealed;
 }
@@ -172,8 +175,8 @@ SafeResult<OpenedIndex> Slot::open_index(KeyView seed, const Root& root, const M
       return malformed();
     }
     KORVANE_TRY(media.read(unit, 0, page));
-    const ByteView inner =
-        KORVANE_TRY(open_record(page, index_key.view(), meta_ad(unit, root.sequence, i)));
+    const ByteView inner = KORVANE_TRY(
+        open_record(page, index_key.view(), page_associated_data(unit, root.sequence, i)));
     const std::uint32_t next = load_le<std::uint32_t>(inner.data());
     const std::size_t part = std::min<std::size_t>(PAGE_PART, root.length - index.plaintext.size());
     if (load_le<std::uint32_t>(inner.data() + 4) != i ||
@@ -198,7 +201,8 @@ SafeResult<> Wrap::check(std::uint32_t units, std::uint8_t slot) const {
   return {};
 }
 
-SafeResult<Bytes> Wrap::ad(std::uint32_t units, std::uint8_t slot, std::uint8_t position) {
+SafeResult<Bytes> Wrap::associated_data(std::uint32_t units, std::uint8_t slot,
+                                        std::uint8_t position) {
   if (slot > 1 || position > 1) return malformed();
   ByteWriter writer(32);
   writer.text(WRAP).u32(UNIT_BYTES).u32(SEGMENT_UNITS).u32(segments(units)).u8(slot).u8(position);
@@ -209,7 +213,7 @@ SafeResult<Bytes> Wrap::ad(std::uint32_t units, std::uint8_t slot, std::uint8_t 
 SafeResult<Bytes> Wrap::seal(std::uint32_t units, std::uint8_t slot, std::uint8_t position,
                              std::string_view password, const RandomSource& random) const {
   KORVANE_TRY(check(units, slot));
-  const Bytes associated = KORVANE_TRY(ad(units, slot, position));
+  const Bytes associated = KORVANE_TRY(associated_data(units, slot, position));
   ItemId salt;
   if (!random(salt.bytes)) return std::unexpected(SafeError::random);
   const SecretArray<32> stretched = KORVANE_TRY(crypto::stretch_with_salt(password, salt));
@@ -231,7 +235,7 @@ SafeResult<Bytes> Wrap::seal(std::uint32_t units, std::uint8_t slot, std::uint8_
 SafeResult<Wrap> Wrap::open(std::uint32_t units, std::uint8_t slot, std::uint8_t position,
                             std::string_view password, ByteView record) {
   if (record.size() != WRAP_BYTES) return malformed();
-  const Bytes associated = KORVANE_TRY(ad(units, slot, position));
+  const Bytes associated = KORVANE_TRY(associated_data(units, slot, position));
   const auto salt = record.first<SALT_BYTES>();
   const SecretArray<32> stretched = KORVANE_TRY(crypto::stretch_with_salt(password, salt));
   const SecretArray<32> wrap_key = crypto::derive(stretched.view(), salt, associated);

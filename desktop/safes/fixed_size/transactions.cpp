@@ -32,7 +32,7 @@ SafeResult<> pages_in_slot(std::span<const WholeUnit> pages, std::uint8_t slot) 
   return {};
 }
 
-SafeResult<> DecoyUpdate::commit(Media& media) const {
+SafeResult<> IndexUpdate::commit(Media& media) const {
   if (slot > 1 || root_position > 1 || root.size() != ROOT_BYTES) return malformed();
   KORVANE_TRY(pages_in_slot(index_pages, slot));
   const auto inside = [&](const WholeUnit& unit) { return is_data_unit(unit.unit, units); };

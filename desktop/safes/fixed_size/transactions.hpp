@@ -15,18 +15,20 @@ struct WholeUnit {
 
 SafeResult<> write_units(Media& media, std::span<const WholeUnit> units);
 
-// invalid_format unless these are one or more pages of the slot, each whole and none twice.
+// Fails with `invalid_format` unless these are one or more pages of the slot, each whole and none
+// twice.
 SafeResult<> pages_in_slot(std::span<const WholeUnit> pages, std::uint8_t slot);
 
 // Puts a new index of one slot, the owner's or the decoy's, in force. What the slot's current root
-// names stays untouched, so a crash leaves the slot as it was or as it is to be.
-struct DecoyUpdate {
+// names stays untouched, so a crash leaves the slot as it was before the change or as it is after
+// it.
+struct IndexUpdate {
   std::span<const WholeUnit> new_units;
   std::span<const WholeUnit> index_pages;
   ByteView root;
   std::uint32_t units = 0;
   std::uint8_t slot = 0;
-  std::uint8_t root_position = 0;  // the copy that holds the current root
+  std::uint8_t root_position = 0;  // which of the two root records is current
 
   SafeResult<> commit(Media& media) const;
 };
@@ -43,7 +45,7 @@ struct DecoyEnrollment {
   ByteView owner_root;
   std::uint32_t units = 0;
   std::uint8_t owner = 0;          // the owner's slot
-  std::uint8_t wrap_position = 0;  // the copies that hold the owner's current wrap and root
+  std::uint8_t wrap_position = 0;  // which copies of the owner's wrap and root are current
   std::uint8_t root_position = 0;
 
   SafeResult<> commit(Media& media) const;

@@ -10,8 +10,8 @@ class FixedPayload : public Payload {
  public:
   explicit FixedPayload(FixedSafe safe) : safe_(std::move(safe)) {}
 
-  bool fixed() const override { return true; }
-  bool read_only() const override { return safe_.read_only(); }
+  bool is_fixed_size() const override { return true; }
+  bool is_read_only() const override { return safe_.is_read_only(); }
   bool can_manage_decoy() const override { return safe_.can_manage_decoy(); }
   SafeResult<> check_in_place() const override { return safe_.check_in_place(); }
 

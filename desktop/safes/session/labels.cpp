@@ -25,7 +25,7 @@ bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0); }
 
 }  // namespace
 
-bool valid_label(std::string_view label) {
+bool is_valid_label(std::string_view label) {
   if (label.empty() || label.size() > MOST_LABEL || label == "." || label == "..") return false;
   bool first = true;
   char32_t last = 0;
@@ -45,11 +45,11 @@ std::optional<std::string> read_label(const Path& labels, const Path& safe) {
   if (!path) return std::nullopt;
   const system::Descriptor file(open(path->c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   if (!file) return std::nullopt;
-  std::uint8_t bytes[MOST_LABEL + 1];  // one more shows a file that is too long
+  std::uint8_t bytes[MOST_LABEL + 1];  // one more byte shows that a file is too long
   const auto size = system::read_at(file.number(), 0, bytes);
   if (!size) return std::nullopt;
   std::string label(text_of(ByteView(bytes).first(*size)));
-  if (!valid_label(label)) return std::nullopt;
+  if (!is_valid_label(label)) return std::nullopt;
   return label;
 }
 

@@ -24,7 +24,7 @@ inline std::unexpected<CommandError> refuse(std::string code, std::string messag
 // A file or folder inside a safe, as the web interface sees it.
 struct EntryInfo {
   std::string id;
-  std::optional<std::string> parent;  // the id of its folder; none at the top
+  std::optional<std::string> parent;  // the id of its folder; empty at the top level
   std::string name;
   bool is_dir = false;
   std::uint64_t size = 0;
@@ -43,11 +43,11 @@ class Payload {
  public:
   virtual ~Payload() = default;
 
-  virtual bool fixed() const { return false; }
-  virtual bool read_only() const = 0;
+  virtual bool is_fixed_size() const { return false; }
+  virtual bool is_read_only() const = 0;
   virtual bool can_manage_decoy() const { return false; }
-  virtual bool controlled() const { return false; }  // opens only with the approval of a device
-  virtual SafeResult<> check_in_place() const = 0;   // as Directory::check_in_place
+  virtual bool is_controlled() const { return false; }  // opens only with the approval of a device
+  virtual SafeResult<> check_in_place() const = 0;      // like `Directory::check_in_place`
 
   // All entries, those inside folders too.
   virtual CommandResult<std::vector<EntryInfo>> entries() const = 0;

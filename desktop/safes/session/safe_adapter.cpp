@@ -104,7 +104,7 @@ CommandResult<> SafeAdapter::lock(const std::string& session_id) {
   return {};
 }
 
-CommandResult<SafeInfo> SafeAdapter::writable(const std::string& session_id) {
+CommandResult<SafeInfo> SafeAdapter::require_writable(const std::string& session_id) {
   return KORVANE_TRY(session(session_id, true))->info;
 }
 
@@ -156,9 +156,13 @@ CommandResult<SafeInfo> SafeAdapter::activate_payload(const Path& folder,
     const auto label = labels_ ? read_label(*labels_, folder) : std::nullopt;
     known = known_.emplace(*new_id, Known{folder, label.value_or(default_name)}).first;
   }
-  const SafeInfo info{known->first,         known->second.name, *session_id,
-                      payload->read_only(), payload->fixed(),   payload->can_manage_decoy(),
-                      payload->controlled()};
+  const SafeInfo info{known->first,
+                      known->second.name,
+                      *session_id,
+                      payload->is_read_only(),
+                      payload->is_fixed_size(),
+                      payload->can_manage_decoy(),
+                      payload->is_controlled()};
   session_ = Session{info, std::move(payload)};
   return info;
 }
@@ -195,8 +199,8 @@ CommandResult<Imported> SafeAdapter::import(const std::string& session_id,
   return open->payload->import(sources, parent, task);
 }
 
-CommandResult<EntryInfo> SafeAdapter::exported(const std::string& session_id,
-                                               const std::string& entry) {
+CommandResult<EntryInfo> SafeAdapter::file_to_export(const std::string& session_id,
+                                                     const std::string& entry) {
   const auto* const open = KORVANE_TRY(session(session_id, false));
   for (const EntryInfo& file : KORVANE_TRY(open->payload->entries())) {
     if (!file.is_dir && file.id == entry) return file;
@@ -217,7 +221,7 @@ CommandResult<> SafeAdapter::update_decoy(const std::string& session_id, const P
 }
 
 CommandResult<> SafeAdapter::rename(const std::string& safe_id, const std::string& name) {
-  if (!valid_label(name)) return refuse("INVALID_NAME", "Enter a valid safe name.");
+  if (!is_valid_label(name)) return refuse("INVALID_NAME", "Enter a valid safe name.");
   const auto known = known_.find(safe_id);
   if (known == known_.end()) return not_found();
   if (labels_) KORVANE_TRY(write_label(*labels_, known->second.folder, name));

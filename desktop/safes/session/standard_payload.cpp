@@ -108,7 +108,7 @@ CommandResult<> StandardPayload::export_(const std::string& entry, const Path& d
   if (!holder) return refuse(system_error());
   auto file = ExportFile::create(std::move(holder), destination.filename(), 0666);
   if (!file) return refuse(system_error(file.error().number));
-  std::optional<system::FileError> outside;  // the destination's own failure, a full disk mostly
+  std::optional<system::FileError> outside;  // an error at the destination, mostly a full disk
   const auto written = safe_.read_file(*id, [&](ByteView bytes) -> SafeResult<> {
     const auto taken = file->write(bytes);
     if (taken) return go_on(bytes);

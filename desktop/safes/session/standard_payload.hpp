@@ -11,8 +11,8 @@ class StandardPayload : public Payload {
   explicit StandardPayload(Safe safe, bool controlled = false)
       : safe_(std::move(safe)), controlled_(controlled) {}
 
-  bool read_only() const override { return safe_.read_only(); }
-  bool controlled() const override { return controlled_; }
+  bool is_read_only() const override { return safe_.is_read_only(); }
+  bool is_controlled() const override { return controlled_; }
   SafeResult<> check_in_place() const override { return safe_.directory().check_in_place(); }
   CommandResult<std::vector<EntryInfo>> entries() const override;
   CommandResult<EntryInfo> create_directory(const std::string& name,
@@ -21,7 +21,8 @@ class StandardPayload : public Payload {
                                  const std::optional<std::string>& parent,
                                  const Task& task) override;
   CommandResult<> update_decoy(const Path& source, const Task& task) override;
-  // Reads the whole file before it makes the destination, so that a damaged one leaves nothing.
+  // Reads the whole file before it creates the destination, so that a damaged file leaves nothing
+  // behind.
   CommandResult<> export_(const std::string& entry, const Path& destination,
                           const Task& task) const override;
 

@@ -16,7 +16,7 @@ constexpr std::size_t ENTRY_HEAD = 48;
 constexpr std::uint8_t FILE_KIND = 1;
 constexpr std::uint8_t FOLDER_KIND = 2;
 
-// Takes the front of `bytes`, which are long enough.
+// Takes N bytes off the front. The caller has checked the length.
 template <std::size_t N>
 FixedBytes<N> take(ByteView& bytes) {
   const auto taken = fixed_bytes<N>(bytes.first<N>());

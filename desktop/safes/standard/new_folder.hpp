@@ -31,7 +31,7 @@ class NewFolder {
         around_(std::move(around)) {}
 
   Path folder_;
-  Path unfinished_;  // where it is; empty once it was published
+  Path unfinished_;  // the present path of the folder; empty once it is published
   system::Descriptor around_;
 };
 

@@ -19,7 +19,7 @@ std::string_view magic(SafeKind kind) {
   return kind == SafeKind::standard ? "KRST0001" : "KRCT0001";
 }
 
-Bytes wrap_ad(const SafeSalt& salt) {
+Bytes wrap_associated_data(const SafeSalt& salt) {
   ByteWriter out;
   out.text(WRAP_LABEL).bytes(salt);
   return std::move(out).take();
@@ -39,7 +39,8 @@ SecretArray<32> index_key(crypto::KeyView safe_key, const SafeSalt& salt) {
   return crypto::derive(safe_key, salt.bytes, bytes_of(INDEX_LABEL));
 }
 
-Bytes index_ad(const SafeSalt& salt, const ItemId& index_id, std::uint64_t generation) {
+Bytes index_associated_data(const SafeSalt& salt, const ItemId& index_id,
+                            std::uint64_t generation) {
   ByteWriter out;
   out.text(INDEX_LABEL).bytes(salt).bytes(index_id).u64(generation);
   return std::move(out).take();
@@ -55,7 +56,7 @@ SafeResult<KeyWrap> wrap_key(crypto::KeyView safe_key, const SafeSalt& salt,
   const auto after_salt = std::ranges::copy(password_salt, wrap.begin()).out;
   std::ranges::copy(nonce, after_salt);
   KORVANE_TRY(crypto::seal_into(std::span(wrap.bytes).subspan<40>(), key.view(), nonce,
-                                wrap_ad(salt), safe_key));
+                                wrap_associated_data(salt), safe_key));
   return wrap;
 }
 
@@ -65,8 +66,8 @@ SafeResult<SecretArray<32>> unwrap_key(const KeyWrap& wrap, const SafeSalt& salt
   const auto key = KORVANE_TRY(password_key(password, bytes.first<16>(), salt));
   SecretArray<32> safe_key;
   KORVANE_TRY(crypto::unseal_into(safe_key.view(), key.view(),
-                                  fixed_bytes<NONCE>(bytes.subspan<16, NONCE>()), wrap_ad(salt),
-                                  bytes.subspan<40>()));
+                                  fixed_bytes<NONCE>(bytes.subspan<16, NONCE>()),
+                                  wrap_associated_data(salt), bytes.subspan<40>()));
   return safe_key;
 }
 
@@ -120,7 +121,8 @@ SafeResult<Bytes> seal_index(ByteView plaintext, crypto::KeyView safe_key, const
   Bytes file(NONCE + plaintext.size() + crypto::SEAL_TAG);
   std::ranges::copy(nonce, file.begin());
   KORVANE_TRY(crypto::seal_into(std::span(file).subspan(NONCE), index_key(safe_key, salt).view(),
-                                nonce, index_ad(salt, index_id, generation), plaintext));
+                                nonce, index_associated_data(salt, index_id, generation),
+                                plaintext));
   return file;
 }
 
@@ -131,7 +133,7 @@ SafeResult<SecretBytes> unseal_index(ByteView file, crypto::KeyView safe_key,
   }
   return crypto::unseal(
       index_key(safe_key, record.salt).view(), fixed_bytes<NONCE>(file.first<NONCE>()),
-      index_ad(record.salt, record.index_id, record.generation), file.subspan(NONCE));
+      index_associated_data(record.salt, record.index_id, record.generation), file.subspan(NONCE));
 }
 
 }  // namespace korvane::safes

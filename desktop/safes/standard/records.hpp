@@ -35,8 +35,8 @@ struct CommitRecord {
   SafeSalt salt;
   std::uint64_t generation = 0;
   ItemId index_id;
-  std::uint64_t index_length = 0;  // of the sealed index, as its file
-  Id index_digest;                 // SHA-256 of the same
+  std::uint64_t index_length = 0;  // bytes of the sealed index, which is a file
+  Id index_digest;                 // SHA-256 of the sealed index
   KeyWrap wrap;
 
   FixedBytes<SIZE> encode(crypto::KeyView safe_key) const;

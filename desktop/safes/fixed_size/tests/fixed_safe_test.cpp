@@ -19,7 +19,8 @@ std::string content(const Path& path) {
 }
 
 SafeResult<> put(FixedSafe& safe, bool decoy, const Path& path) {
-  const NewFile file{path.filename(), std::filesystem::file_size(path), source_read(path).value()};
+  const NewFile file{path.filename(), std::filesystem::file_size(path),
+                     open_source_file(path).value()};
   return safe.put_files(decoy, {&file, 1});
 }
 
@@ -50,7 +51,7 @@ TEST(FixedSafeFolder, OpensWithEitherPassword) {
   };
   for (const auto& [password, read_only, opened_read_only, file] : cases) {
     auto safe = FixedSafe::open(path, password, read_only).value();
-    EXPECT_EQ(safe.read_only(), opened_read_only);
+    EXPECT_EQ(safe.is_read_only(), opened_read_only);
     EXPECT_EQ(safe.can_manage_decoy(), !opened_read_only);
     const auto entries = safe.entries().value();
     ASSERT_EQ(entries.size(), 1U);
@@ -66,10 +67,11 @@ TEST(FixedSafeFolder, OpensWithEitherPassword) {
 
   for (const Path& one : {Path(folder.path()), path}) chmod(one.c_str(), 0755);
   chmod((path / "s-00000000").c_str(), 0444);
-  const auto user = static_cast<uid_t>(setfsuid(65534));  // root may do everything
+  // Acts as another user, because root can always write.
+  const auto user = static_cast<uid_t>(setfsuid(65534));
   const auto safe = FixedSafe::open(path, "owner's", false);
   setfsuid(user);
-  EXPECT_TRUE(safe && safe->read_only());
+  EXPECT_TRUE(safe && safe->is_read_only());
 }
 
 }  // namespace

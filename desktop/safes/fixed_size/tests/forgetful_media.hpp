@@ -57,10 +57,10 @@ class ForgetfulMedia : public Media {
     return {};
   }
 
-  // Every step from this one on fails. Steps are writes and barriers, counted from now.
+  // Makes every step from this one on fail. Steps are writes and barriers, counted from now.
   void end_at(std::size_t step) { steps_left_ = step; }
 
-  // Each write since the last barrier is lost, kept or torn.
+  // Loses, keeps or tears each write since the last barrier, at random.
   void lose_power(std::mt19937_64& random) {
     std::size_t first = 0;
     std::vector<Sector> lost;
@@ -71,7 +71,7 @@ class ForgetfulMedia : public Media {
       }
       first = end;
     }
-    // The last one first, so that the oldest content wins.
+    // Restores the newest change first, so that the oldest content wins.
     for (auto sector = lost.rbegin(); sector != lost.rend(); ++sector) {
       std::ranges::copy(sector->before, content_.at(sector->unit).begin() +
                                             static_cast<std::ptrdiff_t>(sector->offset));
@@ -83,7 +83,7 @@ class ForgetfulMedia : public Media {
 
   Bytes& unit(std::uint32_t number) { return content_.at(number); }
 
-  // This byte cannot be read any more until it is written anew.
+  // Makes this byte unreadable until it is written again.
   void break_at(std::uint32_t unit, std::size_t offset) { broken_.insert({unit, offset}); }
 
  private:
@@ -103,8 +103,9 @@ class ForgetfulMedia : public Media {
   std::uint32_t units_;
   std::map<std::uint32_t, Bytes> content_;
   std::set<std::pair<std::uint32_t, std::size_t>> broken_;
-  std::vector<Sector> unsure_;       // what was there before the writes since the last barrier
-  std::vector<std::size_t> writes_;  // where each of them ends in `unsure_`
+  // The old content of all sectors written since the last barrier.
+  std::vector<Sector> unsure_;
+  std::vector<std::size_t> writes_;  // where the sectors of each write end in `unsure_`
   std::size_t steps_left_ = SIZE_MAX;
 };
 

@@ -22,7 +22,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Takes no room on the disk until something is written.
+// Creates a sparse file, which takes no room on the disk until something is written.
 void make_segment(const Path& path, std::uint64_t size = SEGMENT_BYTES) {
   const system::Descriptor file(::open(path.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
   ASSERT_EQ(ftruncate(file.number(), static_cast<off_t>(size)), 0);

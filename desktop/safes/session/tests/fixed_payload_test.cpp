@@ -66,7 +66,7 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(exported), {}), "content");
   fs::create_directory(folder.path("other"));
   std::ofstream(folder.path("other/mine")) << "another file";
-  // More than there is room for.
+  // A file that is too large for the safe.
   std::ofstream(folder.path("large")).close();
   fs::resize_file(folder.path("large"), SEGMENT_BYTES);
   std::ofstream(folder.path("behind")) << "behind";
@@ -136,7 +136,8 @@ TEST(FixedPayload, SaysWhyTheDiskRefuses) {
       const auto made = adapter.create_fixed(folder.path("new"), "new", "owner's", std::nullopt);
       return made ? 0 : made.error().message == sentence ? 1 : 2;
     };
-    for (std::uint64_t at = 0; at < 3; ++at) {  // the folder, its file, and what is written first
+    // The first steps create the folder and its file, and begin to write.
+    for (std::uint64_t at = 0; at < 3; ++at) {
       EXPECT_EQ(system::run_disturbed(create, system::Disturbance{at, number}).exit_status, 1)
           << at;
       EXPECT_FALSE(fs::exists(folder.path("new")));
