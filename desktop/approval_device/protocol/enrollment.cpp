@@ -55,7 +55,8 @@ SecretArray<32> take_secret(ByteView& from) {
   return secret;
 }
 
-bool keeps_to(const Message& message, const Enrollment& enrollment, const EnrollmentTerms& terms) {
+bool meets_terms(const Message& message, const Enrollment& enrollment,
+                 const EnrollmentTerms& terms) {
   const Domain& domain = message.domain;
   const bool named = domain.safe != Id() && domain.slot != Id() && domain.incarnation != Id() &&
                      domain.request != Id() && enrollment.manifest != Id() &&
@@ -140,7 +141,7 @@ SafeResult<VerifiedEnrollment> verify_enrollment(ByteView bytes, const Enrollmen
   request.allowance = enrollment->allowance;
   request.expires = enrollment->expires;
 
-  if (!keeps_to(parts.message, *enrollment, terms) ||
+  if (!meets_terms(parts.message, *enrollment, terms) ||
       enrollment->credential != enrollment_hash("credential-record", parts.record) ||
       enrollment->owner != owner_key_id(verified.owner_key) ||
       folder_key_id(request.material.folder_key) != terms.folder) {

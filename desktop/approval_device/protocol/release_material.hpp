@@ -8,7 +8,8 @@
 // What an approval device keeps about a safe.
 namespace korvane::approval_device {
 
-// Checks proofs of the safe's password, without knowing it.
+// The keys with which the device checks proofs of the safe's password, without knowing the
+// password.
 struct ReleaserVerifier {
   SecretArray<32> stored_key;
   SecretArray<32> server_key;
@@ -39,7 +40,7 @@ struct ServiceEnrollment {
 
 // Another password for the same safe, after a recovery opening.
 struct Replacement {
-  Domain domain;  // of that opening
+  Domain domain;  // the domain of the recovery opening
   std::uint64_t previous_version = 0;
   Id next_record_id;
   Id next_salt;

@@ -8,7 +8,7 @@ namespace korvane::approval_device {
 namespace {
 
 template <class T>
-SafeResult<T> io(IoResult<T> result) {
+SafeResult<T> or_io_error(IoResult<T> result) {
   return or_error(std::move(result), SafeError::io);
 }
 
@@ -16,18 +16,18 @@ SafeResult<T> io(IoResult<T> result) {
 SafeResult<Bytes> read_frame(const system::Stream& stream, std::size_t least, std::size_t most,
                              const Deadline& deadline) {
   std::array<std::uint8_t, 4> length{};
-  KORVANE_TRY(io(stream.read_exactly(length, deadline)));
+  KORVANE_TRY(or_io_error(stream.read_exactly(length, deadline)));
   const std::size_t size = load_be<std::uint32_t>(length.data());
   if (size < least || size > most) return refuse(SafeError::invalid_format);
   Bytes frame(size);
-  KORVANE_TRY(io(stream.read_exactly(frame, deadline)));
+  KORVANE_TRY(or_io_error(stream.read_exactly(frame, deadline)));
   return frame;
 }
 
 SafeResult<> write_frame(const system::Stream& stream, ByteView frame, const Deadline& deadline) {
   ByteWriter out(4 + frame.size());
   out.u32_be(static_cast<std::uint32_t>(frame.size())).bytes(frame);
-  return io(stream.write(out.view(), deadline));
+  return or_io_error(stream.write(out.view(), deadline));
 }
 
 }  // namespace

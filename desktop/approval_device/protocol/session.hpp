@@ -27,7 +27,7 @@ class Session {
 
   const Channel::Handshake& handshake() const { return handshake_; }
   const Id& binding() const { return handshake_.binding; }
-  const ReleaserPins& pins() const { return pins_; }  // of the device
+  const ReleaserPins& pins() const { return pins_; }  // the device's public keys
 
   SafeResult<> send(std::uint8_t kind, ByteView plaintext);
   SafeResult<std::pair<std::uint8_t, SecretBytes>> receive_message();
@@ -39,7 +39,7 @@ class Session {
   system::Stream stream_;
   ReleaserPins pins_;
   Channel::Handshake handshake_;
-  std::optional<Channel> channel_;  // until the first failure
+  std::optional<Channel> channel_;  // empty after the first failure
   FrameTimeout timeout_;
 };
 

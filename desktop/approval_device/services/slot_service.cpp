@@ -59,22 +59,22 @@ SafeResult<> SlotService::answer(Session& session, std::uint8_t kind, ByteView p
     case ALERT_REQUEST: {
       const Ledger* ledger = releaser_.ledger();
       const bool unseen = ledger != nullptr && unseen_recovery(*ledger) != nullptr;
-      if (!recoverable && !unseen) return close();
+      if (!recoverable && !unseen) return refuse_silently();
       return serve_recovery_alert(session, releaser_, owner_key_, payload);
     }
     case REPLACEMENT_STATUS_REQUEST:
-      if (!recoverable || !material_) return close();
+      if (!recoverable || !material_) return refuse_silently();
       return serve_replacement_status(session, releaser_, material_->release, payload);
     default:
-      return close();
+      return refuse_silently();
   }
 }
 
 SafeResult<> SlotService::answer_opening(Session& session, ByteView request) {
   const auto message = Message::decode(request);
-  if (!message || !material_) return close();
+  if (!message || !material_) return refuse_silently();
   const bool recovery = message->domain.operation == Operation::recovery;
-  if (recovery && !material_->service) return close();
+  if (recovery && !material_->service) return refuse_silently();
   if (recovery && recovery_password_) {
     return serve_replacement(session, releaser_, *material_, request, clock_, identity_,
                              *recovery_password_);
@@ -99,23 +99,24 @@ bool SlotService::is_for_this_slot(const Message& message) const {
 
 SafeResult<> SlotService::answer_command(Session& session, std::uint8_t kind, ByteView payload) {
   const auto parts = split_signature(payload);
-  if (!parts) return close();
+  if (!parts) return refuse_silently();
   KORVANE_TRY(verify_command(
       owner_key_, administration_transcript(OWNER_COMMAND, session.binding(), parts->message),
       parts->signature));
   const auto message = Message::decode(parts->message);
-  if (!message || message->kind() != kind || !is_for_this_slot(*message)) return close();
+  if (!message || message->kind() != kind || !is_for_this_slot(*message)) return refuse_silently();
 
   // A command that was applied before is answered again: its first receipt may have been lost.
   const Id digest = command_digest(parts->message);
-  if (!releaser_.apply(OwnerEvent{*message, digest, clock_.unix_seconds()})) return close();
+  if (!releaser_.apply(OwnerEvent{*message, digest, clock_.unix_seconds()}))
+    return refuse_silently();
   if (kind == Revoke::KIND) {
     material_.reset();
     recovery_password_.reset();
-    if (!finish_revocation(releaser_)) return close();
+    if (!finish_revocation(releaser_)) return refuse_silently();
   }
   const Ledger* ledger = releaser_.ledger();
-  if (ledger == nullptr) return close();
+  if (ledger == nullptr) return refuse_silently();
   const CommandReceipt receipt{.command = message->domain.request,
                                .command_digest = digest,
                                .journal_head = releaser_.journal_head(),
@@ -123,7 +124,7 @@ SafeResult<> SlotService::answer_command(Session& session, std::uint8_t kind, By
                                .phase = kind == Revoke::KIND ? Phase::revoked : Phase::applied,
                                .status = Status::accepted};
   const auto bytes = Message{receipt, message->domain}.encode();
-  if (!bytes) return close();
+  if (!bytes) return refuse_silently();
   const auto signature = KORVANE_TRY(identity_.sign_receipt(
       administration_transcript(COMMAND_RECEIPT, session.binding(), *bytes)));
   ByteWriter out;

@@ -36,7 +36,7 @@ Result<std::unique_ptr<Worker>> Worker::start(system::Listener listener, Release
 
 Worker::~Worker() {
   stop_.cancel();
-  thread_.reset();  // joins it
+  thread_.reset();  // joins the thread
 }
 
 void Worker::work() {

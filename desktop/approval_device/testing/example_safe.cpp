@@ -8,10 +8,12 @@ namespace korvane::approval_device {
 
 namespace {
 
-Id follows(const Id& seed, std::string_view name) { return crypto::sha256({seed, bytes_of(name)}); }
+Id derived_id(const Id& seed, std::string_view name) {
+  return crypto::sha256({seed, bytes_of(name)});
+}
 
 SecretArray<32> secret(const Id& seed, std::string_view name) {
-  return SecretArray<32>(follows(seed, name).bytes);
+  return SecretArray<32>(derived_id(seed, name).bytes);
 }
 
 }  // namespace
@@ -22,12 +24,12 @@ ExampleSafe::ExampleSafe(const Id& seed, std::string_view password)
       folder(folder_secret.view(), std::span(seed.bytes).first<16>()),
       key(secret(seed, "key")),
       release_secret(secret(seed, "release")) {
-  record = {
-      .slot = {1, LOCAL_SERVICE, follows(seed, "safe"), follows(seed, "slot"),
-               follows(seed, "ledger")},
-      .record = {1, follows(seed, "incarnation"), follows(seed, "manifest"), follows(seed, "root")},
-      .record_id = follows(seed, "record"),
-      .salt = follows(seed, "salt")};
+  record = {.slot = {1, LOCAL_SERVICE, derived_id(seed, "safe"), derived_id(seed, "slot"),
+                     derived_id(seed, "ledger")},
+            .record = {1, derived_id(seed, "incarnation"), derived_id(seed, "manifest"),
+                       derived_id(seed, "root")},
+            .record_id = derived_id(seed, "record"),
+            .salt = derived_id(seed, "salt")};
   const ClientCredential own = must(credential(password));
   verifier = own.enrollment_verifier();
   wrapped = must(own.wrap(RecordContext::of(record), release_secret.view(), key.view()));
@@ -37,7 +39,7 @@ EnrollmentRequest ExampleSafe::enrollment(const Id& releaser, std::uint64_t allo
                                           std::uint64_t now) const {
   return {.material = {verifier.clone(), folder.public_key(), release_secret.clone(), record},
           .releaser = releaser,
-          .request = follows(record.record_id, "request"),
+          .request = derived_id(record.record_id, "request"),
           .allowance = allowance,
           .expires = now + 60};
 }

@@ -40,7 +40,7 @@ void Relay::accept() {
     pumps_.emplace_back([&, connection] { pump(to_client, to_device, {connection, true, 0}); });
     pumps_.emplace_back([&, connection] { pump(to_device, to_client, {connection, false, 0}); });
   }
-  pumps_.clear();  // waits for them
+  pumps_.clear();  // waits for their threads
 }
 
 void Relay::pump(const system::Stream& from, const system::Stream& to, Seen seen) {

@@ -41,7 +41,7 @@ const std::vector<Bytes>& messages() {
 
 }  // namespace
 
-// What is accepted encodes to the same bytes.
+// Whatever a decoder accepts must encode to the same bytes.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   if (size == 0) return 0;
   const ByteView bytes(data + 1, size - 1);
