@@ -22,7 +22,7 @@ constexpr Id DOMAIN = [] {
   return id;
 }();
 
-CommandResult<Material> restored(const prompts::Screen& screen) {
+CommandResult<Material> restore_material(const prompts::Screen& screen) {
   auto words = KORVANE_TRY(prompts::ask_owner_words(screen, TITLE));
   if (!words) return std::nullopt;
   auto material = WalletMaterial::restore(DOMAIN, 0, *std::move(words));
@@ -62,7 +62,7 @@ CommandResult<std::optional<SecretArray<32>>> ask_owner_phrase(const prompts::Sc
   if (pressed == 0U) {
     material = KORVANE_TRY(or_error(WalletMaterial::generate(DOMAIN, 0), owner_unavailable()));
   } else if (pressed == 1U) {
-    material = KORVANE_TRY(restored(screen));
+    material = KORVANE_TRY(restore_material(screen));
   }
   if (!material) return std::nullopt;
   if (!has_owner) {

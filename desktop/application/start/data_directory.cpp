@@ -19,7 +19,7 @@ std::optional<platform::Path> data_directory() {
   platform::Path parent = variable("XDG_DATA_HOME");
   if (!parent.is_absolute()) parent = variable("HOME") / ".local" / "share";
   if (!parent.is_absolute()) return std::nullopt;
-  std::error_code ignored;  // the next step fails then
+  std::error_code ignored;  // if this fails, so does the next step
   std::filesystem::create_directories(parent, ignored);
   if (const auto real = system::real_path(parent)) parent = *real;
   const platform::Path directory = parent / platform::APPLICATION_IDENTIFIER;

@@ -17,7 +17,7 @@ class Mining {
     platform::Dialogs& dialogs;
     const user_messages::LocalMessages& messages;
     const Clock& clock;
-    Id node_digest;  // of the node's program that belongs to this build
+    Id node_digest;  // SHA-256 of the node program of this build
   };
   explicit Mining(const Services& services);
 

@@ -27,7 +27,7 @@ class Network {
   const Result<std::optional<launch_config::LaunchConfig>> launch_;
   const wallet::InstalledChain chain_;
   wallet::NodeLookup node_lookup_;
-  Application* application_ = nullptr;  // set before anything runs
+  Application* application_ = nullptr;  // set before the application runs
   wallet::ShortDirectory short_addresses_;
 };
 

@@ -52,7 +52,7 @@ void Router::cancel() {
   listeners_.clear();
 }
 
-bool Router::is_heard(const std::string& event) const {
+bool Router::has_listener(const std::string& event) const {
   const std::lock_guard held(mutex_);
   return listeners_.contains(event);
 }

@@ -17,7 +17,7 @@ class Updates {
     Network& network;
     Wallet& wallet;
     Mining& mining;
-    Id node_digest;  // of the node's program that belongs to this build
+    Id node_digest;  // SHA-256 of the node program of this build
     platform::MainLoop& loop;
   };
   explicit Updates(Services services);
@@ -30,7 +30,7 @@ class Updates {
   void page_shown();
 
   const Services services_;
-  Application* application_ = nullptr;  // set before anything runs
+  Application* application_ = nullptr;  // set before the application runs
   updates::DesktopUpdater updater_;
 };
 

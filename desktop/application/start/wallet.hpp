@@ -32,7 +32,7 @@ class Wallet {
 
  private:
   wallet::UpdateHold hold_;
-  Application* application_ = nullptr;  // set before anything runs
+  Application* application_ = nullptr;  // set before the application runs
   wallet::Worker worker_;
 };
 

@@ -31,7 +31,7 @@ class RunningApplication : public testing::Test {
       };
     };
     application::Steps& steps = korvane->steps();
-    steps.gives_way = [this] { return replaced; };
+    steps.must_give_way = [this] { return replaced; };
     steps.start_updater = good("updater");
     steps.start_idle_timer = good("idle timer");
     steps.start_wallet_sync = good("wallet sync");
@@ -119,7 +119,7 @@ TEST_F(RunningApplication, StartsLocksAndEndsInOrder) {
   events.press_lock_shortcut();
   EXPECT_EQ(take(), (Names{"lock wallet", "clear owner", "lock wallet", "clear owner"}));
 
-  // A command that runs until it is told to end does not hold up the end.
+  // A command that runs until it is cancelled does not delay the end of the application.
   auto answer = send("wallet_lock");
   begun.get_future().wait();
   loop.run([this] { window.host().close_requested(); });

@@ -42,7 +42,7 @@ TEST(Assets, AnswerEachAddressWithItsFileOrThePage) {
   }
   EXPECT_EQ(assets.get("/wallet"), std::nullopt);
 
-  files[2].size = 5;  // does not fit what is packed
+  files[2].size = 5;  // not the size of the packed file
   EXPECT_EQ(assets.get("/assets/a-b.js"), std::nullopt);
   EXPECT_EQ(Assets({}).serve("/"), std::nullopt);
 }
