@@ -17,7 +17,7 @@ using system::IpAddress;
 using system::PrivateDirectory;
 using system::SocketAddress;
 
-constexpr std::size_t SMALL = 16'384;
+constexpr std::size_t MOST_SMALL_FILE = 16'384;
 constexpr std::size_t MOST_PROFILE = 2'097'152;
 static_assert(MOST_GENESIS_BYTES >= ledger::Genesis::MOST_BYTES);
 constexpr std::size_t MOST_SIGNED_START = 4096;
@@ -40,7 +40,7 @@ Result<T> need(std::optional<T> value) {
   return *std::move(value);
 }
 
-// Without a digest the file is taken as it is.
+// Reads a file and checks its digest, if one is given.
 Result<Bytes> read_verified(const PrivateDirectory& folder, const char* name, std::size_t most,
                             const std::optional<Id>& digest) {
   const auto file =
@@ -148,9 +148,9 @@ struct Manifest {
 
 Result<Manifest> read_manifest(const PrivateDirectory& folder, const ApprovedLaunch& approved) {
   const Bytes bytes =
-      KORVANE_TRY(read_verified(folder, "launch-digests.json", SMALL, approved.digest));
+      KORVANE_TRY(read_verified(folder, "launch-digests.json", MOST_SMALL_FILE, approved.digest));
   Manifest manifest;
-  const JsonValue json = KORVANE_TRY(parse_json_replacing(bytes, SMALL, "files"));
+  const JsonValue json = KORVANE_TRY(parse_json_replacing(bytes, MOST_SMALL_FILE, "files"));
   auto fields = KORVANE_TRY(JsonFields::of_object(json));
   const std::uint64_t version = KORVANE_TRY(fields.u64("version"));
   KORVANE_TRY(require(version == 2));
@@ -178,7 +178,7 @@ Result<std::variant<PublicWallet, LocalWallet>> read_wallet(const PrivateDirecto
                                                             const Manifest& manifest,
                                                             const ApprovedLaunch& approved) {
   const JsonValue json =
-      KORVANE_TRY(read_listed_json(folder, manifest.files, "wallet-origins.json", SMALL));
+      KORVANE_TRY(read_listed_json(folder, manifest.files, "wallet-origins.json", MOST_SMALL_FILE));
   auto fields = KORVANE_TRY(JsonFields::of_object(json));
   const Id network = KORVANE_TRY(fields.hex<32>("network"));
   const Id genesis = KORVANE_TRY(fields.hex<32>("genesis"));
@@ -194,7 +194,8 @@ Result<std::variant<PublicWallet, LocalWallet>> read_wallet(const PrivateDirecto
     wallet.services[i] = KORVANE_TRY(parse_local_origin(origins[i]));
   }
   KORVANE_TRY(require(distinct(wallet.services, std::identity())));
-  wallet.root_certificate = KORVANE_TRY(read_listed(folder, manifest.files, CERTIFICATE, SMALL));
+  wallet.root_certificate =
+      KORVANE_TRY(read_listed(folder, manifest.files, CERTIFICATE, MOST_SMALL_FILE));
   return wallet;
 }
 
