@@ -27,7 +27,7 @@ std::string text_of(const Typed& typed) {
 
 class Prompts : public testing::Test {
  protected:
-  // The user does these one after the other, and cancels then.
+  // Sets what the user does in the next panels, in this order. Afterwards the user cancels.
   void script(std::deque<Deed> deeds) {
     deeds_ = std::move(deeds);
     seen.clear();
@@ -61,7 +61,7 @@ TEST(PasswordRules, AreJudgedOneByOne) {
   const struct {
     std::string entry, expected;
     bool for_vault;
-    std::string kept;  // long enough, not too long, basics, matches, format, strong
+    std::string kept;  // results for: long enough, not too long, basics, matches, format, strong
   } cases[] = {
       {"", "", true, "010010"},
       {GOOD, GOOD, true, "111111"},
@@ -83,7 +83,7 @@ TEST(PasswordRules, AreJudgedOneByOne) {
       found += check ? '1' : '0';
     }
     EXPECT_EQ(found, kept) << entry.substr(0, 30);
-    EXPECT_EQ(checks.all(), kept == "111111");
+    EXPECT_EQ(checks.all_passed(), kept == "111111");
   }
 }
 
@@ -148,7 +148,7 @@ TEST_F(Prompts, LetTheUserProveThatHeHasWrittenDownHisWords) {
   EXPECT_EQ(seen.size(), 1u) << "he is not asked for words that he has not seen";
   EXPECT_EQ(text_of(backup("only three words")), "NATIVE_PASSWORD_UNAVAILABLE");
 
-  // The time counts from the first word that is shown.
+  // The five minutes begin when the words are shown.
   on_sight = [&] { clock.advance(std::chrono::minutes(3)); };
   script({{}, {{"xxx", "aaa", "bbb"}}});
   EXPECT_EQ(text_of(backup(all)), "nothing");
@@ -180,7 +180,7 @@ TEST_F(Prompts, KeepTwentyFourWordsUntilTheyBelongTogether) {
             {{typed + std::string(512, ' ')}},
             {{"abandon abandom " + typed.substr(18)}},
             {{most + "zoo"}},
-            {{"Abandon ABANDON" + typed.substr(16)}}});  // as telephones write it
+            {{"Abandon ABANDON" + typed.substr(16)}}});  // phones add capital letters
     EXPECT_EQ(text_of(ask(owner)), joined);
     const std::string title = "Restore wallet: ", all = title + "Enter all 24 recovery words.";
     seen.erase(seen.begin());
