@@ -92,7 +92,7 @@ std::string describe(const RelationInForce& relation, const ConstraintSystem& sy
 }
 
 std::string source_file(WorkerPool& pool) {
-  std::string relations, frozen, salted;
+  std::string relations, unsalted, salted;
   const auto append = [](std::string& keys, const Key& key) {
     keys += fmt::format("        BuiltInKey{{\"{}\",\n                   \"{}\"}},\n", key.hex,
                         key.sha256);
@@ -103,7 +103,7 @@ std::string source_file(WorkerPool& pool) {
     const stark::VerifyingKey plain =
         stark::set_up(config.scheme, *system.relation).value().verifying;
     const Key key(KeyRecord::write(relation, plain));
-    append(frozen, key);
+    append(unsalted, key);
     if (!relations.empty()) relations += ",\n";
     relations += describe(relation, system, plain, key);
 
@@ -129,14 +129,14 @@ std::string source_file(WorkerPool& pool) {
                                            relations);
   return fmt::format(R"__(// Written by korvane-proving-keys.
 // clang-format off
-#include "chain/proofs/profile/keys/frozen_keys.hpp"
+#include "chain/proofs/profile/keys/verifying_keys.hpp"
 
 namespace korvane::proofs {{
 
 const BuiltInKeys BUILT_IN_KEYS{{
     .manifest = R"json({})json",
     .manifest_sha256 = "{}",
-    .frozen = {{
+    .unsalted = {{
 {}    }},
     .salted = {{
 {}    }},
@@ -144,7 +144,7 @@ const BuiltInKeys BUILT_IN_KEYS{{
 
 }}  // namespace korvane::proofs
 )__",
-                     manifest, to_hex(crypto::sha256(bytes_of(manifest))), frozen, salted);
+                     manifest, to_hex(crypto::sha256(bytes_of(manifest))), unsalted, salted);
 }
 
 int run(std::string_view file, bool only_check) {

@@ -30,7 +30,7 @@ struct SettlementCheck {
   SettlementInputs inputs;
   Bytes proof;
 
-  // The caller holds a permit of the verification executor.
+  // The caller holds a verification permit.
   proofs::VerificationResult verify_admitted(const proofs::BlockVerifier& verifier) const {
     return verifier.verify_settlement(inputs.with(proof));
   }

@@ -86,7 +86,7 @@ std::vector<proofs::Note> BlockMaker::spendable(const Engine& engine) {
                         chain.notes()[*own.position] == commitment;
     const Digest nullifier = proofs::Hasher::nullifier(spending_key(), own.note.rho);
     if (exists && own.note.unlock_height <= chain.height() &&
-        own.note.value >= 3 * proofs::MIN_PACKAGE_DEPOSIT + base_fee(chain.height()) &&
+        own.note.value >= 3 * proofs::LEAST_NATIVE_OUTPUT + base_fee(chain.height()) &&
         !chain.spent(nullifier.to_bytes())) {
       notes.push_back(own.note);
     }
@@ -105,11 +105,11 @@ Result<BlockMaker::Payment> BlockMaker::pay(const Engine& engine,
   std::uint32_t used = 0;
   const auto next_random = [&] { return random(head.tip.id, number, used++); };
 
-  proofs::AccWitness witness{.slot = {},
-                             .d_ct = {},
-                             .anchor_height = height,
-                             .base_fee = base_fee(height),
-                             .anchor_path = head.snapshots.anchors().path(height)};
+  proofs::TransactionWitness witness{.slot = {},
+                                     .ciphertext_digest = {},
+                                     .anchor_height = height,
+                                     .base_fee = base_fee(height),
+                                     .anchor_path = head.snapshots.anchors().path(height)};
   proofs::SlotWitness& slot = witness.slot;
   slot.anchor = head.tree.root();
   for (std::size_t i = 0; i < 2; ++i) {
@@ -205,7 +205,7 @@ Result<Body> BlockMaker::compose(const Engine& engine, Draft draft) {
 
   const auto economics = KORVANE_TRY(
       engine.state().economics.prepare(height, mode_of(height), *rules.fund_allocation));
-  proofs::FixedSettlementWitness witness;
+  proofs::SettlementWitness witness;
   witness.plan = plan_from_allocation(economics.allocation);
   witness.network = rules.network_id;
   BodyParts parts;

@@ -10,8 +10,9 @@ std::array<Field, LIMBS> limbs(std::uint64_t number) {
 
 std::array<Field, ASSET_LIMBS> byte_limbs(std::span<const std::uint8_t, 32> bytes) {
   std::array<Field, ASSET_LIMBS> result;
-  for (std::size_t i = 0; i < ASSET_LIMBS; ++i)
+  for (std::size_t i = 0; i < ASSET_LIMBS; ++i) {
     result[i] = Field(bytes[2 * i] + 256u * bytes[2 * i + 1]);
+  }
   return result;
 }
 

@@ -71,7 +71,7 @@ Digest Hasher::owner(const Digest& nk) { return Sponge(TAG_OWNER, 1, nk.elements
 Digest Hasher::note_cm(const Note& note) { return sponge(TAG_NOTE, note.blocks()); }
 
 Digest Hasher::nullifier(const Digest& nk, const Digest& rho) {
-  return Sponge(TAG_NF, 2, nk.elements).absorb(rho.elements).digest();
+  return Sponge(TAG_NULLIFIER, 2, nk.elements).absorb(rho.elements).digest();
 }
 
 Digest Hasher::output_rho(const Digest& nf0, const Digest& nf1, std::size_t output) {
@@ -97,12 +97,12 @@ Digest Hasher::anchor_entry(const Digest& root, std::uint64_t height, std::uint6
 }
 
 Block Hasher::reward_rho_block(std::uint64_t height, std::size_t index) {
-  KORVANE_REQUIRE(index < MAX_REWARD_NOTES, "assertion failed: index < 5");
+  KORVANE_REQUIRE(index < MOST_REWARD_NOTES, "assertion failed: index < 5");
   return two_numbers(height, index);
 }
 
 Digest Hasher::reward_rho(std::uint64_t height, std::size_t index) {
-  return Sponge(TAG_MINER_RHO, 1, reward_rho_block(height, index)).digest();
+  return Sponge(TAG_REWARD_RHO, 1, reward_rho_block(height, index)).digest();
 }
 
 Digest Hasher::merkle_root(const Digest& leaf, std::span<const PathStep> path) {

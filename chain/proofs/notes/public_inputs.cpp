@@ -4,8 +4,8 @@
 
 namespace korvane::proofs {
 
-std::array<Field, NUM_PUBLIC> PublicInputs::to_vec() const {
-  std::array<Field, NUM_PUBLIC> result;
+std::array<Field, PUBLIC_INPUTS_LEN> PublicInputs::elements() const {
+  std::array<Field, PUBLIC_INPUTS_LEN> result;
   auto end = result.begin();
   for (const Digest& digest : {nf[0], nf[1], cm_out[0], cm_out[1], cm_out[2], anchor, fee_commit}) {
     end = std::ranges::copy(digest.elements, end).out;
@@ -13,18 +13,18 @@ std::array<Field, NUM_PUBLIC> PublicInputs::to_vec() const {
   return result;
 }
 
-std::array<Field, SET_LEN> PublicInputs::set_element(const Id& ciphertext_digest) const {
+std::array<Field, CONTENT_HASH_LEN> PublicInputs::content_hash(const Id& ciphertext_digest) const {
   const auto ciphertexts = byte_limbs(ciphertext_digest.bytes);
   Block first{}, rest{};
   std::copy_n(ciphertexts.begin(), first.size(), first.begin());
   std::copy(ciphertexts.begin() + first.size(), ciphertexts.end(), rest.begin());
 
-  Sponge sponge(TAG_SET, 7, nf[0].elements);
+  Sponge sponge(TAG_CONTENT, 7, nf[0].elements);
   sponge.absorb(nf[1].elements);
   for (const Digest& cm : cm_out) sponge.absorb(cm.elements);
   sponge.absorb(first).absorb(rest);
 
-  std::array<Field, SET_LEN> result;
+  std::array<Field, CONTENT_HASH_LEN> result;
   auto end = std::ranges::copy(sponge.digest().elements, result.begin()).out;
   while (end != result.end()) {
     sponge.absorb(Block{});
@@ -38,7 +38,7 @@ TransactionStatement statement_for(const std::array<Digest, 2>& nf, const std::a
                                    const Digest& root, std::uint64_t snapshot_height) {
   const PublicInputs inputs{nf, cm, {}, fee_commit};
   TransactionStatement statement;
-  auto end = std::ranges::copy(inputs.set_element(ciphertext_digest), statement.begin()).out;
+  auto end = std::ranges::copy(inputs.content_hash(ciphertext_digest), statement.begin()).out;
   end = std::ranges::copy(fee_commit.elements, end).out;
   *end++ = Field(1);
   end = std::ranges::copy(root.elements, end).out;

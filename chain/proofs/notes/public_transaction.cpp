@@ -89,12 +89,12 @@ Id PublicTransaction::ciphertext_digest(const ProofContext& context) const {
   return PUBLIC_DATA.hash({header.view(), encode()});
 }
 
-std::expected<void, CodecError> PublicTransaction::bind_witness(AccWitness& witness,
+std::expected<void, CodecError> PublicTransaction::bind_witness(TransactionWitness& witness,
                                                                 const ProofContext& context) const {
   if (nf[0] == nf[1]) return std::unexpected(CodecError::duplicate_nullifier);
   const PublicInputs inputs = witness.slot.public_inputs();
   if (inputs.nf != nf || inputs.cm_out != cm) return std::unexpected(CodecError::witness_mismatch);
-  witness.d_ct = ciphertext_digest(context);
+  witness.ciphertext_digest = ciphertext_digest(context);
   return {};
 }
 

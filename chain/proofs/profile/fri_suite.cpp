@@ -223,7 +223,7 @@ PermConfig permutation_of(SuiteIdV1 id) {
           .field = suite.field};
 }
 
-std::expected<NativeFriParams, FriInputError> NativeFriParams::try_from_native(
+std::expected<NativeFriParams, FriInputError> NativeFriParams::checked(
     SuiteField field, const NativeFriParams& given) {
   using enum FriInputError::Kind;
   const auto refuse = [](FriInputError::Kind kind, std::string_view name = {}) {
@@ -248,7 +248,7 @@ std::expected<NativeFriParams, FriInputError> NativeFriParams::try_from_native(
   return given;
 }
 
-std::expected<FriVerifierParams, FriVerifierParamsError> FriVerifierParams::try_with_mmcs_and_batch(
+std::expected<FriVerifierParams, FriVerifierParamsError> FriVerifierParams::checked(
     const FriVerifierParams& given) {
   using enum FriVerifierParamsError::Kind;
   if (given.num_queries == 0) return std::unexpected(FriVerifierParamsError{zero_queries});
@@ -271,27 +271,26 @@ std::expected<FriVerifierParams, FriVerifierParamsError> FriVerifierParams::try_
 namespace {
 
 std::expected<NativeFriParams, FriInputError> native_params(const FriConfigV1& descriptor) {
-  return NativeFriParams::try_from_native(spec(descriptor.suite).field,
-                                          {.log_blowup = descriptor.log_blowup,
-                                           .log_final_poly_len = descriptor.log_final_poly_len,
-                                           .max_log_arity = descriptor.max_log_arity,
-                                           .num_queries = descriptor.num_queries,
-                                           .batch_pow_bits = descriptor.batch_pow_bits,
-                                           .commit_pow_bits = descriptor.commit_pow_bits,
-                                           .query_pow_bits = descriptor.query_pow_bits});
+  return NativeFriParams::checked(spec(descriptor.suite).field,
+                                  {.log_blowup = descriptor.log_blowup,
+                                   .log_final_poly_len = descriptor.log_final_poly_len,
+                                   .max_log_arity = descriptor.max_log_arity,
+                                   .num_queries = descriptor.num_queries,
+                                   .batch_pow_bits = descriptor.batch_pow_bits,
+                                   .commit_pow_bits = descriptor.commit_pow_bits,
+                                   .query_pow_bits = descriptor.query_pow_bits});
 }
 
 std::expected<FriVerifierParams, FriVerifierParamsError> verifier_params(
     const FriConfigV1& descriptor) {
-  return FriVerifierParams::try_with_mmcs_and_batch(
-      {.permutation = permutation_of(descriptor.suite),
-       .log_blowup = descriptor.log_blowup,
-       .log_final_poly_len = descriptor.log_final_poly_len,
-       .max_log_arity = descriptor.max_log_arity,
-       .batch_pow_bits = descriptor.batch_pow_bits,
-       .commit_pow_bits = descriptor.commit_pow_bits,
-       .query_pow_bits = descriptor.query_pow_bits,
-       .num_queries = descriptor.num_queries});
+  return FriVerifierParams::checked({.permutation = permutation_of(descriptor.suite),
+                                     .log_blowup = descriptor.log_blowup,
+                                     .log_final_poly_len = descriptor.log_final_poly_len,
+                                     .max_log_arity = descriptor.max_log_arity,
+                                     .batch_pow_bits = descriptor.batch_pow_bits,
+                                     .commit_pow_bits = descriptor.commit_pow_bits,
+                                     .query_pow_bits = descriptor.query_pow_bits,
+                                     .num_queries = descriptor.num_queries});
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ Id Profile::id() const {
 std::array<std::uint8_t, stark::ShakeLeafHash::HEADER_BYTES> input_leaf_header(const Id& profile) {
   ByteWriter writer(stark::ShakeLeafHash::HEADER_BYTES);
   writer.text("PELMIRA-NATIVE-INPUT-LEAF").u8(0).u16(1);
-  writer.u8(1);  // committed columns
+  writer.u8(1);  // the kind of leaf: a row of committed columns
   writer.u32(stark::Field::ORDER).u8(Profile::SALT_ELEMENTS).u8(stark::Digest::ELEMENTS);
   writer.u8(1);  // how squeezed words become elements
   writer.bytes(profile);

@@ -15,7 +15,7 @@ Result<Bytes> unhex(std::string_view text) {
 }  // namespace
 
 Result<IssuanceVerifier> IssuanceVerifier::create(WorkerPool& pool, const BuiltInKeys& keys) {
-  const BuiltInKey& built_in = keys.frozen.back();
+  const BuiltInKey& built_in = keys.unsalted.back();
   const Bytes record = KORVANE_TRY(unhex(built_in.hex));
   if (record.size() != KeyRecord::BYTES) return fail("issuance trusted key authentication");
   const Bytes digest = KORVANE_TRY(unhex(built_in.sha256));
@@ -26,7 +26,7 @@ Result<IssuanceVerifier> IssuanceVerifier::create(WorkerPool& pool, const BuiltI
   }
   auto key = read.key();
   if (!key) return fail("issuance key field encoding");
-  return IssuanceVerifier(KORVANE_TRY(FrozenRelation::create(
+  return IssuanceVerifier(KORVANE_TRY(UnsaltedRelation::create(
       ISSUANCE_IN_FORCE, *std::move(key), "issuance trusted AIR dimensions", pool)));
 }
 

@@ -21,8 +21,8 @@ std::string_view rejection(Relation relation) {
 
 }  // namespace
 
-std::string text(const NativeVerificationFailure& failure) {
-  if (const auto* preparation = std::get_if<Preparation>(&failure)) return preparation->message;
+std::string text(const VerificationFailure& failure) {
+  if (const auto* preparation = std::get_if<NotChecked>(&failure)) return preparation->message;
   return std::string(rejection(std::get<Rejected>(failure).relation));
 }
 
@@ -41,14 +41,14 @@ Failure Failure::from_native_verifier(Relation rejected) {
           .category = Class::proof_rejected};
 }
 
-Failure Failure::from(const NativeVerificationFailure& failure) {
+Failure Failure::from(const VerificationFailure& failure) {
   if (const auto* rejected = std::get_if<Rejected>(&failure)) {
     return from_native_verifier(rejected->relation);
   }
-  const Preparation& preparation = std::get<Preparation>(failure);
+  const NotChecked& preparation = std::get<NotChecked>(failure);
   return {.message = preparation.message,
-          .detail = preparation.kind == NativePreparation::structure ? Detail::malformed
-                                                                     : Detail::context,
+          .detail =
+              preparation.kind == NotCheckedReason::structure ? Detail::malformed : Detail::context,
           .category = Class::not_checked};
 }
 

@@ -52,15 +52,15 @@ void IssuanceAir::constrain(Builder& builder) const {
   auto to_next_row = builder.when(builder.is_transition() * continuing);
 
   stark::constrain_permutation(builder, row.first(stark::PERMUTATION_COLUMNS));
-  for (std::size_t c = OWNER; c < CARRY; ++c) to_next_row.assert_eq(next[c], row[c]);
+  for (std::size_t c = OWNER; c < SUM_CARRY; ++c) to_next_row.assert_eq(next[c], row[c]);
   for (std::size_t i = 0; i < ASSET_LIMBS; ++i) {
     in_note.assert_eq(row[ASSET + i], builder.public_value(PUBLIC_ASSET + i));
-    builder.assert_eq(row[CONTEXT + i], builder.public_value(PUBLIC_BINDING + i));
+    builder.assert_eq(row[BINDING + i], builder.public_value(PUBLIC_BINDING + i));
   }
   for (std::size_t k = 0; k < LIMBS; ++k) in_note.assert_zero(row[UNLOCK + k]);
 
   for (std::size_t lane = 0; lane < RANGE_LANES; ++lane) {
-    const auto bits = row.subspan(BITS + lane * LIMB_BITS, LIMB_BITS);
+    const auto bits = row.subspan(CHECKED_BITS + lane * LIMB_BITS, LIMB_BITS);
     for (const Expr& bit : bits) builder.assert_bool(bit);
     Expr checked = Expr(Field());
     for (std::size_t stage = 0; stage < STAGES; ++stage) {
@@ -84,25 +84,25 @@ void IssuanceAir::constrain(Builder& builder) const {
     }
   }
   for (std::size_t i = stark::HASH_RATE; i < stark::HASH_WIDTH; ++i) {
-    to_next_row.assert_eq(next[i], row[P2_OUT + i]);
+    to_next_row.assert_eq(next[i], row[HASH_OUTPUT + i]);
   }
 
-  const auto carries = row.subspan(CARRY, LIMBS - 1);
+  const auto carries = row.subspan(SUM_CARRY, LIMBS - 1);
   const Expr& last = fixed[PRE_LAST];
   for (std::size_t k = 0; k < LIMBS; ++k) {
     if (k < LIMBS - 1) builder.assert_bool(carries[k]);
-    in_note.assert_eq(row[BEFORE + k] + row[VALUE + k] + carry_into(k, carries),
-                      row[AFTER + k] + carry_into(k + 1, carries) * LIMB_BASE);
-    builder.when(fixed[PRE_FIRST]).assert_zero(row[BEFORE + k]);
+    in_note.assert_eq(row[SUM_BEFORE + k] + row[VALUE + k] + carry_into(k, carries),
+                      row[SUM_AFTER + k] + carry_into(k + 1, carries) * LIMB_BASE);
+    builder.when(fixed[PRE_FIRST]).assert_zero(row[SUM_BEFORE + k]);
     builder.when(builder.is_transition() * (stages[4] - last))
-        .assert_eq(next[BEFORE + k], row[AFTER + k]);
-    builder.when(last).assert_eq(row[AFTER + k], builder.public_value(PUBLIC_SUPPLY + k));
+        .assert_eq(next[SUM_BEFORE + k], row[SUM_AFTER + k]);
+    builder.when(last).assert_eq(row[SUM_AFTER + k], builder.public_value(PUBLIC_SUPPLY + k));
   }
 
   for (std::size_t note = 0; note < note_count_; ++note) {
     auto ending = builder.when(fixed[PRE_NOTE + note]);
     for (std::size_t i = 0; i < ELEMENTS; ++i) {
-      ending.assert_eq(row[P2_OUT + i],
+      ending.assert_eq(row[HASH_OUTPUT + i],
                        builder.public_value(PUBLIC_COMMITMENTS + note * ELEMENTS + i));
     }
   }

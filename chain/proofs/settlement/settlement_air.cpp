@@ -32,7 +32,7 @@ class SettlementConstraints {
   void assert_all() {
     stark::constrain_permutation(builder_, row_.first(stark::PERMUTATION_COLUMNS));
     fee_commitments();
-    number(FEE, RANGE_BITS);
+    number(FEE, FEE_BITS);
     number(IMMEDIATE_AMOUNT, IMMEDIATE_BITS);
     number(NOTE_AMOUNT, NOTE_BITS);
     number(UNLOCK, UNLOCK_BITS);
@@ -42,7 +42,7 @@ class SettlementConstraints {
     builder_.assert_eq(builder_.public_value(reward_mode_offset(capacity_) + 1),
                        mode_ * Field(note_count(RewardMode::holder) - 1) + ONE);
     for (std::size_t i = 0; i < ASSET_LIMBS; ++i) builder_.assert_zero(row_[ASSET + i]);
-    for (std::size_t note = 0; note < MAX_REWARD_NOTES; ++note) reward(note);
+    for (std::size_t note = 0; note < MOST_REWARD_NOTES; ++note) reward(note);
   }
 
  private:
@@ -67,7 +67,7 @@ class SettlementConstraints {
   void digest_is_public(const Expr& filter, std::size_t offset) {
     auto selected = builder_.when(filter);
     for (std::size_t i = 0; i < ELEMENTS; ++i) {
-      selected.assert_eq(row_[P2_OUT + i], builder_.public_value(offset + i));
+      selected.assert_eq(row_[HASH_OUTPUT + i], builder_.public_value(offset + i));
     }
   }
 
@@ -138,17 +138,18 @@ class SettlementConstraints {
       for (std::size_t i = 0; i < stark::HASH_RATE; ++i) {
         active.assert_eq(row_[i], hashed(note, stage, i));
       }
-      if (stage == 0) first_capacity(active, TAG_MINER_RHO, 1);
+      if (stage == 0) first_capacity(active, TAG_REWARD_RHO, 1);
       if (stage == 1) first_capacity(active, TAG_NOTE, REWARD_ROWS - 1);
       if (stage != 0 && !is_last) {
         auto to_next = builder_.when(builder_.is_transition() * selected);
         for (std::size_t i = stark::HASH_RATE; i < stark::HASH_WIDTH; ++i) {
-          to_next.assert_eq(next_[i], row_[P2_OUT + i]);
+          to_next.assert_eq(next_[i], row_[HASH_OUTPUT + i]);
         }
       }
       if (stage == 0) {
-        for (std::size_t i = 0; i < ELEMENTS; ++i)
-          active.assert_eq(row_[P2_OUT + i], row_[RHO + i]);
+        for (std::size_t i = 0; i < ELEMENTS; ++i) {
+          active.assert_eq(row_[HASH_OUTPUT + i], row_[RHO + i]);
+        }
       }
       if (is_last) digest_is_public(selected, commitment);
       for (std::size_t i = 0; i < stark::HASH_WIDTH; ++i) inactive.assert_zero(row_[i]);
@@ -188,12 +189,12 @@ class SettlementConstraints {
 SettlementAir::SettlementAir(std::size_t capacity, std::size_t min_height) : capacity_(capacity) {
   KORVANE_REQUIRE(capacity > 0, "assertion failed: capacity > 0");
   KORVANE_REQUIRE(std::has_single_bit(min_height), "assertion failed: height.is_power_of_two()");
-  height_ = std::max(std::bit_ceil(capacity + MAX_REWARD_NOTES * REWARD_ROWS), min_height);
+  height_ = std::max(std::bit_ceil(capacity + MOST_REWARD_NOTES * REWARD_ROWS), min_height);
 }
 
 std::size_t SettlementAir::width() const { return MAIN_WIDTH; }
 std::size_t SettlementAir::preprocessed_width() const { return PRE_SLOTS + capacity_; }
-std::size_t SettlementAir::num_public_values() const { return public_len(capacity_); }
+std::size_t SettlementAir::num_public_values() const { return settlement_statement_len(capacity_); }
 
 stark::Matrix SettlementAir::preprocessed_trace() const {
   stark::Matrix trace(height_, preprocessed_width());
@@ -203,7 +204,7 @@ stark::Matrix SettlementAir::preprocessed_trace() const {
   }
   trace.row(0)[PRE_FIRST] = ONE;
   trace.row(capacity_ - 1)[PRE_LAST] = ONE;
-  for (std::size_t i = 0; i < MAX_REWARD_NOTES * REWARD_ROWS; ++i) {
+  for (std::size_t i = 0; i < MOST_REWARD_NOTES * REWARD_ROWS; ++i) {
     trace.row(capacity_ + i)[PRE_REWARD + i] = ONE;
   }
   return trace;

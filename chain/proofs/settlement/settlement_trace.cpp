@@ -47,7 +47,7 @@ void put_note(stark::Matrix& trace, std::size_t first_row, const Note& note) {
 
 }  // namespace
 
-stark::Instance SettlementAir::generate_trace(const FixedSettlementWitness& witness) const {
+stark::Instance SettlementAir::generate_trace(const SettlementWitness& witness) const {
   KORVANE_REQUIRE(witness.capacity() == capacity_, "settlement capacity");
   stark::Matrix trace(height_, MAIN_WIDTH);
 
@@ -57,7 +57,7 @@ stark::Instance SettlementAir::generate_trace(const FixedSettlementWitness& witn
     const FeeOpening& opening = witness.slots[slot].opening;
     put_permutation(row,
                     Hasher::first_input(TAG_FEE, 1, Hasher::fee_block(opening.fee, opening.blind)));
-    put_bits(row, FEE, RANGE_BITS, opening.fee);
+    put_bits(row, FEE, FEE_BITS, opening.fee);
     put(row, BLIND, opening.blind);
     const auto total = checked_add(sum, opening.fee);
     KORVANE_REQUIRE(total, "fee sum overflow");
@@ -73,7 +73,7 @@ stark::Instance SettlementAir::generate_trace(const FixedSettlementWitness& witn
     const std::size_t first_row = capacity_ + i * REWARD_ROWS;
     const Note note = witness.reward_note(i);
     put_permutation(trace.row(first_row),
-                    Hasher::first_input(TAG_MINER_RHO, 1,
+                    Hasher::first_input(TAG_REWARD_RHO, 1,
                                         Hasher::reward_rho_block(witness.plan.block_height, i)));
     const auto commitment = Hasher::sponge_trace(TAG_NOTE, note.blocks());
     for (std::size_t k = 0; k < commitment.inputs.size(); ++k) {

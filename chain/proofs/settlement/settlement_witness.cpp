@@ -9,7 +9,7 @@
 namespace korvane::proofs {
 namespace {
 
-std::vector<Digest> fee_commitments(const FixedSettlementWitness& witness) {
+std::vector<Digest> fee_commitments(const SettlementWitness& witness) {
   std::vector<Digest> result;
   result.reserve(witness.capacity());
   for (const SettlementSlot& slot : witness.slots) result.push_back(slot.commitment);
@@ -50,7 +50,7 @@ std::string text(const SettlementError& error) {
   return {};
 }
 
-std::expected<void, SettlementError> FixedSettlementWitness::check() const {
+std::expected<void, SettlementError> SettlementWitness::check() const {
   using enum SettlementError::Kind;
   const auto refuse = [](SettlementError error) { return std::unexpected(error); };
 
@@ -84,7 +84,7 @@ std::expected<void, SettlementError> FixedSettlementWitness::check() const {
   return {};
 }
 
-Note FixedSettlementWitness::reward_note(std::size_t index) const {
+Note SettlementWitness::reward_note(std::size_t index) const {
   const RewardNoteWitness& reward = rewards.at(index);
   return {reward.asset_id,
           reward.owner,
@@ -94,7 +94,7 @@ Note FixedSettlementWitness::reward_note(std::size_t index) const {
           reward.rseed};
 }
 
-std::vector<Digest> FixedSettlementWitness::reward_commitments() const {
+std::vector<Digest> SettlementWitness::reward_commitments() const {
   std::vector<Digest> result;
   for (std::size_t i = 0; i < rewards.size(); ++i) {
     result.push_back(Hasher::note_cm(reward_note(i)));
@@ -102,9 +102,9 @@ std::vector<Digest> FixedSettlementWitness::reward_commitments() const {
   return result;
 }
 
-std::vector<Field> FixedSettlementWitness::public_inputs() const {
-  auto statement = settlement_public(fee_commitments(*this), plan, network, transaction_list_digest,
-                                     reward_commitments());
+std::vector<Field> SettlementWitness::public_inputs() const {
+  auto statement = make_settlement_statement(fee_commitments(*this), plan, network,
+                                             transaction_list_digest, reward_commitments());
   KORVANE_REQUIRE(statement, "canonical reward context: " + statement.error().text);
   return *std::move(statement);
 }

@@ -21,12 +21,12 @@ void put_registers(std::span<Field> row, const Note& note, std::uint64_t before)
   put(row, ASSET, note.asset_id.limbs());
   put(row, RHO, note.rho.elements);
   put(row, RSEED, note.rseed.elements);
-  put(row, BEFORE, limbs(before));
-  put(row, AFTER, limbs(before + note.value));
+  put(row, SUM_BEFORE, limbs(before));
+  put(row, SUM_AFTER, limbs(before + note.value));
   std::uint64_t carry = 0;
   for (std::size_t k = 0; k < LIMBS - 1; ++k) {
-    carry = (row[BEFORE + k].value() + row[VALUE + k].value() + carry) >> LIMB_BITS;
-    row[CARRY + k] = Field(carry);
+    carry = (row[SUM_BEFORE + k].value() + row[VALUE + k].value() + carry) >> LIMB_BITS;
+    row[SUM_CARRY + k] = Field(carry);
   }
 }
 
@@ -48,7 +48,7 @@ stark::Instance issuance_instance(const IssuanceAir& relation, std::span<const N
         const auto column = range_column(stage, lane);
         const std::uint32_t checked = column ? row[*column].value() : 0;
         for (std::size_t i = 0; i < LIMB_BITS; ++i) {
-          row[BITS + lane * LIMB_BITS + i] = Field(checked >> i & 1);
+          row[CHECKED_BITS + lane * LIMB_BITS + i] = Field(checked >> i & 1);
         }
       }
     }
@@ -59,7 +59,7 @@ stark::Instance issuance_instance(const IssuanceAir& relation, std::span<const N
   for (; r < trace.height(); ++r) {
     stark::write_permutation({}, trace.row(r).first(stark::PERMUTATION_COLUMNS));
   }
-  for (r = 0; r < trace.height(); ++r) put(trace.row(r), CONTEXT, byte_limbs(binding.bytes));
+  for (r = 0; r < trace.height(); ++r) put(trace.row(r), BINDING, byte_limbs(binding.bytes));
 
   std::vector<Field> statement;
   const auto append = [&](std::span<const Field> part) {

@@ -1,7 +1,7 @@
 #include "chain/proofs/testing/marked_proofs.hpp"
 
 #include "chain/proofs/profile/codec/proof_frame.hpp"
-#include "chain/proofs/proving/hiding.hpp"
+#include "chain/proofs/proving/network_proofs.hpp"
 #include "chain/proofs/testing/issuance_trace.hpp"
 #include "chain/stark/prover/analysis.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
@@ -27,7 +27,7 @@ Id mark_of(std::span<const Field> statement) {
 Bytes frame_of(Relation relation, const ProofGenesis& genesis, std::span<const Field> statement,
                std::size_t bytes = 0) {
   const Id mark = mark_of(statement);
-  Bytes body(std::max(bytes, FRAME_BYTES + Id::size()) - FRAME_BYTES);
+  Bytes body(std::max(bytes, FRAME_HEADER_BYTES + Id::size()) - FRAME_HEADER_BYTES);
   std::ranges::copy(mark, body.begin());
   return encode_frame(identity_of(relation, genesis), body, maximum_frame_bytes(relation)).value();
 }
@@ -36,7 +36,7 @@ VerificationResult check(Relation relation, const ProofGenesis& genesis,
                          std::span<const Field> statement, ByteView frame) {
   const auto mark =
       parse_frame(frame, identity_of(relation, genesis), maximum_frame_bytes(relation));
-  if (!mark || mark->size() < Id::size()) return std::unexpected(hiding::frame_rejected());
+  if (!mark || mark->size() < Id::size()) return std::unexpected(network_proofs::frame_rejected());
   if (!equal(mark->first(Id::size()), mark_of(statement))) {
     return std::unexpected(Rejected{relation});
   }
@@ -46,31 +46,34 @@ VerificationResult check(Relation relation, const ProofGenesis& genesis,
 }  // namespace
 
 VerificationResult MarkedVerifier::verify_transaction(const TransactionProof& proof) const {
-  const auto statement = KORVANE_TRY(hiding::transaction_statement(genesis_.network, proof));
+  const auto statement =
+      KORVANE_TRY(network_proofs::transaction_statement(genesis_.network, proof));
   return check(Relation::transaction, genesis_, statement, proof.proof);
 }
 
 VerificationResult MarkedVerifier::verify_settlement(const SettlementProof& proof) const {
-  const auto statement = KORVANE_TRY(hiding::settlement_statement(genesis_.network, proof));
+  const auto statement = KORVANE_TRY(network_proofs::settlement_statement(genesis_.network, proof));
   return check(Relation::settlement, genesis_, statement, proof.proof);
 }
 
 VerificationResult MarkedVerifier::verify_issuance(const IssuanceDeclaration& declaration,
                                                    ByteView proof) const {
-  const auto statement = KORVANE_TRY(hiding::issuance_statement(genesis_.network, declaration));
+  const auto statement =
+      KORVANE_TRY(network_proofs::issuance_statement(genesis_.network, declaration));
   return check(Relation::issuance, genesis_, statement, proof);
 }
 
-Result<Bytes> MarkedProver::transaction(AccWitness&& witness, const PublicTransaction& transaction,
+Result<Bytes> MarkedProver::transaction(TransactionWitness&& witness,
+                                        const PublicTransaction& transaction,
                                         const ProofContext& context) const {
   const auto bound =
-      KORVANE_TRY(hiding::bind_witness(genesis_.network, witness, transaction, context));
+      KORVANE_TRY(network_proofs::bind_witness(genesis_.network, witness, transaction, context));
   return frame_of(Relation::transaction, genesis_,
                   transaction.statement(context, bound.fee, bound.root), transaction_bytes_);
 }
 
-Result<Bytes> MarkedProver::settlement(const FixedSettlementWitness& witness) const {
-  KORVANE_TRY(hiding::check_binding(genesis_.network, witness));
+Result<Bytes> MarkedProver::settlement(const SettlementWitness& witness) const {
+  KORVANE_TRY(network_proofs::check_binding(genesis_.network, witness));
   if (const auto checked = witness.check(); !checked) return fail(text(checked.error()));
   return frame_of(Relation::settlement, genesis_, witness.public_inputs());
 }

@@ -6,7 +6,7 @@ namespace korvane::proofs {
 
 SamplePayment::SamplePayment(std::uint32_t which)
     : number(which), context{.network = SAMPLE_GENESIS.network, .snapshot = {{70'005, {{4}}}}} {
-  const AccWitness paid = witness();
+  const TransactionWitness paid = witness();
   const PublicInputs inputs = paid.slot.public_inputs();
   transaction.nf = inputs.nf;
   transaction.cm = inputs.cm_out;
@@ -15,22 +15,22 @@ SamplePayment::SamplePayment(std::uint32_t which)
   root = paid.anchors_root();
 }
 
-AccWitness SamplePayment::witness() const {
-  AccWitness witness = payment_witness();
+TransactionWitness SamplePayment::witness() const {
+  TransactionWitness witness = payment_witness();
   witness.slot.inputs[0].rho = digest_from(1000 + number);
   witness.slot.fee_blind[0] = Field(number);
   plant_inputs(witness.slot);
   return witness;
 }
 
-FixedSettlementWitness sample_settlement(std::span<const SamplePayment> payments) {
+SettlementWitness sample_settlement(std::span<const SamplePayment> payments) {
   std::vector<std::uint64_t> fees(SETTLEMENT_CAPACITY);
   std::vector<SlotWitness> slots;
   for (const SamplePayment& payment : payments) {
     slots.push_back(payment.witness().slot);
     fees[slots.size() - 1] = slots.back().fee;
   }
-  FixedSettlementWitness witness = settlement_witness(fees, RewardMode::holder);
+  SettlementWitness witness = settlement_witness(fees, RewardMode::holder);
   witness.network = SAMPLE_GENESIS.network;
   for (std::size_t i = 0; i < slots.size(); ++i) {
     witness.slots[i].opening.blind = slots[i].fee_blind;
@@ -52,7 +52,8 @@ SampleIssuance::SampleIssuance() {
   }
 }
 
-Result<Bytes> SampleIssuance::prove(const hiding::Verifier& verifier, WorkerPool& pool) const {
+Result<Bytes> SampleIssuance::prove(const network_proofs::Verifier& verifier,
+                                    WorkerPool& pool) const {
   const auto& relation = verifier.bound(Relation::issuance);
   const IssuanceAir air(ISSUANCE_NOTES, relation.verifier.profile().minimum_height());
   const stark::ProvingKey setup = KORVANE_TRY(shared_setup(ISSUANCE_IN_FORCE, pool));

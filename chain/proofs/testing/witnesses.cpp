@@ -8,9 +8,10 @@ namespace {
 constexpr std::uint64_t HEIGHT = 70'000;
 constexpr std::uint64_t BASE_FEE = 339'452;
 
-AccWitness in_recent_roots(SlotWitness slot) {
-  AccWitness witness{.slot = std::move(slot), .anchor_height = HEIGHT, .base_fee = BASE_FEE};
-  for (std::uint8_t i = 0; i < 32; ++i) witness.d_ct.bytes[i] = i;
+TransactionWitness in_recent_roots(SlotWitness slot) {
+  TransactionWitness witness{
+      .slot = std::move(slot), .anchor_height = HEIGHT, .base_fee = BASE_FEE};
+  for (std::uint8_t i = 0; i < 32; ++i) witness.ciphertext_digest.bytes[i] = i;
   for (std::uint32_t level = 0; level < ANCHOR_DEPTH; ++level) {
     witness.anchor_path.push_back({digest_from(100 + level), (HEIGHT >> level & 1) != 0});
   }
@@ -50,7 +51,7 @@ AssetId issued_asset() {
   return asset;
 }
 
-AccWitness payment_witness() {
+TransactionWitness payment_witness() {
   constexpr std::uint64_t asset_atoms = std::uint64_t{1} << 40;
   constexpr std::uint64_t native_atoms = std::uint64_t{1} << 33;
   SlotWitness slot;
@@ -70,7 +71,7 @@ AccWitness payment_witness() {
   return in_recent_roots(std::move(slot));
 }
 
-AccWitness padding_witness() {
+TransactionWitness padding_witness() {
   SlotWitness slot;
   slot.anchor = digest_from(10);
   slot.fee_blind = blind();
@@ -89,8 +90,8 @@ void plant_inputs(SlotWitness& slot) {
   slot.anchor = Hasher::merkle_root(right.path[0].sibling, left.path);
 }
 
-FixedSettlementWitness settlement_witness(std::span<const std::uint64_t> fees, RewardMode mode) {
-  FixedSettlementWitness result;
+SettlementWitness settlement_witness(std::span<const std::uint64_t> fees, RewardMode mode) {
+  SettlementWitness result;
   result.plan = {.block_height = HEIGHT, .mode = mode, .allocations = {}};
   result.network.bytes.fill(0xff);
   result.transaction_list_digest.bytes[0] = 0x34;

@@ -12,7 +12,7 @@ namespace korvane::proofs {
 SlotAir::SlotAir(std::size_t min_height)
     : height_(std::max(std::bit_ceil(schedule_.rows.size()), min_height)) {
   KORVANE_REQUIRE(std::has_single_bit(min_height), "assertion failed: height.is_power_of_two()");
-  KORVANE_REQUIRE(schedule_.range.size() + LIMBS <= height_,
+  KORVANE_REQUIRE(schedule_.checked.size() + LIMBS <= height_,
                   "snapshot range schedule exceeds trace height");
 }
 
@@ -27,23 +27,23 @@ stark::Matrix SlotAir::preprocessed_trace() const {
     switch (spec.kind) {
       case RowSpec::Kind::first:
         row[SlotSchedule::PRE_TAG] = Field(spec.tag);
-        row[SlotSchedule::PRE_LEN] = Field(spec.len);
+        row[SlotSchedule::PRE_BLOCK_COUNT] = Field(spec.block_count);
         row[SlotSchedule::PRE_FIRST] = one;
-        row[SlotSchedule::PRE_ABSORB + spec.absorb] = one;
+        row[SlotSchedule::PRE_BLOCKS + spec.block] = one;
         break;
-      case RowSpec::Kind::cont:
-        row[SlotSchedule::PRE_CONT] = one;
-        row[SlotSchedule::PRE_ABSORB + spec.absorb] = one;
+      case RowSpec::Kind::later:
+        row[SlotSchedule::PRE_LATER] = one;
+        row[SlotSchedule::PRE_BLOCKS + spec.block] = one;
         break;
       case RowSpec::Kind::merkle:
         row[SlotSchedule::PRE_MERKLE] = one;
         if (spec.level == TREE_DEPTH - 1) row[SlotSchedule::PRE_ROOT + spec.input] = one;
         break;
     }
-    if (spec.out) row[schedule_.pre_out() + *spec.out] = one;
+    if (spec.digest) row[schedule_.pre_digests() + *spec.digest] = one;
   }
-  for (std::size_t k = 0; k < schedule_.range.size() + LIMBS; ++k) {
-    trace.row(k)[schedule_.pre_range() + k] = one;
+  for (std::size_t k = 0; k < schedule_.checked.size() + LIMBS; ++k) {
+    trace.row(k)[schedule_.pre_checked() + k] = one;
   }
   return trace;
 }

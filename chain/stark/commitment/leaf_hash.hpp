@@ -13,12 +13,12 @@ namespace korvane::stark {
 class LeafHash {
  public:
   virtual ~LeafHash() = default;
-  // Hashes as many rows of `width` elements as there are digests. Called on many threads at once.
+  // Hashes as many rows of `width` elements as there are digests. Must be thread-safe.
   virtual void hash(std::span<const Field> rows, std::size_t width,
                     std::span<Digest> digests) const = 0;
 };
 
-// The field's own sponge.
+// Uses the field's own hash.
 class SpongeLeafHash : public LeafHash {
  public:
   void hash(std::span<const Field> rows, std::size_t width,

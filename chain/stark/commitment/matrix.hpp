@@ -10,7 +10,7 @@
 
 namespace korvane::stark {
 
-// Wipes what it frees, and aligns for the widest vector registers.
+// An allocator that wipes what it frees, and aligns for the widest vector registers.
 template <class T>
 struct SecretAllocator {
   using value_type = T;
@@ -40,7 +40,7 @@ using SecretVector = std::vector<T, SecretAllocator<T>>;
 class Matrix {
  public:
   Matrix() = default;
-  Matrix(std::size_t height, std::size_t width)  // zeros
+  Matrix(std::size_t height, std::size_t width)  // filled with zeros
       : width_(width), elements_(height * width) {}
   Matrix(Matrix&&) = default;
   Matrix& operator=(Matrix&&) = default;

@@ -15,12 +15,12 @@ MerkleTree::MerkleTree(unsigned log_leaves, unsigned cap_height)
       nodes_((std::size_t{2} << log_leaves) - (std::size_t{1} << cap_height_)) {}
 
 void MerkleTree::build(WorkerPool& pool) {
-  constexpr std::size_t BLOCK = 1024;  // parents in one task
+  constexpr std::size_t PARENTS_PER_TASK = 1024;
   Digest* level = nodes_.data();
   for (unsigned height = log_leaves_; height > cap_height_; --height) {
     const std::size_t parents = std::size_t{1} << (height - 1);
     Digest* const above = level + 2 * parents;
-    const std::size_t block = std::min(parents, BLOCK);
+    const std::size_t block = std::min(parents, PARENTS_PER_TASK);
     pool.parallel_for(parents / block, [&](std::size_t i) {
       compress_pairs(level + 2 * i * block, block, above + i * block);
     });
@@ -56,7 +56,8 @@ bool authenticates(std::span<const Digest> path, std::span<const std::size_t> in
                    std::span<const Digest> cap) {
   std::vector<std::pair<std::size_t, Digest>> known;
   for (std::size_t i = 0; i < indices.size(); ++i) known.emplace_back(indices[i], leaves[i]);
-  // Two different leaves under one index both stay, and cannot both lead to the cap.
+  // If an index is given with two different leaves, both stay. They cannot both lead to the cap, so
+  // the check fails.
   std::ranges::stable_sort(known, {}, [](const auto& node) { return node.first; });
   known.erase(std::ranges::unique(known).begin(), known.end());
 

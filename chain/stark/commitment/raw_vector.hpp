@@ -5,8 +5,8 @@
 
 namespace korvane::stark {
 
-// Leaves new elements as the memory was. Large tables are filled by many threads, and one thread
-// that first wrote zeros to all of it would hold them up.
+// An allocator that leaves new elements uninitialized. Many threads fill a large table, and would
+// otherwise wait until one thread has written zeros to all of it.
 template <class T>
 struct RawAllocator : std::allocator<T> {
   template <class Other>

@@ -3,8 +3,8 @@
 namespace korvane::stark {
 
 Result<Committed> CommitmentScheme::commit_quotient(std::span<const Matrix> chunks) {
-  Extensions extensions = KORVANE_TRY(extend_quotient(chunks));
-  return commit_extensions(std::move(extensions));
+  Polynomials polynomials = KORVANE_TRY(mask_quotient(chunks));
+  return commit_polynomials(std::move(polynomials));
 }
 
 }  // namespace korvane::stark

@@ -33,14 +33,14 @@ struct Extension {
     for (Field& coordinate : a.coordinates) coordinate *= b;
     return a;
   }
-  friend Extension operator*(const Extension& a, const Extension& b);  // in kernels.cpp
+  friend Extension operator*(const Extension& a, const Extension& b);  // defined in kernels.cpp
   constexpr Extension operator-() const { return Extension() - *this; }
   constexpr Extension& operator+=(const Extension& other) { return *this = *this + other; }
   constexpr Extension& operator-=(const Extension& other) { return *this = *this - other; }
   Extension& operator*=(const Extension& other) { return *this = *this * other; }
 
   Extension power(std::uint64_t exponent) const;
-  Extension inverse() const;  // of zero: zero
+  Extension inverse() const;  // the inverse of zero is zero
 };
 
 }  // namespace korvane::stark

@@ -62,23 +62,25 @@ class Field {
   constexpr Field inverse() const { return power(ORDER - 2); }
 
  private:
-  // number / 2^32 modulo the order, for numbers below ORDER · 2^32.
+  // Returns number / 2^32 modulo the order. `number` must be below ORDER · 2^32.
   static constexpr std::uint32_t reduce(std::uint64_t number) {
     const std::uint32_t factor = static_cast<std::uint32_t>(number) * 0x81000001u;
     const auto high = static_cast<std::uint32_t>(number >> 32);
     const auto taken = static_cast<std::uint32_t>((std::uint64_t{factor} * ORDER) >> 32);
     return high >= taken ? high - taken : high + ORDER - taken;
   }
+  // 2^64 modulo the order.
   static constexpr std::uint32_t SQUARE_OF_R = static_cast<std::uint32_t>(
       (std::uint64_t{1} << 32) % ORDER * ((std::uint64_t{1} << 32) % ORDER) % ORDER);
 
   std::uint32_t word_ = 0;
 };
 
-// Generates all elements but zero.
+// A generator of the multiplicative group: its powers are all elements but zero.
 inline constexpr Field GENERATOR{3};
 
-// A root of unity of order 2^log_order, log_order ≤ 24; each is the square of the next.
+// Returns a root of unity of order 2^log_order, for log_order ≤ 24. Each root is the square of the
+// root for the next log_order.
 constexpr Field root_of_unity(unsigned log_order) {
   return GENERATOR.power(std::uint64_t{127} << (Field::TWO_ADICITY - log_order));
 }

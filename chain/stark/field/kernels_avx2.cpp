@@ -74,7 +74,7 @@ inline void exchange(V& a, V& b) {
 inline unsigned mask_of(__m256i lanes) {
   return static_cast<unsigned>(_mm256_movemask_ps(_mm256_castsi256_ps(lanes)));
 }
-// For lanes below 2^31.
+// The lanes must be below 2^31.
 inline std::size_t keep_below(V a, std::uint32_t limit, std::uint32_t* out) {
   const unsigned kept = mask_of(_mm256_cmpgt_epi32(V::all(limit).lanes, a.lanes));
   a.store(out);

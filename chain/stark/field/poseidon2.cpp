@@ -43,8 +43,9 @@ class ConstantGenerator {
 
   constexpr bool step() {
     bool result = false;
-    for (const std::size_t tap : {0u, 13u, 23u, 38u, 51u, 62u})
+    for (const std::size_t tap : {0u, 13u, 23u, 38u, 51u, 62u}) {
       result ^= register_[(start_ + tap) % SIZE];
+    }
     register_[start_] = result;
     start_ = (start_ + 1) % SIZE;
     return result;
@@ -60,7 +61,7 @@ class ConstantGenerator {
   }
 
   std::array<bool, SIZE> register_{};
-  std::size_t start_ = 0;  // of the oldest bit
+  std::size_t start_ = 0;  // the place of the oldest bit
 };
 
 constexpr RoundConstants generate() {
@@ -111,7 +112,7 @@ constexpr RoundWords ROUND_WORDS = [] {
     words.half_factors[i] = (factor * Field(2).inverse()).word();
   }
 
-  std::array<Field, ROUNDS> sums{};  // of the powers of all factors but the first
+  std::array<Field, ROUNDS> sums{};  // [r]: the sum of d^r over all factors d but the first
   for (std::size_t i = 1; i < HASH_WIDTH; ++i) {
     Field power(1);
     for (std::size_t r = 0; r < ROUNDS; ++r, power *= DIAGONAL[i]) {

@@ -29,7 +29,7 @@ Digest compress(const Digest& left, const Digest& right);
 // mix_groups; 4 full rounds: add the round's constants, cube all, mix_groups; 23 partial rounds:
 // add the round's constant to element 0, cube it, mix_sum; 4 full rounds.
 struct RoundConstants {
-  static constexpr std::size_t FULL_ROUNDS = 4;  // before and again after the partial ones
+  static constexpr std::size_t FULL_ROUNDS = 4;  // before the partial rounds, and again after them
   static constexpr std::size_t PARTIAL_ROUNDS = 23;
   std::array<HashState, FULL_ROUNDS> first{};
   std::array<Field, PARTIAL_ROUNDS> partial{};
@@ -37,7 +37,7 @@ struct RoundConstants {
 };
 extern const RoundConstants ROUND_CONSTANTS;
 
-// Factors of mix_sum.
+// The factors of mix_sum.
 inline constexpr HashState DIAGONAL = [] {
   constexpr auto half = [](unsigned times) { return Field(2).power(times).inverse(); };
   return HashState{-Field(2), Field(1),  Field(2),  half(1),  Field(3), Field(4),
@@ -46,8 +46,8 @@ inline constexpr HashState DIAGONAL = [] {
                    -half(4),  -half(5),  -half(6),  -half(7), -half(9), -half(24)};
 }();
 
-// Multiplies every group of four by a small matrix, then adds to each element all elements at its
-// place in the groups.
+// Multiplies every group of four by a small matrix, whose rows are noted below, then adds to each
+// element the sum of all elements at the same place in their groups.
 template <class T>
 constexpr void mix_groups(std::array<T, HASH_WIDTH>& state) {
   std::array<T, 4> sums{};
@@ -63,8 +63,9 @@ constexpr void mix_groups(std::array<T, HASH_WIDTH>& state) {
     b = all_b + (c + c);             // 1 2 3 1
     c = all_d + cd;                  // 1 1 2 3
     d = last;
-    for (std::size_t i = 0; i < 4; ++i)
+    for (std::size_t i = 0; i < 4; ++i) {
       sums[i] = group == 0 ? state[i] : sums[i] + state[group + i];
+    }
   }
   for (std::size_t i = 0; i < HASH_WIDTH; ++i) state[i] = state[i] + sums[i % 4];
 }

@@ -14,7 +14,7 @@ struct RandomElements::State {
 
   std::array<std::uint32_t, 8> key{};
   std::uint64_t next_block = 0;
-  std::array<Field, ROOM> waiting{};  // made, and not yet given out
+  std::array<Field, ROOM> waiting{};  // from `begin` to `end`: made, but not yet given out
   std::size_t begin = 0, end = 0;
 
   std::size_t make(std::size_t blocks, Field* out) {

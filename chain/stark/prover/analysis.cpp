@@ -18,7 +18,7 @@ ConstraintCount count_constraints(const Relation& relation) {
                             .is_first_row = Degree(1),
                             .is_last_row = Degree(1),
                             .is_transition = Degree(0)};
-  SymbolicBuilder builder(place);
+  DegreeBuilder builder(place);
   relation.eval(&builder);
   return {builder.constraints(), builder.degree()};
 }

@@ -9,10 +9,10 @@
 
 namespace korvane::stark {
 
-// Found by evaluating the constraints on degrees instead of numbers.
+// The number of a relation's constraints and their greatest degree.
 struct ConstraintCount {
   std::size_t constraints = 0;
-  unsigned degree = 0;  // the greatest
+  unsigned degree = 0;
 };
 ConstraintCount count_constraints(const Relation& relation);
 

@@ -26,12 +26,12 @@
 // The order of the constraints and the sign of each are part of the proof format.
 namespace korvane::stark {
 
-// This row and the next one.
+// The cells of this row and of the next one.
 template <class Expr>
 struct Window {
   std::span<const Expr> current, next;
 
-  // Some columns, as if they were the whole row: for a relation inside another one.
+  // Returns some columns as if they were the whole row, for a relation inside another one.
   Window columns(std::size_t first, std::size_t count) const {
     return {current.subspan(first, count), next.subspan(first, count)};
   }
@@ -110,7 +110,7 @@ class ProverBuilder : public PlaceBuilder<ProverBuilder, Packed> {
   Field* next_;
 };
 
-// Combines the constraints with powers of a challenge; the last one gets the power 0.
+// Combines the constraints with powers of a challenge. The last constraint gets the power 0.
 class VerifierBuilder : public PlaceBuilder<VerifierBuilder, Extension> {
  public:
   VerifierBuilder(const Place<Extension>& place, const Extension& challenge)
@@ -141,7 +141,7 @@ struct Degree {
 };
 
 // Counts the constraints and finds their greatest degree.
-class SymbolicBuilder : public PlaceBuilder<SymbolicBuilder, Degree> {
+class DegreeBuilder : public PlaceBuilder<DegreeBuilder, Degree> {
  public:
   using PlaceBuilder::PlaceBuilder;
   void assert_zero(Degree x) {

@@ -44,7 +44,8 @@ class Packed {
   static Packed lifted(__m128i words) {
     return Packed(_mm_add_epi32(words, _mm_and_si128(_mm_srai_epi32(words, 31), order())));
   }
-  // Reduced products of the even lanes, in the upper half of each 64 bits; the lower half is zero.
+  // Returns the reduced products of the even lanes in the upper half of each 64 bits. The lower
+  // half is zero.
   static __m128i product(__m128i a, __m128i b) {
     const __m128i whole = _mm_mul_epu32(a, b);
     const __m128i factor = _mm_mul_epu32(whole, _mm_set1_epi32(static_cast<int>(0x81000001u)));
@@ -82,7 +83,7 @@ class Packed {
 #endif
 
  public:
-  // Cells of four rows, column by column.
+  // Loads the cells of four rows. Each element of `columns` gets one column.
   static void load_columns(const std::array<const Field*, LANES>& rows, std::size_t count,
                            Packed* columns) {
     std::size_t c = 0;

@@ -8,7 +8,7 @@
 
 namespace korvane::stark {
 
-// A proof divided into its parts, so that each of them can be damaged. None is empty.
+// One part of a proof, for tests that damage each part. No part is empty.
 struct ProofPart {
   std::string name;
   std::span<Field> elements;

@@ -21,7 +21,7 @@ struct SampleProfile {
 
   HidingScheme scheme_with(HidingScheme::Streams streams, WorkerPool& pool) const;
   HidingScheme public_scheme(WorkerPool& pool) const;
-  // Masks and salts come from seeds of 32 equal bytes: this one and the two after it.
+  // Masks and salts come from seeds of 32 equal bytes: `first_seed` and the next two numbers.
   HidingScheme private_scheme(WorkerPool& pool, std::uint8_t first_seed = 2) const;
   // A transcript that has observed a domain and a context of 32 bytes.
   Challenger transcript() const;

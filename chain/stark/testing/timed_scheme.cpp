@@ -25,13 +25,13 @@ Result<Committed> TimedScheme::commit_preprocessing(const Matrix& trace) {
   return measured("preprocessing", [&] { return inner_.commit_preprocessing(trace); });
 }
 
-Result<Extensions> TimedScheme::extend_quotient(std::span<const Matrix> chunks) {
+Result<Polynomials> TimedScheme::mask_quotient(std::span<const Matrix> chunks) {
   record("constraints");  // computed by the prover between two calls
-  return measured("quotient's masks", [&] { return inner_.extend_quotient(chunks); });
+  return measured("quotient's masks", [&] { return inner_.mask_quotient(chunks); });
 }
 
-Result<Committed> TimedScheme::commit_extensions(Extensions extensions) {
-  return measured("quotient", [&] { return inner_.commit_extensions(std::move(extensions)); });
+Result<Committed> TimedScheme::commit_polynomials(Polynomials polynomials) {
+  return measured("quotient", [&] { return inner_.commit_polynomials(std::move(polynomials)); });
 }
 
 Result<Committed> TimedScheme::commit_randomization(std::size_t trace_height) {

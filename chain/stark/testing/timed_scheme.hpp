@@ -20,8 +20,8 @@ class TimedScheme : public CommitmentScheme {
   const Parameters& parameters() const override { return inner_.parameters(); }
   Result<Committed> commit(const Matrix& trace) override;
   Result<Committed> commit_preprocessing(const Matrix& trace) override;
-  Result<Extensions> extend_quotient(std::span<const Matrix> chunks) override;
-  Result<Committed> commit_extensions(Extensions extensions) override;
+  Result<Polynomials> mask_quotient(std::span<const Matrix> chunks) override;
+  Result<Committed> commit_polynomials(Polynomials polynomials) override;
   Result<Committed> commit_randomization(std::size_t trace_height) override;
   Result<Opening> open(std::span<const OpeningRound> rounds, Challenger& challenger) override;
   Result<> verify(std::span<const ClaimedRound> rounds, const OpeningProof& proof,

@@ -152,7 +152,7 @@ Result<proofs::OutputWitness> Preparation::change(const AssetId& asset, U128 amo
 Result<PrivateWitness> Preparation::witness() {
   const std::uint64_t height = state_.snapshots.newest().height;
   PrivateWitness made;
-  proofs::AccWitness& witness = made.witness;
+  proofs::TransactionWitness& witness = made.witness;
   proofs::SlotWitness& slot = witness.slot;
   for (std::size_t i = 0; i < slot.inputs.size(); ++i) {
     slot.inputs[i] = KORVANE_TRY(input(request_.inputs[i]));

@@ -35,7 +35,7 @@ struct TransferRequest {
 
 // What only the sender knows of a transaction. It is wiped, and so is what moves leave behind.
 struct PrivateWitness {
-  proofs::AccWitness witness;
+  proofs::TransactionWitness witness;
 
   PrivateWitness() = default;
   PrivateWitness(PrivateWitness&&) = default;

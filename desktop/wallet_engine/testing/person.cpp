@@ -83,16 +83,16 @@ Result<ledger::BlockMaker::Payment> Person::pay(const proofs::PaymentAddress& to
       coin = &note;
     }
   }
-  if (coin == nullptr || coin->note.value < atoms + fee + proofs::MIN_PACKAGE_DEPOSIT) {
+  if (coin == nullptr || coin->note.value < atoms + fee + proofs::LEAST_NATIVE_OUTPUT) {
     return fail("no coin is large enough");
   }
   in_use_.insert(coin->commitment);
 
-  proofs::AccWitness witness{.slot = {},
-                             .d_ct = {},
-                             .anchor_height = height,
-                             .base_fee = fee,
-                             .anchor_path = state.snapshots.anchors().path(height)};
+  proofs::TransactionWitness witness{.slot = {},
+                                     .ciphertext_digest = {},
+                                     .anchor_height = height,
+                                     .base_fee = fee,
+                                     .anchor_path = state.snapshots.anchors().path(height)};
   proofs::SlotWitness& slot = witness.slot;
   slot.anchor = state.tree.root();
   slot.fee = fee;

@@ -143,7 +143,7 @@ class CandidateBuilder {
   }
 
   PreparationResult<PreparedCandidate> finish(std::uint64_t height) {
-    proofs::FixedSettlementWitness& settlement = candidate_.settlement_;
+    proofs::SettlementWitness& settlement = candidate_.settlement_;
     settlement.network = network_id_;
     settlement.transaction_list_digest =
         ledger::ordered_transaction_digest(network_id_, height, ids_);

@@ -50,7 +50,7 @@ class PreparedCandidate {
 
   std::vector<ledger::Transaction> transactions_;
   std::vector<ledger::RewardRecord> rewards_;
-  proofs::FixedSettlementWitness settlement_;
+  proofs::SettlementWitness settlement_;
   SecretBytes reward_secrets_;
   std::vector<Deferred> deferred_;
 };

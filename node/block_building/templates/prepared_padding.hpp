@@ -38,7 +38,7 @@ class PreparedPadding {
   PreparedPadding() = default;
 
   proofs::ProofContext context_;
-  proofs::AccWitness witness_;
+  proofs::TransactionWitness witness_;
   proofs::PublicTransaction transaction_;
   proofs::FeeOpening opening_;
   ledger::PublicRecord record_;

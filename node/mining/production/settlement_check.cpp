@@ -1,6 +1,6 @@
 #include "node/mining/production/settlement_check.hpp"
 
-#include "chain/proofs/proving/verification_executor.hpp"
+#include "chain/proofs/proving/verification_permits.hpp"
 
 namespace korvane::mining {
 
@@ -10,7 +10,7 @@ SettlementVerification::SettlementVerification(
 
 Outcome<> SettlementVerification::try_start() {
   if (state_ != State::pending) return {};
-  auto permit = proofs::verification_executor().try_acquire();
+  auto permit = proofs::verification_permits().try_acquire();
   if (!permit) return {};
   state_ = State::running;
   auto thread =

@@ -76,7 +76,7 @@ std::string noticed(const PublicTransaction& transaction, std::size_t byte, unsi
 Result<> settle() {
   constexpr std::size_t positions = 576;
   constexpr std::uint64_t fee = 339'452, reward = 2'164'009'381;
-  FixedSettlementWitness witness;
+  SettlementWitness witness;
   witness.plan = {1, RewardMode::voyager, {{reward, 1}}};
   witness.network = CONTEXT.network;
   witness.rewards = {{DUV_ASSET_ID, digest_from(1), digest_from(2), reward + positions * fee}};
@@ -87,7 +87,7 @@ Result<> settle() {
   if (const auto checked = witness.check(); !checked) return fail(text(checked.error()));
 
   auto statement = witness.public_inputs();
-  KORVANE_TRY(validate_settlement_public(positions, statement));
+  KORVANE_TRY(check_settlement_statement(positions, statement));
   say("settlement of {} fees: a valid statement of {} elements", positions, statement.size());
 
   witness.rewards[0].amount += 1;
@@ -96,7 +96,7 @@ Result<> settle() {
   say_refused("a reward with one atom too much: " + text(greedy.error()));
 
   std::copy_n(statement.begin(), Digest::ELEMENTS, statement.begin() + Digest::ELEMENTS);
-  const auto twice = validate_settlement_public(positions, statement);
+  const auto twice = check_settlement_statement(positions, statement);
   if (twice) return fail("a fee can be counted twice");
   say_refused("a fee that counts twice: " + twice.error().text);
   return {};

@@ -85,7 +85,7 @@ TEST(Encryption, GivesChangeBackToTheSender) {
   ASSERT_TRUE(change && again);
   EXPECT_EQ(decrypt_change_at(*secret, note.owner, commitment, *change, ENCRYPTION, 1), note);
   EXPECT_EQ(change->view_tag, again->view_tag);
-  EXPECT_NE(change->nonce, again->nonce);  // the key is the same
+  EXPECT_NE(change->nonce, again->nonce);  // must differ, because the key is the same
 
   const auto read = [&](const ChangeCiphertext& ciphertext, std::uint8_t index) {
     return failure(

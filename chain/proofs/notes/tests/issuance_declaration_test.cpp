@@ -25,8 +25,9 @@ IssuanceDeclaration example_declaration() {
   result.metadata = {"seventeen letters", 6};
   result.issuance_fee_atoms = 5'000'000;
   for (std::uint32_t i = 0; i < 3; ++i) result.note_commitments.push_back(digest_from(i + 1));
-  for (const Bytes& each : CIPHERTEXTS)
+  for (const Bytes& each : CIPHERTEXTS) {
     result.note_ciphertext_digests.push_back(crypto::blake3(each));
+  }
   return result;
 }
 

@@ -15,8 +15,9 @@ const ProofContext CONTEXT{{{1, 2, 3}}, FORMAT_VERSION, SNAPSHOT};
 PublicTransaction example() {
   const PublicInputs inputs = payment_witness().slot.public_inputs();
   FixedBytes<PUBLIC_TRANSACTION_BYTES> bytes;
-  for (std::size_t i = 0; i < bytes.size(); ++i)
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
     bytes.bytes[i] = static_cast<std::uint8_t>(i % 251);
+  }
   for (std::size_t i = 0; i < 5; ++i) {
     std::ranges::copy((i < 2 ? inputs.nf[i] : inputs.cm_out[i - 2]).to_bytes(),
                       bytes.data() + 48 * i);
@@ -104,15 +105,16 @@ TEST(PublicTransaction, ChangesItsStatementWithEveryByteAndTheContext) {
 
 TEST(PublicTransaction, BindsItsOwnWitnessOnly) {
   PublicTransaction transaction = example();
-  AccWitness witness = payment_witness();
+  TransactionWitness witness = payment_witness();
   ASSERT_TRUE(transaction.bind_witness(witness, CONTEXT));
 
   // What the prover proves is what the verifier computes.
-  const auto leaf = witness.check_with_height(witness.anchors_root(), SNAPSHOT.height);
-  ASSERT_TRUE(leaf);
-  const auto statement =
-      transaction.statement(CONTEXT, witness.slot.public_inputs().fee_commit, leaf->anchors_root);
-  EXPECT_TRUE(std::equal(leaf->set.begin(), leaf->set.end(), statement.begin()));
+  const auto provable = witness.check_with_height(witness.anchors_root(), SNAPSHOT.height);
+  ASSERT_TRUE(provable);
+  const auto statement = transaction.statement(CONTEXT, witness.slot.public_inputs().fee_commit,
+                                               provable->anchors_root);
+  EXPECT_TRUE(
+      std::equal(provable->content_hash.begin(), provable->content_hash.end(), statement.begin()));
 
   transaction.cm[2].elements[11] += Field(1);
   EXPECT_EQ(transaction.bind_witness(witness, CONTEXT).error(), CodecError::witness_mismatch);

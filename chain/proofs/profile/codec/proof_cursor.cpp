@@ -73,8 +73,8 @@ DecodeResult<> Cursor::elements(std::uint64_t count) {
   return {};
 }
 
-DecodeResult<> Cursor::exact_vec(std::string_view name, std::size_t expected,
-                                 std::size_t element_bytes) {
+DecodeResult<> Cursor::vector_count(std::string_view name, std::size_t expected,
+                                    std::size_t element_bytes) {
   const std::uint64_t count = KORVANE_TRY(varint());
   if (count != expected) return refuse(shape, name);
   return charge(count, element_bytes);
@@ -82,11 +82,11 @@ DecodeResult<> Cursor::exact_vec(std::string_view name, std::size_t expected,
 
 DecodeResult<> Cursor::exact_elements(std::string_view name, std::size_t expected,
                                       std::size_t element_bytes) {
-  KORVANE_TRY(exact_vec(name, expected, element_bytes));
+  KORVANE_TRY(vector_count(name, expected, element_bytes));
   return elements(expected * (element_bytes / BASE_BYTES));
 }
 
-DecodeResult<> Cursor::extension_vec(std::string_view name, std::size_t expected) {
+DecodeResult<> Cursor::extension_vector(std::string_view name, std::size_t expected) {
   return exact_elements(name, expected, EXTENSION_BYTES);
 }
 
@@ -97,11 +97,11 @@ DecodeResult<> Cursor::tag(std::string_view name, bool expected) {
   return {};
 }
 
-DecodeResult<> Cursor::optional_extension_vec(std::string_view name, bool present,
-                                              std::size_t expected) {
+DecodeResult<> Cursor::optional_extension_vector(std::string_view name, bool present,
+                                                 std::size_t expected) {
   KORVANE_TRY(tag(name, present));
   if (!present) return {};
-  return extension_vec(name, expected);
+  return extension_vector(name, expected);
 }
 
 DecodeResult<> Cursor::digests(std::string_view name, std::size_t expected) {
@@ -115,14 +115,14 @@ DecodeResult<> Cursor::path(std::string_view name, std::size_t most) {
   return elements(count * DIGEST_ELEMENTS);
 }
 
-DecodeResult<> Cursor::base_vec(std::size_t expected) {
+DecodeResult<> Cursor::field_vector(std::size_t expected) {
   return exact_elements("input_values", expected, BASE_BYTES);
 }
 
 DecodeResult<> Cursor::salts(std::size_t queries, std::size_t matrices, std::size_t elements) {
-  KORVANE_TRY(exact_vec("salt_queries", queries, VECTOR_BYTES));
+  KORVANE_TRY(vector_count("salt_queries", queries, VECTOR_BYTES));
   for (std::size_t query = 0; query < queries; ++query) {
-    KORVANE_TRY(exact_vec("salt_matrices", matrices, VECTOR_BYTES));
+    KORVANE_TRY(vector_count("salt_matrices", matrices, VECTOR_BYTES));
     for (std::size_t matrix = 0; matrix < matrices; ++matrix) {
       KORVANE_TRY(exact_elements("salt_elements", elements, BASE_BYTES));
     }

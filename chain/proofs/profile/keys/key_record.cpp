@@ -17,7 +17,7 @@ Bytes encode_cap(const stark::Cap& cap) {
 }
 
 KeyRecord KeyRecord::read(std::span<const std::uint8_t, BYTES> bytes) {
-  ByteReader reader(bytes, "");  // as long as the record
+  ByteReader reader(bytes, "");  // cannot fail: a record has the right length
   KeyRecord record;
   record.format = *reader.fixed<FORMAT.size()>();
   record.relation = *reader.u8();

@@ -39,7 +39,7 @@ struct KeyRecord {
   std::uint8_t roots = 0;
   std::array<std::uint32_t, ROOTS * stark::Digest::ELEMENTS> words{};
 
-  // Checks nothing.
+  // Does not check the values.
   static KeyRecord read(std::span<const std::uint8_t, BYTES> bytes);
   static Bytes write(const RelationInForce& relation, const stark::VerifyingKey& key);
 

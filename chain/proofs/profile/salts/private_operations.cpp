@@ -2,27 +2,27 @@
 
 namespace korvane::proofs::gate {
 
-OwnerError refusal(Phase phase) {
+GateError refusal(Phase phase) {
   switch (phase) {
     case Phase::ready:
-      return OwnerError::inactive;
+      return GateError::inactive;
     case Phase::active:
-      return OwnerError::active;
+      return GateError::active;
     case Phase::working:
-      return OwnerError::busy;
+      return GateError::busy;
     case Phase::spent:
-      return OwnerError::spent;
+      return GateError::spent;
     case Phase::poisoned:
       break;
   }
-  return OwnerError::poisoned;
+  return GateError::poisoned;
 }
 
-Close::~Close() {
+CloseGuard::~CloseGuard() {
   Phase phase = state_;
   while (phase != Phase::spent && phase != Phase::poisoned) {
     if (phase == Phase::working) {
-      state_.wait(phase);  // for the one operation that still runs on another thread
+      state_.wait(phase);  // until the operation on another thread ends
       phase = state_;
     } else {
       state_.compare_exchange_weak(phase, Phase::spent);

@@ -25,28 +25,28 @@ stark::HidingScheme scheme_of(const Profile& profile, stark::HidingScheme::Strea
           std::move(streams), pool};
 }
 
-std::string_view text(OwnerError error) {
+std::string_view text(GateError error) {
   switch (error) {
-    case OwnerError::inactive:
+    case GateError::inactive:
       return "Inactive";
-    case OwnerError::active:
+    case GateError::active:
       return "Active";
-    case OwnerError::spent:
+    case GateError::spent:
       return "Spent";
-    case OwnerError::busy:
+    case GateError::busy:
       return "Busy";
-    case OwnerError::poisoned:
+    case GateError::poisoned:
       return "Poisoned";
   }
   return "";
 }
 
 template <class Operation>
-auto guarded(const Alias& fence, bool final_open, Operation&& operation)
+auto guarded(const GateHandle& gate, bool is_final, Operation&& operation)
     -> std::invoke_result_t<Operation> {
-  auto result = fence.access(final_open, std::forward<Operation>(operation));
+  auto result = gate.access(is_final, std::forward<Operation>(operation));
   if (result) return *std::move(result);
-  if (const auto* refused = std::get_if<OwnerError>(&result.error())) {
+  if (const auto* refused = std::get_if<GateError>(&result.error())) {
     return fail(std::string(text(*refused)));
   }
   return std::unexpected(std::get<Error>(std::move(result).error()));
@@ -54,53 +54,54 @@ auto guarded(const Alias& fence, bool final_open, Operation&& operation)
 
 }  // namespace
 
-PrivatePcs::PrivatePcs(const Profile& profile, stark::HidingScheme::Streams streams, Alias fence,
-                       WorkerPool& pool)
+SaltedScheme::SaltedScheme(const Profile& profile, stark::HidingScheme::Streams streams,
+                           GateHandle gate, WorkerPool& pool)
     : inner_(std::make_shared<stark::HidingScheme>(scheme_of(profile, std::move(streams), pool))),
-      fence_(std::move(fence)),
+      gate_(std::move(gate)),
       profile_(profile),
       pool_(pool) {}
 
-Result<stark::Committed> PrivatePcs::commit(const stark::Matrix& trace) {
-  return guarded(fence_, false, [&] { return inner_->commit(trace); });
+Result<stark::Committed> SaltedScheme::commit(const stark::Matrix& trace) {
+  return guarded(gate_, false, [&] { return inner_->commit(trace); });
 }
 
-Result<stark::Committed> PrivatePcs::commit_preprocessing(const stark::Matrix& trace) {
+Result<stark::Committed> SaltedScheme::commit_preprocessing(const stark::Matrix& trace) {
   return scheme_of(profile_, public_streams(profile_), pool_).commit_preprocessing(trace);
 }
 
-Result<stark::Extensions> PrivatePcs::extend_quotient(std::span<const stark::Matrix> chunks) {
-  return guarded(fence_, false, [&] { return inner_->extend_quotient(chunks); });
+Result<stark::Polynomials> SaltedScheme::mask_quotient(std::span<const stark::Matrix> chunks) {
+  return guarded(gate_, false, [&] { return inner_->mask_quotient(chunks); });
 }
 
-Result<stark::Committed> PrivatePcs::commit_extensions(stark::Extensions extensions) {
-  return guarded(fence_, false, [&] { return inner_->commit_extensions(std::move(extensions)); });
+Result<stark::Committed> SaltedScheme::commit_polynomials(stark::Polynomials polynomials) {
+  return guarded(gate_, false, [&] { return inner_->commit_polynomials(std::move(polynomials)); });
 }
 
-Result<stark::Committed> PrivatePcs::commit_randomization(std::size_t trace_height) {
-  return guarded(fence_, false, [&] { return inner_->commit_randomization(trace_height); });
+Result<stark::Committed> SaltedScheme::commit_randomization(std::size_t trace_height) {
+  return guarded(gate_, false, [&] { return inner_->commit_randomization(trace_height); });
 }
 
-Result<stark::Opening> PrivatePcs::open(std::span<const stark::OpeningRound> rounds,
-                                        stark::Challenger& challenger) {
-  return guarded(fence_, true, [&] { return inner_->open(rounds, challenger); });
+Result<stark::Opening> SaltedScheme::open(std::span<const stark::OpeningRound> rounds,
+                                          stark::Challenger& challenger) {
+  return guarded(gate_, true, [&] { return inner_->open(rounds, challenger); });
 }
 
-Result<> PrivatePcs::verify(std::span<const stark::ClaimedRound> rounds,
-                            const stark::OpeningProof& proof, unsigned log_height,
-                            stark::Challenger& challenger) const {
+Result<> SaltedScheme::verify(std::span<const stark::ClaimedRound> rounds,
+                              const stark::OpeningProof& proof, unsigned log_height,
+                              stark::Challenger& challenger) const {
   return inner_->verify(rounds, proof, log_height, challenger);
 }
 
 PublicPreprocessing::PublicPreprocessing(const Profile& profile, WorkerPool& pool)
-    : scheme_(profile, public_streams(profile), Owner().alias(), pool) {}
+    : scheme_(profile, public_streams(profile), GateOwner().handle(), pool) {}
 
-std::expected<PrivateAttempt, EntropyError> PrivateAttempt::from_os_with_context(
-    const Profile& profile, const TranscriptContext& context, WorkerPool& pool,
-    EntropySource source) {
+std::expected<PrivateAttempt, EntropyError> PrivateAttempt::create(const Profile& profile,
+                                                                   const TranscriptContext& context,
+                                                                   WorkerPool& pool,
+                                                                   EntropySource source) {
   auto streams = KORVANE_TRY(streams_from_os(source));
-  Owner owner;
-  PrivatePcs scheme(profile, std::move(streams), owner.alias(), pool);
+  GateOwner owner;
+  SaltedScheme scheme(profile, std::move(streams), owner.handle(), pool);
   return PrivateAttempt(std::move(owner), {std::move(scheme), context.challenger()});
 }
 

@@ -18,13 +18,14 @@ static_assert(1 + DOMAIN.size() + Id::size() == 6 * stark::HASH_RATE);
 Result<TranscriptContext> TranscriptContext::create(const Id& network,
                                                     const ProtocolBinding& binding,
                                                     const Identity& identity) {
-  const auto& [genesis, rules, air] = binding;
+  const auto& [genesis, rules, proving_code] = binding;
   bool valid = identity.relation != Relation::complete_fee;
-  for (const Id& id : {network, genesis, rules, air, identity.profile}) valid &= id != Id{};
+  for (const Id& id : {network, genesis, rules, proving_code, identity.profile})
+    valid &= id != Id{};
   if (!valid) return fail("invalid retained proof transcript context");
   const auto relation = static_cast<std::uint8_t>(identity.relation);
-  return TranscriptContext(
-      CONTEXT_ID.hash({ByteView(&relation, 1), network, genesis, rules, air, identity.profile}));
+  return TranscriptContext(CONTEXT_ID.hash(
+      {ByteView(&relation, 1), network, genesis, rules, proving_code, identity.profile}));
 }
 
 stark::Challenger TranscriptContext::challenger() const {

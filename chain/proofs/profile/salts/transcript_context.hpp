@@ -17,7 +17,7 @@ class TranscriptContext {
   bool operator==(const TranscriptContext&) const = default;
   const Id& id() const { return id_; }
 
-  // The transcript with which every proof begins.
+  // Returns the transcript with which every proof begins.
   stark::Challenger challenger() const;
 
  private:

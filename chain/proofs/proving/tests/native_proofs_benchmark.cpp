@@ -32,7 +32,7 @@ void prove_transaction(benchmark::State& state) {
 BENCHMARK(prove_transaction)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void prove_settlement(benchmark::State& state) {
-  const FixedSettlementWitness witness = sample_settlement();
+  const SettlementWitness witness = sample_settlement();
   for (auto _ : state) benchmark::DoNotOptimize(prover().settlement(witness).value());
 }
 BENCHMARK(prove_settlement)->Unit(benchmark::kMillisecond)->UseRealTime();
@@ -47,9 +47,9 @@ void verify_transaction(benchmark::State& state) {
 BENCHMARK(verify_transaction)->Unit(benchmark::kMillisecond);
 
 void verify_settlement(benchmark::State& state) {
-  const FixedSettlementWitness witness = sample_settlement();
+  const SettlementWitness witness = sample_settlement();
   const Bytes proof = prover().settlement(witness).value();
-  const hiding::SettlementCommitments commitments(witness);
+  const network_proofs::SettlementCommitments commitments(witness);
   for (auto _ : state) {
     if (!verifier().verify_settlement(commitments.of(witness, proof))) {
       state.SkipWithError("refused");

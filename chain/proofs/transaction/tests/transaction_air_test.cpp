@@ -33,7 +33,7 @@ TEST(TransactionAir, HasTheConstraintsOnWhichTheNetworkAgrees) {
 
 TEST(TransactionAir, TracesWitnessesLikeTheRestOfTheNetwork) {
   const TransactionAir relation;
-  const AccWitness payment = payment_witness();
+  const TransactionWitness payment = payment_witness();
   const stark::Instance instance = relation.generate_at_snapshot(payment, 1000);
   EXPECT_EQ(instance.trace.height(), 256u);
   EXPECT_EQ(fold_instance(instance).value(), 150610234u);
@@ -41,11 +41,11 @@ TEST(TransactionAir, TracesWitnessesLikeTheRestOfTheNetwork) {
             847466987u);
 
   const PublicInputs inputs = payment.slot.public_inputs();
-  const auto statement = statement_for(inputs.nf, inputs.cm_out, payment.d_ct, inputs.fee_commit,
-                                       payment.anchors_root(), 1000);
+  const auto statement = statement_for(inputs.nf, inputs.cm_out, payment.ciphertext_digest,
+                                       inputs.fee_commit, payment.anchors_root(), 1000);
   EXPECT_TRUE(std::ranges::equal(instance.public_values, statement));
 
-  AccWitness short_path = payment_witness();
+  TransactionWitness short_path = payment_witness();
   short_path.anchor_path.pop_back();
   EXPECT_THROW(relation.generate_at_snapshot(short_path, 1000), Fault);
 }

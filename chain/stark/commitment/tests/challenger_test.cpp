@@ -31,7 +31,7 @@ TEST(Challenger, FindsWorkAfterAnyNumberOfInputs) {
       prover.observe(Field(i));
       verifier.observe(Field(i));
     }
-    const Field witness = prover.work(8, pool);
+    const Field witness = prover.prove_work(8, pool);
     EXPECT_TRUE(verifier.check_work(8, witness));
     EXPECT_EQ(prover.sample(), verifier.sample());
   }

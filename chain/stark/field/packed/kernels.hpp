@@ -1,6 +1,6 @@
 #pragma once
 
-// The others build on the first.
+// arithmetic.hpp comes first, because the others need it.
 #include "chain/stark/field/packed/arithmetic.hpp"
 #include "chain/stark/field/packed/hash.hpp"
 #include "chain/stark/field/packed/random_elements.hpp"

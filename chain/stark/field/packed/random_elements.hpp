@@ -12,6 +12,7 @@ inline void quarter_round(V& a, V& b, V& c, V& d) {
 std::size_t random_elements(const std::uint32_t* key, std::uint64_t first_block, std::size_t blocks,
                             std::uint32_t* out) {
   constexpr std::size_t WORDS = 16;
+  // "expand 32-byte k"
   constexpr std::uint32_t NAME[4] = {0x61707865, 0x3320646e, 0x79622d32, 0x6b206574};
   std::uint32_t* const start = out;
   for (std::size_t done = 0; done < blocks; done += L) {

@@ -45,8 +45,9 @@ void compress_level(benchmark::State& state) {
 void search(benchmark::State& state) {
   const HashState start{};
   std::uint32_t first = 0;
-  for (auto _ : state)
+  for (auto _ : state) {
     benchmark::DoNotOptimize(search_work(start, 3, 31, first, 1024)), first += 1024;
+  }
   count_items(state, 1024);
 }
 

@@ -43,8 +43,9 @@ TEST(Poseidon2, PermutesAsPublished) {
   };
   for (const Case& test : cases) {
     HashState state;
-    for (std::size_t i = 0; i < HASH_WIDTH; ++i)
+    for (std::size_t i = 0; i < HASH_WIDTH; ++i) {
       state[i] = Field(test.first) + Field(i) * Field(test.step);
+    }
     permute(state);
     EXPECT_EQ(std::vector<Field>(state.begin(), state.end()), fields(test.output)) << test.first;
   }

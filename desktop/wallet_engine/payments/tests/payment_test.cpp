@@ -46,18 +46,18 @@ class EitherVerifier final : public proofs::BlockVerifier {
 };
 
 // Copies a witness. Otherwise it can only be moved, so that it is never copied by accident.
-proofs::AccWitness copy_of(const proofs::AccWitness& witness) {
+proofs::TransactionWitness copy_of(const proofs::TransactionWitness& witness) {
   const proofs::SlotWitness& slot = witness.slot;
-  proofs::AccWitness copy{.slot = {.anchor = slot.anchor,
-                                   .inputs = {},
-                                   .outputs = slot.outputs,
-                                   .fee = slot.fee,
-                                   .fee_blind = slot.fee_blind,
-                                   .fee_is_priority = slot.fee_is_priority},
-                          .d_ct = witness.d_ct,
-                          .anchor_height = witness.anchor_height,
-                          .base_fee = witness.base_fee,
-                          .anchor_path = witness.anchor_path};
+  proofs::TransactionWitness copy{.slot = {.anchor = slot.anchor,
+                                           .inputs = {},
+                                           .outputs = slot.outputs,
+                                           .fee = slot.fee,
+                                           .fee_blind = slot.fee_blind,
+                                           .fee_is_priority = slot.fee_is_priority},
+                                  .ciphertext_digest = witness.ciphertext_digest,
+                                  .anchor_height = witness.anchor_height,
+                                  .base_fee = witness.base_fee,
+                                  .anchor_path = witness.anchor_path};
   for (std::size_t i = 0; i < slot.inputs.size(); ++i) {
     const proofs::InputWitness& input = slot.inputs[i];
     copy.slot.inputs[i] = {input.asset_id, input.nk.clone(),    input.rho,   input.rseed,

@@ -25,7 +25,7 @@ TEST(ProofFrame, ReadsItsOwnIdentityOnly) {
   EXPECT_TRUE(equal(parse_frame(frame, IDENTITY, LIMIT).value(), body));
 
   const auto refusal = [&](ByteView bytes) { return parse_frame(bytes, IDENTITY, LIMIT).error(); };
-  for (std::size_t bit = 0; bit < 8 * FRAME_BYTES; ++bit) {
+  for (std::size_t bit = 0; bit < 8 * FRAME_HEADER_BYTES; ++bit) {
     Bytes damaged = frame;
     damaged[bit / 8] = static_cast<std::uint8_t>(damaged[bit / 8] ^ 1u << bit % 8);
     const std::size_t byte = bit / 8;
@@ -49,8 +49,8 @@ TEST(ProofFrame, KeepsToTheLimitOfItsRelation) {
     std::size_t body, limit;
     std::optional<FrameError> error;
   } cases[] = {
-      {Relation::transaction, MAX_BODY_BYTES, 655'360, {}},
-      {Relation::transaction, MAX_BODY_BYTES + 1, 655'360, FrameError::size},
+      {Relation::transaction, 655'312, 655'360, {}},
+      {Relation::transaction, 655'313, 655'360, FrameError::size},
       {Relation::transaction, 1, 655'361, FrameError::invalid_limit},
       {Relation::transaction, 1, 48, FrameError::invalid_limit},
       {Relation::transaction, 0, 655'360, FrameError::size},
@@ -62,7 +62,7 @@ TEST(ProofFrame, KeepsToTheLimitOfItsRelation) {
     const Identity identity{relation, {}};
     const auto frame = encode_frame(identity, Bytes(body), limit);
     EXPECT_EQ(frame ? std::nullopt : std::optional(frame.error()), error) << body;
-    const auto admitted = admit_declared_size(relation, FRAME_BYTES + body, limit);
+    const auto admitted = check_declared_size(relation, FRAME_HEADER_BYTES + body, limit);
     EXPECT_EQ(admitted ? std::nullopt : std::optional(admitted.error()), error) << body;
     if (frame) {
       EXPECT_EQ(parse_frame(*frame, identity, limit).value().size(), body);
@@ -106,7 +106,7 @@ TEST_F(KnownBindings, LargestFramesFitTheirLimits) {
                                                                     {SETTLEMENT_IN_FORCE, 563'791},
                                                                     {ISSUANCE_IN_FORCE, 319'354}};
   for (const auto& [relation, bytes] : largest) {
-    EXPECT_EQ(maximum_frame_bytes(shape(relation, bytes).value().schema()), bytes);
+    EXPECT_EQ(maximum_frame_bytes(shape(relation, bytes).value().body_shape()), bytes);
     EXPECT_EQ(shape(relation, bytes - 1).error().kind, ProofDecodeError::Kind::body_too_large);
     EXPECT_EQ(shape(relation, 5'242'881).error().kind,
               ProofDecodeError::Kind::invalid_trusted_shape);
@@ -129,7 +129,7 @@ TEST_F(KnownBindings, TranscriptCoversNetworkAndIdentity) {
   EXPECT_EQ(context(network, BINDING, {Relation::complete_fee, identity.profile}), refused);
   EXPECT_EQ(context(network, BINDING, {Relation::transaction, {}}), refused);
   EXPECT_EQ(context({}, BINDING, identity), refused);
-  EXPECT_EQ(context(network, {BINDING.genesis, {}, BINDING.air}, identity), refused);
+  EXPECT_EQ(context(network, {BINDING.genesis, {}, BINDING.proving_code}, identity), refused);
 }
 
 TEST_F(KnownBindings, LeavesAreHashedForTheProfile) {

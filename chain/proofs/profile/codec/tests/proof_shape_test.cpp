@@ -133,9 +133,9 @@ TEST(ProofCursor, ReadsNumbersAndKeepsToItsBudget) {
   const Bytes ones(3, 1);
   Cursor cursor(ones);
   constexpr std::size_t HALF = Cursor::ALLOCATION_BUDGET / 2 - Cursor::VECTOR_BYTES;
-  EXPECT_EQ(outcome(cursor.exact_vec("", 1, HALF)), "accepted");
-  EXPECT_EQ(outcome(cursor.exact_vec("", 1, HALF + 1)), "AllocationBudget");
-  EXPECT_EQ(outcome(cursor.exact_vec("", 1, HALF)), "accepted");
+  EXPECT_EQ(outcome(cursor.vector_count("", 1, HALF)), "accepted");
+  EXPECT_EQ(outcome(cursor.vector_count("", 1, HALF + 1)), "AllocationBudget");
+  EXPECT_EQ(outcome(cursor.vector_count("", 1, HALF)), "accepted");
 }
 
 }  // namespace

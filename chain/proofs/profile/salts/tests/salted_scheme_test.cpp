@@ -13,44 +13,44 @@ namespace {
 using Outcome = std::expected<int, char>;
 
 TEST(PrivateOperations, RunOnlyInsideTheOneEntry) {
-  Owner owner;
-  const Alias alias = owner.alias();
-  const auto refusal = [](const auto& access) { return std::get<OwnerError>(access.error()); };
+  GateOwner owner;
+  const GateHandle handle = owner.handle();
+  const auto refusal = [](const auto& access) { return std::get<GateError>(access.error()); };
   const auto succeed = [] { return Outcome(1); };
   const auto never = []() -> Outcome { throw std::logic_error("called"); };
 
-  EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::inactive);
+  EXPECT_EQ(refusal(handle.access(false, never)), GateError::inactive);
   const auto run = owner.run([&] {
-    EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::active);
-    EXPECT_EQ(alias.access(false, succeed), 1);
-    const auto nested = alias.access(false, [&] {
-      EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::busy);
-      EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::busy);
+    EXPECT_EQ(owner.run([] { return 0; }).error(), GateError::active);
+    EXPECT_EQ(handle.access(false, succeed), 1);
+    const auto nested = handle.access(false, [&] {
+      EXPECT_EQ(refusal(handle.access(false, never)), GateError::busy);
+      EXPECT_EQ(owner.run([] { return 0; }).error(), GateError::busy);
       return Outcome(2);
     });
     EXPECT_EQ(nested, 2);
     // A final operation that fails may be tried again.
-    const auto failed = alias.access(true, [] { return Outcome(std::unexpect, 'x'); });
+    const auto failed = handle.access(true, [] { return Outcome(std::unexpect, 'x'); });
     EXPECT_EQ(std::get<1>(failed.error()), 'x');
-    EXPECT_EQ(alias.access(true, succeed), 1);
-    EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::spent);
+    EXPECT_EQ(handle.access(true, succeed), 1);
+    EXPECT_EQ(refusal(handle.access(false, never)), GateError::spent);
     return 5;
   });
   EXPECT_EQ(run, 5);
-  EXPECT_EQ(refusal(alias.access(false, never)), OwnerError::spent);
-  EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::spent);
+  EXPECT_EQ(refusal(handle.access(false, never)), GateError::spent);
+  EXPECT_EQ(owner.run([] { return 0; }).error(), GateError::spent);
 }
 
 TEST(PrivateOperations, AnExceptionClosesTheGate) {
   const auto leave = []() -> Outcome { throw std::runtime_error("left"); };
-  Owner owner;
+  GateOwner owner;
   EXPECT_THROW((void)owner.run(leave), std::runtime_error);
-  EXPECT_EQ(owner.run([] { return 0; }).error(), OwnerError::spent);
+  EXPECT_EQ(owner.run([] { return 0; }).error(), GateError::spent);
 
-  Owner other;
-  const Alias alias = other.alias();
-  EXPECT_THROW((void)other.run([&] { return alias.access(false, leave); }), std::runtime_error);
-  EXPECT_EQ(std::get<OwnerError>(alias.access(false, leave).error()), OwnerError::poisoned);
+  GateOwner other;
+  const GateHandle handle = other.handle();
+  EXPECT_THROW((void)other.run([&] { return handle.access(false, leave); }), std::runtime_error);
+  EXPECT_EQ(std::get<GateError>(handle.access(false, leave).error()), GateError::poisoned);
 }
 
 TEST(PrivateStreams, DifferAndNeedTheOperatingSystem) {
@@ -70,11 +70,11 @@ TEST(PrivateStreams, DifferAndNeedTheOperatingSystem) {
   EXPECT_NE(drawn[0], drawn[2]);
 }
 
-TEST(SaltedScheme, EverybodyCommitsToTheSamePreprocessingAndToNothingElse) {
+TEST(SaltedScheme, PublicSideCommitsToPreprocessedColumnsOnly) {
   WorkerPool pool("test", 2);
   const PublicPreprocessing preprocessing({{.log_blowup = 1, .num_queries = 2, .max_log_arity = 1}},
                                           pool);
-  PrivatePcs scheme = preprocessing.scheme();
+  SaltedScheme scheme = preprocessing.scheme();
   const stark::Matrix trace = stark::FibonacciProducts(64).preprocessed_trace();
   const auto first = scheme.commit_preprocessing(trace);
   const auto second = scheme.commit_preprocessing(trace);

@@ -1,4 +1,4 @@
-#include "chain/proofs/profile/keys/frozen_keys.hpp"
+#include "chain/proofs/profile/keys/verifying_keys.hpp"
 
 #include "chain/proofs/profile/keys/key_record.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
@@ -23,10 +23,10 @@ Result<bool> has_hash(ByteView bytes, std::string_view expected_sha256) {
   return equal(crypto::sha256(bytes), expected);
 }
 
-Result<Bytes> frozen_key_bytes(Relation relation, const BuiltInKeys& keys) {
+Result<Bytes> unsalted_key_bytes(Relation relation, const BuiltInKeys& keys) {
   const bool is_built_one = KORVANE_TRY(has_hash(bytes_of(keys.manifest), keys.manifest_sha256));
   if (!is_built_one) return fail("frozen native relation manifest authentication failed");
-  return decode_hex(key_of(relation, keys.frozen).hex);
+  return decode_hex(key_of(relation, keys.unsalted).hex);
 }
 
 Result<stark::VerifyingKey> load_key(const RelationInForce& relation, ByteView record,
@@ -43,10 +43,10 @@ Result<stark::VerifyingKey> load_key(const RelationInForce& relation, ByteView r
   return *std::move(key);
 }
 
-Result<stark::VerifyingKey> load_frozen_key(const RelationInForce& relation,
-                                            const BuiltInKeys& keys) {
-  const Bytes record = KORVANE_TRY(frozen_key_bytes(relation.relation, keys));
-  return load_key(relation, record, key_of(relation.relation, keys.frozen).sha256);
+Result<stark::VerifyingKey> load_unsalted_key(const RelationInForce& relation,
+                                              const BuiltInKeys& keys) {
+  const Bytes record = KORVANE_TRY(unsalted_key_bytes(relation.relation, keys));
+  return load_key(relation, record, key_of(relation.relation, keys.unsalted).sha256);
 }
 
 Result<stark::VerifyingKey> load_salted_key(const RelationInForce& relation,

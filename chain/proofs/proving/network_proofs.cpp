@@ -1,24 +1,24 @@
-#include "chain/proofs/proving/hiding.hpp"
+#include "chain/proofs/proving/network_proofs.hpp"
 
 #include <algorithm>
 
-#include "chain/proofs/profile/keys/frozen_keys.hpp"
+#include "chain/proofs/profile/keys/verifying_keys.hpp"
 #include "chain/proofs/profile/profile_identity.hpp"
 #include "chain/proofs/settlement/settlement_statement.hpp"
 
-namespace korvane::proofs::hiding {
+namespace korvane::proofs::network_proofs {
 namespace {
 
 constexpr std::string_view NO_SNAPSHOT =
     "native transaction requires a locally selected canonical snapshot";
 constexpr std::string_view OTHER_NETWORK = "salted transaction network differs from genesis";
 
-std::unexpected<NativeVerificationFailure> unprepared(std::string_view message) {
-  return std::unexpected<NativeVerificationFailure>(
-      Preparation{std::string(message), NativePreparation::context});
+std::unexpected<VerificationFailure> unprepared(std::string_view message) {
+  return std::unexpected<VerificationFailure>(
+      NotChecked{std::string(message), NotCheckedReason::context});
 }
 
-// Why prover and verifier refuse a context. Empty if it is valid.
+// Returns why prover and verifier refuse a context. Empty if the context is valid.
 std::string_view wrong_context(const Id& network, const ProofContext& context) {
   if (context.version != FORMAT_VERSION || !context.snapshot) return NO_SNAPSHOT;
   if (context.network != network) return OTHER_NETWORK;
@@ -28,19 +28,19 @@ std::string_view wrong_context(const Id& network, const ProofContext& context) {
 }  // namespace
 
 Result<Context> Context::from_genesis(const ProofGenesis& genesis) {
-  const Context context{genesis.network, {genesis.genesis, genesis.rules, air_identity()}};
-  for (const Id& id :
-       {context.network, context.binding.genesis, context.binding.rules, context.binding.air}) {
+  const Context context{genesis.network, {genesis.genesis, genesis.rules, proving_code_identity()}};
+  for (const Id& id : {context.network, context.binding.genesis, context.binding.rules,
+                       context.binding.proving_code}) {
     if (id == Id{}) return fail("salted native proof binding must be nonzero");
   }
   return context;
 }
 
-NativeVerificationFailure frame_rejected() {
-  return Preparation{"salted native proof frame rejected", NativePreparation::structure};
+VerificationFailure frame_rejected() {
+  return NotChecked{"salted native proof frame rejected", NotCheckedReason::structure};
 }
 
-std::expected<TransactionStatement, NativeVerificationFailure> transaction_statement(
+std::expected<TransactionStatement, VerificationFailure> transaction_statement(
     const Id& network, const TransactionProof& proof) {
   const std::string_view wrong = wrong_context(network, proof.context);
   if (!wrong.empty()) return unprepared(wrong);
@@ -49,7 +49,7 @@ std::expected<TransactionStatement, NativeVerificationFailure> transaction_state
   return canonical->statement(proof.context, proof.fee, proof.root);
 }
 
-std::expected<std::vector<Field>, NativeVerificationFailure> settlement_statement(
+std::expected<std::vector<Field>, VerificationFailure> settlement_statement(
     const Id& network, const SettlementProof& proof) {
   if (proof.network != network) {
     return unprepared("salted settlement network differs from genesis");
@@ -57,13 +57,13 @@ std::expected<std::vector<Field>, NativeVerificationFailure> settlement_statemen
   if (proof.fees.size() != SETTLEMENT_CAPACITY) {
     return unprepared("native settlement requires exactly 576 locally derived fee commitments");
   }
-  auto statement = settlement_public(proof.fees, proof.plan, proof.network,
-                                     proof.transaction_list_digest, proof.rewards);
+  auto statement = make_settlement_statement(proof.fees, proof.plan, proof.network,
+                                             proof.transaction_list_digest, proof.rewards);
   if (!statement) return unprepared(statement.error().text);
   return *std::move(statement);
 }
 
-std::expected<std::vector<Field>, NativeVerificationFailure> issuance_statement(
+std::expected<std::vector<Field>, VerificationFailure> issuance_statement(
     const Id& network, const IssuanceDeclaration& declaration) {
   if (declaration.network != network) {
     return unprepared("salted issuance network differs from genesis");
@@ -71,7 +71,7 @@ std::expected<std::vector<Field>, NativeVerificationFailure> issuance_statement(
   return declaration.public_inputs();
 }
 
-Result<BoundStatement> bind_witness(const Id& network, AccWitness& witness,
+Result<BoundStatement> bind_witness(const Id& network, TransactionWitness& witness,
                                     const PublicTransaction& transaction,
                                     const ProofContext& context) {
   const std::string_view wrong = wrong_context(network, context);
@@ -85,17 +85,16 @@ Result<BoundStatement> bind_witness(const Id& network, AccWitness& witness,
   return BoundStatement{fee, root, height};
 }
 
-SettlementCommitments::SettlementCommitments(const FixedSettlementWitness& witness)
+SettlementCommitments::SettlementCommitments(const SettlementWitness& witness)
     : rewards(witness.reward_commitments()) {
   for (const SettlementSlot& slot : witness.slots) fees.push_back(slot.commitment);
 }
 
-SettlementProof SettlementCommitments::of(const FixedSettlementWitness& witness,
-                                          ByteView frame) const {
+SettlementProof SettlementCommitments::of(const SettlementWitness& witness, ByteView frame) const {
   return {fees, witness.plan, witness.network, witness.transaction_list_digest, rewards, frame};
 }
 
-Result<> check_binding(const Id& network, const FixedSettlementWitness& witness) {
+Result<> check_binding(const Id& network, const SettlementWitness& witness) {
   if (witness.network != network || witness.capacity() != SETTLEMENT_CAPACITY) {
     return fail("salted settlement witness binding differs");
   }
@@ -162,7 +161,8 @@ Result<Prover> Prover::create(const ProofGenesis& genesis, WorkerPool& pool) {
   return Prover(KORVANE_TRY(Verifier::create(genesis, pool)), pool);
 }
 
-Result<Bytes> Prover::transaction(AccWitness&& witness, const PublicTransaction& transaction,
+Result<Bytes> Prover::transaction(TransactionWitness&& witness,
+                                  const PublicTransaction& transaction,
                                   const ProofContext& context) const {
   const BoundStatement bound =
       KORVANE_TRY(bind_witness(verifier_.context().network, witness, transaction, context));
@@ -181,14 +181,14 @@ Result<Bytes> Prover::transaction(AccWitness&& witness, const PublicTransaction&
   return frame;
 }
 
-Result<Bytes> Prover::settlement(const FixedSettlementWitness& witness) const {
+Result<Bytes> Prover::settlement(const SettlementWitness& witness) const {
   KORVANE_TRY(check_binding(verifier_.context().network, witness));
   const Verifier::Bound& relation = verifier_.bound(Relation::settlement);
   const ProvenStatement proven = KORVANE_TRY(prove_settlement(relation.transcript, witness, pool_));
   const SettlementCommitments commitments(witness);
   const std::vector<Field> statement =
-      KORVANE_TRY(settlement_public(commitments.fees, witness.plan, witness.network,
-                                    witness.transaction_list_digest, commitments.rewards));
+      KORVANE_TRY(make_settlement_statement(commitments.fees, witness.plan, witness.network,
+                                            witness.transaction_list_digest, commitments.rewards));
   if (proven.public_values != statement) {
     return fail("salted settlement statement reconstruction mismatch");
   }
@@ -199,4 +199,4 @@ Result<Bytes> Prover::settlement(const FixedSettlementWitness& witness) const {
   return frame;
 }
 
-}  // namespace korvane::proofs::hiding
+}  // namespace korvane::proofs::network_proofs

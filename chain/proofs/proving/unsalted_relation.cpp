@@ -1,4 +1,4 @@
-#include "chain/proofs/proving/frozen_relation.hpp"
+#include "chain/proofs/proving/unsalted_relation.hpp"
 
 #include <bit>
 
@@ -11,9 +11,10 @@ std::string admission(const ProofDecodeError& error) {
 
 }  // namespace
 
-Result<FrozenRelation> FrozenRelation::create(const RelationInForce& relation,
-                                              stark::VerifyingKey key,
-                                              std::string_view wrong_dimensions, WorkerPool& pool) {
+Result<UnsaltedRelation> UnsaltedRelation::create(const RelationInForce& relation,
+                                                  stark::VerifyingKey key,
+                                                  std::string_view wrong_dimensions,
+                                                  WorkerPool& pool) {
   ConstraintSystem system = ConstraintSystem::of(relation);
   if (key.preprocessed_width != system.relation->preprocessed_width() ||
       std::cmp_not_equal(key.degree_bits, std::bit_width(system.height))) {
@@ -22,15 +23,15 @@ Result<FrozenRelation> FrozenRelation::create(const RelationInForce& relation,
   BuiltinFriConfig config = relation.params.config(pool);
   auto shape = ProofShape::from_trusted(*system.relation, key, config, relation.proof_limit);
   if (!shape) return fail(admission(shape.error()));
-  return FrozenRelation(relation, std::move(system), std::move(key), std::move(config),
-                        *std::move(shape));
+  return UnsaltedRelation(relation, std::move(system), std::move(key), std::move(config),
+                          *std::move(shape));
 }
 
-VerificationResult FrozenRelation::verify(ByteView proof,
-                                          std::span<const stark::Field> statement) const {
+VerificationResult UnsaltedRelation::verify(ByteView proof,
+                                            std::span<const stark::Field> statement) const {
   const auto decoded = shape_.decode(proof);
   if (!decoded) {
-    return std::unexpected(Preparation{admission(decoded.error()), NativePreparation::structure});
+    return std::unexpected(NotChecked{admission(decoded.error()), NotCheckedReason::structure});
   }
   if (!stark::verify(config_.scheme, config_.challenger, *system_.relation, *decoded, statement,
                      key_)) {
@@ -39,15 +40,15 @@ VerificationResult FrozenRelation::verify(ByteView proof,
   return {};
 }
 
-Result<stark::ProvingKey> FrozenRelation::set_up(WorkerPool& pool) const {
+Result<stark::ProvingKey> UnsaltedRelation::set_up(WorkerPool& pool) const {
   BuiltinFriConfig config = relation_.params.config(pool);
   stark::ProvingKey setup = KORVANE_TRY(stark::set_up(config.scheme, *system_.relation));
   if (setup.verifying != key_) return fail("frozen native public key differs from its relation");
   return setup;
 }
 
-Result<Bytes> FrozenRelation::prove(const stark::Instance& instance, const stark::ProvingKey& setup,
-                                    WorkerPool& pool) const {
+Result<Bytes> UnsaltedRelation::prove(const stark::Instance& instance,
+                                      const stark::ProvingKey& setup, WorkerPool& pool) const {
   BuiltinFriConfig config = relation_.params.config(pool);  // with masks for this proof alone
   const stark::Proof proof =
       KORVANE_TRY(stark::prove(config.scheme, config.challenger, *system_.relation, instance.trace,
