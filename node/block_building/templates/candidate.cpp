@@ -17,16 +17,16 @@ using Kind = PrepareError::Kind;
 
 namespace {
 
-PrepareError because(Kind kind) { return {kind, {}}; }
+PrepareError error_of(Kind kind) { return {kind, {}}; }
 
-Kind of(ledger::SnapshotError error) {
+Kind kind_of(ledger::SnapshotError error) {
   return error == ledger::SnapshotError::out_of_window ? Kind::snapshot_out_of_range
                                                        : Kind::snapshot_not_canonical;
 }
 
 }  // namespace
 
-// Takes the positions one after the other, then the rewards.
+// Builds a candidate: adds the positions one after the other, then the rewards.
 class CandidateBuilder {
  public:
   CandidateBuilder(const TemplateBase& base, const RewardRecipient& recipient)
@@ -54,7 +54,7 @@ class CandidateBuilder {
 
     const auto tail = KORVANE_TRY(
         or_error(ledger::tail_slots_for(network_id_, *height, sorted.size(), base_.reduced_minimum),
-                 because(Kind::settlement_tail)));
+                 error_of(Kind::settlement_tail)));
     auto& slots = candidate_.settlement_.slots;
     slots.insert(slots.end(), tail.begin(), tail.end());
 
@@ -62,7 +62,7 @@ class CandidateBuilder {
     if (plan.block_height != *height || plan.mode != recipient_.mode) {
       return refuse(Kind::reward_context);
     }
-    KORVANE_TRY(reward(plan));
+    KORVANE_TRY(add_rewards(plan));
     return finish(*height);
   }
 
@@ -70,13 +70,13 @@ class CandidateBuilder {
   PreparationResult<void> add(const Id& id, CandidatePosition position) {
     const ledger::PublicRecord& record = record_of(position);
     KORVANE_TRY(map_error(base_.state.snapshot_checked({record.anchor_tip, record.anchor_height}),
-                          [](ledger::SnapshotError error) { return because(of(error)); }));
+                          [](ledger::SnapshotError error) { return error_of(kind_of(error)); }));
     if (const auto* ready = std::get_if<ReadyPosition>(&position)) {
       const std::size_t bytes = ready->transaction.proof.size();
       if (bytes == 0 || bytes > ledger::LONGEST_PROOF) return refuse(Kind::proof_bytes);
     }
     const auto transaction = KORVANE_TRY(
-        or_error(proofs::PublicTransaction::decode(record.public_), because(Kind::public_fields)));
+        or_error(proofs::PublicTransaction::decode(record.public_), error_of(Kind::public_fields)));
     for (const Digest& nullifier : transaction.nf) {
       const ledger::Nullifier bytes = nullifier.to_bytes();
       if (base_.state.spent(bytes) || !nullifiers_.insert(bytes).second) {
@@ -110,13 +110,13 @@ class CandidateBuilder {
     return {};
   }
 
-  PreparationResult<void> reward(const proofs::RewardPlan& plan) {
+  PreparationResult<void> add_rewards(const proofs::RewardPlan& plan) {
     std::vector<OwnReward> rewards;
     for (std::size_t i = 0; i < plan.allocations.size(); ++i) {
       // All fees come on top of the first note.
       const auto value = checked_add(plan.allocations[i].amount, i == 0 ? fees_ : 0);
       if (!value) return refuse(Kind::reward_amount);
-      const Digest rseed = KORVANE_TRY(or_error(random_digest(), because(Kind::reward_entropy)));
+      const Digest rseed = KORVANE_TRY(or_error(random_digest(), error_of(Kind::reward_entropy)));
       const proofs::Note note{proofs::DUV_ASSET_ID,
                               recipient_.address.owner(),
                               *value,
@@ -126,11 +126,11 @@ class CandidateBuilder {
       const Digest commitment = proofs::Hasher::note_cm(note);
       auto encrypted = KORVANE_TRY(
           or_error(proofs::encrypt_payment_with_opening(recipient_.address, note, {network_id_}),
-                   because(Kind::reward_encryption)));
+                   error_of(Kind::reward_encryption)));
       const proofs::Note read = KORVANE_TRY(
           or_error(encrypted.opening.verify_payment(recipient_.address, commitment,
                                                     encrypted.ciphertext, {network_id_}),
-                   because(Kind::reward_payment)));
+                   error_of(Kind::reward_payment)));
       if (read != note) return refuse(Kind::reward_note);
       candidate_.settlement_.rewards.push_back({note.asset_id, note.owner, rseed, *value});
       candidate_.rewards_.push_back({commitment.to_bytes(), encrypted.ciphertext});

@@ -8,10 +8,10 @@
 
 namespace korvane::block_building {
 
-// Fills memory with random bytes; false if there are none.
+// Fills memory with random bytes. Returns false if there are none.
 using FillRandom = std::function<bool(std::span<std::uint8_t>)>;
 
-// Each element is equally likely. Fails if the operating system gives no random bytes.
+// Every field element is equally likely. Fails if the operating system gives no random bytes.
 Result<> fill_random_elements(std::span<stark::Field> elements);
 Result<> fill_random_elements(std::span<stark::Field> elements, const FillRandom& random_bytes);
 
