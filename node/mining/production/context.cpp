@@ -19,7 +19,7 @@ Outcome<> Context::set_phase(std::string_view phase) const {
   return {};
 }
 
-Outcome<bool> chain_ready(const Context& context, const Driver& driver) {
+Outcome<bool> is_chain_ready(const Context& context, const Driver& driver) {
   if (!driver.activities_allowed()) return false;
   const bool blocked =
       KORVANE_TRY(or_failed(context.checkpoint_blocks(driver), Kind::readiness_check_failed));
@@ -38,15 +38,15 @@ Outcome<bool> is_due(const Context& context, const Driver& driver) {
                       store.engine().state().chain.timestamp(), context.clock->unix_seconds());
 }
 
-Outcome<bool> mining_ready(const Context& context) {
+Outcome<bool> is_mining_ready(const Context& context) {
   const auto driver = KORVANE_TRY(context.owner());
   KORVANE_TRY(or_failed(driver->store().ensure_exportable(), Kind::readiness_check_failed));
   if (context.hub.search_gate() != SearchGate::open) return false;
   const bool due = KORVANE_TRY(is_due(context, *driver));
-  return due ? chain_ready(context, *driver) : false;
+  return due ? is_chain_ready(context, *driver) : false;
 }
 
-bool operations_requested(const Context& context, bool busy) {
+bool has_operator_request(const Context& context, bool busy) {
   return !busy && context.operations != nullptr && context.hub.search_gate() == SearchGate::open &&
          context.operations->requested();
 }

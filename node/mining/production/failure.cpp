@@ -8,7 +8,7 @@ namespace {
 
 using Text = std::string_view;
 
-// In the order of the kinds: code and stage.
+// The code and the stage of each kind, in the order of the enumerators.
 constexpr std::array<std::pair<Text, Text>, 25> TEXTS{{
     {"budget_reservation_failed", "budget"},
     {"worker_pool_initialization_failed", "initialization"},
@@ -45,7 +45,7 @@ std::string_view Failure::code() const {
 
 std::string_view Failure::stage() const { return TEXTS.at(static_cast<std::size_t>(kind)).second; }
 
-bool Failure::transient() const {
+bool Failure::is_transient() const {
   using enum Kind;
   constexpr std::array PASSING{budget_reservation_failed,
                                padding_preparation_failed,

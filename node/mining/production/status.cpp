@@ -7,7 +7,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto FRESH = 300s;
+constexpr auto PROGRESS_TIMEOUT = 300s;
 
 JsonValue code_of(const std::optional<chain_driver::PrepareBlockError>& error) {
   return error ? JsonValue(error->code()) : JsonValue();
@@ -35,7 +35,7 @@ void ProductionStatus::record(const SearchedTemplate& searched, const Batch& bat
 
 JsonObject production_members(ProductionStatus& status, const chain_driver::Driver& driver,
                               Instant now) {
-  const bool fresh = status.progress && elapsed(*status.progress, now) <= FRESH;
+  const bool fresh = status.progress && elapsed(*status.progress, now) <= PROGRESS_TIMEOUT;
   JsonObject members{
       {"canonical_local_blocks", status.local_blocks.canonical(driver)},
       {"error_code", status.failure ? JsonValue("native_production_failed") : JsonValue()},

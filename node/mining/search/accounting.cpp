@@ -12,7 +12,7 @@ namespace {
 constexpr std::size_t MOST_TEMPLATES = 16;
 constexpr std::size_t MOST_TRACKED = 256;
 
-// How many solutions the work should have found.
+// Returns how many solutions the hashes should have found on average.
 JsonValue in_hits(const U512& numerator) {
   double hits = 0;
   for (std::size_t i = numerator.limbs.size(); i-- > 0;) {

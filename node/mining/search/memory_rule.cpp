@@ -35,7 +35,7 @@ Result<> admit_mode(ledger::MiningMode mode, const system::Memory& memory) {
                      "applications and try again.");
 }
 
-std::size_t proofs_beside(std::optional<std::uint64_t> available) {
+std::size_t further_proofs(std::optional<std::uint64_t> available) {
   return std::min<std::uint64_t>(saturating_sub(available.value_or(0), 2 * GIB) / GIB, 2);
 }
 

@@ -42,7 +42,7 @@ void SearchThreads::run(const std::function<void(std::size_t)>& work) {
 void SearchThreads::serve(std::size_t number) {
   std::unique_lock lock(mutex_);
   for (std::uint64_t round = 0;;) {
-    // Until there is work, or production ends.
+    // Waits without a timeout, until there is work or the destructor runs.
     begun_.wait(lock, [&] { return ended_ || round_ != round; });
     if (ended_) return;
     round = round_;

@@ -9,7 +9,7 @@ namespace {
 
 proofs::ProofGenesis prover_genesis() { return sync::HubNode::network().genesis.proof_genesis(); }
 
-proofs::PaymentAddress somebody() {
+proofs::PaymentAddress any_address() {
   return must(proofs::RecipientViewKey::generate(proofs::Digest())).address();
 }
 
@@ -22,7 +22,7 @@ ProducingNode::ProducingNode(WorkerPool& workers)
                prover_genesis().genesis, Id()},
               *node.clock),
       context{.directory = folder_.path(),
-              .preferences = {somebody(), proofs::RewardMode::voyager},
+              .preferences = {any_address(), proofs::RewardMode::voyager},
               .search_threads = 2,
               .driver = node.driver,
               .hub = *node.hub,
