@@ -175,7 +175,7 @@ Result<> IssuanceRecord::validate_against(const Id& network,
   if (const auto valid = declaration.validate_ciphertexts(views, CIPHERTEXT_BYTES); !valid) {
     return refuse("invalid issuance ciphertext binding", valid.error());
   }
-  if (proofs::Hasher::note_cm(fee_note) != fee_commitment) {
+  if (proofs::Hasher::note_commitment(fee_note) != fee_commitment) {
     return fail("issuance fee output does not match declaration and fund destination");
   }
   return {};

@@ -51,7 +51,7 @@ Result<> Sidecar::check_opening(const PublicRecord& record, const Id& network_id
   if (record.statement_id(network_id) != statement_id) {
     return fail("fee sidecar transaction mismatch");
   }
-  if (proofs::Hasher::fee_commit(fee, blind).to_bytes() != record.fee_commitment) {
+  if (proofs::Hasher::fee_commitment(fee, blind).to_bytes() != record.fee_commitment) {
     return fail("fee sidecar opening mismatch");
   }
   return {};

@@ -100,7 +100,7 @@ Result<AuthorizedFundClaim> AuthorizedFundClaim::verify_authenticated(
   if (spend.account >= context.fund_destinations.size()) {
     return fail("unknown governance fund member");
   }
-  const proofs::Digest commitment = proofs::Hasher::note_cm(note);
+  const proofs::Digest commitment = proofs::Hasher::note_commitment(note);
   const proofs::PaymentEncryptionOpening randomness{SecretArray<32>(opening.bytes)};
   const auto recovered = randomness.verify_payment(
       context.fund_destinations[spend.account], commitment, spend.payment, {authority.network_id});

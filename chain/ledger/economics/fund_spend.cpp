@@ -74,7 +74,7 @@ Result<proofs::Note> FundSpend::verify_signed_message(const Id& network_id,
   if (public_key != authorized_key || authorized_key == crypto::MlDsaPublicKey{}) {
     return fail("fund verification key is not configured by genesis");
   }
-  if (proofs::Hasher::note_cm(paid).to_bytes() != commitment) {
+  if (proofs::Hasher::note_commitment(paid).to_bytes() != commitment) {
     return fail("fund payout opening does not match commitment");
   }
   if (!crypto::ml_dsa_verify(authorized_key, context, message, signature)) {

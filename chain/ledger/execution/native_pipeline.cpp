@@ -163,7 +163,7 @@ std::optional<Pipeline::Outcome> Pipeline::begin(State& state, Check& check, Byt
                      job.proof = proof;
                      std::optional<Id> key;
                      if (!stopped() && deadline_.check() &&
-                         capture_.material_->verifier->verify_transaction(job)) {
+                         capture_.material_->verifier->do_verify_transaction(job)) {
                        key = proof_key(job);
                      }
                      // Others may need the permit and the memory before this thread is joined.

@@ -32,7 +32,7 @@ struct SettlementCheck {
 
   // The caller holds a verification permit.
   proofs::VerificationResult verify_admitted(const proofs::BlockVerifier& verifier) const {
-    return verifier.verify_settlement(inputs.with(proof));
+    return verifier.do_verify_settlement(inputs.with(proof));
   }
 };
 

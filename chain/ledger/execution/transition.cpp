@@ -47,13 +47,13 @@ Result<> PreparedActions::add_transaction(const BorrowedTransaction& transaction
   const auto proof = transaction_proof(transaction, header_->chain_id, *root);
   if (!proof) return fail("noncanonical transaction public values");
 
-  for (const Digest& digest : proof->transaction.nf) {
+  for (const Digest& digest : proof->transaction.nullifiers) {
     const Nullifier nullifier = digest.to_bytes();
     if (state_->spent(nullifier) || !nullifiers_.insert(nullifier).second) {
       return fail("nullifier already used");
     }
   }
-  for (const Digest& commitment : proof->transaction.cm) {
+  for (const Digest& commitment : proof->transaction.commitments) {
     KORVANE_TRY(add_note(commitment, "output commitment already used"));
   }
   transactions_.push_back(*proof);
@@ -113,11 +113,12 @@ DiagnosedResult<CheckedActions> PreparedActions::verify(const proofs::BlockVerif
     }
     open = uncovered;
   }
-  if (const auto verified = verifier.transactions(open); !verified) {
+  if (const auto verified = verifier.verify_transactions(open); !verified) {
     return std::unexpected(proofs::Failure::from(verified.error()));
   }
   for (const IssuanceRecord& record : body_->issuances) {
-    if (const auto verified = verifier.issuance(record.declaration, record.proof); !verified) {
+    if (const auto verified = verifier.verify_issuance(record.declaration, record.proof);
+        !verified) {
       return std::unexpected(proofs::Failure::from(verified.error()));
     }
   }

@@ -16,8 +16,8 @@ Result<std::vector<OutputOrigin>> output_origins(const ReceiptBlock& block) {
     const auto shown = KORVANE_TRY(
         or_text(proofs::PublicTransaction::decode(record.public_), "origin_transaction"));
     const Id statement_id = record.statement_id(block.header.chain_id);
-    for (std::uint8_t output = 0; output < shown.cm.size(); ++output) {
-      add(OutputOrigin::Transaction{output, i, statement_id}, shown.cm[output].to_bytes());
+    for (std::uint8_t output = 0; output < shown.commitments.size(); ++output) {
+      add(OutputOrigin::Transaction{output, i, statement_id}, shown.commitments[output].to_bytes());
     }
   }
   for (std::uint32_t i = 0; i < block.issuances.size(); ++i) {

@@ -249,7 +249,8 @@ Result<std::vector<EncodedDigest>> ReceiptBlock::outputs() const {
   for (const PublicRecord& transaction : transactions) {
     const auto shown = KORVANE_TRY(or_text(proofs::PublicTransaction::decode(transaction.public_),
                                            "wallet transaction fields rejected"));
-    for (const proofs::Digest& commitment : shown.cm) outputs.push_back(commitment.to_bytes());
+    for (const proofs::Digest& commitment : shown.commitments)
+      outputs.push_back(commitment.to_bytes());
   }
   for (const IssuanceRecord& issuance : issuances) {
     for (const proofs::Digest& commitment : issuance.declaration.note_commitments) {

@@ -31,7 +31,7 @@ Result<std::vector<proofs::SettlementSlot>> tail_slots_for(const Id& network_id,
     for (std::size_t word = 0; word < opening.blind.size(); ++word) {
       opening.blind[word] = stark::Field(load_le<std::uint32_t>(&random.bytes[4 * word]));
     }
-    slots[i].commitment = proofs::Hasher::fee_commit(0, opening.blind);
+    slots[i].commitment = proofs::Hasher::fee_commitment(0, opening.blind);
   }
   return slots;
 }

@@ -49,7 +49,7 @@ BlockMaker::BlockMaker(const proofs::BlockProver& prover, const proofs::BlockVer
           proofs::RecipientViewKey::from_seed(proofs::Hasher::owner(spending_key()), {}).value()) {}
 
 void BlockMaker::remember(const proofs::Note& note) {
-  notes_.try_emplace(proofs::Hasher::note_cm(note).to_bytes(), OwnNote{note, {}});
+  notes_.try_emplace(proofs::Hasher::note_commitment(note).to_bytes(), OwnNote{note, {}});
 }
 
 void BlockMaker::learn(const Body& body) {
@@ -65,8 +65,8 @@ void BlockMaker::learn(const Body& body) {
   for (const BorrowedTransaction& transaction : parts.transactions) {
     const auto shown = proofs::PublicTransaction::decode(transaction.record.public_).value();
     for (std::uint8_t i = 1; i < 3; ++i) {
-      const auto note =
-          proofs::decrypt_change_at(change_, owner, shown.cm[i], shown.change[i - 1u], context, i);
+      const auto note = proofs::decrypt_change_at(change_, owner, shown.commitments[i],
+                                                  shown.change[i - 1u], context, i);
       if (note) remember(*note);
     }
   }
@@ -115,16 +115,16 @@ Result<BlockMaker::Payment> BlockMaker::pay(const Engine& engine,
   for (std::size_t i = 0; i < 2; ++i) {
     proofs::InputWitness& input = slot.inputs[i];
     if (i < notes.size()) {
-      const auto own = notes_.find(proofs::Hasher::note_cm(notes[i]).to_bytes());
+      const auto own = notes_.find(proofs::Hasher::note_commitment(notes[i]).to_bytes());
       if (own == notes_.end() || !own->second.position) return fail("the maker has no such note");
-      input.nk = Secret(spending_key());
+      input.nullifier_key = Secret(spending_key());
       input.rho = notes[i].rho;
       input.rseed = notes[i].rseed;
       input.value = notes[i].value;
       input.unlock_height = notes[i].unlock_height;
       input.path = tree_.path(*own->second.position);
     } else {
-      input.nk = Secret(next_random());
+      input.nullifier_key = Secret(next_random());
       input.rho = next_random();
       input.dummy = true;
       input.path.resize(proofs::TREE_DEPTH);
@@ -142,12 +142,12 @@ Result<BlockMaker::Payment> BlockMaker::pay(const Engine& engine,
 
   const proofs::PublicInputs inputs = slot.public_inputs();
   proofs::PublicTransaction shown;
-  shown.nf = inputs.nf;
-  shown.cm = inputs.cm_out;
+  shown.nullifiers = inputs.nullifiers;
+  shown.commitments = inputs.output_commitments;
   Payment payment;
   const Id& network = engine.genesis().rules().network_id;
   for (std::uint8_t i = 0; i < 3; ++i) {
-    const proofs::Note note = slot.output_note(inputs.nf, i);
+    const proofs::Note note = slot.output_note(inputs.nullifiers, i);
     if (note.value == 0) continue;
     payment.notes.push_back(note);
     if (note.owner != own) continue;  // the owner will not look for this note
@@ -159,12 +159,12 @@ Result<BlockMaker::Payment> BlockMaker::pay(const Engine& engine,
     }
   }
 
-  payment.fee = {inputs.fee_commit, {.fee = slot.fee, .blind = slot.fee_blind}};
-  payment.transaction.record = {.fee_commitment = inputs.fee_commit.to_bytes(),
+  payment.fee = {inputs.fee_commitment, {.fee = slot.fee, .blind = slot.fee_blind}};
+  payment.transaction.record = {.fee_commitment = inputs.fee_commitment.to_bytes(),
                                 .anchor_tip = head.tip.id,
                                 .anchor_height = height,
                                 .public_ = shown.encode()};
-  payment.transaction.proof = KORVANE_TRY(prover_.transaction(
+  payment.transaction.proof = KORVANE_TRY(prover_.prove_transaction(
       std::move(witness), shown, {.network = network, .snapshot = {{height, head.tip.id}}}));
   return payment;
 }
@@ -233,10 +233,10 @@ Result<Body> BlockMaker::compose(const Engine& engine, Draft draft) {
     const proofs::Note note = witness.reward_note(i);
     if (!draft.miner) remember(note);
     parts.rewards.push_back(
-        {proofs::Hasher::note_cm(note).to_bytes(),
+        {proofs::Hasher::note_commitment(note).to_bytes(),
          proofs::encrypt_payment_with_opening(miner, note, {rules.network_id})->ciphertext});
   }
-  const Bytes settlement = KORVANE_TRY(prover_.settlement(witness));
+  const Bytes settlement = KORVANE_TRY(prover_.prove_settlement(witness));
 
   parts.network_id = rules.network_id;
   parts.height = height;

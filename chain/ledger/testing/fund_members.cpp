@@ -35,7 +35,7 @@ FundSpend FundMembers::spend(std::uint8_t account, std::uint64_t nonce, std::uin
   spend.rho = canonical_rho(network_id_, account, nonce);
   spend.rseed = proofs::digest_from(7);
   const proofs::Note note = spend.note().value();
-  spend.commitment = proofs::Hasher::note_cm(note).to_bytes();
+  spend.commitment = proofs::Hasher::note_commitment(note).to_bytes();
   const auto encrypted =
       proofs::encrypt_payment_with_opening(destinations_[account], note, {network_id_}).value();
   spend.payment = encrypted.ciphertext;

@@ -31,7 +31,7 @@ Issue Issuer::issue(const Id& network, std::uint64_t sequence, const proofs::Dig
                       0,
                       proofs::digest_from(100 + number),
                       proofs::digest_from(200 + number)};
-    declaration.note_commitments.push_back(proofs::Hasher::note_cm(issue.notes[i]));
+    declaration.note_commitments.push_back(proofs::Hasher::note_commitment(issue.notes[i]));
     issue.record.ciphertexts[i] =
         proofs::encrypt_payment_with_opening(recipient_.address(), issue.notes[i], {network})
             ->ciphertext.encode();
@@ -47,9 +47,9 @@ void Issuer::sign(IssuanceRecord& record, const proofs::Digest& fee_owner) const
   const proofs::IssuanceDeclaration& declaration = record.declaration;
   record.signature =
       key_.sign("pelmira asset issuance v1", declaration.canonical_bytes(), Id{}.bytes);
-  record.fee_commitment =
-      proofs::Hasher::note_cm({proofs::DUV_ASSET_ID, fee_owner, declaration.issuance_fee_atoms, 0,
-                               record.fee_rho, fee_rseed(declaration.binding())});
+  record.fee_commitment = proofs::Hasher::note_commitment(
+      {proofs::DUV_ASSET_ID, fee_owner, declaration.issuance_fee_atoms, 0, record.fee_rho,
+       fee_rseed(declaration.binding())});
 }
 
 }  // namespace korvane::ledger

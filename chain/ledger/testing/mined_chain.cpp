@@ -45,7 +45,7 @@ Bytes inflate(MinedChain& chain) {
   rich.value *= 2;
   PublicRecord& record = payment.transaction.record;
   auto shown = proofs::PublicTransaction::decode(record.public_).value();
-  shown.cm[0] = proofs::Hasher::note_cm(rich);
+  shown.commitments[0] = proofs::Hasher::note_commitment(rich);
   record.public_ = shown.encode();
   return bytes_of(with_payment(chain, std::move(payment)));
 }
@@ -71,7 +71,7 @@ Bytes take_more(const MadeBlock& honest, const MinedChain& chain) {
                           .decrypt_payment(commitment, reward.payment, {parts.network_id})
                           .value();
   ++note.value;
-  reward.commitment = proofs::Hasher::note_cm(note).to_bytes();
+  reward.commitment = proofs::Hasher::note_commitment(note).to_bytes();
   return bytes_of(must(Body::encode(std::move(parts), chain.genesis().body_policy())));
 }
 

@@ -26,13 +26,13 @@ SampleTransaction::SampleTransaction(const Id& network_id, std::uint32_t number,
   const auto digest = [number](std::uint32_t which) {
     return proofs::digest_from(10'000 + 10 * number + which);
   };
-  shown.nf = {digest(0), digest(1)};
-  shown.cm = {digest(2), digest(3), digest(4)};
+  shown.nullifiers = {digest(0), digest(1)};
+  shown.commitments = {digest(2), digest(3), digest(4)};
   sidecar.fee = 1000 + number;
   sidecar.blind.fill(proofs::Field(number + 1));
 
   PublicRecord& record = transaction.record;
-  record.fee_commitment = proofs::Hasher::fee_commit(sidecar.fee, sidecar.blind).to_bytes();
+  record.fee_commitment = proofs::Hasher::fee_commitment(sidecar.fee, sidecar.blind).to_bytes();
   record.anchor_tip.bytes.fill(0x11);
   record.anchor_height = 5;
   record.public_ = shown.encode();

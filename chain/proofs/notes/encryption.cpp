@@ -165,7 +165,7 @@ EncryptionResult<EncryptedPayment> encrypt_payment_with_opening(const PaymentAdd
       crypto::ml_kem_encapsulate(address.encapsulation_key(), result.opening.randomness.view());
   if (!encapsulated) return std::unexpected(key_generation);
 
-  const Digest commitment = Hasher::note_cm(note);
+  const Digest commitment = Hasher::note_commitment(note);
   const Key& secret = encapsulated->secret;
   result.ciphertext.kem_ciphertext = encapsulated->ciphertext;
   seal(derive_secret(PAYMENT_KEY, {secret.view()}), PAYMENT_NONCE, aad(context, 0, commitment),
@@ -202,7 +202,7 @@ EncryptionResult<ChangeCiphertext> encrypt_change_at(const SenderChangeSecret& s
                                                      const EncryptionContext& context,
                                                      std::uint8_t index) {
   if (!supports_change(context, index)) return std::unexpected(unsupported_context);
-  const Digest commitment = Hasher::note_cm(note);
+  const Digest commitment = Hasher::note_commitment(note);
   const Key key = change_key_at(secret, commitment, index);
 
   ChangeCiphertext result;
@@ -245,7 +245,7 @@ EncryptionResult<Note> decode_note(const Digest& owner, const Digest& commitment
   const Note note{
       {fixed_bytes(bytes.subspan<112, 32>())},  owner, load_le<std::uint64_t>(bytes.data()),
       load_le<std::uint64_t>(bytes.data() + 8), *rho,  *rseed};
-  if (Hasher::note_cm(note) != commitment) return std::unexpected(commitment_mismatch);
+  if (Hasher::note_commitment(note) != commitment) return std::unexpected(commitment_mismatch);
   return note;
 }
 

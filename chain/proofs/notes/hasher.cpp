@@ -66,12 +66,14 @@ Hasher::SpongeTrace Hasher::sponge_trace(std::uint32_t tag, std::span<const Bloc
   return trace;
 }
 
-Digest Hasher::owner(const Digest& nk) { return Sponge(TAG_OWNER, 1, nk.elements).digest(); }
+Digest Hasher::owner(const Digest& nullifier_key) {
+  return Sponge(TAG_OWNER, 1, nullifier_key.elements).digest();
+}
 
-Digest Hasher::note_cm(const Note& note) { return sponge(TAG_NOTE, note.blocks()); }
+Digest Hasher::note_commitment(const Note& note) { return sponge(TAG_NOTE, note.blocks()); }
 
-Digest Hasher::nullifier(const Digest& nk, const Digest& rho) {
-  return Sponge(TAG_NULLIFIER, 2, nk.elements).absorb(rho.elements).digest();
+Digest Hasher::nullifier(const Digest& nullifier_key, const Digest& rho) {
+  return Sponge(TAG_NULLIFIER, 2, nullifier_key.elements).absorb(rho.elements).digest();
 }
 
 Digest Hasher::output_rho(const Digest& nf0, const Digest& nf1, std::size_t output) {
@@ -88,7 +90,7 @@ Block Hasher::fee_block(std::uint64_t fee, const FeeBlind& blind) {
   return block;
 }
 
-Digest Hasher::fee_commit(std::uint64_t fee, const FeeBlind& blind) {
+Digest Hasher::fee_commitment(std::uint64_t fee, const FeeBlind& blind) {
   return Sponge(TAG_FEE, 1, fee_block(fee, blind)).digest();
 }
 

@@ -69,14 +69,14 @@ struct Hasher {
   };
   static SpongeTrace sponge_trace(std::uint32_t tag, std::span<const Block> blocks);
 
-  // `nk` is the nullifier key of an owner, which must stay secret.
-  static Digest owner(const Digest& nk);
-  static Digest note_cm(const Note& note);
-  static Digest nullifier(const Digest& nk, const Digest& rho);
+  // `nullifier_key` is the nullifier key of an owner, which must stay secret.
+  static Digest owner(const Digest& nullifier_key);
+  static Digest note_commitment(const Note& note);
+  static Digest nullifier(const Digest& nullifier_key, const Digest& rho);
   // Returns the rho of output 0, 1 or 2 of the transaction that publishes these nullifiers.
   static Digest output_rho(const Digest& nf0, const Digest& nf1, std::size_t output);
   static Block fee_block(std::uint64_t fee, const FeeBlind& blind);
-  static Digest fee_commit(std::uint64_t fee, const FeeBlind& blind);
+  static Digest fee_commitment(std::uint64_t fee, const FeeBlind& blind);
   // Returns the entry of a block in the ring of recent roots.
   static Digest anchor_entry(const Digest& root, std::uint64_t height, std::uint64_t base_fee);
   static Block reward_rho_block(std::uint64_t height, std::size_t index);
@@ -85,8 +85,8 @@ struct Hasher {
 
   // Returns the root to which `path` leads from the leaf. An empty path returns the leaf. The
   // compression can be inverted, so for every root anyone can compute nodes below it that were
-  // never in the tree. A path therefore proves something only if its leaf was hashed by `note_cm`
-  // or `anchor_entry`, here or in a proof.
+  // never in the tree. A path therefore proves something only if its leaf was hashed by
+  // `note_commitment` or `anchor_entry`, here or in a proof.
   static Digest merkle_root(const Digest& leaf, std::span<const PathStep> path);
 };
 

@@ -52,8 +52,8 @@ FixedBytes<PUBLIC_TRANSACTION_BYTES> PublicTransaction::encode() const {
   const auto write = [&](std::span<const std::uint8_t> field) {
     end = std::ranges::copy(field, end).out;
   };
-  for (const Digest& digest : nf) write(digest.to_bytes());
-  for (const Digest& digest : cm) write(digest.to_bytes());
+  for (const Digest& digest : nullifiers) write(digest.to_bytes());
+  for (const Digest& digest : commitments) write(digest.to_bytes());
   visit_ciphertexts(*this, write);
   return result;
 }
@@ -62,14 +62,15 @@ std::expected<PublicTransaction, CodecError> PublicTransaction::decode(ByteView 
   if (bytes.size() != PUBLIC_TRANSACTION_BYTES) return std::unexpected(CodecError::length);
 
   PublicTransaction result;
-  for (Digest* digest :
-       {&result.nf[0], &result.nf[1], &result.cm[0], &result.cm[1], &result.cm[2]}) {
+  for (Digest* digest : {&result.nullifiers[0], &result.nullifiers[1], &result.commitments[0],
+                         &result.commitments[1], &result.commitments[2]}) {
     const auto read = Digest::from_bytes(bytes.first<Digest::BYTES>());
     if (!read) return std::unexpected(CodecError::noncanonical_digest);
     *digest = *read;
     bytes = bytes.subspan(Digest::BYTES);
   }
-  if (result.nf[0] == result.nf[1]) return std::unexpected(CodecError::duplicate_nullifier);
+  if (result.nullifiers[0] == result.nullifiers[1])
+    return std::unexpected(CodecError::duplicate_nullifier);
 
   visit_ciphertexts(result, [&](std::span<std::uint8_t> field) {
     std::ranges::copy(bytes.first(field.size()), field.begin());
@@ -91,17 +92,18 @@ Id PublicTransaction::ciphertext_digest(const ProofContext& context) const {
 
 std::expected<void, CodecError> PublicTransaction::bind_witness(TransactionWitness& witness,
                                                                 const ProofContext& context) const {
-  if (nf[0] == nf[1]) return std::unexpected(CodecError::duplicate_nullifier);
+  if (nullifiers[0] == nullifiers[1]) return std::unexpected(CodecError::duplicate_nullifier);
   const PublicInputs inputs = witness.slot.public_inputs();
-  if (inputs.nf != nf || inputs.cm_out != cm) return std::unexpected(CodecError::witness_mismatch);
+  if (inputs.nullifiers != nullifiers || inputs.output_commitments != commitments)
+    return std::unexpected(CodecError::witness_mismatch);
   witness.ciphertext_digest = ciphertext_digest(context);
   return {};
 }
 
 TransactionStatement PublicTransaction::statement(const ProofContext& context,
-                                                  const Digest& fee_commit,
+                                                  const Digest& fee_commitment,
                                                   const Digest& root) const {
-  return statement_for(nf, cm, ciphertext_digest(context), fee_commit, root,
+  return statement_for(nullifiers, commitments, ciphertext_digest(context), fee_commitment, root,
                        context.snapshot ? context.snapshot->height : 0);
 }
 

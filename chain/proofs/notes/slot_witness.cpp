@@ -24,26 +24,26 @@ bool conserves(const SlotWitness& slot, const AssetId& asset) {
 
 }  // namespace
 
-Note SlotWitness::output_note(const std::array<Digest, 2>& nf, std::size_t output) const {
+Note SlotWitness::output_note(const std::array<Digest, 2>& nullifiers, std::size_t output) const {
   const OutputWitness& made = outputs[output];
   return {made.asset_id,
           made.owner,
           made.value,
           made.unlock_height,
-          Hasher::output_rho(nf[0], nf[1], output),
+          Hasher::output_rho(nullifiers[0], nullifiers[1], output),
           made.rseed};
 }
 
 PublicInputs SlotWitness::public_inputs() const {
   PublicInputs result;
   for (std::size_t i = 0; i < inputs.size(); ++i) {
-    result.nf[i] = Hasher::nullifier(*inputs[i].nk, inputs[i].rho);
+    result.nullifiers[i] = Hasher::nullifier(*inputs[i].nullifier_key, inputs[i].rho);
   }
   for (std::size_t j = 0; j < outputs.size(); ++j) {
-    result.cm_out[j] = Hasher::note_cm(output_note(result.nf, j));
+    result.output_commitments[j] = Hasher::note_commitment(output_note(result.nullifiers, j));
   }
   result.anchor = anchor;
-  result.fee_commit = Hasher::fee_commit(fee, fee_blind);
+  result.fee_commitment = Hasher::fee_commitment(fee, fee_blind);
   return result;
 }
 
@@ -52,13 +52,13 @@ Result<PublicInputs> SlotWitness::check_with_base_fee(std::uint64_t base_fee) co
     if (input.path.size() != TREE_DEPTH) return fail("path length");
     if (input.dummy) {
       if (input.value != 0) return fail("dummy input with value");
-    } else if (Hasher::merkle_root(Hasher::note_cm(input.note()), input.path) != anchor) {
+    } else if (Hasher::merkle_root(Hasher::note_commitment(input.note()), input.path) != anchor) {
       return fail("merkle root");
     }
   }
 
   const PublicInputs result = public_inputs();
-  if (result.nf[0] == result.nf[1]) return fail("duplicate nullifier");
+  if (result.nullifiers[0] == result.nullifiers[1]) return fail("duplicate nullifier");
 
   for (const OutputWitness& output : outputs) {
     if (output.asset_id == DUV_ASSET_ID && output.value != 0 &&

@@ -21,7 +21,7 @@ inline constexpr std::uint64_t LEAST_NATIVE_OUTPUT = 10'000;
 // apart.
 struct InputWitness {
   AssetId asset_id;
-  Secret<Digest> nk;  // the nullifier key, from which the owner is derived
+  Secret<Digest> nullifier_key;  // the nullifier key, from which the owner is derived
   Digest rho;
   Digest rseed;
   std::uint64_t value = 0;
@@ -29,7 +29,7 @@ struct InputWitness {
   bool dummy = false;
   std::vector<PathStep> path;  // TREE_DEPTH steps
 
-  Digest owner() const { return Hasher::owner(*nk); }
+  Digest owner() const { return Hasher::owner(*nullifier_key); }
   Note note() const { return {asset_id, owner(), value, unlock_height, rho, rseed}; }
 };
 
@@ -51,7 +51,7 @@ struct SlotWitness {
   FeeBlind fee_blind{};
   bool fee_is_priority = false;  // pays four times the base fee
 
-  Note output_note(const std::array<Digest, 2>& nf, std::size_t output) const;
+  Note output_note(const std::array<Digest, 2>& nullifiers, std::size_t output) const;
   PublicInputs public_inputs() const;
 
   // Checks the inputs, the values and the fee. `TransactionWitness::check_with_height` also checks

@@ -23,10 +23,10 @@ Result<NativeProver> NativeProver::for_genesis(const ProofGenesis& genesis, Work
   return prover;
 }
 
-Result<Bytes> NativeProver::transaction(TransactionWitness&& witness,
-                                        const PublicTransaction& transaction,
-                                        const ProofContext& context) const {
-  if (network_) return network_->transaction(std::move(witness), transaction, context);
+Result<Bytes> NativeProver::prove_transaction(TransactionWitness&& witness,
+                                              const PublicTransaction& transaction,
+                                              const ProofContext& context) const {
+  if (network_) return network_->prove_transaction(std::move(witness), transaction, context);
   if (context.version != FORMAT_VERSION || !context.snapshot) {
     return fail("native transaction requires a locally selected canonical snapshot");
   }
@@ -35,7 +35,7 @@ Result<Bytes> NativeProver::transaction(TransactionWitness&& witness,
   const Digest root = witness.anchors_root();
   const std::uint64_t height = context.snapshot->height;
   KORVANE_TRY(witness.check_with_height(root, height));
-  const Digest fee = Hasher::fee_commit(witness.slot.fee, witness.slot.fee_blind);
+  const Digest fee = Hasher::fee_commitment(witness.slot.fee, witness.slot.fee_blind);
   if (!unsalted_) return fail("legacy transaction prover unavailable");
   const TransactionAir air(TRANSACTION_IN_FORCE.params.hiding_min_height());
   const stark::Instance instance = air.generate_at_snapshot(witness, height);
@@ -44,13 +44,13 @@ Result<Bytes> NativeProver::transaction(TransactionWitness&& witness,
   }
   Bytes proof = KORVANE_TRY(verifier_.transaction_.prove(instance, unsalted_->transaction, pool_));
   const VerificationResult verified =
-      verifier_.verify_transaction({transaction, context, fee, root, proof});
+      verifier_.do_verify_transaction({transaction, context, fee, root, proof});
   if (!verified) return fail(text(verified.error()));
   return proof;
 }
 
-Result<Bytes> NativeProver::settlement(const SettlementWitness& witness) const {
-  if (network_) return network_->settlement(witness);
+Result<Bytes> NativeProver::prove_settlement(const SettlementWitness& witness) const {
+  if (network_) return network_->prove_settlement(witness);
   if (witness.capacity() != SETTLEMENT_CAPACITY) {
     return fail("native settlement witness capacity must be 576");
   }
@@ -60,7 +60,7 @@ Result<Bytes> NativeProver::settlement(const SettlementWitness& witness) const {
   const stark::Instance instance = air.generate_trace(witness);
   KORVANE_TRY(check_settlement_statement(SETTLEMENT_CAPACITY, instance.public_values));
   Bytes proof = KORVANE_TRY(verifier_.settlement_.prove(instance, unsalted_->settlement, pool_));
-  const VerificationResult verified = verifier_.verify_settlement(
+  const VerificationResult verified = verifier_.do_verify_settlement(
       network_proofs::SettlementCommitments(witness).of(witness, proof));
   if (!verified) return fail(text(verified.error()));
   return proof;

@@ -15,9 +15,10 @@ class NativeProver final : public BlockProver {
   // proving key, which the whole process then shares.
   static Result<NativeProver> for_genesis(const ProofGenesis& genesis, WorkerPool& pool);
 
-  Result<Bytes> transaction(TransactionWitness&& witness, const PublicTransaction& transaction,
-                            const ProofContext& context) const override;
-  Result<Bytes> settlement(const SettlementWitness& witness) const override;
+  Result<Bytes> prove_transaction(TransactionWitness&& witness,
+                                  const PublicTransaction& transaction,
+                                  const ProofContext& context) const override;
+  Result<Bytes> prove_settlement(const SettlementWitness& witness) const override;
 
  private:
   struct UnsaltedKeys {

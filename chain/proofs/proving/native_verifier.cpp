@@ -35,8 +35,8 @@ bool NativeVerifier::authenticates(const ProofGenesis& genesis) const {
   return network_ && network_->authenticates(genesis);
 }
 
-VerificationResult NativeVerifier::verify_transaction(const TransactionProof& proof) const {
-  if (network_) return network_->transaction(proof);
+VerificationResult NativeVerifier::do_verify_transaction(const TransactionProof& proof) const {
+  if (network_) return network_->verify_transaction(proof);
   if (proof.context.version != FORMAT_VERSION || !proof.context.snapshot) {
     return unprepared("native transaction requires a locally selected canonical snapshot",
                       NotCheckedReason::context);
@@ -50,8 +50,8 @@ VerificationResult NativeVerifier::verify_transaction(const TransactionProof& pr
                              canonical->statement(proof.context, proof.fee, proof.root));
 }
 
-VerificationResult NativeVerifier::verify_settlement(const SettlementProof& proof) const {
-  if (network_) return network_->settlement(proof);
+VerificationResult NativeVerifier::do_verify_settlement(const SettlementProof& proof) const {
+  if (network_) return network_->verify_settlement(proof);
   if (proof.fees.size() != SETTLEMENT_CAPACITY) {
     return unprepared("native settlement requires exactly 576 locally derived fee commitments",
                       NotCheckedReason::context);
@@ -62,9 +62,9 @@ VerificationResult NativeVerifier::verify_settlement(const SettlementProof& proo
   return settlement_.verify(proof.proof, *statement);
 }
 
-VerificationResult NativeVerifier::verify_issuance(const IssuanceDeclaration& declaration,
-                                                   ByteView proof) const {
-  if (network_) return network_->issuance(declaration, proof);
+VerificationResult NativeVerifier::do_verify_issuance(const IssuanceDeclaration& declaration,
+                                                      ByteView proof) const {
+  if (network_) return network_->verify_issuance(declaration, proof);
   return issuance_.verify(declaration, proof);
 }
 

@@ -19,10 +19,10 @@ class NativeVerifier final : public BlockVerifier {
   static Result<NativeVerifier> for_genesis(const ProofGenesis& genesis, WorkerPool& pool);
 
   bool authenticates(const ProofGenesis& genesis) const override;
-  VerificationResult verify_transaction(const TransactionProof& proof) const override;
-  VerificationResult verify_settlement(const SettlementProof& proof) const override;
-  VerificationResult verify_issuance(const IssuanceDeclaration& declaration,
-                                     ByteView proof) const override;
+  VerificationResult do_verify_transaction(const TransactionProof& proof) const override;
+  VerificationResult do_verify_settlement(const SettlementProof& proof) const override;
+  VerificationResult do_verify_issuance(const IssuanceDeclaration& declaration,
+                                        ByteView proof) const override;
 
  private:
   friend class NativeProver;

@@ -81,7 +81,7 @@ Result<BoundStatement> bind_witness(const Id& network, TransactionWitness& witne
   const Digest root = witness.anchors_root();
   const std::uint64_t height = context.snapshot->height;
   KORVANE_TRY(witness.check_with_height(root, height));
-  const Digest fee = Hasher::fee_commit(witness.slot.fee, witness.slot.fee_blind);
+  const Digest fee = Hasher::fee_commitment(witness.slot.fee, witness.slot.fee_blind);
   return BoundStatement{fee, root, height};
 }
 
@@ -139,19 +139,19 @@ VerificationResult Verifier::verify(Relation relation, ByteView frame,
   return {};
 }
 
-VerificationResult Verifier::transaction(const TransactionProof& proof) const {
+VerificationResult Verifier::verify_transaction(const TransactionProof& proof) const {
   const TransactionStatement statement =
       KORVANE_TRY(transaction_statement(context_.network, proof));
   return verify(Relation::transaction, proof.proof, statement);
 }
 
-VerificationResult Verifier::settlement(const SettlementProof& proof) const {
+VerificationResult Verifier::verify_settlement(const SettlementProof& proof) const {
   const std::vector<Field> statement = KORVANE_TRY(settlement_statement(context_.network, proof));
   return verify(Relation::settlement, proof.proof, statement);
 }
 
-VerificationResult Verifier::issuance(const IssuanceDeclaration& declaration,
-                                      ByteView frame) const {
+VerificationResult Verifier::verify_issuance(const IssuanceDeclaration& declaration,
+                                             ByteView frame) const {
   const std::vector<Field> statement =
       KORVANE_TRY(issuance_statement(context_.network, declaration));
   return verify(Relation::issuance, frame, statement);
@@ -161,14 +161,14 @@ Result<Prover> Prover::create(const ProofGenesis& genesis, WorkerPool& pool) {
   return Prover(KORVANE_TRY(Verifier::create(genesis, pool)), pool);
 }
 
-Result<Bytes> Prover::transaction(TransactionWitness&& witness,
-                                  const PublicTransaction& transaction,
-                                  const ProofContext& context) const {
+Result<Bytes> Prover::prove_transaction(TransactionWitness&& witness,
+                                        const PublicTransaction& transaction,
+                                        const ProofContext& context) const {
   const BoundStatement bound =
       KORVANE_TRY(bind_witness(verifier_.context().network, witness, transaction, context));
   const Verifier::Bound& relation = verifier_.bound(Relation::transaction);
-  const ProvenStatement proven =
-      KORVANE_TRY(prove_transaction(relation.transcript, witness, bound.snapshot_height, pool_));
+  const ProvenStatement proven = KORVANE_TRY(
+      prove_salted_transaction(relation.transcript, witness, bound.snapshot_height, pool_));
   if (!std::ranges::equal(proven.public_values,
                           transaction.statement(context, bound.fee, bound.root))) {
     return fail("salted transaction statement reconstruction mismatch");
@@ -176,15 +176,16 @@ Result<Bytes> Prover::transaction(TransactionWitness&& witness,
   Bytes frame = KORVANE_TRY(
       or_text(relation.shape.encode(proven.proof), "salted transaction encoding failed"));
   const VerificationResult verified =
-      verifier_.transaction({transaction, context, bound.fee, bound.root, frame});
+      verifier_.verify_transaction({transaction, context, bound.fee, bound.root, frame});
   if (!verified) return fail(text(verified.error()));
   return frame;
 }
 
-Result<Bytes> Prover::settlement(const SettlementWitness& witness) const {
+Result<Bytes> Prover::prove_settlement(const SettlementWitness& witness) const {
   KORVANE_TRY(check_binding(verifier_.context().network, witness));
   const Verifier::Bound& relation = verifier_.bound(Relation::settlement);
-  const ProvenStatement proven = KORVANE_TRY(prove_settlement(relation.transcript, witness, pool_));
+  const ProvenStatement proven =
+      KORVANE_TRY(prove_salted_settlement(relation.transcript, witness, pool_));
   const SettlementCommitments commitments(witness);
   const std::vector<Field> statement =
       KORVANE_TRY(make_settlement_statement(commitments.fees, witness.plan, witness.network,
@@ -194,7 +195,7 @@ Result<Bytes> Prover::settlement(const SettlementWitness& witness) const {
   }
   Bytes frame = KORVANE_TRY(
       or_text(relation.shape.encode(proven.proof), "salted settlement encoding failed"));
-  const VerificationResult verified = verifier_.settlement(commitments.of(witness, frame));
+  const VerificationResult verified = verifier_.verify_settlement(commitments.of(witness, frame));
   if (!verified) return fail(text(verified.error()));
   return frame;
 }

@@ -82,9 +82,9 @@ Result<ProvenStatement> prove_with_context(const TranscriptContext& context, con
   return ProvenStatement{**std::move(proof), std::move(instance.public_values)};
 }
 
-Result<ProvenStatement> prove_transaction(const TranscriptContext& context,
-                                          const TransactionWitness& witness,
-                                          std::uint64_t snapshot_height, WorkerPool& pool) {
+Result<ProvenStatement> prove_salted_transaction(const TranscriptContext& context,
+                                                 const TransactionWitness& witness,
+                                                 std::uint64_t snapshot_height, WorkerPool& pool) {
   const Profile profile = Profile::transaction();
   const TransactionAir air(profile.minimum_height());
   const stark::ProvingKey setup = KORVANE_TRY(shared_setup(TRANSACTION_IN_FORCE, pool));
@@ -93,8 +93,9 @@ Result<ProvenStatement> prove_transaction(const TranscriptContext& context,
                             "native hiding V2 transaction proving failed");
 }
 
-Result<ProvenStatement> prove_settlement(const TranscriptContext& context,
-                                         const SettlementWitness& witness, WorkerPool& pool) {
+Result<ProvenStatement> prove_salted_settlement(const TranscriptContext& context,
+                                                const SettlementWitness& witness,
+                                                WorkerPool& pool) {
   const Profile profile = Profile::settlement();
   const SettlementAir air(SETTLEMENT_CAPACITY, profile.minimum_height());
   if (witness.capacity() != air.capacity()) {

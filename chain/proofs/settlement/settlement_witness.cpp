@@ -65,7 +65,7 @@ std::expected<void, SettlementError> SettlementWitness::check() const {
     for (std::size_t earlier = 0; earlier < i; ++earlier) {
       if (slots[earlier].commitment == commitment) return refuse({duplicate_commitment, i});
     }
-    if (Hasher::fee_commit(opening.fee, opening.blind) != commitment) {
+    if (Hasher::fee_commitment(opening.fee, opening.blind) != commitment) {
       return refuse({commitment_mismatch, i});
     }
     const auto sum = checked_add(fees, opening.fee);
@@ -97,7 +97,7 @@ Note SettlementWitness::reward_note(std::size_t index) const {
 std::vector<Digest> SettlementWitness::reward_commitments() const {
   std::vector<Digest> result;
   for (std::size_t i = 0; i < rewards.size(); ++i) {
-    result.push_back(Hasher::note_cm(reward_note(i)));
+    result.push_back(Hasher::note_commitment(reward_note(i)));
   }
   return result;
 }

@@ -45,41 +45,41 @@ VerificationResult check(Relation relation, const ProofGenesis& genesis,
 
 }  // namespace
 
-VerificationResult MarkedVerifier::verify_transaction(const TransactionProof& proof) const {
+VerificationResult MarkedVerifier::do_verify_transaction(const TransactionProof& proof) const {
   const auto statement =
       KORVANE_TRY(network_proofs::transaction_statement(genesis_.network, proof));
   return check(Relation::transaction, genesis_, statement, proof.proof);
 }
 
-VerificationResult MarkedVerifier::verify_settlement(const SettlementProof& proof) const {
+VerificationResult MarkedVerifier::do_verify_settlement(const SettlementProof& proof) const {
   const auto statement = KORVANE_TRY(network_proofs::settlement_statement(genesis_.network, proof));
   return check(Relation::settlement, genesis_, statement, proof.proof);
 }
 
-VerificationResult MarkedVerifier::verify_issuance(const IssuanceDeclaration& declaration,
-                                                   ByteView proof) const {
+VerificationResult MarkedVerifier::do_verify_issuance(const IssuanceDeclaration& declaration,
+                                                      ByteView proof) const {
   const auto statement =
       KORVANE_TRY(network_proofs::issuance_statement(genesis_.network, declaration));
   return check(Relation::issuance, genesis_, statement, proof);
 }
 
-Result<Bytes> MarkedProver::transaction(TransactionWitness&& witness,
-                                        const PublicTransaction& transaction,
-                                        const ProofContext& context) const {
+Result<Bytes> MarkedProver::prove_transaction(TransactionWitness&& witness,
+                                              const PublicTransaction& transaction,
+                                              const ProofContext& context) const {
   const auto bound =
       KORVANE_TRY(network_proofs::bind_witness(genesis_.network, witness, transaction, context));
   return frame_of(Relation::transaction, genesis_,
                   transaction.statement(context, bound.fee, bound.root), transaction_bytes_);
 }
 
-Result<Bytes> MarkedProver::settlement(const SettlementWitness& witness) const {
+Result<Bytes> MarkedProver::prove_settlement(const SettlementWitness& witness) const {
   KORVANE_TRY(network_proofs::check_binding(genesis_.network, witness));
   if (const auto checked = witness.check(); !checked) return fail(text(checked.error()));
   return frame_of(Relation::settlement, genesis_, witness.public_inputs());
 }
 
-Result<Bytes> MarkedProver::issuance(const IssuanceDeclaration& declaration,
-                                     std::span<const Note> notes) const {
+Result<Bytes> MarkedProver::prove_issuance(const IssuanceDeclaration& declaration,
+                                           std::span<const Note> notes) const {
   if (declaration.network != genesis_.network || notes.size() != ISSUANCE_NOTES) {
     return fail("issuance witness binding differs");
   }

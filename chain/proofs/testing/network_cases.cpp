@@ -8,10 +8,10 @@ SamplePayment::SamplePayment(std::uint32_t which)
     : number(which), context{.network = SAMPLE_GENESIS.network, .snapshot = {{70'005, {{4}}}}} {
   const TransactionWitness paid = witness();
   const PublicInputs inputs = paid.slot.public_inputs();
-  transaction.nf = inputs.nf;
-  transaction.cm = inputs.cm_out;
+  transaction.nullifiers = inputs.nullifiers;
+  transaction.commitments = inputs.output_commitments;
   transaction.payment.view_tag = 7;
-  fee = inputs.fee_commit;
+  fee = inputs.fee_commitment;
   root = paid.anchors_root();
 }
 
@@ -48,7 +48,7 @@ SampleIssuance::SampleIssuance() {
     notes.push_back(
         {issued_asset(), digest_from(1), 1000 + i, 0, digest_from(2 + i), digest_from(9)});
     declaration.public_supply += notes.back().value;
-    declaration.note_commitments.push_back(Hasher::note_cm(notes.back()));
+    declaration.note_commitments.push_back(Hasher::note_commitment(notes.back()));
   }
 }
 

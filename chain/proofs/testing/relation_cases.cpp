@@ -81,7 +81,7 @@ std::vector<RelationCase> transaction_cases() {
     auto& [first, second] = w.slot.inputs;
     w.slot.outputs[0].value += first.value;
     second.asset_id = first.asset_id;
-    second.nk = first.nk.clone();
+    second.nullifier_key = first.nullifier_key.clone();
     second.rho = first.rho;
     second.rseed = first.rseed;
     second.value = first.value;

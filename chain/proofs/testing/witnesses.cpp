@@ -21,7 +21,7 @@ TransactionWitness in_recent_roots(SlotWitness slot) {
 InputWitness input(std::uint32_t start, const AssetId& asset, std::uint64_t value) {
   InputWitness result;
   result.asset_id = asset;
-  result.nk = Secret(digest_from(start));
+  result.nullifier_key = Secret(digest_from(start));
   result.rho = digest_from(start + 1);
   result.rseed = digest_from(start + 2);
   result.value = value;
@@ -85,8 +85,8 @@ TransactionWitness padding_witness() {
 
 void plant_inputs(SlotWitness& slot) {
   auto& [left, right] = slot.inputs;
-  left.path[0] = {Hasher::note_cm(right.note()), false};
-  right.path[0] = {Hasher::note_cm(left.note()), true};
+  left.path[0] = {Hasher::note_commitment(right.note()), false};
+  right.path[0] = {Hasher::note_commitment(left.note()), true};
   slot.anchor = Hasher::merkle_root(right.path[0].sibling, left.path);
 }
 
@@ -101,7 +101,7 @@ SettlementWitness settlement_witness(std::span<const std::uint64_t> fees, Reward
     SettlementSlot slot;
     slot.opening.fee = fee;
     slot.opening.blind[0] = Field(result.slots.size());
-    slot.commitment = Hasher::fee_commit(fee, slot.opening.blind);
+    slot.commitment = Hasher::fee_commitment(fee, slot.opening.blind);
     result.slots.push_back(slot);
     sum += fee;
   }

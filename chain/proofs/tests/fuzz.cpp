@@ -63,8 +63,8 @@ const Bytes& sample_transaction() {
   static const Bytes SAMPLE = [] {
     const proofs::PublicInputs inputs = proofs::payment_witness().slot.public_inputs();
     Bytes bytes;
-    for (const auto& nullifier : inputs.nf) append(bytes, nullifier.to_bytes());
-    for (const auto& commitment : inputs.cm_out) append(bytes, commitment.to_bytes());
+    for (const auto& nullifier : inputs.nullifiers) append(bytes, nullifier.to_bytes());
+    for (const auto& commitment : inputs.output_commitments) append(bytes, commitment.to_bytes());
     bytes.resize(proofs::PUBLIC_TRANSACTION_BYTES);
     return bytes;
   }();

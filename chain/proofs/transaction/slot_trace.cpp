@@ -63,9 +63,9 @@ class Registers {
     }
   }
 
-  void put_nullifier_difference(const std::array<Digest, INPUTS>& nf) {
+  void put_nullifier_difference(const std::array<Digest, INPUTS>& nullifiers) {
     for (std::size_t i = 0; i < ELEMENTS; ++i) {
-      const Field difference = nf[0].elements[i] - nf[1].elements[i];
+      const Field difference = nullifiers[0].elements[i] - nullifiers[1].elements[i];
       if (difference.is_zero()) continue;
       row_[NULLIFIERS_DIFFER + i] = difference.inverse();
       return;
@@ -131,7 +131,7 @@ void put_registers(Registers registers, const TransactionWitness& witness,
   for (std::size_t i = 0; i < INPUTS; ++i) {
     const InputWitness& spent = slot.inputs[i];
     const std::size_t in = input(i);
-    registers.put(in + IN_NULLIFIER_KEY, spent.nk->elements);
+    registers.put(in + IN_NULLIFIER_KEY, spent.nullifier_key->elements);
     registers.put(in + IN_RHO, spent.rho.elements);
     registers.put(in + IN_RSEED, spent.rseed.elements);
     registers.put(in + IN_OWNER, spent.owner().elements);
@@ -147,7 +147,8 @@ void put_registers(Registers registers, const TransactionWitness& witness,
     registers.put(out + OUT_OWNER, made.owner.elements);
     registers.put_numbers(out + OUT_NUMBERS, made.asset_id, made.value, made.unlock_height);
     registers.put(out + OUT_RSEED, made.rseed.elements);
-    registers.put(out + OUT_RHO, Hasher::output_rho(inputs.nf[0], inputs.nf[1], j).elements);
+    registers.put(out + OUT_RHO,
+                  Hasher::output_rho(inputs.nullifiers[0], inputs.nullifiers[1], j).elements);
     registers.put_bits(out + OUT_ZERO, 1, made.value == 0);
     const std::uint64_t minimum = made.asset_id == DUV_ASSET_ID ? LEAST_NATIVE_OUTPUT : 1;
     if (made.value != 0) registers.put_difference(out + OUT_EXCESS, minimum, made.value);
@@ -166,7 +167,7 @@ void put_registers(Registers registers, const TransactionWitness& witness,
   registers.put(ANCHOR_HEIGHT, limbs(witness.anchor_height));
   registers.put(ANCHOR_BASE_FEE, limbs(witness.base_fee));
   registers.put(CIPHERTEXT_DIGEST, byte_limbs(witness.ciphertext_digest.bytes));
-  registers.put_nullifier_difference(inputs.nf);
+  registers.put_nullifier_difference(inputs.nullifiers);
   registers.put_matches();
   registers.put_balances();
 }
@@ -196,8 +197,8 @@ TransactionStatement SlotAir::generate_at_snapshot(const TransactionWitness& wit
   }
   const PublicInputs inputs = witness.slot.public_inputs();
   const TransactionStatement statement =
-      statement_for(inputs.nf, inputs.cm_out, witness.ciphertext_digest, inputs.fee_commit,
-                    witness.anchor_entry(), snapshot_height);
+      statement_for(inputs.nullifiers, inputs.output_commitments, witness.ciphertext_digest,
+                    inputs.fee_commitment, witness.anchor_entry(), snapshot_height);
   put_registers(Registers(trace.row(0)), witness, inputs, snapshot_height);
   const auto registers = trace.row(0).subspan(REGISTERS, WIDTH - REGISTERS);
 

@@ -107,7 +107,7 @@ bool BatchRound::was_sent_with(const DuvBatchPart& part, const ledger::Nullifier
   const auto sent = ledger::borrowed_envelope(envelope, state_.chain().network());
   const auto shown = proofs::PublicTransaction::decode(sent->record.public_);
   return std::ranges::any_of(
-      shown->nf, [&](const proofs::Digest& own) { return own.to_bytes() == nullifier; });
+      shown->nullifiers, [&](const proofs::Digest& own) { return own.to_bytes() == nullifier; });
 }
 
 Result<SecretBytes> BatchRound::checked_packet(const DuvBatchPart& part) {

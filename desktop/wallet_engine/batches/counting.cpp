@@ -39,7 +39,7 @@ std::optional<Payment> payment_for(const DuvBatchReservation& batch, const Payme
   const Digest rho = Hasher::output_rho(*first, *second, 0);
   const proofs::Note note{proofs::DUV_ASSET_ID, batch.terms.recipient.owner(), amount, 0, rho,
                           mark.rseed(rho)};
-  if (Hasher::note_cm(note).to_bytes() != spend.payment) return std::nullopt;
+  if (Hasher::note_commitment(note).to_bytes() != spend.payment) return std::nullopt;
   return Payment{statement, &spend, amount, fee};
 }
 

@@ -111,7 +111,7 @@ Result<> Wallet::open_local_receipts(const ChainState& state, ByteView cache, Wo
     const std::size_t end = std::min(all.size(), (part + 1) * NOTES_PER_JOB);
     for (std::size_t i = part * NOTES_PER_JOB; i < end; ++i) {
       OwnedNote& owned = *all[i];
-      if (proofs::Hasher::note_cm(owned.note).to_bytes() != owned.commitment) fits = false;
+      if (proofs::Hasher::note_commitment(owned.note).to_bytes() != owned.commitment) fits = false;
       owned.nullifier = nullifier(owned.note);
     }
   };

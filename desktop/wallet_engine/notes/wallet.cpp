@@ -75,11 +75,11 @@ Result<std::vector<OwnedNote>> Wallet::scan_light_receipts(
   for (const ledger::PublicRecord& transaction : block.transactions) {
     const auto shown = KORVANE_TRY(or_text(proofs::PublicTransaction::decode(transaction.public_),
                                            "wallet replay contains invalid public fields"));
-    try_payment(shown.cm[0], shown.payment, 0);
+    try_payment(shown.commitments[0], shown.payment, 0);
     for (std::uint8_t i = 1; i <= 2; ++i) {
-      take(proofs::decrypt_change_at(keys_.change_secret(), keys_.address().owner(), shown.cm[i],
-                                     shown.change[i - 1u], context, i),
-           shown.cm[i], i);
+      take(proofs::decrypt_change_at(keys_.change_secret(), keys_.address().owner(),
+                                     shown.commitments[i], shown.change[i - 1u], context, i),
+           shown.commitments[i], i);
     }
   }
   for (std::size_t i = 0; i < block.rewards.size(); ++i) {

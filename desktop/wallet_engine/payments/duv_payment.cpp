@@ -240,7 +240,7 @@ Result<std::string> check_payment_packet(const LightState& state, const Id& netw
   KORVANE_TRY(fee.check_opening(record, network));
   const auto shown = KORVANE_TRY(or_text(proofs::PublicTransaction::decode(record.public_),
                                          "zer2 payment public values rejected"));
-  for (const proofs::Digest& nullifier : shown.nf) {
+  for (const proofs::Digest& nullifier : shown.nullifiers) {
     if (state.wallet().has_spent(nullifier.to_bytes())) {
       return fail("zer2 payment owned input is already spent");
     }
@@ -251,7 +251,7 @@ Result<std::string> check_payment_packet(const LightState& state, const Id& netw
       state.chain().snapshots.find({record.anchor_tip, record.anchor_height}, state.height());
   const auto root = proofs::Digest::from_bytes(snapshot->anchor_root.bytes);
   if (!root) return fail("zer2 payment anchor root rejected");
-  const auto verified = verifier.transaction(
+  const auto verified = verifier.verify_transaction(
       {.transaction = shown,
        .context = {.network = network, .snapshot = {{record.anchor_height, record.anchor_tip}}},
        .fee = *fee_commitment,

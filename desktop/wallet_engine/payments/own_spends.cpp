@@ -19,8 +19,8 @@ Result<> OwnSpends::add_block(const LightState& state, const ledger::ReceiptBloc
                    .block_id = state.chain().tip.id,
                    .anchor_height = transaction.anchor_height,
                    .anchor_tip = transaction.anchor_tip,
-                   .nullifiers = {shown.nf[0].to_bytes(), shown.nf[1].to_bytes()},
-                   .payment = shown.cm[0].to_bytes()};
+                   .nullifiers = {shown.nullifiers[0].to_bytes(), shown.nullifiers[1].to_bytes()},
+                   .payment = shown.commitments[0].to_bytes()};
     bool is_own = false;
     U128 left = 0;
     for (const ledger::Nullifier& nullifier : spend.nullifiers) {
@@ -31,7 +31,7 @@ Result<> OwnSpends::add_block(const LightState& state, const ledger::ReceiptBloc
     }
     if (!is_own) continue;
     for (const std::size_t change : {1u, 2u}) {
-      const OwnedNote* const back = state.wallet().find(shown.cm[change].to_bytes());
+      const OwnedNote* const back = state.wallet().find(shown.commitments[change].to_bytes());
       if (back != nullptr && back->note.asset_id == proofs::DUV_ASSET_ID) {
         left -= std::min<U128>(left, back->note.value);
       }

@@ -41,7 +41,7 @@ proofs::InputWitness PaymentMark::filler(std::uint32_t part, std::uint32_t turn)
     return secret_digest(its_own.update({&number, 1}));
   };
   proofs::InputWitness input;
-  input.nk = field(0);
+  input.nullifier_key = field(0);
   input.rho = *field(1);
   input.rseed = *field(2);
   input.dummy = true;
@@ -51,7 +51,7 @@ proofs::InputWitness PaymentMark::filler(std::uint32_t part, std::uint32_t turn)
 
 ledger::Nullifier PaymentMark::filler_nullifier(std::uint32_t part, std::uint32_t turn) const {
   const proofs::InputWitness input = filler(part, turn);
-  return proofs::Hasher::nullifier(*input.nk, input.rho).to_bytes();
+  return proofs::Hasher::nullifier(*input.nullifier_key, input.rho).to_bytes();
 }
 
 }  // namespace korvane::wallet_engine

@@ -18,7 +18,7 @@ constexpr std::uint8_t NOBODY = 255;
 
 std::array<ledger::Nullifier, 2> nullifiers_of(const ledger::PublicRecord& record) {
   const auto shown = proofs::PublicTransaction::decode(record.public_).value();
-  return {shown.nf[0].to_bytes(), shown.nf[1].to_bytes()};
+  return {shown.nullifiers[0].to_bytes(), shown.nullifiers[1].to_bytes()};
 }
 
 }  // namespace
@@ -67,8 +67,10 @@ void PaymentNetwork::add_block(const proofs::PaymentAddress& miner, std::uint64_
 
   const auto next = [&] { return digest_from(++random_); };
   while (transactions.size() < SLOTS) {
-    const proofs::PublicTransaction padding{
-        .nf = {next(), next()}, .cm = {next(), next(), next()}, .payment = {}, .change = {}};
+    const proofs::PublicTransaction padding{.nullifiers = {next(), next()},
+                                            .commitments = {next(), next(), next()},
+                                            .payment = {},
+                                            .change = {}};
     transactions.push_back({{.fee_commitment = next().to_bytes(),
                              .anchor_tip = tip.id,
                              .anchor_height = tip.height,
@@ -87,7 +89,7 @@ void PaymentNetwork::add_block(const proofs::PaymentAddress& miner, std::uint64_
   for (int i = 0; i < 5; ++i) {
     const proofs::Note note{proofs::DUV_ASSET_ID, miner.owner(), coins, 0, next(), next()};
     parts.rewards.push_back(
-        {proofs::Hasher::note_cm(note).to_bytes(),
+        {proofs::Hasher::note_commitment(note).to_bytes(),
          coins == 0 ? proofs::PaymentCiphertext{}
                     : proofs::encrypt_payment_with_opening(miner, note, {network})->ciphertext});
   }

@@ -40,7 +40,7 @@ Result<CheckedPadding> check(const ledger::TemplateState& chain, const ReadyPosi
   if (!keys.fit(chain)) return fail("private queue canonical-state conflict");
   const proofs::FeeOpening& opening = padding.opening;
   if (opening.fee != 0 || !opening.dummy || opening.priority ||
-      proofs::Hasher::fee_commit(0, opening.blind).to_bytes() != record.fee_commitment) {
+      proofs::Hasher::fee_commitment(0, opening.blind).to_bytes() != record.fee_commitment) {
     return fail("private queue fee opening mismatch");
   }
   return CheckedPadding{transaction, snapshot->anchor_root, keys};
@@ -53,7 +53,7 @@ Result<> verify_position(const Id& network_id, const ReadyPosition& padding,
   if (!root) return fail("invalid canonical recent root");
   const auto proof = ledger::transaction_proof(padding.transaction.borrow(), network_id, *root);
   if (!proof) return fail("invalid private fee commitment");
-  const auto verified = verifier.transaction(*proof);
+  const auto verified = verifier.verify_transaction(*proof);
   if (!verified) return fail(proofs::text(verified.error()));
   return {};
 }

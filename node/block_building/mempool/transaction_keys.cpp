@@ -6,8 +6,10 @@ namespace korvane::block_building {
 
 TransactionKeys TransactionKeys::of(const proofs::PublicTransaction& transaction) {
   TransactionKeys keys;
-  std::ranges::transform(transaction.nf, keys.nullifiers.begin(), &proofs::Digest::to_bytes);
-  std::ranges::transform(transaction.cm, keys.commitments.begin(), &proofs::Digest::to_bytes);
+  std::ranges::transform(transaction.nullifiers, keys.nullifiers.begin(),
+                         &proofs::Digest::to_bytes);
+  std::ranges::transform(transaction.commitments, keys.commitments.begin(),
+                         &proofs::Digest::to_bytes);
   return keys;
 }
 

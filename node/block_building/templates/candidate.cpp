@@ -77,13 +77,13 @@ class CandidateBuilder {
     }
     const auto transaction = KORVANE_TRY(
         or_error(proofs::PublicTransaction::decode(record.public_), error_of(Kind::public_fields)));
-    for (const Digest& nullifier : transaction.nf) {
+    for (const Digest& nullifier : transaction.nullifiers) {
       const ledger::Nullifier bytes = nullifier.to_bytes();
       if (base_.state.spent(bytes) || !nullifiers_.insert(bytes).second) {
         return refuse(Kind::nullifier_collision);
       }
     }
-    for (const Digest& commitment : transaction.cm) {
+    for (const Digest& commitment : transaction.commitments) {
       const ledger::EncodedDigest bytes = commitment.to_bytes();
       if (base_.state.committed(bytes) || !commitments_.insert(bytes).second) {
         return refuse(Kind::output_collision);
@@ -93,7 +93,7 @@ class CandidateBuilder {
     ids_.push_back(id);
 
     const proofs::FeeOpening& opening = opening_of(position);
-    const Digest commitment = proofs::Hasher::fee_commit(opening.fee, opening.blind);
+    const Digest commitment = proofs::Hasher::fee_commitment(opening.fee, opening.blind);
     if (commitment.to_bytes() != record.fee_commitment) return refuse(Kind::fee_opening);
     const auto fees = checked_add(fees_, opening.fee);
     if (!fees) return refuse(Kind::fee_sum);
@@ -123,7 +123,7 @@ class CandidateBuilder {
                               plan.allocations[i].unlock_height,
                               proofs::Hasher::reward_rho(plan.block_height, i),
                               rseed};
-      const Digest commitment = proofs::Hasher::note_cm(note);
+      const Digest commitment = proofs::Hasher::note_commitment(note);
       auto encrypted = KORVANE_TRY(
           or_error(proofs::encrypt_payment_with_opening(recipient_.address, note, {network_id_}),
                    error_of(Kind::reward_encryption)));
@@ -178,7 +178,7 @@ Result<ProvedCandidate> PreparedCandidate::prove(const proofs::BlockProver& prov
   // The settlement takes longest and begins first.
   pool.parallel_for(1 + deferred_.size(), [&](std::size_t i) {
     if (i == 0) {
-      settlement = prover.settlement(settlement_);
+      settlement = prover.prove_settlement(settlement_);
     } else {
       padding[i - 1] = std::move(deferred_[i - 1].padding).prove(prover);
     }

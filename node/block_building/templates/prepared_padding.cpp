@@ -15,7 +15,7 @@ Result<proofs::InputWitness> dummy_input() {
   proofs::InputWitness input;
   input.asset_id = proofs::DUV_ASSET_ID;
   Digest key = KORVANE_TRY(random_digest());
-  input.nk = Secret(key);
+  input.nullifier_key = Secret(key);
   wipe_value(key);
   input.rho = KORVANE_TRY(random_digest());
   input.rseed = KORVANE_TRY(random_digest());
@@ -52,20 +52,20 @@ Result<> encrypt_outputs(const std::array<Note, 3>& notes, const proofs::Encrypt
   }
 
   const Note read = KORVANE_TRY(
-      or_text(recipient.decrypt_payment(transaction.cm[0], transaction.payment, context),
+      or_text(recipient.decrypt_payment(transaction.commitments[0], transaction.payment, context),
               "empty-output payment self-check failed"));
-  const Note shown =
-      KORVANE_TRY(or_text(payment.opening.verify_payment(recipient.address(), transaction.cm[0],
-                                                         transaction.payment, context),
-                          "empty-output receipt self-check failed"));
+  const Note shown = KORVANE_TRY(
+      or_text(payment.opening.verify_payment(recipient.address(), transaction.commitments[0],
+                                             transaction.payment, context),
+              "empty-output receipt self-check failed"));
   if (read != notes[0] || shown != notes[0]) {
     return fail("empty-output payment note self-check failed");
   }
   for (std::uint8_t i = 1; i < 3; ++i) {
-    const Note change =
-        KORVANE_TRY(or_text(proofs::decrypt_change_at(secret, notes[i].owner, transaction.cm[i],
-                                                      transaction.change[i - 1u], context, i),
-                            "empty-output change self-check failed"));
+    const Note change = KORVANE_TRY(
+        or_text(proofs::decrypt_change_at(secret, notes[i].owner, transaction.commitments[i],
+                                          transaction.change[i - 1u], context, i),
+                "empty-output change self-check failed"));
     if (change != notes[i]) return fail("empty-output change note self-check failed");
   }
   return {};
@@ -101,16 +101,16 @@ Result<PreparedPadding> PreparedPadding::create(const PaddingAnchor& anchor) {
 
   const proofs::PublicInputs inputs = slot.public_inputs();
   std::array<Note, 3> notes;
-  for (std::size_t i = 0; i < notes.size(); ++i) notes[i] = slot.output_note(inputs.nf, i);
-  padding.transaction_.nf = inputs.nf;
-  padding.transaction_.cm = inputs.cm_out;
+  for (std::size_t i = 0; i < notes.size(); ++i) notes[i] = slot.output_note(inputs.nullifiers, i);
+  padding.transaction_.nullifiers = inputs.nullifiers;
+  padding.transaction_.commitments = inputs.output_commitments;
   KORVANE_TRY(encrypt_outputs(notes, {anchor.network_id}, padding.transaction_));
   KORVANE_TRY(or_text(padding.transaction_.bind_witness(padding.witness_, padding.context_),
                       "empty-position statement binding failed"));
   KORVANE_TRY(padding.witness_.check_with_height(root, snapshot.height));
 
   padding.opening_ = {.fee = 0, .blind = slot.fee_blind, .dummy = true, .priority = false};
-  padding.record_ = {.fee_commitment = inputs.fee_commit.to_bytes(),
+  padding.record_ = {.fee_commitment = inputs.fee_commitment.to_bytes(),
                      .anchor_tip = snapshot.block_id,
                      .anchor_height = snapshot.height,
                      .public_ = padding.transaction_.encode()};
@@ -119,7 +119,7 @@ Result<PreparedPadding> PreparedPadding::create(const PaddingAnchor& anchor) {
 }
 
 Result<ReadyPosition> PreparedPadding::prove(const proofs::BlockProver& prover) && {
-  Bytes proof = KORVANE_TRY(prover.transaction(std::move(witness_), transaction_, context_));
+  Bytes proof = KORVANE_TRY(prover.prove_transaction(std::move(witness_), transaction_, context_));
   return ReadyPosition{{record_, std::move(proof)}, opening_};
 }
 

@@ -40,7 +40,7 @@ class TimedAdmission final : public block_building::AdmissionVerifier {
 
   Admission verify(const proofs::TransactionProof& transaction) override {
     if (!deadline_.check()) return Admission::late;
-    if (!verifier_.transaction(transaction)) return Admission::invalid;
+    if (!verifier_.verify_transaction(transaction)) return Admission::invalid;
     return check_commit();
   }
   Admission check_commit() override {

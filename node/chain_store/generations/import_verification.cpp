@@ -124,7 +124,8 @@ class ReceiptReplay {
     for (const ledger::PublicRecord& transaction : block.transactions) {
       const auto shown = KORVANE_TRY(or_text(proofs::PublicTransaction::decode(transaction.public_),
                                              "import receipt transaction fields rejected"));
-      for (const proofs::Digest& nullifier : shown.nf) nullifiers_.push_back(nullifier.to_bytes());
+      for (const proofs::Digest& nullifier : shown.nullifiers)
+        nullifiers_.push_back(nullifier.to_bytes());
     }
     if (nullifiers_.size() > limits_.nullifiers) {
       return fail("duplicate or oversized permanent receipt nullifier set");

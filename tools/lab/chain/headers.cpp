@@ -17,7 +17,7 @@ std::string_view name(SelectionError error) {
 
 template <class T>
 SelectionResult<> outcome(const std::expected<T, HeaderError>& result) {
-  if (!result) return std::unexpected(identity(result.error()));
+  if (!result) return std::unexpected(selection_error(result.error()));
   return {};
 }
 
@@ -64,7 +64,7 @@ SelectionResult<VerifiedHeaders> receive(ByteView bytes) {
   std::vector<Header> headers;
   for (; !bytes.empty(); bytes = bytes.subspan(Header::BYTES)) {
     const auto header = Header::decode(bytes.first(Header::BYTES), rules.chain_id);
-    if (!header) return std::unexpected(identity(header.error()));
+    if (!header) return std::unexpected(selection_error(header.error()));
     headers.push_back(*header);
   }
   return VerifiedHeaders::verify(rules, std::move(headers));

@@ -21,15 +21,15 @@ class WatchedVerifier final : public BlockVerifier {
   bool authenticates(const ProofGenesis& genesis) const override {
     return inner_.authenticates(genesis);
   }
-  VerificationResult verify_transaction(const TransactionProof& proof) const override {
-    return watched([&] { return inner_.verify_transaction(proof); });
+  VerificationResult do_verify_transaction(const TransactionProof& proof) const override {
+    return watched([&] { return inner_.do_verify_transaction(proof); });
   }
-  VerificationResult verify_settlement(const SettlementProof& proof) const override {
-    return watched([&] { return inner_.verify_settlement(proof); });
+  VerificationResult do_verify_settlement(const SettlementProof& proof) const override {
+    return watched([&] { return inner_.do_verify_settlement(proof); });
   }
-  VerificationResult verify_issuance(const IssuanceDeclaration& declaration,
-                                     ByteView proof) const override {
-    return watched([&] { return inner_.verify_issuance(declaration, proof); });
+  VerificationResult do_verify_issuance(const IssuanceDeclaration& declaration,
+                                        ByteView proof) const override {
+    return watched([&] { return inner_.do_verify_issuance(declaration, proof); });
   }
 
   mutable std::atomic<unsigned> verified = 0;
@@ -83,10 +83,11 @@ Result<> prove_transaction(const Call& call) {
   const Laboratory laboratory;
   const SamplePayment payment;
   const Bytes proof = prove_twice(call, [&] {
-    return laboratory.prover.transaction(payment.witness(), payment.transaction, payment.context);
+    return laboratory.prover.prove_transaction(payment.witness(), payment.transaction,
+                                               payment.context);
   });
   return timed("verified", [&] {
-    return as_result(laboratory.verifier.verify_transaction(payment.with(proof)));
+    return as_result(laboratory.verifier.do_verify_transaction(payment.with(proof)));
   });
 }
 
@@ -94,10 +95,11 @@ Result<> prove_settlement(const Call& call) {
   const Laboratory laboratory;
   const SettlementWitness witness = sample_settlement();
   say("a settlement of {} fee positions", witness.capacity());
-  const Bytes proof = prove_twice(call, [&] { return laboratory.prover.settlement(witness); });
+  const Bytes proof =
+      prove_twice(call, [&] { return laboratory.prover.prove_settlement(witness); });
   const network_proofs::SettlementCommitments commitments(witness);
   return timed("verified", [&] {
-    return as_result(laboratory.verifier.verify_settlement(commitments.of(witness, proof)));
+    return as_result(laboratory.verifier.do_verify_settlement(commitments.of(witness, proof)));
   });
 }
 
@@ -107,7 +109,7 @@ Result<> prove_issuance(const Call& call) {
   const auto bound = need(network_proofs::Verifier::create(SAMPLE_GENESIS, laboratory.pool));
   const Bytes proof = prove_twice(call, [&] { return issuance.prove(bound, laboratory.pool); });
   return timed("verified", [&] {
-    return as_result(laboratory.verifier.verify_issuance(issuance.declaration, proof));
+    return as_result(laboratory.verifier.do_verify_issuance(issuance.declaration, proof));
   });
 }
 
@@ -132,7 +134,7 @@ Result<> spoil_two(Block block, const BlockVerifier& verifier, WorkerPool& pool)
   proof[proof.size() - 20] ^= 1;  // in the value to which everything folds
   block.frames[second].pop_back();
   const WatchedVerifier watched(verifier, pool);
-  const VerificationResult result = watched.transactions(block.proofs());
+  const VerificationResult result = watched.verify_transactions(block.proofs());
   if (result) return fail("a block with two wrong proofs is accepted");
   if (result.error() != VerificationFailure(Rejected{Relation::transaction})) {
     return fail("not the first wrong proof is reported: " + text(result.error()));
@@ -150,19 +152,20 @@ Result<> prove_block(const Call& call) {
   timed(fmt::format("proved {} transactions", slots), [&] {
     for (std::uint32_t i = 0; i < slots; ++i) {
       const SamplePayment& payment = block.payments.emplace_back(i);
-      block.frames.push_back(need(
-          laboratory.prover.transaction(payment.witness(), payment.transaction, payment.context)));
+      block.frames.push_back(need(laboratory.prover.prove_transaction(
+          payment.witness(), payment.transaction, payment.context)));
     }
   });
   const SettlementWitness witness = sample_settlement(block.payments);
   const network_proofs::SettlementCommitments commitments(witness);
-  const Bytes settlement =
-      timed("proved their settlement", [&] { return need(laboratory.prover.settlement(witness)); });
+  const Bytes settlement = timed("proved their settlement",
+                                 [&] { return need(laboratory.prover.prove_settlement(witness)); });
 
   const WatchedVerifier watched(laboratory.verifier, laboratory.pool);
   const VerificationResult verified = timed("verified the block", [&] {
-    const VerificationResult transactions = watched.transactions(block.proofs());
-    return transactions ? watched.settlement(commitments.of(witness, settlement)) : transactions;
+    const VerificationResult transactions = watched.verify_transactions(block.proofs());
+    return transactions ? watched.verify_settlement(commitments.of(witness, settlement))
+                        : transactions;
   });
   KORVANE_TRY(as_result(verified));
   say("{} verifications, at most {} at once", watched.verified.load(), watched.most_at_once.load());
@@ -173,8 +176,9 @@ Result<> prove_block(const Call& call) {
   ProofGenesis other = SAMPLE_GENESIS;
   other.genesis.bytes[31] ^= 1;
   const auto stranger = need(NativeVerifier::for_genesis(other, laboratory.pool));
-  const VerificationResult transactions = stranger.transactions(block.proofs());
-  const VerificationResult settled = stranger.settlement(commitments.of(witness, settlement));
+  const VerificationResult transactions = stranger.verify_transactions(block.proofs());
+  const VerificationResult settled =
+      stranger.verify_settlement(commitments.of(witness, settlement));
   if (stranger.authenticates(SAMPLE_GENESIS) || transactions || settled) {
     return fail("another genesis accepts the block");
   }

@@ -14,14 +14,14 @@ class TrustingVerifier final : public proofs::BlockVerifier {
   explicit TrustingVerifier(WorkerPool& pool) : BlockVerifier(pool) {}
 
   bool authenticates(const proofs::ProofGenesis&) const override { return true; }
-  proofs::VerificationResult verify_transaction(const proofs::TransactionProof&) const override {
+  proofs::VerificationResult do_verify_transaction(const proofs::TransactionProof&) const override {
     return {};
   }
-  proofs::VerificationResult verify_settlement(const proofs::SettlementProof&) const override {
+  proofs::VerificationResult do_verify_settlement(const proofs::SettlementProof&) const override {
     return {};
   }
-  proofs::VerificationResult verify_issuance(const proofs::IssuanceDeclaration&,
-                                             ByteView) const override {
+  proofs::VerificationResult do_verify_issuance(const proofs::IssuanceDeclaration&,
+                                                ByteView) const override {
     return {};
   }
 };

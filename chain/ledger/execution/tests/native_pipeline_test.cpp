@@ -35,19 +35,19 @@ class SlowVerifier final : public proofs::BlockVerifier {
   bool authenticates(const proofs::ProofGenesis& genesis) const override {
     return inner_.authenticates(genesis);
   }
-  proofs::VerificationResult verify_transaction(
+  proofs::VerificationResult do_verify_transaction(
       const proofs::TransactionProof& proof) const override {
     ++transactions;
     if (slow) gate.acquire();
-    return inner_.verify_transaction(proof);
+    return inner_.do_verify_transaction(proof);
   }
-  proofs::VerificationResult verify_settlement(
+  proofs::VerificationResult do_verify_settlement(
       const proofs::SettlementProof& proof) const override {
-    return inner_.verify_settlement(proof);
+    return inner_.do_verify_settlement(proof);
   }
-  proofs::VerificationResult verify_issuance(const proofs::IssuanceDeclaration& declaration,
-                                             ByteView proof) const override {
-    return inner_.verify_issuance(declaration, proof);
+  proofs::VerificationResult do_verify_issuance(const proofs::IssuanceDeclaration& declaration,
+                                                ByteView proof) const override {
+    return inner_.do_verify_issuance(declaration, proof);
   }
 
   mutable std::atomic<std::size_t> transactions = 0;

@@ -105,7 +105,7 @@ TEST(SettlementTail, FillsTheBlockWithFeesOfNothing) {
   const auto tail = tail_slots_for(network, 7, 560, false).value();
   ASSERT_EQ(tail.size(), 16u);
   for (const auto& slot : tail) {
-    EXPECT_EQ(slot.commitment, proofs::Hasher::fee_commit(0, slot.opening.blind));
+    EXPECT_EQ(slot.commitment, proofs::Hasher::fee_commitment(0, slot.opening.blind));
     EXPECT_TRUE(slot.opening.dummy && !slot.opening.priority && slot.opening.fee == 0);
   }
   EXPECT_NE(tail[0].commitment, tail[1].commitment);

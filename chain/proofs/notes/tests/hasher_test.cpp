@@ -22,7 +22,7 @@ Note note_to_hash() {
 }  // namespace
 
 TEST(Hasher, GivesTheValuesOnWhichTheNetworkAgrees) {
-  const Digest commitment = Hasher::note_cm(note_to_hash());
+  const Digest commitment = Hasher::note_commitment(note_to_hash());
   const Digest nullifier = Hasher::nullifier(digest_from(1), digest_from(2));
   FeeBlind blind;
   for (std::uint32_t i = 0; i < blind.size(); ++i) blind[i] = Field(40 + i);
@@ -50,7 +50,7 @@ TEST(Hasher, GivesTheValuesOnWhichTheNetworkAgrees) {
       {Hasher::output_rho(nullifier, commitment, 2),
        "20322505ff59560a5afb3b76b1f7873bedef52312f9ab35d8a78720023d9262dfc87e704e910c02912865430cbc"
        "9155d"},
-      {Hasher::fee_commit(339452, blind),
+      {Hasher::fee_commitment(339452, blind),
        "4d5c4e7181c8b9324b71134ba8ee4a4d84be0e324502d171f3a12d495864f054b5f76e1b39e9ae08e444d87b3c3"
        "f7574"},
       {Hasher::anchor_entry(commitment, 70000, 339452),
@@ -85,7 +85,7 @@ TEST(Hasher, TracesEachPermutationOfANoteCommitment) {
     const auto& expected = i == 4 ? output : trace.inputs[i + 1];
     EXPECT_TRUE(std::equal(output.begin() + 12, output.end(), expected.begin() + 12));
   }
-  EXPECT_EQ(trace.digest, Hasher::note_cm(note));
+  EXPECT_EQ(trace.digest, Hasher::note_commitment(note));
 }
 
 }  // namespace korvane::proofs

@@ -19,7 +19,7 @@ PublicTransaction example() {
     bytes.bytes[i] = static_cast<std::uint8_t>(i % 251);
   }
   for (std::size_t i = 0; i < 5; ++i) {
-    std::ranges::copy((i < 2 ? inputs.nf[i] : inputs.cm_out[i - 2]).to_bytes(),
+    std::ranges::copy((i < 2 ? inputs.nullifiers[i] : inputs.output_commitments[i - 2]).to_bytes(),
                       bytes.data() + 48 * i);
   }
   return PublicTransaction::decode(bytes).value();
@@ -111,14 +111,14 @@ TEST(PublicTransaction, BindsItsOwnWitnessOnly) {
   // What the prover proves is what the verifier computes.
   const auto provable = witness.check_with_height(witness.anchors_root(), SNAPSHOT.height);
   ASSERT_TRUE(provable);
-  const auto statement = transaction.statement(CONTEXT, witness.slot.public_inputs().fee_commit,
+  const auto statement = transaction.statement(CONTEXT, witness.slot.public_inputs().fee_commitment,
                                                provable->anchors_root);
   EXPECT_TRUE(
       std::equal(provable->content_hash.begin(), provable->content_hash.end(), statement.begin()));
 
-  transaction.cm[2].elements[11] += Field(1);
+  transaction.commitments[2].elements[11] += Field(1);
   EXPECT_EQ(transaction.bind_witness(witness, CONTEXT).error(), CodecError::witness_mismatch);
-  transaction.nf[1] = transaction.nf[0];
+  transaction.nullifiers[1] = transaction.nullifiers[0];
   EXPECT_EQ(transaction.bind_witness(witness, CONTEXT).error(), CodecError::duplicate_nullifier);
 }
 

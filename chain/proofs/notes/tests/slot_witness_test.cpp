@@ -28,8 +28,8 @@ TEST(SlotWitness, GivesTheStatementOnWhichTheNetworkAgrees) {
 
   const PublicInputs inputs = witness.slot.public_inputs();
   const TransactionStatement statement =
-      statement_for(inputs.nf, inputs.cm_out, witness.ciphertext_digest, inputs.fee_commit,
-                    provable->anchors_root, 0x0003'0000'0001);
+      statement_for(inputs.nullifiers, inputs.output_commitments, witness.ciphertext_digest,
+                    inputs.fee_commitment, provable->anchors_root, 0x0003'0000'0001);
   EXPECT_TRUE(
       std::equal(provable->content_hash.begin(), provable->content_hash.end(), statement.begin()));
   std::vector<std::uint32_t> numbers;
@@ -75,7 +75,7 @@ TEST(SlotWitness, RefusesWhatCouldNotBeProved) {
       {[](auto& w) { w.slot.inputs[1].path.pop_back(); }, "path length"},
       {[](auto& w) { w.slot.inputs[1].dummy = true; }, "dummy input with value"},
       {[](auto& w) { w.slot.inputs[1].value += 1; }, "merkle root"},
-      {[](auto& w) { *w.slot.inputs[1].nk = digest_from(9); }, "merkle root"},
+      {[](auto& w) { *w.slot.inputs[1].nullifier_key = digest_from(9); }, "merkle root"},
       {[](auto& w) { w.slot.inputs[1].path[39].is_right ^= true; }, "merkle root"},
       {[](auto& w) { w.slot.fee_is_priority = false; }, "fee tier"},
       {[](auto& w) { w.base_fee += std::uint64_t{1} << 62; }, "fee tier"},  // times 4, it overflows
@@ -104,7 +104,7 @@ TEST(SlotWitness, RefusesWhatCouldNotBeProved) {
       {[](auto& w) { w.slot.fee = 1; }, "fee tier"},
       {[](auto& w) { w.slot.outputs[0].unlock_height = 5; }, "ordinary output must be unlocked"},
       {[](auto& w) {
-         w.slot.inputs[1].nk = w.slot.inputs[0].nk.clone(),
+         w.slot.inputs[1].nullifier_key = w.slot.inputs[0].nullifier_key.clone(),
          w.slot.inputs[1].rho = w.slot.inputs[0].rho;
        },
        "duplicate nullifier"},

@@ -17,15 +17,15 @@ class LetterVerifier final : public BlockVerifier {
   explicit LetterVerifier(WorkerPool& pool) : BlockVerifier(pool) {}
 
   bool authenticates(const ProofGenesis&) const override { return true; }
-  VerificationResult verify_transaction(const TransactionProof& proof) const override {
+  VerificationResult do_verify_transaction(const TransactionProof& proof) const override {
     ++checked;
     permits_seen = permits_seen && !verification_permits().try_acquire();
     if (proof.proof.empty()) return {};
     return std::unexpected(
         NotChecked{std::string(text_of(proof.proof)), NotCheckedReason::structure});
   }
-  VerificationResult verify_settlement(const SettlementProof&) const override { return {}; }
-  VerificationResult verify_issuance(const IssuanceDeclaration&, ByteView) const override {
+  VerificationResult do_verify_settlement(const SettlementProof&) const override { return {}; }
+  VerificationResult do_verify_issuance(const IssuanceDeclaration&, ByteView) const override {
     return {};
   }
 
@@ -37,17 +37,17 @@ TEST(BlockVerifier, ReportsTheFirstFailureAndStopsThere) {
   WorkerPool pool("test", 4);
   const LetterVerifier verifier(pool);
   std::vector<TransactionProof> proofs(12);
-  EXPECT_TRUE(verifier.transactions(proofs));
+  EXPECT_TRUE(verifier.verify_transactions(proofs));
   EXPECT_EQ(verifier.checked, 12);
   EXPECT_TRUE(verifier.permits_seen) << "a full chunk holds all permits";
-  EXPECT_TRUE(verifier.transactions({}));
+  EXPECT_TRUE(verifier.verify_transactions({}));
 
   const std::string first = "c", second = "d", later = "g";
   proofs[2].proof = bytes_of(first);
   proofs[3].proof = bytes_of(second);
   proofs[6].proof = bytes_of(later);
   verifier.checked = 0;
-  const VerificationResult refused = verifier.transactions(proofs);
+  const VerificationResult refused = verifier.verify_transactions(proofs);
   ASSERT_FALSE(refused);
   EXPECT_EQ(text(refused.error()), "c");
   EXPECT_EQ(verifier.checked, 4);

@@ -22,7 +22,9 @@ const NativeVerifier& verifier() {
 }
 
 Bytes prove(const SamplePayment& payment) {
-  return prover().transaction(payment.witness(), payment.transaction, payment.context).value();
+  return prover()
+      .prove_transaction(payment.witness(), payment.transaction, payment.context)
+      .value();
 }
 
 void prove_transaction(benchmark::State& state) {
@@ -33,7 +35,7 @@ BENCHMARK(prove_transaction)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void prove_settlement(benchmark::State& state) {
   const SettlementWitness witness = sample_settlement();
-  for (auto _ : state) benchmark::DoNotOptimize(prover().settlement(witness).value());
+  for (auto _ : state) benchmark::DoNotOptimize(prover().prove_settlement(witness).value());
 }
 BENCHMARK(prove_settlement)->Unit(benchmark::kMillisecond)->UseRealTime();
 
@@ -41,17 +43,17 @@ void verify_transaction(benchmark::State& state) {
   const SamplePayment payment;
   const Bytes proof = prove(payment);
   for (auto _ : state) {
-    if (!verifier().verify_transaction(payment.with(proof))) state.SkipWithError("refused");
+    if (!verifier().do_verify_transaction(payment.with(proof))) state.SkipWithError("refused");
   }
 }
 BENCHMARK(verify_transaction)->Unit(benchmark::kMillisecond);
 
 void verify_settlement(benchmark::State& state) {
   const SettlementWitness witness = sample_settlement();
-  const Bytes proof = prover().settlement(witness).value();
+  const Bytes proof = prover().prove_settlement(witness).value();
   const network_proofs::SettlementCommitments commitments(witness);
   for (auto _ : state) {
-    if (!verifier().verify_settlement(commitments.of(witness, proof))) {
+    if (!verifier().do_verify_settlement(commitments.of(witness, proof))) {
       state.SkipWithError("refused");
     }
   }

@@ -16,7 +16,7 @@ SettlementSlot slot(std::uint64_t fee, std::uint32_t blind) {
   SettlementSlot result;
   result.opening.fee = fee;
   result.opening.blind[0] = Field(blind);
-  result.commitment = Hasher::fee_commit(fee, result.opening.blind);
+  result.commitment = Hasher::fee_commitment(fee, result.opening.blind);
   return result;
 }
 
@@ -78,8 +78,8 @@ TEST(SettlementStatement, HoldsEachFieldAtItsPlace) {
   EXPECT_EQ(numbers(94, 8), (Numbers{2000, 0, 0, 0, 57024, 1, 0, 0}));  // unlocks at 122560
   EXPECT_EQ(statement[48 + 78 + 12], holder.reward_commitments()[1].elements[0]);
   EXPECT_EQ(holder.reward_commitments()[1],
-            Hasher::note_cm({DUV_ASSET_ID, digest_from(1), 2000, 122'560,
-                             Hasher::reward_rho(70'000, 1), digest_from(2)}));
+            Hasher::note_commitment({DUV_ASSET_ID, digest_from(1), 2000, 122'560,
+                                     Hasher::reward_rho(70'000, 1), digest_from(2)}));
 }
 
 TEST(SettlementStatement, RefusesWhatCannotHaveBeenBuilt) {

@@ -41,8 +41,9 @@ TEST(TransactionAir, TracesWitnessesLikeTheRestOfTheNetwork) {
             847466987u);
 
   const PublicInputs inputs = payment.slot.public_inputs();
-  const auto statement = statement_for(inputs.nf, inputs.cm_out, payment.ciphertext_digest,
-                                       inputs.fee_commit, payment.anchors_root(), 1000);
+  const auto statement =
+      statement_for(inputs.nullifiers, inputs.output_commitments, payment.ciphertext_digest,
+                    inputs.fee_commitment, payment.anchors_root(), 1000);
   EXPECT_TRUE(std::ranges::equal(instance.public_values, statement));
 
   TransactionWitness short_path = payment_witness();

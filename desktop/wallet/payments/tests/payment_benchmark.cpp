@@ -85,8 +85,8 @@ void its_bare_proof(benchmark::State& state) {
           must(stage_duv_payment(payer, parts[0], payer.wallet().keys().address(), false));
       const auto prover = must(native_prover(wallet.network.genesis().proof_genesis(), pool));
       const auto start = Clock::now();
-      must(prover.prover->transaction(std::move(transfer.witness.witness), transfer.shown,
-                                      transfer.context));
+      must(prover.prover->prove_transaction(std::move(transfer.witness.witness), transfer.shown,
+                                            transfer.context));
       return Clock::now() - start;
     });
     state.SetIterationTime(seconds(time));

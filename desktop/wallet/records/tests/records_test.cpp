@@ -150,8 +150,8 @@ TEST(PaymentJournal, APacketTellsAgainstWhichBlockItWasProved) {
   const auto records = wallet.records();
   const Id& network = records.scope().network;
   const auto number = [](std::uint32_t n) { return proofs::digest_from(n); };
-  const proofs::PublicTransaction shown{.nf = {number(1), number(2)},
-                                        .cm = {number(3), number(4), number(5)},
+  const proofs::PublicTransaction shown{.nullifiers = {number(1), number(2)},
+                                        .commitments = {number(3), number(4), number(5)},
                                         .payment = {},
                                         .change = {}};
   const ledger::PublicRecord record{.fee_commitment = number(6).to_bytes(),

@@ -23,8 +23,9 @@ ledger::ReceiptBlock payments(const proofs::PaymentAddress& to, std::size_t coun
     const proofs::Note note{proofs::DUV_ASSET_ID, to.owner(),         10'000, 0,
                             digest_from(number),  digest_from(number)};
     const proofs::PublicTransaction shown{
-        .nf = {digest_from(number + 20), digest_from(number + 40)},
-        .cm = {proofs::Hasher::note_cm(note), digest_from(number + 60), digest_from(number + 80)},
+        .nullifiers = {digest_from(number + 20), digest_from(number + 40)},
+        .commitments = {proofs::Hasher::note_commitment(note), digest_from(number + 60),
+                        digest_from(number + 80)},
         .payment = proofs::encrypt_payment_with_opening(to, note, {chain_id})->ciphertext};
     block.transactions.push_back({.public_ = shown.encode()});
   }

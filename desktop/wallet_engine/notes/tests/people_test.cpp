@@ -68,7 +68,7 @@ TEST(People, FindTheirOwnCoinsAndNoOthers) {
       EXPECT_EQ(path.has_value(), !note.spent);
       if (note.spent) continue;
       ++unspent;
-      EXPECT_EQ(proofs::Hasher::merkle_root(proofs::Hasher::note_cm(note.note), *path),
+      EXPECT_EQ(proofs::Hasher::merkle_root(proofs::Hasher::note_commitment(note.note), *path),
                 node.head().tree.root());
     }
     EXPECT_EQ(person.coins.paths.count(), unspent);

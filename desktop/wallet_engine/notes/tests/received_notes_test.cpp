@@ -33,14 +33,15 @@ struct ReceivedNotes : testing::Test {
 
   void add(ledger::ReceiptBlock& block, const Sent& sent) {
     const proofs::Note its_note = note(sent);
-    const Digest commitment = proofs::Hasher::note_cm(its_note);
+    const Digest commitment = proofs::Hasher::note_commitment(its_note);
     const auto payment =
         proofs::encrypt_payment_with_opening(owner.address(), its_note, {owner.state.network()})
             ->ciphertext;
     if (sent.kind == Kind::payment) {
-      const proofs::PublicTransaction shown{.nf = {digest_from(++random), digest_from(++random)},
-                                            .cm = {commitment, digest_from(40 * ++random), {}},
-                                            .payment = payment};
+      const proofs::PublicTransaction shown{
+          .nullifiers = {digest_from(++random), digest_from(++random)},
+          .commitments = {commitment, digest_from(40 * ++random), {}},
+          .payment = payment};
       block.transactions.push_back({.public_ = shown.encode()});
     } else if (sent.kind == Kind::reward) {
       block.rewards.push_back({commitment.to_bytes(), payment});
@@ -68,8 +69,8 @@ struct ReceivedNotes : testing::Test {
       const Digest own = proofs::Hasher::nullifier(*owner.coins.wallet.keys().spend_key(), *spent);
       const auto note = [&] { return digest_from(40 * ++random); };
       block.transactions.push_back(
-          {.public_ = proofs::PublicTransaction{.nf = {own, digest_from(++random)},
-                                                .cm = {note(), note(), note()}}
+          {.public_ = proofs::PublicTransaction{.nullifiers = {own, digest_from(++random)},
+                                                .commitments = {note(), note(), note()}}
                           .encode()});
     }
     return owner.follow(block);

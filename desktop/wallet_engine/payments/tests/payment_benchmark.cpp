@@ -50,8 +50,8 @@ void its_bare_proof(benchmark::State& state) {
     state.PauseTiming();
     PreparedTransfer transfer = one.stage();
     state.ResumeTiming();
-    benchmark::DoNotOptimize(must(one.prover.transaction(std::move(transfer.witness.witness),
-                                                         transfer.shown, transfer.context)));
+    benchmark::DoNotOptimize(must(one.prover.prove_transaction(std::move(transfer.witness.witness),
+                                                               transfer.shown, transfer.context)));
   }
 }
 BENCHMARK(its_bare_proof)->Unit(benchmark::kMillisecond)->UseRealTime()->MinTime(5);

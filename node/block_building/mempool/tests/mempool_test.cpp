@@ -43,7 +43,7 @@ class MempoolTest : public testing::Test {
   void seal(SampleTransaction& made) const {
     ledger::PublicRecord& record = made.transaction.record;
     record.fee_commitment =
-        proofs::Hasher::fee_commit(made.sidecar.fee, made.sidecar.blind).to_bytes();
+        proofs::Hasher::fee_commitment(made.sidecar.fee, made.sidecar.blind).to_bytes();
     made.sidecar.statement_id = record.statement_id(network_id());
   }
   static Id source(std::uint8_t number) {
@@ -89,13 +89,17 @@ TEST_F(MempoolTest, RefusesWhatNoBlockCouldTake) {
     return submit(made);
   };
   const auto other = proofs::PublicTransaction::decode(held.transaction.record.public_).value();
-  EXPECT_EQ(with([](auto& shown) { shown.cm[2] = shown.cm[0]; }), "Invalid(CanonicalConflict)");
-  EXPECT_EQ(with([&](auto& shown) { shown.nf[1] = other.nf[0]; }), "Invalid(PendingConflict)");
-  EXPECT_EQ(with([&](auto& shown) { shown.cm[0] = other.cm[2]; }), "Invalid(PendingConflict)");
+  EXPECT_EQ(with([](auto& shown) { shown.commitments[2] = shown.commitments[0]; }),
+            "Invalid(CanonicalConflict)");
+  EXPECT_EQ(with([&](auto& shown) { shown.nullifiers[1] = other.nullifiers[0]; }),
+            "Invalid(PendingConflict)");
+  EXPECT_EQ(with([&](auto& shown) { shown.commitments[0] = other.commitments[2]; }),
+            "Invalid(PendingConflict)");
   const auto mined =
       proofs::PublicTransaction::decode(chain.blocks[0].body.parts().transactions[0].record.public_)
           .value();
-  EXPECT_EQ(with([&](auto& shown) { shown.nf[0] = mined.nf[0]; }), "Invalid(CanonicalConflict)");
+  EXPECT_EQ(with([&](auto& shown) { shown.nullifiers[0] = mined.nullifiers[0]; }),
+            "Invalid(CanonicalConflict)");
 
   const Bytes envelope = must(payment(2, 500).transaction.encode_envelope(network_id()));
   const auto refused = [&](ByteView bytes, std::optional<ByteView> sidecar) {

@@ -105,7 +105,7 @@ void template_for_ten_payments(benchmark::State& state) {
       [&] {
         on.pool.parallel_for(1 + padding.size(), [&](std::size_t i) {
           if (i == 0) {
-            must(on.real_prover.settlement(witness));
+            must(on.real_prover.prove_settlement(witness));
           } else {
             must(std::move(padding[i - 1]).prove(on.real_prover));
           }
@@ -117,8 +117,8 @@ BENCHMARK(template_for_ten_payments)->Iterations(7)->UseManualTime()->Unit(bench
 struct Verifier final : block_building::AdmissionVerifier {
   explicit Verifier(const proofs::BlockVerifier& by) : verifier(by) {}
   block_building::Admission verify(const proofs::TransactionProof& transaction) override {
-    return verifier.transaction(transaction) ? block_building::Admission::valid
-                                             : block_building::Admission::invalid;
+    return verifier.verify_transaction(transaction) ? block_building::Admission::valid
+                                                    : block_building::Admission::invalid;
   }
   block_building::Admission check_commit() override { return block_building::Admission::valid; }
   const proofs::BlockVerifier& verifier;
@@ -144,7 +144,7 @@ void admit_payment(benchmark::State& state) {
         const auto opening = sidecar.encode();
         mempool.remove(must(mempool.submit_encoded(chain, Id(), envelope, opening, verifier)));
       },
-      [&] { must(on.real_verifier.transaction(*proof)); });
+      [&] { must(on.real_verifier.verify_transaction(*proof)); });
 }
 BENCHMARK(admit_payment)->Iterations(200)->UseManualTime()->Unit(benchmark::kMillisecond);
 

@@ -25,14 +25,14 @@ class WithoutSettlements final : public proofs::BlockVerifier {
  public:
   WithoutSettlements() : BlockVerifier(replacement_pool()) {}
   bool authenticates(const proofs::ProofGenesis&) const override { return true; }
-  proofs::VerificationResult verify_transaction(const proofs::TransactionProof&) const override {
+  proofs::VerificationResult do_verify_transaction(const proofs::TransactionProof&) const override {
     return {};
   }
-  proofs::VerificationResult verify_settlement(const proofs::SettlementProof&) const override {
+  proofs::VerificationResult do_verify_settlement(const proofs::SettlementProof&) const override {
     return std::unexpected(proofs::Rejected{proofs::Relation::settlement});
   }
-  proofs::VerificationResult verify_issuance(const proofs::IssuanceDeclaration&,
-                                             ByteView) const override {
+  proofs::VerificationResult do_verify_issuance(const proofs::IssuanceDeclaration&,
+                                                ByteView) const override {
     return {};
   }
 };

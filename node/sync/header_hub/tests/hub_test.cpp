@@ -156,8 +156,8 @@ TEST_F(HubTest, TellsEachPeerOnceAndNeverItsOwnNews) {
   EXPECT_TRUE(must(node.hub->outgoing_announcements(test_peer(1))).empty());
   const auto announced = must(node.hub->outgoing_announcements(test_peer(3)));
   ASSERT_EQ(announced.size(), 1u);
-  EXPECT_EQ(announced[0].value, id(1));
-  EXPECT_EQ(announced[0].number, miner.blocks[0].body.bytes().size());
+  EXPECT_EQ(announced[0].block_id, id(1));
+  EXPECT_EQ(announced[0].body_length, miner.blocks[0].body.bytes().size());
   EXPECT_TRUE(must(node.hub->outgoing_announcements(test_peer(3))).empty());
   EXPECT_EQ(sent(3), 0u);
 
