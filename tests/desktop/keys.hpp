@@ -19,7 +19,7 @@ inline std::u32string tabs(std::size_t count) {
   return keys;
 }
 
-// Whether the condition holds within a minute.
+// Waits until the condition is true. False if that takes more than a minute.
 inline bool await(const std::function<bool()>& condition) {
   const Deadline deadline(std::chrono::minutes(1));
   for (; deadline.check(); std::this_thread::sleep_for(std::chrono::milliseconds(5))) {

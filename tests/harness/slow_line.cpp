@@ -52,7 +52,7 @@ void SlowLine::forward(std::chrono::milliseconds delay, std::size_t loses_one_in
     Instant due;
     Bytes bytes;
   };
-  std::deque<Frame> on_their_way[2];  // to the other end
+  std::deque<Frame> on_their_way[2];  // frames from each end to the other one
   std::mt19937 random(7);
   while (!stop_) {
     pollfd ends[] = {{ends_[0].number(), POLLIN, 0}, {ends_[1].number(), POLLIN, 0}};

@@ -45,7 +45,7 @@ TEST(Mining, ANodeMakesBlocksAndGoesOnAfterItWasKilled) {
   must(network.stop());
 }
 
-TEST(Mining, ANetworkThatWouldBeMadeOtherwiseNowGivesWay) {
+TEST(Mining, AnOutdatedNetworkIsReplaced) {
   const system::TemporaryDirectory folder;
   const auto open = [&](bool easy) {
     const MiningNetwork::Kind kind{.relays = 1, .miners = 1, .easy = easy};

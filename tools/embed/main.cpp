@@ -3,7 +3,7 @@
 //   korvane-embed FOLDER NAME OUTPUT.cpp
 //
 // The source defines `korvane::embedded::NAME`, a list of EmbeddedFile in the order of their paths.
-// The compressed files stand beside it.
+// The compressed files are written beside OUTPUT.cpp.
 
 #include <brotli/encode.h>
 

@@ -38,7 +38,7 @@ std::string text_of_member(const JsonValue& value, std::string_view key) {
   return std::string(member != nullptr ? member->text().value_or("") : "");
 }
 
-// Takes no room on the disk, however large it is.
+// Makes a sparse file, which takes no room on the disk, however large it is.
 void make_file(const Path& path, std::uint64_t size) {
   const system::Descriptor file(open(path.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
   if (!file || ftruncate(file.number(), static_cast<off_t>(size)) != 0) {
@@ -279,7 +279,7 @@ Result<> quit_meanwhile(const Path& data) {
   const std::string session = text_of_member(
       must(application.run("safe_create", JsonObject{{"name", "x"}}), "no safe"), "sessionId");
 
-  // Runs the command on a thread of its own and quits when `far_enough`.
+  // Runs the command on a thread of its own, and cancels it once `far_enough` returns true.
   std::uint64_t wrong = 0;
   const auto quit = [&](const std::string& name, const JsonObject& arguments,
                         const std::function<bool()>& far_enough) {
@@ -326,7 +326,7 @@ Result<> quit_meanwhile(const Path& data) {
 Result<> run(const Call& call) {
   if (call.arguments().size() != 1) give_up("name the folder for the application's data");
   const Path data = std::filesystem::absolute(call.arguments()[0]);
-  prctl(PR_SET_DUMPABLE, 0);  // as the window's program does it
+  prctl(PR_SET_DUMPABLE, 0);  // as `korvane_desktop` does
   if (call.has("--cancel")) {
     KORVANE_TRY(cancel_each_question(data));
     return cancel_wallet_questions(data);
@@ -340,14 +340,17 @@ const Subcommand COMMAND{
     "command",
     "Runs the commands of the web interface, and answers their questions",
     run,
-    {{"--cancel", "", "cancels each question of each command in turn"},
+    {{"--cancel", "", "instead, runs commands and cancels each of their questions in turn"},
      {"--lock", "",
-      "locks the wallet at each message of its worker in turn, and looks for what stays in memory"},
-     {"--quit", "", "ends the application while it imports 4 GB, and while it exports 1 GB"}},
+      "instead, locks the wallet at each message of its worker in turn, and searches the memory "
+      "for "
+      "its secrets"},
+     {"--quit", "",
+      "instead, ends the application while it imports 4 GB, and while it exports 1 GB"}},
     R"(DIR
 
-DIR holds the application's data. Standard input has a command on each line, its name and its
-arguments. What the command asks is answered by the next lines: a text, a list of texts for several
+DIR holds the application's data. Standard input has a command on each line: its name and its
+arguments. The lines after it answer the command's questions: a text, a list of texts for several
 files, or null to cancel. "$1.id" stands for the member "id" of the first reply.
 
   safe_create {"name": "Mine"}

@@ -10,7 +10,7 @@ namespace korvane::lab {
 
 namespace {
 
-const Id KEY_SEED{{0x44}};  // everybody knows it
+const Id KEY_SEED{{0x44}};  // this key is no secret
 constexpr std::uint64_t NOON = 1'800'000'000;
 
 }  // namespace

@@ -17,7 +17,7 @@ std::map<std::string, const Subcommand*>& subcommands() {
   return all;
 }
 
-// What give_up() throws: no fault of the program, and no refusal.
+// Thrown by give_up(). It is neither a fault of the program nor a refusal.
 struct GivenUp {
   std::string text;
 };
@@ -37,9 +37,10 @@ void print_list() {
   say("Tries out the capabilities of this system.\n");
   say("usage: korvane-lab SUBCOMMAND [OPTION...]\n");
   print_summaries("");
-  say("\nkorvane-lab SUBCOMMAND --help lists the options. The exit status is 0 when what is to be\n"
-      "shown holds, 1 when it does not, 2 when it could not be tried. After an option that spoils\n"
-      "something, what is to be shown is the refusal.");
+  say("\nkorvane-lab SUBCOMMAND --help lists the options. The exit status is 0 if the subcommand "
+      "has\n"
+      "shown what it promises, 1 if not, and 2 if it could not try. With an option that is marked\n"
+      "\"(must be refused)\", it promises to show a refusal.");
 }
 
 void print_help(const Subcommand& subcommand) {

@@ -11,7 +11,7 @@ namespace korvane::lab {
 
 namespace {
 
-const std::string PREFIX = "run-";  // and the number of the process
+const std::string PREFIX = "run-";  // followed by the id of the process
 
 }  // namespace
 
@@ -72,7 +72,7 @@ RunFolder::RunFolder(const Call& call) : stays_(call.has("--directory")) {
     const std::string name = entry.path().filename();
     if (!name.starts_with(PREFIX)) continue;
     if (std::filesystem::exists("/proc/" + name.substr(PREFIX.size()))) continue;
-    std::filesystem::remove_all(entry.path());  // of a run that was killed
+    std::filesystem::remove_all(entry.path());  // left by a killed run
   }
   path_ = home / (PREFIX + std::to_string(getpid()));
 }

@@ -3,8 +3,8 @@
 //   korvane-proving-keys SOURCE_FILE           writes them
 //   korvane-proving-keys --check SOURCE_FILE   fails if it would write something else
 //
-// They change with the constraints of a relation and with its parameters, and a network whose keys
-// change is another network.
+// The keys change with the constraints of a relation and with its parameters. A network with other
+// keys is another network.
 
 #include <fmt/format.h>
 

@@ -30,7 +30,7 @@ void print(const LedgerStatus& status) {
   }
 }
 
-// Runs until it is killed; it loses nothing by that.
+// Runs the device until the process is killed. The device loses nothing by that.
 Result<> run_device(const Call& call) {
   const std::string folder = folder_of(call);
   std::filesystem::create_directories(folder);

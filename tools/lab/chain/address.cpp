@@ -53,10 +53,13 @@ const Subcommand ADDRESS{
     "address",
     "Shows what a full address says, or the address of a wallet",
     address,
-    {{"--genesis", "ID", "genesis of the chain on which the short address is to hold"},
-     {"--entropy", "HEX", "the wallet's secret, 32 bytes, in place of an address"},
-     {"--network", "ID", "the wallet's network"},
-     {"--account", "N", "the wallet's account, 0 unless said otherwise"}},
+    {{"--genesis", "ID",
+      "the id of the genesis for which the short address is valid (default: the public network's)"},
+     {"--entropy", "HEX",
+      "derives the address from a wallet's secret of 32 bytes, instead of TEXT"},
+     {"--network", "ID",
+      "with --entropy: the id of the wallet's network (default: the public network)"},
+     {"--account", "N", "with --entropy: the number of the wallet's account (default 0)"}},
     "TEXT"};
 
 }  // namespace

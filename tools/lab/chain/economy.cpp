@@ -81,11 +81,11 @@ Result<> economy(const Call& call) {
   return compare(KNOWN_FUND, economy.fund.canonical_component_bytes(), height == KNOWN_FUND_HEIGHT);
 }
 
-const Subcommand SUPPLY{"supply", "How much money each height brings, and how much there is",
-                        supply};
+const Subcommand SUPPLY{
+    "supply", "Shows the reward at several heights, and how much money there is by then", supply};
 const Subcommand ECONOMY{
     "economy",
-    "Pays the rewards of a chain up to a height (300, where the result is known)",
+    "Pays the rewards of a chain up to HEIGHT (default 300, where the result is known)",
     economy,
     {{"--flip", "BYTE", "flips a bit of the stored state before reading it again", SPOILS}},
     "[HEIGHT]"};

@@ -71,12 +71,13 @@ Result<> formats(const Call& call) {
   return refuse_damaged_bodies(body, policy);
 }
 
-const Subcommand FORMATS{"formats",
-                         "Builds the body of a block, reads it again, and refuses damaged copies",
-                         formats,
-                         {{"--slots", "N", "transactions, 16 to 576 in steps of 16"},
-                          {"--proof-bytes", "N", "length of each proof, at most 655360"},
-                          {"--flip", "BYTE", "flips a bit of this byte on the way", SPOILS}}};
+const Subcommand FORMATS{
+    "formats",
+    "Builds the body of a block, reads it again, and refuses damaged copies",
+    formats,
+    {{"--slots", "N", "transactions in the block, 16 to 576 in steps of 16 (default 16)"},
+     {"--proof-bytes", "N", "length of each proof, at most 655360 (default 100000)"},
+     {"--flip", "BYTE", "flips a bit of this byte of the body", SPOILS}}};
 
 }  // namespace
 }  // namespace korvane::lab

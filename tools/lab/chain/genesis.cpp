@@ -30,8 +30,8 @@ Result<> genesis(const Call& call) {
 }
 
 const Subcommand GENESIS{"genesis",
-                         "Begins a development network: a folder with its genesis and an address "
-                         "to mine for",
+                         "Begins a development network: creates a folder with its genesis and with "
+                         "an address for rewards",
                          genesis,
                          {},
                          "DIR"};

@@ -8,7 +8,7 @@ namespace {
 
 using namespace ledger;
 
-// Bytes of memory that this process holds now.
+// Returns how much memory this process holds now, in bytes.
 std::uint64_t memory_in_use() {
   std::uint64_t total = 0, resident = 0;
   std::ifstream("/proc/self/statm") >> total >> resident;
@@ -67,8 +67,9 @@ const Subcommand STATE{
     "state",
     "Grows the state of a chain, writes it as a snapshot and reads it back",
     state,
-    {{"--notes", "COUNT", "how many notes the chain has (100000); two thirds of them are spent"},
-     {"--threads", "COUNT", "threads that compute (8)"},
+    {{"--notes", "COUNT",
+      "how many notes the chain has, two thirds of which are spent (default 100000)"},
+     {"--threads", "COUNT", "how many threads compute (default 8)"},
      {"--swap", "LEAF", "swaps this leaf of the snapshot with the first one", SPOILS}}};
 
 }  // namespace

@@ -104,15 +104,16 @@ Result<> dial(const Call& call) {
 const Subcommand INIT{"peer init", "Makes the keys of a node in a folder, once", init, {}, "DIR"};
 const Subcommand PIN{
     "peer pin", "Makes a node trust another one", pin, {}, "DIR DESCRIPTOR-OF-THE-OTHER"};
-const Subcommand LISTEN{"peer listen",
-                        "Waits for the pinned peer and turns everybody else away",
-                        listen,
-                        {{"--at", "ADDRESS", "where to listen; 127.0.0.1 and any port otherwise"}},
-                        "DIR"};
+const Subcommand LISTEN{
+    "peer listen",
+    "Waits for the pinned peer and rejects all others",
+    listen,
+    {{"--at", "ADDRESS", "where to listen (default: a free port of 127.0.0.1)"}},
+    "DIR"};
 const Subcommand DIAL{"peer dial",
                       "Connects to the pinned peer and says something",
                       dial,
-                      {{"--say", "TEXT", "what to say"}},
+                      {{"--say", "TEXT", "the text to send (default \"good day\")"}},
                       "DIR ADDRESS"};
 
 }  // namespace

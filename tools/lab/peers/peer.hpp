@@ -13,7 +13,7 @@ class PeerNode {
   explicit PeerNode(const std::string& directory);
 
   const peers::NativeTlsAuthenticator& authenticator() const { return authenticator_; }
-  // The one peer that it has pinned.
+  // Returns the one peer that the node has pinned.
   identity::ExpectedPeer pinned() const;
 
   peers::ChannelResult<peers::Session> dial(const system::SocketAddress& address) const;
@@ -25,7 +25,7 @@ class PeerNode {
   peers::NativeTlsAuthenticator authenticator_;
 };
 
-// Listens on this machine only, unless the address says otherwise.
+// Listens at `address`, such as "127.0.0.1:0" for any free port of this machine.
 system::Listener listen_at(const std::string& address);
 
 void say_authenticated(const peers::Session& session);

@@ -55,7 +55,7 @@ Result<> attack(const Host& host, std::string_view name, ChannelError expected, 
   if (result) return fail(fmt::format("let in: {}", name));
   say("refused after {:.3f} s: {:<50} {}", took, name, why);
   if (result.error() != expected) return fail(fmt::format("should be: {}", text(expected)));
-  // The machine may need a moment to notice.
+  // The machine may need a moment to notice that the time is over.
   if (took > LONGEST_REFUSAL.count() + 0.5) return fail("that took too long");
   return {};
 }
@@ -138,7 +138,7 @@ Result<> try_half_open(const Host& host, std::uint64_t count) {
   for (std::uint64_t i = 0; i < count; ++i) {
     auto socket = connect();
     if (!socket) give_up("cannot open so many connections: " + socket.error().text);
-    // Every other one begins a TLS record and never ends it.
+    // Every other connection begins a TLS record and never ends it.
     if (i % 2 == 0) {
       static_cast<void>(socket->write(Bytes{22, 3, 1, 2, 0}, Deadline(std::chrono::seconds(1))));
     }
@@ -230,10 +230,11 @@ Result<> attacks(const Call& call) {
   return try_half_open(host, call.number("--half-open", 1000));
 }
 
-const Subcommand ATTACKS{"peer attacks",
-                         "Strangers, impostors and silent peers try to get into a node",
-                         attacks,
-                         {{"--half-open", "N", "connections that say nothing; 1000 otherwise"}}};
+const Subcommand ATTACKS{
+    "peer attacks",
+    "Strangers, impostors and silent peers try to get into a node",
+    attacks,
+    {{"--half-open", "N", "how many connections stay half open at the end (default 1000)"}}};
 
 }  // namespace
 

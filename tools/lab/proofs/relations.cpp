@@ -30,7 +30,7 @@ void show_sizes() {
 }
 
 struct NamedCase : RelationCase {
-  std::string_view of;  // the relation
+  std::string_view of;  // the name of the relation
 
   Result<> check() const {
     const stark::Instance trace = instance();
@@ -76,8 +76,8 @@ const Subcommand RELATIONS{
     "relations",
     "Shows what transactions, settlements and issuances prove, and checks traces of them",
     relations,
-    {{"--spoil", "NAME", "checks a trace of somebody who cheats in this way; ? lists them",
-      SPOILS}}};
+    {{"--spoil", "NAME",
+      "instead, checks the trace of one kind of fraud; --spoil ? lists the kinds", SPOILS}}};
 
 }  // namespace
 }  // namespace korvane::lab

@@ -181,7 +181,7 @@ Result<> certify(const Call& call) {
 }
 
 const Subcommand CONFIRM{"checkpoint confirm",
-                         "Checks a published checkpoint with the genesis and the headers alone",
+                         "Checks a published checkpoint with only the genesis and the headers",
                          confirm,
                          {},
                          "PUBLISHED GENESIS HEADERS"};
@@ -189,7 +189,8 @@ const Subcommand CERTIFY{
     "checkpoint certify",
     "Two of three signers make a block final, and another process checks what they publish",
     certify,
-    {{"--flip", "FILE", "flips a bit of certificate, witness, snapshot or cursor", SPOILS}},
+    {{"--flip", "FILE", "flips a bit of a published file: certificate, witness, snapshot or cursor",
+      SPOILS}},
     "DIR"};
 
 }  // namespace

@@ -74,7 +74,8 @@ const Subcommand IMPORT{
     "store import",
     "Starts a new node from a signed checkpoint of a stored chain",
     import,
-    {{"--flip", "WHAT", "spoils certificate, snapshot, receipt or body", SPOILS}},
+    {{"--flip", "WHAT",
+      "damages a part of what the new node gets: certificate, snapshot, receipt or body", SPOILS}},
     "FROM DIR"};
 
 }  // namespace
