@@ -37,10 +37,7 @@ void Download::note() {
 }
 
 bool Download::received(std::uint64_t received, std::uint64_t total) {
-  const Instant now = hub_->clock_->monotonic();
-  if (hub_->failed() || !deadline_.check_at(now) || !progress_->received_at(received, total, now)) {
-    return false;
-  }
+  if (!hub_->received(*progress_, deadline_, received, total)) return false;
   note();
   return true;
 }
@@ -52,20 +49,19 @@ void Download::pause(std::chrono::nanoseconds time) {
 void Download::decoded() {
   if (deadline_.check_at(hub_->clock_->monotonic())) note();
   progress_->decoded();
+  hub_->end_run(*progress_);
 }
 
 BodyRead::~BodyRead() { hub_->ended(source_, block_id_, *progress_); }
 
 void BodyRead::decoded() {
   progress_->decoded();
+  hub_->end_run(*progress_);
   hub_->bodies().note_reliable(source_);
 }
 
 bool BodyRead::received(std::uint64_t received, std::uint64_t total) {
-  const Instant now = hub_->clock_->monotonic();
-  if (hub_->failed() || !deadline_.check_at(now) || !progress_->received_at(received, total, now)) {
-    return false;
-  }
+  if (!hub_->received(*progress_, deadline_, received, total)) return false;
   if (!over_.cancelled() && !noted_.exchange(true)) hub_->note_body_progress(block_id_, sequence_);
   return true;
 }

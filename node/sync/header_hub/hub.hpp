@@ -209,9 +209,13 @@ class Hub final : public chain_driver::HeaderHub, public std::enable_shared_from
   Result<std::unique_ptr<Download>> select(const Id& source, bool pieces,
                                            const std::set<Id>& eligible,
                                            const std::optional<Id>& offered);
+  // Both kinds of downloads report here what they have received, and that they have ended.
+  bool received(DownloadProgress& progress, const Deadline& deadline, std::uint64_t received,
+                std::uint64_t total);
+  void end_run(DownloadProgress& progress);
   void note_body_progress(const Id& block_id, std::uint64_t sequence);
   void ended(const Download& download);
-  void ended(const Id& source, const Id& block_id, const DownloadProgress& progress);
+  void ended(const Id& source, const Id& block_id, DownloadProgress& progress);
 
   const ledger::HeaderRules rules_;
   const identity::PeerBinding binding_;

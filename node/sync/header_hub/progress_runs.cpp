@@ -6,34 +6,73 @@
 
 namespace korvane::sync::progress_runs {
 
+namespace {
+
+constexpr std::string_view POISONED = "progress runs lock poisoned";
+
+std::uint64_t milliseconds(Instant time) {
+  return static_cast<std::uint64_t>(
+      std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count());
+}
+
+bool brings_forward(const Run& run, const Record& chain) {
+  const std::uint64_t height = run.block.height;
+  return chain.open && run.record == chain.sequence && run.work > chain.work &&
+         (height == chain.tip.height || height == chain.tip.height + 1);
+}
+
+}  // namespace
+
+Recorder::Recorder(std::optional<std::string> boot_identity)
+    : boot_identity_(std::move(boot_identity)) {
+  state_.lock_always()->runs.reserve(MOST_RUNS);
+}
+
 void Recorder::publish(const Record& record) {
-  const std::lock_guard lock(mutex_);
-  if (current_ == record) return;
-  if (record.sequence > highest_) {
-    current_ = record;
-    highest_ = record.sequence;
+  const auto state = state_.lock(POISONED);
+  if (!state || (*state)->current == record) return;
+  if (record.sequence > newest_record_) {
+    (*state)->current = record;
+    newest_record_ = record.sequence;
   } else {
-    current_.reset();
+    (*state)->current.reset();
   }
 }
 
-std::optional<Record> Recorder::token(std::uint64_t height, const U512& work) const {
-  const std::lock_guard lock(mutex_);
-  if (!current_ || !current_->open || work <= current_->work) return std::nullopt;
-  const std::uint64_t own = current_->tip.height;
-  if (height != own && height != own + 1) return std::nullopt;
-  return current_;
+void Recorder::end(const Run& run) {
+  const auto state = state_.lock(POISONED);
+  if (!state || !(*state)->current || !brings_forward(run, *(*state)->current)) return;
+  auto& runs = (*state)->runs;
+  if (runs.size() == MOST_RUNS) runs.erase(runs.begin());
+  runs.push_back(run);
+  ++(*state)->count;
 }
 
 JsonValue Recorder::snapshot() const {
-  if (!boot_identity_) return nullptr;
+  const auto state = state_.lock(POISONED);
+  if (!state || !boot_identity_) return nullptr;
+  const std::uint64_t dropped = (*state)->count - (*state)->runs.size();
+  JsonArray runs;
+  for (const Run& run : (*state)->runs) {
+    runs.push_back(JsonObject{
+        {"attempt_index", run.attempt},
+        {"block_id", to_hex(run.block.block_id)},
+        {"ended_ms", milliseconds(run.ended)},
+        {"height", run.block.height},
+        {"outcome", run.decoded ? "decoded" : "ended"},
+        {"received_bytes", run.received},
+        {"sequence", dropped + runs.size() + 1},
+        {"started_ms", milliseconds(run.started)},
+        {"total_bytes", run.total},
+    });
+  }
   return JsonObject{
       {"boot_id_sha256", *boot_identity_},
       {"clock", "linux_clock_monotonic"},
-      {"dropped_records", 0u},
-      {"retained_from_sequence", 0u},
-      {"runs", JsonArray{}},
-      {"sequence", 0u},
+      {"dropped_records", dropped},
+      {"retained_from_sequence", runs.empty() ? 0 : dropped + 1},
+      {"runs", std::move(runs)},
+      {"sequence", (*state)->count},
       {"version", 1u},
   };
 }

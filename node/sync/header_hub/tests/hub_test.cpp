@@ -261,6 +261,63 @@ TEST_F(HubTest, AsksSourcesThatHaveTheBodyAndDoNotStall) {
   EXPECT_EQ(refusal(first->take_ownership()), "body acquisition ownership already transferred");
 }
 
+// An operator sees from them how fast a node catches up.
+TEST_F(HubTest, ReportsDownloadsThatBringTheChainForward) {
+  Hub& hub = *node.hub;
+  const auto runs = [&] { return *hub.progress_runs().snapshot().find("runs")->array(); };
+  const auto uptime = [&] {
+    return static_cast<std::uint64_t>(node.clock->monotonic().time_since_epoch() / 1ms);
+  };
+  hub.set_progress_context(true, false);
+  EXPECT_EQ(offer(header(1)), "new");
+  const Id source = test_peer(1);
+  announce_tip(source, 1);
+
+  const std::uint64_t started = uptime();
+  auto download = must(hub.download_selected(source, false, {source}));
+  ASSERT_TRUE(download);
+  const peers::BodyClaim claim = must(download->take_ownership());
+  node.clock->advance(3s);
+  EXPECT_TRUE(download->received(4, 10));
+  hub.set_progress_context(true, true);  // ends the run, and the next bytes begin another one
+  EXPECT_TRUE(download->received(10, 10));
+  download->decoded();
+  const JsonValue first =
+      JsonObject{{"attempt_index", claim.lease().source_ordinal(node.clock->monotonic())},
+                 {"block_id", to_hex(id(1))},
+                 {"ended_ms", started + 3000},
+                 {"height", 1u},
+                 {"outcome", "decoded"},
+                 {"received_bytes", 10u},
+                 {"sequence", 1u},
+                 {"started_ms", started},
+                 {"total_bytes", 10u}};
+  EXPECT_EQ(runs(), JsonArray{first});
+  node.clock->advance(1s);
+  download.reset();
+  EXPECT_EQ(runs(), JsonArray{first});
+
+  // A round downloads the block as well. The result is the number of runs, and how the last ended.
+  const auto read = [&](auto finish) {
+    auto body = hub.observe_body(header(1), source, claim);
+    EXPECT_TRUE(body && body->received(5, 10));
+    finish(*body);
+    body.reset();
+    return std::pair(runs().size(), std::string(*runs().back().find("outcome")->text()));
+  };
+  using Result = std::pair<std::size_t, std::string>;
+  EXPECT_EQ(read([&](BodyRead&) { hub.set_progress_context(true, true); }), Result(1, "decoded"));
+  EXPECT_EQ(read([](BodyRead&) {}), Result(2, "ended"));
+  EXPECT_EQ(read([](BodyRead& body) { body.decoded(); }), Result(3, "decoded"));
+  const auto expire = [&](BodyRead& body) {
+    node.clock->advance(180s);
+    EXPECT_FALSE(body.received(6, 10));
+    node.clock->advance(1s);
+  };
+  EXPECT_EQ(read(expire), Result(4, "ended"));
+  EXPECT_EQ(runs().back().find("ended_ms")->u64(), uptime() - 1000);
+}
+
 TEST_F(HubTest, RemembersSinceWhenASourceLacksABody) {
   Hub& hub = *node.hub;
   const Id source = test_peer(1);
