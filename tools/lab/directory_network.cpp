@@ -283,7 +283,7 @@ class DirectoryNetwork {
         return fail(fmt::format("node {} has reported {} others", i + 1, reported));
       }
     }
-    say("{} nodes have reported somebody, each with reason", with_reason.size());
+    say("{} nodes have reported a peer, each with reason", with_reason.size());
     return {};
   }
 

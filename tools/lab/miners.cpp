@@ -181,8 +181,8 @@ class Miners {
     return {};
   }
 
-  // Shows how many blocks each miner has found, and its newest block. These may differ, because the
-  // miners have gone on until they were stopped.
+  // Shows how many blocks each miner has found, and its newest block. The newest blocks may
+  // differ, because the miners have gone on until they were stopped.
   Result<> compare() {
     for (std::size_t i = network_.relays(); i < network_.size(); ++i) {
       const JsonValue status = KORVANE_TRY(network_.node(i).status());

@@ -270,7 +270,7 @@ Result<> run_attack(Network& network, const std::string& attack, std::size_t slo
   KORVANE_TRY(show_sources(network, victim, made));
   if (attack == "corrupt") {
     const bool banned = !liar->admitted();
-    say("who has sent wrong pieces {}", banned ? "is banned" : "still gets in");
+    say("the peer that has sent wrong pieces {}", banned ? "is banned" : "still gets in");
     if (!banned) return fail("the stranger was not banned");
   }
   for (std::size_t i = 0; i < network.size(); ++i) network.node(i).signal(SIGKILL);

@@ -312,7 +312,7 @@ Result<> run_cheated_newcomer(harness::NetworkRoom room, const std::string& dire
     KORVANE_TRY(await_line(outputs.back(), LISTENS));
   }
   for (const system::Stream& output : outputs) KORVANE_TRY(await_line(output, KNOWN));
-  say("source 1 is honest and trusted; {} others know him, and cheat: {}", SOURCES - 1, way);
+  say("source 1 is honest and trusted; {} others know it, and cheat: {}", SOURCES - 1, way);
 
   const std::string new_folder = folder("new");
   const auto new_directory = system::PrivateDirectory::open(new_folder);

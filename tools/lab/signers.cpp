@@ -127,7 +127,7 @@ class Signers {
         waiting_.push_back({*due, made});
       }
       if (waiting_for_start_ && block.height >= late_) {
-        say("        node {}, who signs too, starts at block {}", LATE_SIGNER + 1, block.height);
+        say("        node {}, which signs too, starts at block {}", LATE_SIGNER + 1, block.height);
         KORVANE_TRY(network_.start_node(LATE_SIGNER));
         waiting_for_start_ = false;
       }
@@ -198,8 +198,8 @@ class Signers {
     say("        strangers come into node 1");
     KORVANE_TRY(make_blocks(blocks));
     const double during = median(times_);
-    say("        {:.1f} s before, {:.1f} s with the strangers, who took part in {} rounds", before,
-        during, attackers_->rounds());
+    say("        {:.1f} s before, {:.1f} s with the strangers, which took part in {} rounds",
+        before, during, attackers_->rounds());
     for (std::size_t i = 1; i < SIGNED_NODES; ++i) {
       if (ended_sessions(network_.node(i)) != ended[i]) {
         return fail(fmt::format("node {} has lost a session with an honest node", i + 1));
@@ -248,7 +248,7 @@ Result<> run_signers(const Call& call, const std::string& directory, harness::Pr
   }
   const bool twin = call.has("--twin");
   const std::string folder = twin ? directory + "-twin" : directory;
-  if (twin) std::filesystem::remove_all(folder);  // its node 1 has gone for good in the last run
+  if (twin) std::filesystem::remove_all(folder);  // the last run has made node 1 unusable
   say("{} nodes in {}, {} of them sign", SIGNED_NODES, folder, signers);
   NodeNetwork network = need(NodeNetwork::open(folder, SIGNED_NODES, proofs));
   KORVANE_TRY(network.appoint_signers(signers));

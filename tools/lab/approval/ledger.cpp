@@ -30,7 +30,7 @@ std::string_view text(AuthorityError error) {
     case AuthorityError::conflict:
       return "the keychain's marker is another one";
     case AuthorityError::busy:
-      return "somebody else has the slot open";
+      return "another program has the slot open";
     case AuthorityError::invalid:
       return "the slot's files do not belong to the keychain's marker";
   }

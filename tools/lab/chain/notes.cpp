@@ -24,7 +24,7 @@ T must(EncryptionResult<T> result) {
 
 Result<> expect_readable(std::string_view reader, const EncryptionResult<Note>& read,
                          const Note& note) {
-  if (!read) return fail(fmt::format("{} cannot read his note: {}", reader, text(read.error())));
+  if (!read) return fail(fmt::format("{} cannot read the note: {}", reader, text(read.error())));
   if (*read != note) return fail(fmt::format("{} reads another note", reader));
   const std::string asset =
       note.asset_id == DUV_ASSET_ID ? "DUV" : "asset " + to_hex(note.asset_id).substr(0, 8) + "…";

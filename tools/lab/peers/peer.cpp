@@ -155,7 +155,7 @@ ChannelResult<Session> PeerNode::await(const system::Listener& listener) const {
                          {expected, Direction::inbound, std::chrono::steady_clock::now()}, 1,
                          Budget(std::uint64_t{1} << 30));
     if (session) return session;
-    say("turned somebody away: {}", reason(session.error()));
+    say("turned a peer away: {}", reason(session.error()));
   }
 }
 

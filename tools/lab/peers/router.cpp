@@ -34,7 +34,7 @@ using system::SocketAddress;
 constexpr std::string_view TOOLS[] = {"/usr/sbin/miniupnpd", "/usr/sbin/nft", "/usr/sbin/ip"};
 const IpAddress ROUTER = IpAddress::v4(192, 168, 77, 1);
 const IpAddress NODE = IpAddress::v4(192, 168, 77, 2);
-const IpAddress BYSTANDER = IpAddress::v4(192, 168, 77, 9);  // to which the liar sends the node
+const IpAddress BYSTANDER = IpAddress::v4(192, 168, 77, 9);  // where the liar sends the node
 constexpr std::uint16_t HTTP_PORT = 5000;
 
 // The node is in the network namespace of this process. "outside" is the rest of the world.
