@@ -17,7 +17,7 @@ namespace korvane::runtime {
 
 namespace {
 
-Result<std::string> printed(Result<JsonValue> result) {
+Result<std::string> to_line(Result<JsonValue> result) {
   const auto value = KORVANE_TRY(std::move(result));
   return json_line(value);
 }
@@ -40,7 +40,7 @@ Result<std::string> silent(Result<> result) {
 
 Result<std::string> switch_template_refresh(Arguments given) {
   if (given[1] != "enable" && given[1] != "disable") return fail("expected enable or disable");
-  return printed(
+  return to_line(
       local_services::operations::set_template_refresh(given[0], given[1] == "enable", given[2]));
 }
 
@@ -56,21 +56,21 @@ std::vector<Command> commands(const ProofSystem& proofs) {
          return id + "\n";
        }},
       {"identity-init DIRECTORY --expected-genesis ID",
-       [](Arguments given) { return printed(initialize_identity(given[0], given[1])); }},
+       [](Arguments given) { return to_line(initialize_identity(given[0], given[1])); }},
       {"identity-public DIRECTORY --expected-genesis ID",
-       [](Arguments given) { return printed(public_identity(given[0], given[1])); }},
+       [](Arguments given) { return to_line(public_identity(given[0], given[1])); }},
       {"checkpoint-votes-init DIRECTORY KEY_FILE --expected-genesis ID",
        [](Arguments given) {
          return silent(initialize_checkpoint_vote_history(given[0], given[1], given[2]));
        }},
       {"init-store DIRECTORY --expected-genesis ID",
-       [](Arguments given) { return printed(initialize_store(given[0], given[1])); }},
+       [](Arguments given) { return to_line(initialize_store(given[0], given[1])); }},
       {"qualify-restart DIRECTORY --expected-genesis ID",
        [proofs](Arguments given) {
-         return printed(qualify_restart(given[0], given[1], proofs.make_verifier));
+         return to_line(qualify_restart(given[0], given[1], proofs.make_verifier));
        }},
       {"restart-check DIRECTORY --expected-genesis ID",
-       [](Arguments given) { return printed(restart_check(given[0], given[1])); }},
+       [](Arguments given) { return to_line(restart_check(given[0], given[1])); }},
       {"peer-pin DIRECTORY DESCRIPTOR_FILE FINGERPRINT --expected-genesis ID",
        [](Arguments given) { return silent(pin_peer(given[0], given[1], given[2], given[3])); }},
       {"configure-miner DIRECTORY holder|voyager ADDRESS_FILE --expected-genesis ID",
@@ -82,11 +82,11 @@ std::vector<Command> commands(const ProofSystem& proofs) {
          return silent(run_configured(given[0], given[1], given[2], proofs));
        }},
       {"bootstrap-signed DIRECTORY PEER_CONFIG POLICY_FILE --expected-genesis ID",
-       [proofs](Arguments given) { return printed(start_from_checkpoint(given, proofs)); }},
+       [proofs](Arguments given) { return to_line(start_from_checkpoint(given, proofs)); }},
       {"resume-signed DIRECTORY PEER_CONFIG POLICY_FILE --expected-genesis ID",
-       [proofs](Arguments given) { return printed(start_from_checkpoint(given, proofs)); }},
+       [proofs](Arguments given) { return to_line(start_from_checkpoint(given, proofs)); }},
       {"status DIRECTORY",
-       [](Arguments given) { return printed(service_files::exported_status(given[0])); }},
+       [](Arguments given) { return to_line(service_files::exported_status(given[0])); }},
       {"historical-verify DISPOSABLE_DIRECTORY",
        [proofs](Arguments given) {
          return silent(
@@ -94,11 +94,11 @@ std::vector<Command> commands(const ProofSystem& proofs) {
        }},
       {"historical-submit DIRECTORY REQUEST_FILE",
        [](Arguments given) {
-         return printed(local_services::historical::submit(given[0], given[1]));
+         return to_line(local_services::historical::submit(given[0], given[1]));
        }},
       {"historical-result DIRECTORY SEQUENCE",
        [](Arguments given) {
-         return printed(local_services::historical::result(given[0], given[1]));
+         return to_line(local_services::historical::result(given[0], given[1]));
        }},
       {"historical-exchange DIRECTORY REQUEST_FILE MAXIMUM_WAIT_MS",
        [](Arguments given) {
@@ -107,12 +107,12 @@ std::vector<Command> commands(const ProofSystem& proofs) {
       {"submit-operations DIRECTORY PUBLIC_BUNDLE_FILE RUN_ID PARENT NEXT_HEIGHT "
        "--expected-genesis ID",
        [](Arguments given) {
-         return printed(local_services::operations::submit(
+         return to_line(local_services::operations::submit(
              given[0], given[1], {given[2], given[3], given[4]}, given[5]));
        }},
       {"operations-result DIRECTORY RUN_ID",
        [](Arguments given) {
-         return printed(local_services::operations::result(given[0], given[1]));
+         return to_line(local_services::operations::result(given[0], given[1]));
        }},
       {"operations-template-refresh DIRECTORY enable|disable --expected-genesis ID",
        switch_template_refresh},

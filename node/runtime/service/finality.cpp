@@ -67,7 +67,7 @@ Result<std::unique_ptr<Finality>> Finality::open(const Driver& driver, Setup set
 
 Result<Guarded<Observer>::Lock> Finality::observer() { return observer_.lock(OBSERVER_POISONED); }
 
-Result<> Finality::look_after(Driver& driver) {
+Result<> Finality::maintain(Driver& driver) {
   if (!driver.activities_allowed()) {
     host_.pause_reorganization_exports();
     return mailbox_.publish({});

@@ -62,7 +62,7 @@ void idle(benchmark::State& state) {
   std::uint64_t passes = 0;
   for (auto _ : state) {
     const auto start = std::chrono::steady_clock::now();
-    look_after_chain(node).value();
+    maintain_chain(node).value();
     if (passes % 20 == 0) export_status(node, Phase::networking, passes).value();
     worked += std::chrono::steady_clock::now() - start;
     clock->advance(100ms);
