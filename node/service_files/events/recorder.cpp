@@ -52,7 +52,7 @@ Recorder::Recorder(const std::string& directory, EventBinding binding, const Clo
     begun = std::unexpected(ring.error());
   } else {
     state->ring = *std::move(ring);
-    begun = marker(*state, "native-event-stream-start");
+    begun = write_marker(*state, "native-event-stream-start");
     state->start_written = begun.has_value();
   }
   if (!begun) disable(*state, begun.error());
@@ -174,7 +174,7 @@ void Recorder::accept_binding_unavailable() {
 void Recorder::finish() {
   auto state = lock();
   if (!state || (*state)->end_written || !(*state)->ring) return;
-  const auto written = marker(**state, "native-event-stream-end");
+  const auto written = write_marker(**state, "native-event-stream-end");
   (*state)->end_written = written.has_value();
   if (!written) disable(**state, written.error());
 }
@@ -234,7 +234,7 @@ JsonObject Recorder::common_members(std::string_view kind, std::optional<std::ui
   };
 }
 
-LogResult<> Recorder::marker(State& state, std::string_view kind) const {
+LogResult<> Recorder::write_marker(State& state, std::string_view kind) const {
   const std::uint64_t now = clock_.unix_ms();
   return write(state.ring, line_of({
                                {"binary_sha256", binding_.binary_sha256},

@@ -30,8 +30,8 @@ Result<system::PrivateDirectory> open_directory(const std::string& path) {
                    });
 }
 
-Error unopened(const system::PrivateDirectory& directory, std::string_view name,
-               const system::FileError& error) {
+Error open_error(const system::PrivateDirectory& directory, std::string_view name,
+                 const system::FileError& error) {
   const auto text = [&]() -> std::string_view {
     if (error.step == system::FileStep::inspect) return "private service file metadata unavailable";
     if (error.step == system::FileStep::changed)

@@ -13,7 +13,7 @@ Result<Lease> Lease::acquire(const std::string& directory) {
     return fail("another service or operation holds the engineering lease");
   }
   if (!lock && lock.error().step == system::FileStep::changed) return fail("invalid service lease");
-  if (!lock) return std::unexpected(unopened(opened, name, lock.error()));
+  if (!lock) return std::unexpected(open_error(opened, name, lock.error()));
   if (lock->facts().size > MOST_SERVICE_BYTES)
     return fail("invalid private service file", std::string(name));
   return Lease(std::move(path), *std::move(lock));

@@ -71,7 +71,7 @@ Result<std::string> json_bytes(const JsonValue& value) {
 
 Result<JsonValue> read_json(const system::PrivateDirectory& directory, std::string_view name) {
   const auto file = system::PrivateFile::open(directory, name, SERVICE_RULES);
-  if (!file) return std::unexpected(unopened(directory, name, file.error()));
+  if (!file) return std::unexpected(open_error(directory, name, file.error()));
   if (file->facts().size > MOST_SERVICE_BYTES)
     return fail("invalid private service file", std::string(name));
   const auto content = file->read_all(MOST_SERVICE_BYTES);
