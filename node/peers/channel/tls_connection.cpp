@@ -229,7 +229,7 @@ std::size_t TlsConnection::give(std::span<std::uint8_t> out) {
     }
     const ByteView bytes(in_.get() + in_begin_, *allowed);
     std::memcpy(out.data() + given, bytes.data(), bytes.size());
-    meter_.passed(meter_.received, bytes);
+    meter_.count(meter_.received, bytes);
     in_begin_ += *allowed;
     given += *allowed;
   }
@@ -252,7 +252,7 @@ std::size_t TlsConnection::take(ByteView bytes) {
     }
     const ByteView part = bytes.subspan(taken, *allowed);
     std::memcpy(out_.get() + out_end_, part.data(), part.size());
-    meter_.passed(meter_.sent, part);
+    meter_.count(meter_.sent, part);
     out_end_ += *allowed;
     taken += *allowed;
   }

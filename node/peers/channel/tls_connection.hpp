@@ -78,9 +78,9 @@ class TlsConnection {
 
   TlsConnection(system::Stream socket, const Setup& setup);
   Soundness judge_peer_certificate() const;
-  IoResult<bool> receive();          // whether anything was received
+  IoResult<bool> receive();          // false if nothing was received
   IoResult<> send();                 // sends as much as the socket takes
-  IoResult<bool> wait(short event);  // waits briefly; whether the event came
+  IoResult<bool> wait(short event);  // waits briefly; false if the event did not come
   IoResult<bool> wait_to_read();     // false if nothing was received
   IoError failure();
 

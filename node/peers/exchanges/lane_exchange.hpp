@@ -16,7 +16,7 @@ Reply<> answer_lane(Peer& peer, std::uint64_t id, LaneKind kind, bool accepted);
 struct HeaderBatch {
   std::uint64_t id = 0;
   std::vector<ledger::Header> headers;
-  std::vector<Announcement> announcements;  // in place of headers
+  std::vector<Announcement> announcements;  // if the peer sends these, `headers` is empty
 };
 Reply<> send_headers(Peer& peer, std::uint64_t id, std::span<const ledger::Header> headers);
 Reply<HeaderBatch> receive_headers(Peer& peer);

@@ -109,7 +109,7 @@ std::optional<std::vector<ledger::Header>> decode_headers(ByteView bytes, const 
 // A block whose body its sender has.
 struct Announcement {
   static constexpr std::size_t BYTES = ledger::Header::BYTES + 36;
-  static constexpr std::size_t MOST = 8;  // in one message, which has at least 1
+  static constexpr std::size_t MOST = 8;  // announcements in a message, which has at least one
 
   ledger::Header header;
   Id block_id;
@@ -134,7 +134,7 @@ struct Busy {
   static constexpr std::uint8_t BODY = 1;
   static constexpr std::uint8_t PIECES = 2;
   static constexpr std::uint8_t MANIFEST = 3;
-  static constexpr std::uint8_t CHUNK = 4;  // or range, of a bootstrap offer
+  static constexpr std::uint8_t CHUNK = 4;  // a chunk or range of a bootstrap offer
 
   std::uint8_t kind = BODY;
   std::uint8_t reason = 1;  // 1: the quota is used up, 2: no place is free, 3: other
