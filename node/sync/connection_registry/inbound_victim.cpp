@@ -79,7 +79,7 @@ std::optional<std::uint64_t> inbound_victim(std::span<const InboundSession> sess
   for (std::size_t i = 0; i < all.size() / 2; ++i) safe.add(*all[i]);
   protect_rare_groups(safe, all);
   protect_best(safe, all, SAFE_SOURCES, [](const InboundSession& session) {
-    using Age = std::optional<std::chrono::nanoseconds>;  // negative: the latest is first
+    using Age = std::optional<std::chrono::nanoseconds>;  // negated: the latest is first
     return session.last_delivery ? Age(-session.last_delivery->time_since_epoch()) : Age();
   });
   protect_best(safe, all, SAFE_FAST_PEERS,

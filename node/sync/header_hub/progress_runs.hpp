@@ -28,7 +28,7 @@ struct Record {
 struct Run {
   std::uint64_t record = 0;  // sequence of the newest record when the last bytes arrived
   peers::BlockPosition block;
-  U512 work;  // of the chain up to this block
+  U512 work;  // work of the chain up to this block
   std::uint64_t attempt = 0;
   Instant started, ended;
   std::uint64_t received = 0;
@@ -59,11 +59,11 @@ class Recorder {
   static std::optional<std::string> read_boot_identity();
 
  private:
-  friend struct FailingReader;  // of a test
+  friend struct FailingReader;  // belongs to a test
   struct State {
     std::optional<Record> current;
     std::vector<Run> runs;    // the oldest first
-    std::uint64_t count = 0;  // of all runs so far
+    std::uint64_t count = 0;  // number of all runs so far
   };
 
   const std::optional<std::string> boot_identity_;

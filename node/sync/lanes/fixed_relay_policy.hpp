@@ -15,7 +15,7 @@ namespace korvane::sync::fixed_relay {
 
 enum class Refusal : std::uint8_t {
   not_selected = 1,
-  clock = 2,  // it went back once: everything is refused from then on
+  clock = 2,  // the clock went back once: everything is refused from then on
   capacity = 3,
   duplicate = 4,
   not_live = 5,  // expired, closed, or never there

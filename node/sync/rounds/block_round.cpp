@@ -167,7 +167,7 @@ class Pull {
     if (known) return Taken::known;
     if (!authorization) return Taken::nothing;
     auto claim = claim_body_authorized(peer_, header, *authorization, node_.bodies, false);
-    if (!claim) return Taken::nothing;  // another connection downloads it
+    if (!claim) return Taken::nothing;  // another connection downloads the body
 
     --questions_;
     auto fetched = KORVANE_TRY(fetch_round_body(session_, header, *claim));
