@@ -139,7 +139,8 @@ Result<BranchStore::Choice> BranchStore::select_candidate(
   if (count > capacity_.headers) return fail("retained branch headers exceed local capacity");
   const std::vector<Row> rows = KORVANE_TRY(rows_above(read, rules_.chain_id, 0, count, CHOICE));
 
-  Levels levels(rules_.genesis_id, 0, true);  // the flag: agrees with the finalised block
+  // Each flag says whether the branch agrees with the finalised block.
+  Levels levels(rules_.genesis_id, 0, true);
   Best agreeing, other, left;
   for (const Row& row : rows) {
     const auto parent = levels.parent_flag(row);
@@ -179,7 +180,8 @@ Result<std::optional<Id>> BranchStore::select_shadow_candidate(
       KORVANE_TRY(rows_above(read, rules_.chain_id, base.height, count, SHADOW));
 
   const ledger::HeaderTip& tip = chain.engine().state().chain.head().tip;
-  Levels levels(base.block_id, base.height, false);  // the flag: holds the certified block
+  // Each flag says whether the branch holds the certified block.
+  Levels levels(base.block_id, base.height, false);
   Best best;
   for (const Row& row : rows) {
     const auto parent = levels.parent_flag(row);
