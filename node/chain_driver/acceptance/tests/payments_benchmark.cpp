@@ -124,7 +124,7 @@ struct Verifier final : block_building::AdmissionVerifier {
   const proofs::BlockVerifier& verifier;
 };
 
-// Admits a payment to the mempool. Compared with the verification of its proof alone.
+// Admits a payment to the mempool. The reference is the verification of its proof alone.
 void admit_payment(benchmark::State& state) {
   PayingChain& on = paying_chain();
   const Id& network_id = on.chain.genesis().rules().network_id;
