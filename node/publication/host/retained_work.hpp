@@ -67,7 +67,7 @@ struct RetainedWork {
     std::optional<LiveArchive> candidate;
     Votes votes;  // votes for the candidate, by slot
     std::optional<vote_history::SavedVote> own_vote;
-    std::optional<ledger::Certificate> final_certificate;  // of the store's final checkpoint
+    std::optional<ledger::Certificate> final_certificate;  // certifies the store's final checkpoint
   } live;
   std::optional<std::uint64_t> retired_height;  // no anchor up to this height is signed any more
 

@@ -12,7 +12,7 @@ using ledger::CheckpointPacket;
 SigningNode::SigningNode(WorkerPool& pool, std::shared_ptr<SettableClock> with_clock,
                          std::optional<std::uint8_t> with_slot, PublishingNode::Network network)
     : node(pool, network), clock(std::move(with_clock)), slot(with_slot) {
-  constexpr std::size_t FIRST_SIGNER = 2;  // index of its key among the governors
+  constexpr std::size_t FIRST_SIGNER = 2;  // index of the key of signer 0 in `Governors`
   if (slot) node.add_signer(*slot, FIRST_SIGNER + *slot);
   restart();
 }

@@ -70,7 +70,7 @@ TEST_F(Mailbox, HandsOutOneOfEachKindAndForgetsWhatWasUsed) {
   for (const auto& packet :
        {proposal(12), proposal(24), vote(12), certificate(12), certificate(24)}) {
     put(packet);
-    put(packet);  // again
+    put(packet);  // a repeated packet is kept once
   }
   EXPECT_EQ(drain(), "p12 v12 c12 ");
   EXPECT_EQ(drain(), "p24 c24 ");
