@@ -18,7 +18,7 @@ struct Failure {
   bool retryable = false;
   bool exhausted = false;  // the time, rounds or connections of the operation are used up
   std::optional<std::uint32_t> connection_retries = {};
-  std::optional<std::chrono::milliseconds> retry_after = {};  // as the peer has asked
+  std::optional<std::chrono::milliseconds> retry_after = {};  // the delay that the peer requested
 
   static Failure network(std::string_view stage, const sync::RoundError& error);
   static Failure network(std::string_view stage, peers::ChannelError error);

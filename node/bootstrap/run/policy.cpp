@@ -10,7 +10,7 @@ namespace korvane::bootstrap {
 
 namespace {
 
-constexpr std::size_t MOST_DIGITS = 155;  // of a number below 2^512
+constexpr std::size_t MOST_DIGITS = 155;  // digits of the greatest number below 2^512
 
 bool all_digits(std::string_view text) {
   return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
