@@ -169,7 +169,7 @@ Result<std::optional<Bytes>> Mempool::packet(const Id& statement_id) const {
 
 std::vector<const Mempool::Entries::value_type*> Mempool::ranked(
     std::size_t count, const std::function<bool(const Entry&)>& passes) const {
-  std::map<FixedBytes<48>, const Entries::value_type*> first;  // for each fee commitment
+  std::map<FixedBytes<48>, const Entries::value_type*> first;  // first entry by fee commitment
   for (const auto& each : entries_) {
     if (!passes(each.second)) continue;
     const Entries::value_type*& chosen = first[each.second.transaction.record.fee_commitment];

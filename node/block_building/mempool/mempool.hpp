@@ -33,7 +33,7 @@ enum class InvalidReason : std::uint8_t {
   sidecar,
   snapshot,
   duplicate,
-  canonical_conflict,  // with the chain, or with itself
+  canonical_conflict,  // the transaction conflicts with the chain, or with itself
   pending_conflict,
   proof,
 };
