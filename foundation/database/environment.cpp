@@ -17,7 +17,8 @@ constexpr unsigned MOST_READERS = 4096;  // more than a node can have connection
 constexpr unsigned OWN_TABLES = 3;
 
 #ifdef __SANITIZE_THREAD__
-constexpr std::size_t ADDRESS_SPACE = std::size_t{64} << 30;  // shadow memory takes the rest
+// The sanitizer's shadow memory takes the rest.
+constexpr std::size_t ADDRESS_SPACE = std::size_t{64} << 30;
 #else
 constexpr std::size_t ADDRESS_SPACE = std::size_t{4} << 40;
 #endif
