@@ -81,12 +81,12 @@ ServiceResult<ChainView> PaymentOperation::scan() {
   const auto data_directory = wallet.custody_file.parent_path().parent_path().parent_path();
   RoundTiming timing(wallet.chain.scope.directory(data_directory));
   const auto tell = [this](const ScanProgress& progress) {
-    Progress told{.done = progress.done, .all = progress.all};
+    Progress shown{.done = progress.done, .all = progress.all};
     if (progress.found) {
-      told.height = progress.found->height;
-      told.payment = progress.found->statement;
+      shown.height = progress.found->height;
+      shown.payment = progress.found->statement;
     }
-    wallet.report(told);
+    wallet.report(shown);
   };
   return scan_services({.chain = wallet.chain,
                         .records = records,

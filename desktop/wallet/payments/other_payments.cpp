@@ -59,7 +59,7 @@ Result<bool> payments_allowed(const WalletFolder& folder) {
 
 Result<bool> has_foreground_replan(const WalletFolder& folder) { return folder.has(REPLAN); }
 
-Result<> require_foreground_replan_clear(const WalletFolder& folder) {
+Result<> require_no_foreground_replan(const WalletFolder& folder) {
   const bool present = KORVANE_TRY(has_foreground_replan(folder));
   if (present) return fail("A foreground replan requires recovery before spending.");
   return {};

@@ -55,7 +55,7 @@ class WalletFolder {
  private:
   WalletFolder(std::filesystem::path custody_file, system::PrivateDirectory directory);
   template <class T>
-  Result<T> told(std::string_view record, system::FileResult<T> result) const {
+  Result<T> wrap(std::string_view record, system::FileResult<T> result) const {
     return map_error(std::move(result),
                      [&](const system::FileError& error) { return error_of(record, error); });
   }

@@ -13,7 +13,7 @@ using wallet_engine::LightState;
 
 constexpr std::string_view INDEX_NAME = "KORVANE-TRANSACTIONS-";
 constexpr std::uint8_t LAYOUT = '1';
-constexpr std::size_t INDEX_HEAD = INDEX_NAME.size() + 2;  // a zero stands behind the layout
+constexpr std::size_t INDEX_HEAD = INDEX_NAME.size() + 2;  // name, layout and a zero byte
 constexpr std::uint64_t BLOCKS_BETWEEN_POINTS = 24;  // blocks; deeper ones are hardly ever replaced
 constexpr std::uint64_t BLOCKS_BETWEEN_WRITES = 12;  // blocks that are quickly read again
 
@@ -206,7 +206,7 @@ Result<> SavedScans::keep(const ScanPoint& point) {
 Result<bool> SavedScans::accept(const ScanPoint& point, ByteView bytes) {
   if (is_due(point)) kept_.push_back({point.head(), SecretBytes(bytes)});
   for (const auto& [head, own] : std::exchange(kept_, {})) {
-    if (!lies_on(point, head)) continue;  // a refuted service has shown it
+    if (!lies_on(point, head)) continue;  // this head came from a service that was refuted
     const auto worth = [&](std::size_t kind) {
       const auto& old = head_of(kind);
       return old && lies_on(point, *old) ? old->height : 0;

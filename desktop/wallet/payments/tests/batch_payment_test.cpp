@@ -634,7 +634,8 @@ TEST(BatchPayment, AFolderFromAComputerWithALockedKeychainIsRecognised) {
     };
     wallet.keychain.lock(locked_there);
     wallet.refresh(true);
-    EXPECT_EQ(asked, locked_there ? 0 : 1);  // without a keychain it cannot tell
+    // With a locked keychain, the wallet cannot tell whose queue this is.
+    EXPECT_EQ(asked, locked_there ? 0 : 1);
     wallet.keychain.lock(false);
     wallet.refresh(true);
     EXPECT_EQ(asked, 1);

@@ -417,7 +417,7 @@ TEST_F(Scan, GoesOnWhereItWasKilled) {
   services.serve(chain());
   const auto alone = must(scan()).state.fingerprint();
   forget();
-  must(program_digest());  // each process computes it once, which takes a while
+  must(program_digest());  // each process computes this digest once, which takes a while
   // The application follows the chain, and its wallet is opened.
   const auto live = [this] {
     WorkerPool own_pool("scan", 1);

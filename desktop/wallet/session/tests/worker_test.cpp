@@ -157,7 +157,8 @@ TEST_F(WorkerTest, KeepsAWalletOpenThatHasNoNetwork) {
   worker("pending");
   ASSERT_EQ(run("restore"), "open");
   ASSERT_TRUE(worker_->session().open(*worker_->session().ticket(), {}));
-  EXPECT_EQ(run("refresh", true), "WALLET_UNAVAILABLE");  // "locked" would close it on the page
+  // "locked" would close the wallet on the page.
+  EXPECT_EQ(run("refresh", true), "WALLET_UNAVAILABLE");
 }
 
 TEST_F(WorkerTest, ReportsASlowKeychain) {
