@@ -20,7 +20,7 @@ JsonValue as_json(const FixedBytes<N>& bytes) {
 }
 inline JsonValue as_json(const std::string& text) { return text; }
 JsonValue as_json(Operation operation);
-JsonValue as_json(const Message& message);  // one that `validate` accepts
+JsonValue as_json(const Message& message);  // `validate` must accept the message
 inline JsonValue as_json(std::unsigned_integral auto number) { return number; }
 template <class T>
 JsonValue as_json(const std::optional<T>& value) {
