@@ -96,7 +96,7 @@ class Prepared {
     must(control.write(Transaction{.nonce = NONCE,
                                    .bundle = "live",
                                    .executable = "program",
-                                   .device = 1,  // another one than now, as after a restart
+                                   .device = 1,  // another number than now, as after a restart
                                    .old_inode = inode(live),
                                    .next_inode = inode(control.staged()),
                                    .version = "1.0.0"}));
