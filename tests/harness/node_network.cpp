@@ -170,7 +170,7 @@ Result<NodeNetwork> NodeNetwork::open(const std::string& path, std::size_t count
 
 Result<std::string> appoint_signer(const NodeProcess& node, const ledger::Genesis& genesis,
                                    std::size_t slot) {
-  constexpr std::size_t FIRST_SIGNER = 2;  // index of its key among those of the governors
+  constexpr std::size_t FIRST_SIGNER = 2;  // index of the key of signer 0 in `Governors`
   // Keys do not lie in a node's own folder.
   const std::string folder = node.directory() + "-signer";
   std::string key = folder + "/key";
