@@ -16,8 +16,9 @@
 namespace korvane::database {
 namespace {
 
-// The part of the lock file that is allocated in advance, enough for about a thousand readers.
-constexpr off_t LOCK_FILE_SIZE = 65536;
+// The engine admits as many readers as the lock file has room for. Each takes 64 bytes, so these
+// are about 4,000: more than a node can have connections.
+constexpr off_t LOCK_FILE_SIZE = 262144;
 
 struct OpenFiles {
   std::mutex mutex;

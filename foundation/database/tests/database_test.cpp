@@ -298,6 +298,16 @@ TEST_F(DatabaseTest, ReportsAFullDiskAndKeepsWhatWasCommitted) {
   const int status = in_child([&] {
     if (!mount_small_disk(folder)) return FORBIDDEN;
     auto database = filled(1000);
+    write_file(folder / "other", Bytes(4 << 20));
+    {
+      // Each reader takes a place in the lock file.
+      std::vector<ReadTransaction> readers;
+      auto read = database.read();
+      for (; read; read = database.read()) readers.push_back(*std::move(read));
+      EXPECT_EQ(outcome(read), text(Failure::in_use));
+      EXPECT_GT(readers.size(), 4000);
+    }
+    std::filesystem::remove(folder / "other");
     for (const std::size_t size : {8U << 20, 100U}) {
       // The large value runs out of space in the middle of a write; the small ones cannot even
       // begin one.
