@@ -156,8 +156,8 @@ class Miners {
     return fail(
         fmt::format("this network makes no block final any more, as after its folder was copied. "
                     "This deletes it, with its chain and all money on it, and the next start makes "
-                    "a new one:\n  rm -r '{}'",
-                    directory_));
+                    "a new one:\n  {}",
+                    deletion_of(directory_)));
   }
 
   // Kills as many nodes as are due after this many blocks.

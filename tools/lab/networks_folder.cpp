@@ -33,6 +33,14 @@ std::filesystem::path networks_folder(const Call& call) {
   return home / "korvane-devnet";
 }
 
+std::string deletion_of(const std::filesystem::path& folder) {
+  std::string command = "rm -r '";
+  for (const char letter : std::filesystem::absolute(folder).string()) {
+    command += letter == '\'' ? "'\\''" : std::string(1, letter);
+  }
+  return command + "'";
+}
+
 Result<> check_room(const std::filesystem::path& network, std::uint64_t least_bytes) {
   const auto room = system::free_disk_space(network);
   if (!room || *room >= least_bytes) return {};
@@ -44,7 +52,7 @@ Result<> check_room(const std::filesystem::path& network, std::uint64_t least_by
     const std::uint64_t size =
         std::filesystem::exists(entry.path() / "genesis.bin") ? size_of(entry.path()) : 0;
     if (size < GB / 10) continue;
-    commands += fmt::format("\n  rm -r '{}'  # {:.1f} GB", entry.path().native(),
+    commands += fmt::format("\n  {}  # {:.1f} GB", deletion_of(entry.path()),
                             static_cast<double>(size) / GB);
   }
   if (!commands.empty()) {
