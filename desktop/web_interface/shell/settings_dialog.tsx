@@ -8,7 +8,7 @@ import type { Backend } from "./backend";
 import type { Build } from "./build";
 import { Button, Checkbox, Dialog, Disclosure, Field, MessageLine } from "./controls";
 import { NetworkSettings } from "./network_settings";
-import type { Parts } from "./page";
+import type { Parts } from "./parts";
 import { remember, remembered } from "./preferences";
 import { useStore } from "./store";
 import type { Release, Updates } from "./updates";

@@ -3,17 +3,8 @@
 
 import { application } from "../shell/backend";
 import { show } from "../shell/page";
-import { walk } from "./walk";
+import { walk, Wishes } from "./walk";
 import { makeWorld } from "./world";
-
-export interface Wishes {
-  all: boolean;
-  walks: boolean;
-  pictures: boolean; // takes pictures of what the walk sees
-  refusals: object[]; // every refusal of the application's wallet
-  phases: string[]; // every phase of its miner
-  sharedLetters: number; // the number of letters that all full addresses share
-}
 
 const wishes: Wishes = application
   ? await application.call("laboratory_wishes")

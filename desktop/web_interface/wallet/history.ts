@@ -1,4 +1,5 @@
 import { walletTexts } from "../texts/wallet_texts";
+import type { Annotation } from "./address_book";
 import { atoms, Batch, Chain, HistoryRow, Payment, paymentsOf } from "./records";
 
 export const FINAL_AFTER = 24; // blocks
@@ -23,6 +24,16 @@ export interface Item {
   acknowledged: boolean;
   batch: Batch | null;
   annotationKey: string;
+}
+
+export interface HistoryContext {
+  chain: Chain;
+  scan: ScanState;
+  found: Map<string, number>; // payments that the running scan has found, with their heights
+  sentTo: Map<string, string>;
+  stale: boolean;
+  annotations: Record<string, Annotation> | null; // null: there is no address book
+  annotate: ((key: string, annotation: Annotation) => Promise<boolean>) | null;
 }
 
 export interface HistorySource {

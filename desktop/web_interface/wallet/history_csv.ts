@@ -1,8 +1,7 @@
 import { plainDuv } from "../texts/formats";
 import { walletTexts as texts } from "../texts/wallet_texts";
 import { Cell, csvOf } from "./csv";
-import { batchHeight, Item, statusText } from "./history";
-import type { HistoryContext } from "./history_view";
+import { batchHeight, HistoryContext, Item, statusText } from "./history";
 
 function rowOf(item: Item, { chain, annotations }: HistoryContext): Cell[] {
   const { batch, kind, time } = item;

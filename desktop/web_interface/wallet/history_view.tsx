@@ -4,14 +4,24 @@ import { Button, Field, useWords } from "../shell/controls";
 import { usePart, useStore } from "../shell/store";
 import { englishDate } from "../texts/formats";
 import { walletTexts as texts } from "../texts/wallet_texts";
-import type { AddressBook, Annotation } from "./address_book";
+import type { AddressBook } from "./address_book";
 import { CsvControl } from "./csv_control";
 import { historyCsv } from "./history_csv";
-import { Day, daysOf, Filter, Item, itemsOf, matches, pagesAround, ScanState } from "./history";
+import {
+  Day,
+  daysOf,
+  Filter,
+  HistoryContext,
+  Item,
+  itemsOf,
+  matches,
+  pagesAround,
+  ScanState,
+} from "./history";
 import { ItemRow } from "./item_view";
 import type { HistoryLoader } from "./history_loader";
 import type { PaymentForm } from "./payment_form";
-import type { Batch, Chain, HistoryRow } from "./records";
+import type { Batch, HistoryRow } from "./records";
 import type { Wallet } from "./wallet";
 
 const PAGE = 20; // items of a day that are shown at once
@@ -19,16 +29,6 @@ const FILTERS = Object.keys(texts.walletHistoryFilters) as Filter[];
 const NO_ROWS: HistoryRow[] = [];
 const NO_BATCHES: Batch[] = [];
 const presentation = texts.walletActivityPresentation;
-
-export interface HistoryContext {
-  chain: Chain;
-  scan: ScanState;
-  found: Map<string, number>; // payments that the running scan has found, with their heights
-  sentTo: Map<string, string>;
-  stale: boolean;
-  annotations: Record<string, Annotation> | null; // null: there is no address book
-  annotate: ((key: string, annotation: Annotation) => Promise<boolean>) | null;
-}
 
 interface Props {
   wallet: Wallet;

@@ -11,10 +11,10 @@ import {
   checkpointText,
   confirmationsOf,
   FINAL_AFTER,
+  HistoryContext,
   Item,
   statusText,
 } from "./history";
-import type { HistoryContext } from "./history_view";
 import { Journey, StatusBadge } from "./marks";
 import { atoms, Batch, BatchPart, rewardModeOf } from "./records";
 

@@ -4,7 +4,7 @@ import type { WalletWish } from "../mining/mining_dialog";
 import { PHASES } from "../mining/phases";
 import { Button } from "../shell/controls";
 import { Notice } from "../shell/notices";
-import type { Parts } from "../shell/page";
+import type { Parts } from "../shell/parts";
 import { useStore } from "../shell/store";
 import { miningTexts } from "../texts/mining_texts";
 import { walletTexts } from "../texts/wallet_texts";
