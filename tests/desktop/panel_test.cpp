@@ -126,14 +126,17 @@ TEST_F(Panels, GiveWhatIsTypedToTheirCallerAlone) {
   }
 }
 
-// This allocator reports memory that another allocator has allocated or frees.
-TEST_F(Panels, LiveWithAnAllocatorThatTheirUserHasPreloaded) {
-  ASSERT_TRUE(std::filesystem::exists(KORVANE_STRICT_ALLOCATOR));
-  OpenPanel panel(display, home.path(), "vault", "Enter vault password", {},
-                  {"LD_PRELOAD=" KORVANE_STRICT_ALLOCATOR, "ASAN_OPTIONS=detect_leaks=0"});
-  display.type(panel.window(), U"opal river 9\xff0d");
-  EXPECT_EQ(panel.line(), "the caller gets 12 bytes");
-  EXPECT_TRUE(panel.ends_well());
+// The allocator reports memory that another allocator has allocated or frees. The overlay allocates
+// while the program searches for its allocator.
+TEST_F(Panels, LiveWithWhatTheirUserHasPreloaded) {
+  for (const std::string library : {KORVANE_STRICT_ALLOCATOR, KORVANE_STAND_IN_OVERLAY}) {
+    ASSERT_TRUE(std::filesystem::exists(library));
+    OpenPanel panel(display, home.path(), "vault", "Enter vault password", {},
+                    {"LD_PRELOAD=" + library, "ASAN_OPTIONS=detect_leaks=0"});
+    display.type(panel.window(), U"opal river 9\xff0d");
+    EXPECT_EQ(panel.line(), "the caller gets 12 bytes");
+    EXPECT_TRUE(panel.ends_well());
+  }
 }
 
 TEST_F(Panels, LetAMistypedWordBeCorrectedAtOnce) {
