@@ -40,7 +40,8 @@ CommandResult<> store(const PrivateDirectory& data, const OwnerIdentity& identit
 
 CommandResult<PrivateDirectory> open_data(const std::optional<platform::Path>& path) {
   if (!path) return std::unexpected(owner_unavailable());
-  return or_error(PrivateDirectory::open(*path, READABLE), owner_unavailable());
+  // The directory may be a link.
+  return or_error(PrivateDirectory::open(*path / ".", READABLE), owner_unavailable());
 }
 
 std::optional<crypto::MlDsaPublicKey> stored_key(const std::optional<platform::Path>& path) {

@@ -65,7 +65,9 @@ TEST_F(OwnerStates, KnowTheirOneOwnerAfterARestart) {
   const std::string stored(std::istreambuf_iterator<char>(file), {});
   EXPECT_EQ(to_hex(bytes_of(stored)), identifier);
 
-  OwnerState owner = start(user);
+  // Users who move the folder to another disk leave a link to it.
+  std::filesystem::create_directory_symlink(folder.path(), folder.path("link"));
+  OwnerState owner({folder.path("link"), user.dialogs, {user.panel, clock}});
   const auto key = owner.control_key();
   ASSERT_TRUE(key);
   EXPECT_EQ(to_hex(approval_device::owner_key_id(*key)), identifier);
