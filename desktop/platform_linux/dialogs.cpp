@@ -17,6 +17,19 @@ void keep_recent_files_as_they_are() {
   GTK_RECENT_MANAGER_CLASS(g_type_class_ref(GTK_TYPE_RECENT_MANAGER))->changed = nullptr;
 }
 
+// The vault that a user who chose `folder` wants: mostly `folder` itself, but by mistake users also
+// choose the folder around a vault.
+Path wanted_vault(const Path& folder) {
+  constexpr std::string_view EXTENSION = ".korvane";
+  if (folder.extension() == EXTENSION) return folder;  // a vault has too many files to look through
+  std::error_code unreadable;
+  for (std::filesystem::directory_iterator entry(folder, unreadable), end; entry != end;
+       entry.increment(unreadable)) {
+    if (entry->path().extension() == EXTENSION) return entry->path();
+  }
+  return folder;
+}
+
 void focus_accepting_button(GtkDialog* dialog) noexcept {
   gtk_widget_grab_focus(gtk_dialog_get_widget_for_response(dialog, GTK_RESPONSE_ACCEPT));
 }
@@ -91,7 +104,7 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
     g_slist_free_full(names, g_free);
     if (chosen.empty()) return;
     last = question.gets_something ? chosen[0] : chosen[0].parent_path();
-    if (asks_folder) opened_ = opens_folder ? chosen[0] : Path();
+    if (asks_folder) opened_ = opens_folder ? wanted_vault(chosen[0]) : Path();
   };
   questions_.ask({make, read});
   return chosen;

@@ -98,8 +98,11 @@ const std::map<std::string, Kind> KINDS = {
     {"chooser",
      {"Open vault folder",
       [](const Stage& stage) -> std::string {
-        const auto folder = stage.dialogs.choose_folder({stage.title});
-        return folder ? "the caller gets a folder" : "the caller gets nothing";
+        // Asks until the user cancels, because each choice decides what the next chooser offers.
+        while (const auto folder = stage.dialogs.choose_folder({stage.title})) {
+          say("the caller gets {}", folder->filename().native());
+        }
+        return "the caller gets nothing";
       }}},
     {"device", without_wallet("Unlock approval device storage", prompts::ask_device_password)},
     {"new-device", without_wallet("Set a separate approval device storage password",
