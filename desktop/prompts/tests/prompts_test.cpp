@@ -182,7 +182,8 @@ TEST_F(Prompts, KeepTwentyFourWordsUntilTheyBelongTogether) {
             {{most + "zoo"}},
             {{"Abandon ABANDON" + typed.substr(16)}}});  // phones add capital letters
     EXPECT_EQ(text_of(ask(owner)), joined);
-    const std::string title = "Restore wallet: ", all = title + "Enter all 24 recovery words.";
+    const std::string title = "Restore wallet: ";
+    const std::string all = title + "Enter all 24 recovery words. Leave out their numbers.";
     seen.erase(seen.begin());
     EXPECT_EQ(seen, (std::vector{
                         all, all, all, title + "Word 2 is not a recovery word. Check its spelling.",
