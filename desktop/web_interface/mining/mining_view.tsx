@@ -21,7 +21,6 @@ import {
   NEEDED,
   Preference,
   RECOMMENDED_LIGHT,
-  requirementText,
 } from "./memory";
 import type { Miner, MinerStatus, RewardMode } from "./miner";
 import { MiningDialog, WalletWish } from "./mining_dialog";
@@ -137,9 +136,9 @@ function State({
   networkHeight: number | null;
   onWish: (wish: WalletWish) => void;
 }) {
-  const { device, refused } = useStore(panel);
+  const { refused } = useStore(panel);
   const { phase } = status;
-  const lacksMemory = panel.stopped && panel.readiness === "ready" && panel.lacksMemory;
+  const shortage = panel.stopped && panel.readiness === "ready" && panel.shortage;
   const text = stateText(status, panel, networkHeight);
   const { runs, trouble } = PHASES[phase];
   const failed = trouble !== undefined;
@@ -168,7 +167,7 @@ function State({
         )}
       </div>
       {trouble && !(phase === "failed" && refused) && <MessageLine kind="error" text={trouble} />}
-      {device !== null && lacksMemory && <p>{memoryVerdict(device, panel)}</p>}
+      {shortage && <p>{shortage}</p>}
       {panel.stopped && panel.supported && panel.readiness === "locked" && (
         <div className="unlock">
           <p>{texts.walletLocked}</p>
@@ -239,11 +238,10 @@ function Controls({ status, panel }: { status: MinerStatus; panel: MiningPanel }
   const allows = (mode: "fast" | "light") => basis !== null && !isShort(basis, mode);
   const active = status.active_reward_mode;
   const invalid = panel.stopped && !panel.validThreads;
-  const possible = texts.device.recommended(panel.recommended, panel.mostThreads);
   return (
     <section className="row values" aria-label={texts.threads}>
       <div>
-        <Field label={texts.threads} note={invalid && device ? possible : undefined}>
+        <Field label={texts.threads} note={invalid && device ? panel.possibleThreads : undefined}>
           <input
             type="number"
             min={1}
@@ -423,10 +421,8 @@ function Memory({ panel }: { panel: MiningPanel }) {
 
 function memoryVerdict(device: Device, panel: MiningPanel): string {
   const { memory } = texts;
-  const { basis, mode } = panel;
-  if (basis === null) return memory.unknown;
-  if (isShort(basis, mode)) return requirementText(device, mode);
-  return hasBudget(device) ? memory.budgetReady : memory.ready[mode];
+  if (panel.basis === null) return memory.unknown;
+  return panel.shortage ?? (hasBudget(device) ? memory.budgetReady : memory.ready[panel.mode]);
 }
 
 function DeviceFacts({ panel }: { panel: MiningPanel }) {
@@ -460,7 +456,7 @@ function DeviceFacts({ panel }: { panel: MiningPanel }) {
         <Value name={words.source}>{words.power[device.power]}</Value>
       </dl>
       <p className="note">
-        {words.recommended(panel.recommended, panel.mostThreads)} {memoryVerdict(device, panel)}
+        {panel.possibleThreads} {memoryVerdict(device, panel)}
       </p>
     </Row>
   );

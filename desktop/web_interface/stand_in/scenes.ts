@@ -709,6 +709,18 @@ const MINING: Scene[] = [
     },
   },
   {
+    name: "mining-short-memory",
+    prepare: ({ node }) => (node.device = { ...node.device, mining_budget_bytes: 2 ** 30 }),
+    async visit() {
+      await openWallet();
+      await press("Mining");
+      await see("Holder");
+      document.querySelectorAll<HTMLElement>(".reward-modes button")[1].click();
+      const dialog = await until("the dialog", () => document.querySelector("dialog"));
+      await until("the reason in it", () => dialog.innerText.includes("at least 7 GiB"));
+    },
+  },
+  {
     name: "mining-failed",
     prepare: ({ node }) => (node.miner = { phase: "failed" }),
     async visit() {
