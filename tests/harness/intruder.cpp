@@ -26,10 +26,11 @@ Result<std::unique_ptr<Intruder>> Intruder::start(const ledger::Genesis& genesis
 Result<std::unique_ptr<Intruder>> Intruder::start(const ledger::Genesis& genesis,
                                                   const NodeProcess& victim,
                                                   const system::SocketAddress& address, Cheat cheat,
-                                                  std::function<void()> first) {
+                                                  std::function<void()> first, bool renames) {
   auto intruder = KORVANE_TRY(create(genesis, victim, address, Way::own, {}));
   intruder->cheat_ = std::move(cheat);
   intruder->first_ = std::move(first);
+  intruder->renames_ = renames;
   KORVANE_TRY(intruder->begin());
   return intruder;
 }
@@ -78,6 +79,7 @@ void Intruder::run() {
     } else if (peer && peers::probe_lanes(*peer, 1)) {
       ++sessions_;
       std::ignore = cheat_(*peer);
+      if (renames_) connector = connectors_();
     }
     std::this_thread::sleep_for(100ms);
   }

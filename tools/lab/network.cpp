@@ -309,7 +309,8 @@ Result<> network(const Call& call) {
                     {.peers = call.number("--home", 24),
                      .slots = call.number("--slots", 16),
                      .megabits = call.number("--rate", 8),
-                     .line = line});
+                     .line = line,
+                     .rejoining = call.number("--rejoin", 0)});
   }
   if (call.has("--greedy")) {
     const std::string way = call.text("--attack", "still");
@@ -376,6 +377,8 @@ const Subcommand NETWORK{
       "with --home: the slow line has a long queue (long) or an ordinary one (short), is fast for "
       "two "
       "seconds (burst), or serves a second node in the house over IPv6 (shared)"},
+     {"--rejoin", "COUNT",
+      "with --home: COUNT machines request a short old block all the time, under ever new names"},
      {"--upload", "MIB", "with --spread: the most that a node uploads in a minute (default 64)"},
      {"--blocks", "COUNT",
       "with --newcomer: length of the chain when the new node starts (default 400); with --spread: "
