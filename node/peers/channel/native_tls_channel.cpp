@@ -33,6 +33,7 @@ IoResult<std::size_t> NativeTlsChannel::write_slice(ByteView bytes) {
 }
 IoResult<bool> NativeTlsChannel::flush_slice() { return connection_->flush_slice(); }
 std::uint64_t NativeTlsChannel::undelivered() const { return connection_->undelivered(); }
+bool NativeTlsChannel::is_delivering() const { return connection_->is_delivering(); }
 
 void NativeTlsChannel::lift_wire_budget() { connection_->meter().lift(); }
 Traffic NativeTlsChannel::received() const { return connection_->meter().received.traffic(); }

@@ -428,6 +428,12 @@ std::uint64_t TlsConnection::undelivered() const {
   return out_end_ - out_begin_ + static_cast<std::uint64_t>(std::max(unconfirmed, 0));
 }
 
+bool TlsConnection::is_delivering() const {
+  if (cancelled() || undelivered() == 0) return false;
+  pollfd end{socket_.descriptor(), 0, 0};  // reports only that the connection has ended
+  return poll(&end, 1, 1) == 0;
+}
+
 void TlsConnection::shut_down() const { shutdown(socket_.descriptor(), SHUT_RDWR); }
 
 }  // namespace korvane::peers

@@ -62,6 +62,7 @@ class TlsConnection {
   IoResult<std::size_t> write_slice(ByteView bytes);
   IoResult<bool> flush_slice();
   std::uint64_t undelivered() const;
+  bool is_delivering() const;
 
   bool cancelled() const { return cancellation_.cancelled(); }
   void shut_down() const;

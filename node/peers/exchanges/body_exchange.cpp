@@ -170,6 +170,7 @@ Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, By
     if (upload->charge) upload->charge->wrote(data.size());
     offset += data.size();
   }
+  upload->await_delivery(deadline, peer);
   if (peer.settings.receipt_ceiling) {
     peer.facts.receipt_wait =
         receipt_wait(body.size(), elapsed(start, std::chrono::steady_clock::now()),

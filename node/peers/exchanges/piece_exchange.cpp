@@ -96,6 +96,7 @@ Reply<> send_pieces(Peer& peer, std::uint64_t id, const propagation::Query& quer
     }
     KORVANE_TRY(send_piece_of_body(peer, id, *list, body, piece, moving, &upload->charge));
   }
+  upload->await_delivery(moving, peer);
   return {};
 }
 

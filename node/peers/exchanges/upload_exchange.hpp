@@ -35,6 +35,10 @@ struct Upload {
   // Measures how fast the upload arrives, and ends it if it stalls while it holds a place. This and
   // `peer` must outlive the deadline.
   Deadline while_moving(const Deadline& deadline, const Peer& peer) const;
+  // Waits a few seconds for the last bytes to arrive. Without this, an answer that fits into socket
+  // buffers would free its place at once, and nothing would limit peers that request one short
+  // answer under each of their identities. `deadline` is the one from `while_moving`.
+  void await_delivery(const Deadline& deadline, const Peer& peer) const;
 };
 Reply<std::optional<Upload>> admit_upload(Peer& peer, std::uint64_t id, const WantedBlock& block,
                                           std::uint8_t kind, std::uint64_t bytes,
