@@ -151,7 +151,7 @@ class MeshNetwork {
     return {};
   }
 
-  // Adds a machine for strangers, in a network of its own.
+  // Adds a machine for strangers, in a network group of its own.
   Result<std::size_t> add_machine(std::size_t number) {
     const std::size_t host = KORVANE_TRY(room_.add_host());
     KORVANE_TRY(

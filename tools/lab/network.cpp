@@ -375,8 +375,7 @@ const Subcommand NETWORK{
       "three nodes by itself that all cheat: silent, receipt, certificate, work, headers or busy"},
      {"--home-line", "KIND",
       "with --home: the slow line has a long queue (long) or an ordinary one (short), is fast for "
-      "two "
-      "seconds (burst), or serves a second node in the house over IPv6 (shared)"},
+      "two seconds (burst), or serves a second node in the house over IPv6 (shared)"},
      {"--rejoin", "COUNT",
       "with --home: COUNT machines request a short old block all the time, under ever new names"},
      {"--upload", "MIB", "with --spread: the most that a node uploads in a minute (default 64)"},
