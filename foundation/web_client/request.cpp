@@ -248,7 +248,7 @@ IoResult<Response> Client::send(const Request& request, const Deadline& deadline
     return io_fail(IoError::Kind::invalid_data, "the answer is too long");
   }
   if (*code == CURLE_PEER_FAILED_VERIFICATION && is_for_another_time(easy.get())) {
-    return io_fail(kind_of(*code), std::string(OTHER_DATE));
+    return io_fail(IoError::Kind::other_time, "the certificate is for another time");
   }
   if (*code != CURLE_OK && !too_long) return failure(*code);
   long status = 0;

@@ -103,9 +103,9 @@ std::optional<std::string> trouble_at(const path& custody_file) {
   return std::nullopt;
 }
 
-std::optional<std::string> trouble_sentence(std::string_view text) {
-  if (!text.starts_with(PREFIX)) return std::nullopt;
-  return std::string(text.substr(PREFIX.size()));
+std::optional<std::string> trouble_sentence(std::string_view code) {
+  if (!code.starts_with(PREFIX)) return std::nullopt;
+  return std::string(code.substr(PREFIX.size()));
 }
 
 }  // namespace korvane::wallet

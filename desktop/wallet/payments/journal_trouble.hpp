@@ -10,7 +10,7 @@ namespace korvane::wallet {
 // paid then. The word is the same for all causes except those that users can fix themselves.
 inline Word journal_trouble(const WalletFolder& folder, const Error& error) {
   folder.log("payment_journal: " + error.text);
-  return trouble_sentence(error.cause) ? error.cause : "payment_journal";
+  return error.for_user ? error.cause : "payment_journal";
 }
 
 // Does the same for a record that cannot be read. Then only the recovery words help, unless this
@@ -24,7 +24,7 @@ inline Word unreadable_journal(const WalletFolder& folder, const Error& error) {
 inline void show_unreadable(Summary& summary, const Error& error) {
   summary.payments_paused = true;
   if (error.cause.empty()) summary.payment_records_unreadable = true;
-  if (auto sentence = trouble_sentence(error.cause)) summary.payment_records_trouble = sentence;
+  if (error.for_user) summary.payment_records_trouble = trouble_sentence(error.cause);
 }
 
 template <class T>

@@ -33,11 +33,9 @@ Result<BatchStore> open_batches(const OpenWallet& wallet, const SealedRecords& r
 
 WordResult<std::unique_ptr<PaymentOperation>> PaymentOperation::begin(const OpenWallet& wallet,
                                                                       const PaymentMeans& means) {
-  auto records = KORVANE_TRY(
-      map_error(SealedRecords::open(wallet.custody_file, wallet.chain.scope, wallet.material),
-                [](const Error& error) -> Word {
-                  return trouble_sentence(error.cause) ? error.cause : "payment_journal";
-                }));
+  auto records = KORVANE_TRY(map_error(
+      SealedRecords::open(wallet.custody_file, wallet.chain.scope, wallet.material),
+      [](const Error& error) -> Word { return error.for_user ? error.cause : "payment_journal"; }));
   auto lock = KORVANE_TRY(PaymentLock::acquire(records.folder()));
   return std::unique_ptr<PaymentOperation>(
       new PaymentOperation(wallet, means, std::move(records), std::move(lock)));
@@ -101,7 +99,7 @@ ServiceResult<ChainView> PaymentOperation::scan() {
 
 WordResult<ChainView> PaymentOperation::scan_to_pay() {
   return map_error(scan(), [](const ServiceError& error) -> Word {
-    return trouble_sentence(error.text) ? error.text : "payment_network";
+    return error.for_user ? error.text : "payment_network";
   });
 }
 

@@ -21,7 +21,10 @@ using system::ANY_FILE;
 
 Error error_at(const std::filesystem::path& file, const system::FileError& error) {
   Error reported = file_error(error);
-  if (auto trouble = trouble_at(error, file)) reported.cause = *std::move(trouble);
+  if (auto trouble = trouble_at(error, file)) {
+    reported.cause = *std::move(trouble);
+    reported.for_user = true;
+  }
   return reported;
 }
 

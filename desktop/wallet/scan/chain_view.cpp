@@ -189,7 +189,7 @@ ServiceResult<ChainView> scan_services(const ScanTools& tools,
   const auto claimed_heads = answers | std::views::transform(&Answer::claimed_head);
   if (clock_is_wrong({claimed_heads.begin(), claimed_heads.end()}, tools.chain.scope,
                      tools.clock.unix_seconds())) {
-    return std::unexpected(ServiceError{false, wrong_clock()});
+    return std::unexpected(ServiceError{.text = wrong_clock(), .for_user = true});
   }
   Certificates certificates(tools.chain.scope.network);
   bool unavailable = false, certificates_known = false;

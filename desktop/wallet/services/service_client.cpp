@@ -2,8 +2,6 @@
 
 #include <array>
 
-#include "desktop/wallet/channel/computer_trouble.hpp"
-
 namespace korvane::wallet {
 
 namespace {
@@ -32,7 +30,7 @@ bool means_later(unsigned status) {
 ServiceError origin_unavailable() { return {true, "Wallet service unavailable."}; }
 
 ServiceError transport(const IoError& error) {
-  if (error.text == web_client::OTHER_DATE) {
+  if (error.kind == IoError::Kind::other_time) {
     ServiceError other = origin_unavailable();
     other.other_time = true;
     return other;
@@ -43,7 +41,7 @@ ServiceError transport(const IoError& error) {
 }
 
 ServiceError own_failure(const Error& error) {
-  return {false, trouble_sentence(error.cause) ? error.cause : error.text};
+  return {.text = error.for_user ? error.cause : error.text, .for_user = error.for_user};
 }
 
 ServiceResult<Response> ServiceClient::get(const std::string& url, std::size_t most,

@@ -1,4 +1,3 @@
-#include "desktop/wallet/channel/computer_trouble.hpp"
 #include "desktop/wallet/payments/payment_lock.hpp"
 #include "desktop/wallet/payments/unreadable_records.hpp"
 #include "desktop/wallet/records/recovery_check.hpp"
@@ -62,7 +61,7 @@ Step store(const WorkerRun& run, WalletMaterial material, ByteView sealed) {
     const auto records = KORVANE_TRY(or_refused(records_of(run, material), "unavailable"));
     const auto payments = KORVANE_TRY(or_refused(PaymentLock::acquire(records.folder())));
     if (const auto checked = check_recovery_records(records); !checked) {
-      if (trouble_sentence(checked.error().cause)) return end_refused(checked.error().cause);
+      if (checked.error().for_user) return end_refused(checked.error().cause);
       KORVANE_TRY(or_refused(put_records_aside(run.custody_file)));
     }
   }
@@ -109,8 +108,8 @@ Step recover_wallet(const WorkerRun& run) {
     const auto records =
         KORVANE_TRY(or_error(records_of(run, material), Word("recovery_mismatch")));
     if (const auto checked = check_recovery_records(records); !checked) {
-      const std::string& cause = checked.error().cause;
-      return std::unexpected(trouble_sentence(cause) ? cause : "recovery_mismatch");
+      const Error& error = checked.error();
+      return std::unexpected(error.for_user ? error.cause : "recovery_mismatch");
     }
     return true;
   };

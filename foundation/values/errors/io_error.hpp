@@ -18,6 +18,7 @@ struct IoError {
     broken_pipe,
     end_of_stream,
     invalid_data,
+    other_time,  // a certificate is not valid today, by this machine's clock
     other
   };
 

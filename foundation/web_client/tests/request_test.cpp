@@ -234,7 +234,8 @@ TEST(Client, BelievesOnlyWhomItsRootVouchesFor) {
         Client::secure(dated.root_certificate)
             .send({.url = Url::parse(server->origin() + "/a").value(), .most_body_bytes = 9},
                   Deadline(20s));
-    EXPECT_EQ(!response && response.error().text == OTHER_DATE, other_date) << first_day;
+    EXPECT_EQ(!response && response.error().kind == IoError::Kind::other_time, other_date)
+        << first_day;
   }
 
   // Large bodies go both ways, by several threads at once.

@@ -65,6 +65,7 @@ std::string_view transport_reason() {
     case IoError::Kind::broken_pipe:
       return "transport_broken_pipe";
     case IoError::Kind::invalid_data:
+    case IoError::Kind::other_time:
     case IoError::Kind::other:
       break;
   }

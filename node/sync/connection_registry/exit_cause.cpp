@@ -124,6 +124,7 @@ ExitCause exit_cause(ExitCode code, const std::optional<IoError>& failure) {
     case IoError::Kind::broken_pipe:
       return ExitCause::broken_pipe;
     case IoError::Kind::invalid_data:
+    case IoError::Kind::other_time:
     case IoError::Kind::other:
       break;
   }
