@@ -23,7 +23,8 @@ class UpdateService {
                     const Cancellation& cancellation) const;
 
  private:
-  Result<Bytes> fetch(const std::string& url, std::size_t most,
+  // Fails with `if_larger` if the file has more than `most` bytes.
+  Result<Bytes> fetch(const std::string& url, std::size_t most, const char* if_larger,
                       const Cancellation& cancellation) const;
 
   Maker maker_;
