@@ -11,7 +11,7 @@ using Reply = CommandResult<JsonValue>;
 template <class T>
 CommandResult<T> or_miner_error(Result<T> result) {
   return map_error(std::move(result), [](Error error) {
-    const char* const code = error.cause == miner::FOR_THE_USER ? "MINING_FOLDER" : "";
+    const char* const code = error.for_user ? "MINING_FOLDER" : "";
     return CommandError{code, std::move(error.text)};
   });
 }

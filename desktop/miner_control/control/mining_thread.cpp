@@ -27,10 +27,6 @@ std::string new_run_name() {
   return to_hex(random);
 }
 
-bool concerns_wallet(const Error& error) {
-  return error.text == "MINING_WALLET_LOCKED" || error.text == "MINING_WALLET_REQUIRED";
-}
-
 }  // namespace
 
 void Miner::work() {
@@ -75,8 +71,8 @@ void Miner::mine(std::uint64_t asked) {
     state_.restart = false;
   }
   begun_ = false;
-  const Result<> outcome = run_node(reward, asked);
-  const bool failed = !outcome && !concerns_wallet(outcome.error());
+  const auto outcome = run_node(reward, asked);
+  const bool failed = !outcome && !outcome.error().needs_wallet;
   bool by_itself = false;
   {
     const std::lock_guard held(mutex_);
@@ -90,7 +86,7 @@ void Miner::mine(std::uint64_t asked) {
   if (failed && begun_ && by_itself) services_.stopped(new_run_name());
 }
 
-Result<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
+wallet::MiningResult<> Miner::run_node(RewardMode reward, std::uint64_t asked) {
   const Plan plan = KORVANE_TRY(needed_plan());
   const ThreadBudget budget = ThreadBudget::of_this_machine();
   std::optional<std::uint64_t> wanted_threads;

@@ -26,11 +26,19 @@ constexpr std::uint64_t MOST_PROGRAM_BYTES = 134'217'728;
 constexpr auto END_TIMEOUT = 2s;  // time that a command has to end when asked
 constexpr const char* TEMPORARY = "/tmp";
 
+// Reads the last line that a failed command has written.
+NodeError::Reason reason_in(std::string_view line) {
+  using enum NodeError::Reason;
+  if (line.contains("to begin anew, ")) return no_chain;
+  if (line.contains("existing versioned identity unavailable")) return no_keys;
+  return line.ends_with("preserve data and do not retry") ? no_further_try : other;
+}
+
 }  // namespace
 
 std::unexpected<Error> unavailable() { return fail("Mining is unavailable."); }
 std::unexpected<Error> ask_user(std::string sentence) {
-  return fail(std::move(sentence), std::string(FOR_THE_USER));
+  return std::unexpected(Error{.text = std::move(sentence), .cause = {}, .for_user = true});
 }
 
 NodeProgram NodeProgram::installed(const Id& digest) {
@@ -79,8 +87,8 @@ Result<system::ChildProcess> NodeProgram::start(std::vector<std::string> argumen
   return or_text(system::ChildProcess::start(whole), unavailable().error().text);
 }
 
-Result<> NodeProgram::run(std::vector<std::string> arguments, const GoOn& go_on,
-                          const std::function<void(pid_t)>& begun) const {
+NodeResult NodeProgram::run(std::vector<std::string> arguments, const GoOn& go_on,
+                            const std::function<void(pid_t)>& begun) const {
   KORVANE_TRY(verify());
   system::Command whole = command(std::move(arguments));
   whole.pipe_errors = true;
@@ -109,7 +117,8 @@ Result<> NodeProgram::run(std::vector<std::string> arguments, const GoOn& go_on,
       if ((*ended)->success()) return {};
       while (listen()) continue;  // reads the rest of the command's output
       while (said.ends_with('\n')) said.pop_back();
-      return fail(unavailable().error().text, said.substr(said.rfind('\n') + 1));
+      const auto reason = reason_in(std::string_view(said).substr(said.rfind('\n') + 1));
+      return std::unexpected(NodeError(unavailable().error(), reason));
     }
     if (!go_on()) {
       ::kill(process.id(), SIGTERM);
@@ -120,9 +129,9 @@ Result<> NodeProgram::run(std::vector<std::string> arguments, const GoOn& go_on,
   }
 }
 
-Result<> NodeProgram::pin_peer(const std::filesystem::path& node_directory,
-                               const std::string& genesis, const PeerIdentity& peer,
-                               const GoOn& go_on) const {
+NodeResult NodeProgram::pin_peer(const std::filesystem::path& node_directory,
+                                 const std::string& genesis, const PeerIdentity& peer,
+                                 const GoOn& go_on) const {
   const JsonObject request{
       {"descriptor", peer.descriptor}, {"fingerprint", peer.fingerprint}, {"version", 1U}};
   const auto file = KORVANE_TRY(HandOver::write(node_directory, bytes_of(to_json(request))));

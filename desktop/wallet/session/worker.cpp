@@ -311,17 +311,21 @@ Result<> Worker::with_update_backup(const std::function<Result<>()>& copy) {
   return or_text(copy(), "backup_failed");
 }
 
-Result<addresses::AddressBytes> Worker::mining_recipient(const CustodyBinding& binding) {
+MiningResult<addresses::AddressBytes> Worker::mining_recipient(const CustodyBinding& binding) {
   constexpr const char* OTHER = "Mining is unavailable.";
+  const auto needs_wallet = [](const char* text) {
+    return std::unexpected(MiningError({text}, true));
+  };
   const auto file = custody_file();
   if (!file || !services_.scope->network) return fail(OTHER);
   const WalletScope& network = *services_.scope->network;
   if (binding != binding_of(network)) return fail(OTHER);
   const auto facts = system::facts_at(file->native());
-  if (!facts) return fail(facts.error().missing() ? "MINING_WALLET_REQUIRED" : OTHER);
+  if (!facts && facts.error().missing()) return needs_wallet("MINING_WALLET_REQUIRED");
+  if (!facts) return fail(OTHER);
   if (facts->kind != system::FileKind::file) return fail(OTHER);
   const auto recipient = session_.recipient();
-  if (!recipient) return fail("MINING_WALLET_LOCKED");
+  if (!recipient) return needs_wallet("MINING_WALLET_LOCKED");
   if (recipient->binding != binding) return fail(OTHER);
   return recipient->address;
 }
