@@ -29,7 +29,7 @@ struct Contents {
 };
 
 Result<Contents> look_into(const platform::ApplicationBundle& bundle, const Path& folder) {
-  const std::vector<Path> listed = KORVANE_TRY(bundle.own_files(folder));
+  const std::vector<Path> listed = KORVANE_TRY(or_text(bundle.own_files(folder), FAILED));
   const std::set<Path> files(listed.begin(), listed.end());
   std::set<Path> folders;
   for (const Path& file : listed) {

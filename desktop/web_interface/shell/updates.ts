@@ -26,7 +26,7 @@ const sentences: Record<string, string> = texts.updates.failures;
 const sentenceOf = (rejection: unknown) => {
   if (typeof rejection !== "string") return sentences.failed;
   if (Object.hasOwn(sentences, rejection)) return sentences[rejection];
-  return rejection.endsWith(".") ? rejection : sentences.failed;
+  return /^\w+$/.test(rejection) ? sentences.failed : rejection; // an unknown word, or a sentence
 };
 
 export class Updates extends Store<State> {
