@@ -210,7 +210,9 @@ Result<std::optional<Device>> Miner::device() const {
   const auto plan = KORVANE_TRY(this->plan());
   if (!plan) return std::nullopt;
   Device device = Device::of_this_machine();
-  device.light_supported = services_.node.supports_light().value_or(false);
+  const auto light = services_.node.supports_light();
+  // If the user can mend the fault, the page must let them start: `set` tells them how.
+  device.light_supported = light ? *light : light.error().for_user;
   return device;
 }
 
