@@ -83,7 +83,12 @@ Result<Status> Miner::set(const Wish& wish, const Cancellation& cancellation) {
     state_.wanted = false;
     wake(state_);
   } else {
-    if (update_held()) return update_required();
+    if (update_held()) {
+      // The updater also holds mining while the disk with the data is missing.
+      const auto plan = needed_plan();
+      if (!plan && plan.error().for_user) return std::unexpected(plan.error());
+      return update_required();
+    }
     if (wish.threads &&
         (wish.use_recommended_threads || !ThreadBudget::of_this_machine().permits(*wish.threads))) {
       return unavailable();

@@ -553,10 +553,12 @@ TEST_F(MinerTest, NamesADiskThatIsNotConnected) {
   const fs::path data = node.data(), away = data.parent_path() / "away";
   const auto miner = open();
   fs::rename(data, away);
+  hold.mining_blocked = true;  // the updater, too, lacks its files
   EXPECT_EQ(miner->set(RECOMMENDED, {}).error().text,
             data.native() +
                 " is not there. Connect its disk, or make room on it and open Korvane again, and "
                 "start mining again.");
+  hold.mining_blocked = false;
   fs::create_symlink("gone", data);
   EXPECT_EQ(miner->set(RECOMMENDED, {}).error().text,
             data.native() +
