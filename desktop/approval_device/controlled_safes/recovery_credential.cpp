@@ -52,8 +52,9 @@ SafeResult<WrappedKey> wrap_for_recovery(const RecordContext& record,
   KORVANE_TRY(check(record));
   WrappedKey wrapped;
   if (!system::fill_random(wrapped.nonce.bytes)) return refuse(SafeError::random);
-  KORVANE_TRY(crypto::seal_into(wrapped.sealed.bytes, wrap_key(record, candidate, binding).view(),
-                                wrapped.nonce, record.encode(), key.view()));
+  KORVANE_TRY(or_safe_error(crypto::seal_into(wrapped.sealed.bytes,
+                                              wrap_key(record, candidate, binding).view(),
+                                              wrapped.nonce, record.encode(), key.view())));
   return wrapped;
 }
 
@@ -63,8 +64,9 @@ SafeResult<SecretArray<32>> unwrap_after_recovery(const RecordContext& record,
                                                   const WrappedKey& wrapped) {
   KORVANE_TRY(check(record));
   SecretArray<32> key;
-  KORVANE_TRY(crypto::unseal_into(key.view(), wrap_key(record, candidate, binding).view(),
-                                  wrapped.nonce, record.encode(), wrapped.sealed));
+  KORVANE_TRY(
+      or_safe_error(crypto::unseal_into(key.view(), wrap_key(record, candidate, binding).view(),
+                                        wrapped.nonce, record.encode(), wrapped.sealed)));
   return key;
 }
 

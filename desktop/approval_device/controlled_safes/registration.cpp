@@ -124,8 +124,8 @@ SafeResult<> StoredRegistration::authenticate_owner_key(
 
 SafeResult<> StoredRegistration::authenticate_record(const SecretArray<32>& key) const {
   const ByteView bytes = bytes_;
-  return crypto::verify_mac(tag_key(key, registration_).view(), bytes.first(bytes.size() - TAG),
-                            bytes.last(TAG));
+  return or_safe_error(crypto::verify_mac(tag_key(key, registration_).view(),
+                                          bytes.first(bytes.size() - TAG), bytes.last(TAG)));
 }
 
 SecretArray<32> StoredRegistration::folder_secret() const {

@@ -180,8 +180,8 @@ SafeResult<Bytes> Channel::try_seal(std::uint8_t kind, ByteView plaintext) {
   const ByteView header = out.view().subspan(1);
   crypto::SealNonce nonce;
   store_be(nonce.data() + 16, direction.counter);
-  const Bytes content =
-      KORVANE_TRY(crypto::seal(direction.key.view(), nonce, associated(kind, header), plaintext));
+  const Bytes content = KORVANE_TRY(or_safe_error(
+      crypto::seal(direction.key.view(), nonce, associated(kind, header), plaintext)));
   ++direction.counter;
   out.bytes(content);
   return std::move(out).take();
@@ -199,8 +199,8 @@ SafeResult<SecretBytes> Channel::try_open(std::uint8_t kind, ByteView record) {
   }
   crypto::SealNonce nonce;
   store_be(nonce.data() + 16, direction.counter);
-  auto plaintext = KORVANE_TRY(crypto::unseal(
-      direction.key.view(), nonce, associated(kind, record.subspan(1, 9)), record.subspan(10)));
+  auto plaintext = KORVANE_TRY(or_safe_error(crypto::unseal(
+      direction.key.view(), nonce, associated(kind, record.subspan(1, 9)), record.subspan(10))));
   ++direction.counter;
   return plaintext;
 }

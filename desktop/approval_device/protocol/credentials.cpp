@@ -117,7 +117,8 @@ SafeResult<> verify_possession(const crypto::MlDsaPublicKey& key, ByteView trans
 SafeResult<ClientCredential> ClientCredential::create(std::string_view password, Key folder_secret,
                                                       const RecordContext& record) {
   ClientCredential credential;
-  credential.stretched_ = KORVANE_TRY(crypto::stretch_with_salt(password, record.salt));
+  credential.stretched_ =
+      KORVANE_TRY(or_safe_error(crypto::stretch_with_salt(password, record.salt)));
   const auto root = derive(folder_secret, credential.stretched_.view(), "scram-root", record);
   crypto::hmac_sha256_into(credential.client_key_.view(), root.view(), {bytes_of("Client Key")});
   crypto::hmac_sha256_into(credential.server_key_.view(), root.view(), {bytes_of("Server Key")});
@@ -133,8 +134,8 @@ SafeResult<WrappedKey> ClientCredential::wrap(const RecordContext& record, Key r
   WrappedKey wrapped;
   if (!system::fill_random(wrapped.nonce.bytes)) return refuse(SafeError::random);
   const auto wrap_key = derive(release_secret, stretched_.view(), "wrap-key", record);
-  KORVANE_TRY(crypto::seal_into(wrapped.sealed.bytes, wrap_key.view(), wrapped.nonce,
-                                framed("wrap-aad", record.encode()), key));
+  KORVANE_TRY(or_safe_error(crypto::seal_into(wrapped.sealed.bytes, wrap_key.view(), wrapped.nonce,
+                                              framed("wrap-aad", record.encode()), key)));
   return wrapped;
 }
 
@@ -143,8 +144,9 @@ SafeResult<SecretArray<32>> ClientCredential::unwrap(const RecordContext& record
                                                      const WrappedKey& wrapped) const {
   const auto wrap_key = derive(release_secret, stretched_.view(), "wrap-key", record);
   SecretArray<32> key;
-  KORVANE_TRY(crypto::unseal_into(key.view(), wrap_key.view(), wrapped.nonce,
-                                  framed("wrap-aad", record.encode()), wrapped.sealed));
+  KORVANE_TRY(
+      or_safe_error(crypto::unseal_into(key.view(), wrap_key.view(), wrapped.nonce,
+                                        framed("wrap-aad", record.encode()), wrapped.sealed)));
   return key;
 }
 

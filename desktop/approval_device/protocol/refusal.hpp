@@ -1,11 +1,13 @@
 #pragma once
 
-#include "foundation/crypto/sealing/safe_error.hpp"
+#include "desktop/safes/safe_error.hpp"
 
 namespace korvane::approval_device {
 
-inline std::unexpected<crypto::SafeError> refuse(crypto::SafeError error) {
-  return std::unexpected(error);
-}
+using safes::or_safe_error;
+using safes::SafeError;
+using safes::SafeResult;
+
+inline std::unexpected<SafeError> refuse(SafeError error) { return std::unexpected(error); }
 
 }  // namespace korvane::approval_device

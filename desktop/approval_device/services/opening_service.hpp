@@ -8,8 +8,8 @@
 namespace korvane::approval_device {
 
 // The result of a request that is refused without telling the client why.
-inline std::unexpected<crypto::SafeError> refuse_silently() {
-  return std::unexpected(crypto::SafeError::authentication);
+inline std::unexpected<SafeError> refuse_silently() {
+  return std::unexpected(SafeError::authentication);
 }
 
 // What a recovery opening needs beside the slot's own material.

@@ -69,8 +69,8 @@ SafeResult<> enroll_empty_decoy(Media& media, std::uint8_t owner, std::string_vi
 }  // namespace
 
 SafeResult<bool> same_password(std::string_view a, std::string_view b) {
-  const SecretBytes first = KORVANE_TRY(crypto::password_bytes(a));
-  const SecretBytes second = KORVANE_TRY(crypto::password_bytes(b));
+  const SecretBytes first = KORVANE_TRY(or_safe_error(crypto::password_bytes(a)));
+  const SecretBytes second = KORVANE_TRY(or_safe_error(crypto::password_bytes(b)));
   return first == second;
 }
 

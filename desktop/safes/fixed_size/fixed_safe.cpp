@@ -93,7 +93,7 @@ SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& destination,
 
   KORVANE_TRY(read([](ByteView) -> SafeResult<> { return {}; }));
   ExportFile target = KORVANE_TRY(segments_->export_(destination));
-  KORVANE_TRY(read([&](ByteView chunk) { return map_error(target.write(chunk), error_of); }));
+  KORVANE_TRY(read([&](ByteView chunk) { return or_safe_error(target.write(chunk)); }));
   return map_error(target.publish(), [&](const system::FileError& error) {
     return export_error(destination, error);
   });

@@ -46,8 +46,8 @@ SafeResult<> seal_record(std::span<std::uint8_t> record, KeyView key, ByteView a
   if (!random(nonce.bytes)) return std::unexpected(SafeError::random);
   std::ranges::copy(nonce, record.begin());
   const auto sealed = record.subspan(NONCE_BYTES);
-  return crypto::seal_into(sealed, key, nonce, associated,
-                           sealed.first(sealed.size() - crypto::SEAL_TAG));
+  return or_safe_error(crypto::seal_into(sealed, key, nonce, associated,
+                                         sealed.first(sealed.size() - crypto::SEAL_TAG)));
 }
 
 SafeResult<std::span<std::uint8_t>> open_record(std::span<std::uint8_t> record, KeyView key,
@@ -55,7 +55,7 @@ SafeResult<std::span<std::uint8_t>> open_record(std::span<std::uint8_t> record, 
   const auto nonce = fixed_bytes<NONCE_BYTES>(ByteView(record).first<NONCE_BYTES>());
   const auto sealed = record.subspan(NONCE_BYTES);
   const auto inner = sealed.first(sealed.size() - crypto::SEAL_TAG);
-  KORVANE_TRY(crypto::unseal_into(inner, key, nonce, associated, sealed));
+  KORVANE_TRY(or_safe_error(crypto::unseal_into(inner, key, nonce, associated, sealed)));
   return inner;
 }
 
@@ -216,7 +216,8 @@ SafeResult<Bytes> Wrap::seal(std::uint32_t units, std::uint8_t slot, std::uint8_
   const Bytes associated = KORVANE_TRY(associated_data(units, slot, position));
   ItemId salt;
   if (!random(salt.bytes)) return std::unexpected(SafeError::random);
-  const SecretArray<32> stretched = KORVANE_TRY(crypto::stretch_with_salt(password, salt));
+  const SecretArray<32> stretched =
+      KORVANE_TRY(or_safe_error(crypto::stretch_with_salt(password, salt)));
   const SecretArray<32> wrap_key = crypto::derive(stretched.view(), salt.bytes, associated);
 
   SecretWriter writer(WRAP_BYTES);
@@ -237,7 +238,8 @@ SafeResult<Wrap> Wrap::open(std::uint32_t units, std::uint8_t slot, std::uint8_t
   if (record.size() != WRAP_BYTES) return malformed();
   const Bytes associated = KORVANE_TRY(associated_data(units, slot, position));
   const auto salt = record.first<SALT_BYTES>();
-  const SecretArray<32> stretched = KORVANE_TRY(crypto::stretch_with_salt(password, salt));
+  const SecretArray<32> stretched =
+      KORVANE_TRY(or_safe_error(crypto::stretch_with_salt(password, salt)));
   const SecretArray<32> wrap_key = crypto::derive(stretched.view(), salt, associated);
   SecretBytes opened(record.subspan(SALT_BYTES));
   const ByteView inner = KORVANE_TRY(open_record(opened, wrap_key.view(), associated));

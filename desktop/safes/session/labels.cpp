@@ -60,7 +60,7 @@ void remove_label(const Path& labels, const Path& safe) {
 CommandResult<> write_label(const Path& labels, const Path& safe, std::string_view label) {
   const auto path = label_file(labels, safe);
   if (!path) {
-    return std::unexpected(crypto::safe_operation_failed("Vault location is unavailable."));
+    return std::unexpected(safe_operation_failed("Vault location is unavailable."));
   }
   std::error_code failure;
   std::filesystem::create_directory(labels, failure);
@@ -70,19 +70,19 @@ CommandResult<> write_label(const Path& labels, const Path& safe, std::string_vi
     const Path around = labels.parent_path();
     const Path place = std::filesystem::is_directory(around, unknown) ? labels : around;
     const auto obstacle = system::obstacle_at(place, system::FileKind::directory);
-    if (!obstacle) return std::unexpected(crypto::safe_operation_failed(failure));
-    return std::unexpected(crypto::safe_operation_failed(
+    if (!obstacle) return std::unexpected(safe_operation_failed(failure));
+    return std::unexpected(safe_operation_failed(
         fmt::format("{} {}. {}.", place.native(), obstacle->fault, obstacle->way_out)));
   }
   std::string temporary = labels / ".tmpXXXXXX";
   const system::Descriptor file(mkostemp(temporary.data(), O_CLOEXEC));
-  if (!file) return std::unexpected(crypto::safe_operation_failed(system_error()));
+  if (!file) return std::unexpected(safe_operation_failed(system_error()));
 
   auto written = system::write_all(file.number(), bytes_of(label));
   if (written) written = system::flush(file.number());
   if (written && rename(temporary.c_str(), path->c_str()) == 0) return {};
-  const auto error = written ? crypto::temporary_file_not_kept(system_error())
-                             : crypto::safe_operation_failed(system_error(written.error().number));
+  const auto error = written ? temporary_file_not_kept(system_error())
+                             : safe_operation_failed(system_error(written.error().number));
   unlink(temporary.c_str());
   return std::unexpected(error);
 }

@@ -19,11 +19,6 @@ constexpr int NEVER_WAIT_OR_FOLLOW = O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC;
 std::unexpected<SafeError> refused() { return std::unexpected(last_error()); }
 std::unexpected<SafeError> invalid_name() { return std::unexpected(SafeError::invalid_name); }
 
-template <class T>
-SafeResult<T> or_safe_error(system::FileResult<T> result) {
-  return map_error(std::move(result), error_of);
-}
-
 SafeResult<std::int64_t> last_write_time(int file) {
   struct stat raw{};
   if (fstat(file, &raw) != 0) return io();

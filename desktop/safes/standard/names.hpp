@@ -2,13 +2,10 @@
 
 #include <string_view>
 
-#include "foundation/crypto/sealing/safe_error.hpp"
+#include "desktop/safes/safe_error.hpp"
 #include "foundation/values/bytes/bytes.hpp"
 
 namespace korvane::safes {
-
-using crypto::SafeError;
-using crypto::SafeResult;
 
 inline std::unexpected<SafeError> io() { return std::unexpected(SafeError::io); }
 inline std::unexpected<SafeError> invalid_format() {

@@ -33,7 +33,7 @@ SafeResult<> NewFolder::publish() {
     return std::unexpected(name_error(folder_, {system::FileStep::publish, errno}));
   }
   unfinished_ = folder_;
-  KORVANE_TRY(map_error(system::flush(around_.number()), error_of));
+  KORVANE_TRY(or_safe_error(system::flush(around_.number())));
   unfinished_.clear();
   return {};
 }

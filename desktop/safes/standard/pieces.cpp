@@ -79,7 +79,7 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
                         ByteView associated, const Task& task) {
   auto [plaintext, sealed] = Buffers(length);
   const auto write = [piece](ByteView bytes) {
-    return map_error(system::write_all(piece, bytes), error_of);
+    return or_safe_error(system::write_all(piece, bytes));
   };
   EarlyWrites early;
   KORVANE_TRY(write(prefix));
@@ -97,12 +97,12 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
       const auto chunk = now.subspan(at, std::min(crypto::CHUNK_PLAINTEXT, now.size() - at));
       place.last = done == length && at + chunk.size() == now.size();
       const auto out = std::span(sealed).subspan(written, chunk.size() + crypto::SEAL_TAG);
-      KORVANE_TRY(crypto::encrypt_chunk_into(out, key, place, associated, chunk));
+      KORVANE_TRY(or_safe_error(crypto::encrypt_chunk_into(out, key, place, associated, chunk)));
       ++place.position;
       written += out.size();
     }
     KORVANE_TRY(write(ByteView(sealed).first(written)));
-    KORVANE_TRY(map_error(early.wrote(piece, written), error_of));
+    KORVANE_TRY(or_safe_error(early.wrote(piece, written)));
     task.advance(now.size());
   }
   return {};
@@ -134,9 +134,9 @@ SafeResult<> open_piece(int piece, std::uint64_t length, crypto::KeyView key, By
       const auto chunk =
           in.subspan(i * SEALED_CHUNK, std::min(SEALED_CHUNK, in.size() - i * SEALED_CHUNK));
       place.last = done == length && i + 1 == chunks;
-      KORVANE_TRY(crypto::decrypt_chunk_into(
+      KORVANE_TRY(or_safe_error(crypto::decrypt_chunk_into(
           now.subspan(i * crypto::CHUNK_PLAINTEXT, chunk.size() - crypto::SEAL_TAG), key, place,
-          associated, chunk));
+          associated, chunk)));
       ++place.position;
     }
     KORVANE_TRY(take(now));

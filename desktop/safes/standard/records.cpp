@@ -27,7 +27,7 @@ Bytes wrap_associated_data(const SafeSalt& salt) {
 
 SafeResult<SecretArray<32>> password_key(std::string_view password, crypto::SaltView password_salt,
                                          const SafeSalt& salt) {
-  const auto stretched = KORVANE_TRY(crypto::stretch(password, password_salt));
+  const auto stretched = KORVANE_TRY(or_safe_error(crypto::stretch(password, password_salt)));
   return crypto::derive(stretched.view(), salt.bytes, bytes_of(WRAP_LABEL));
 }
 
@@ -55,8 +55,8 @@ SafeResult<KeyWrap> wrap_key(crypto::KeyView safe_key, const SafeSalt& salt,
   KeyWrap wrap;
   const auto after_salt = std::ranges::copy(password_salt, wrap.begin()).out;
   std::ranges::copy(nonce, after_salt);
-  KORVANE_TRY(crypto::seal_into(std::span(wrap.bytes).subspan<40>(), key.view(), nonce,
-                                wrap_associated_data(salt), safe_key));
+  KORVANE_TRY(or_safe_error(crypto::seal_into(std::span(wrap.bytes).subspan<40>(), key.view(),
+                                              nonce, wrap_associated_data(salt), safe_key)));
   return wrap;
 }
 
@@ -65,9 +65,9 @@ SafeResult<SecretArray<32>> unwrap_key(const KeyWrap& wrap, const SafeSalt& salt
   const std::span bytes(wrap.bytes);
   const auto key = KORVANE_TRY(password_key(password, bytes.first<16>(), salt));
   SecretArray<32> safe_key;
-  KORVANE_TRY(crypto::unseal_into(safe_key.view(), key.view(),
-                                  fixed_bytes<NONCE>(bytes.subspan<16, NONCE>()),
-                                  wrap_associated_data(salt), bytes.subspan<40>()));
+  KORVANE_TRY(or_safe_error(crypto::unseal_into(safe_key.view(), key.view(),
+                                                fixed_bytes<NONCE>(bytes.subspan<16, NONCE>()),
+                                                wrap_associated_data(salt), bytes.subspan<40>())));
   return safe_key;
 }
 
@@ -107,8 +107,8 @@ SafeResult<CommitRecord> CommitRecord::decode(ByteView bytes, SafeKind kind,
 }
 
 SafeResult<> CommitRecord::verify(ByteView bytes, crypto::KeyView safe_key) const {
-  KORVANE_TRY(crypto::verify_mac(commit_key(safe_key, salt).view(), bytes.first(SIZE - 32),
-                                 bytes.last(32)));
+  KORVANE_TRY(or_safe_error(crypto::verify_mac(commit_key(safe_key, salt).view(),
+                                               bytes.first(SIZE - 32), bytes.last(32))));
   if (index_length < LEAST_SEALED_INDEX || index_length > MOST_SEALED_INDEX) {
     return invalid_format();
   }
@@ -120,9 +120,9 @@ SafeResult<Bytes> seal_index(ByteView plaintext, crypto::KeyView safe_key, const
                              const crypto::SealNonce& nonce) {
   Bytes file(NONCE + plaintext.size() + crypto::SEAL_TAG);
   std::ranges::copy(nonce, file.begin());
-  KORVANE_TRY(crypto::seal_into(std::span(file).subspan(NONCE), index_key(safe_key, salt).view(),
-                                nonce, index_associated_data(salt, index_id, generation),
-                                plaintext));
+  KORVANE_TRY(or_safe_error(
+      crypto::seal_into(std::span(file).subspan(NONCE), index_key(safe_key, salt).view(), nonce,
+                        index_associated_data(salt, index_id, generation), plaintext)));
   return file;
 }
 
@@ -131,9 +131,9 @@ SafeResult<SecretBytes> unseal_index(ByteView file, crypto::KeyView safe_key,
   if (file.size() != record.index_length || crypto::sha256(file) != record.index_digest) {
     return invalid_format();
   }
-  return crypto::unseal(
+  return or_safe_error(crypto::unseal(
       index_key(safe_key, record.salt).view(), fixed_bytes<NONCE>(file.first<NONCE>()),
-      index_associated_data(record.salt, record.index_id, record.generation), file.subspan(NONCE));
+      index_associated_data(record.salt, record.index_id, record.generation), file.subspan(NONCE)));
 }
 
 }  // namespace korvane::safes

@@ -11,7 +11,7 @@
 namespace korvane::wallet {
 namespace {
 
-Error safe_error(crypto::SafeError error) { return {std::string(text(error))}; }
+constexpr auto NOT_AUTHENTIC = "The password is incorrect or the safe is damaged.";
 
 }  // namespace
 
@@ -23,9 +23,7 @@ RecordKey RecordKey::bound_to(ByteView more) const {
 
 Result<Bytes> seal_record(const RecordKey& key, Parts plaintext) {
   crypto::SealNonce nonce;
-  if (!system::fill_random(nonce.bytes)) {
-    return std::unexpected(safe_error(crypto::SafeError::random));
-  }
+  if (!system::fill_random(nonce.bytes)) return fail(NO_RANDOM_BYTES);
   std::size_t size = 0;
   for (const auto part : plaintext) size += part.size();
   Bytes sealed;
@@ -34,24 +32,22 @@ Result<Bytes> seal_record(const RecordKey& key, Parts plaintext) {
   for (const auto part : plaintext) append(sealed, part);
   sealed.resize(SEALED_OVERHEAD + size);
   const auto ciphertext = std::span(sealed).subspan(nonce.size());
-  KORVANE_TRY(map_error(
+  KORVANE_TRY(or_text(
       crypto::seal_into(ciphertext, key.key.view(), nonce, key.info, ciphertext.first(size)),
-      safe_error));
+      NOT_AUTHENTIC));
   return sealed;
 }
 
 Result<SecretBytes> open_record(const RecordKey& key, SecretBytes sealed) {
   constexpr std::size_t NONCE = crypto::SealNonce::size();
   if (sealed.size() < NONCE) return fail("Invalid sealed wallet record.");
-  if (sealed.size() < SEALED_OVERHEAD) {
-    return std::unexpected(safe_error(crypto::SafeError::authentication));
-  }
+  if (sealed.size() < SEALED_OVERHEAD) return fail(NOT_AUTHENTIC);
   const std::size_t size = sealed.size() - SEALED_OVERHEAD;
   const auto nonce = fixed_bytes(ByteView(sealed).first<NONCE>());
   const auto ciphertext = std::span(sealed.data(), sealed.size()).subspan(NONCE);
-  KORVANE_TRY(map_error(
+  KORVANE_TRY(or_text(
       crypto::unseal_into(ciphertext.first(size), key.key.view(), nonce, key.info, ciphertext),
-      safe_error));
+      NOT_AUTHENTIC));
   std::memmove(sealed.data(), ciphertext.data(), size);
   sealed.resize(size);
   return sealed;

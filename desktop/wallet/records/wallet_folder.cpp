@@ -10,7 +10,6 @@
 #include <utility>
 
 #include "desktop/wallet/channel/computer_trouble.hpp"
-#include "foundation/crypto/sealing/safe_error.hpp"
 #include "foundation/system/machine/entropy.hpp"
 
 namespace korvane::wallet {
@@ -31,10 +30,9 @@ Error error_at(const std::filesystem::path& file, const system::FileError& error
 }  // namespace
 
 Error file_error(const system::FileError& error) {
-  using crypto::SafeError;
   if (error.step == system::FileStep::too_large) return {"Wallet record size rejected."};
-  if (error.step == system::FileStep::entropy) return {std::string(text(SafeError::random))};
-  if (error.number == 0) return {std::string(text(SafeError::io))};
+  if (error.step == system::FileStep::entropy) return {NO_RANDOM_BYTES};
+  if (error.number == 0) return {"The file operation could not be completed."};
   const std::string message = std::generic_category().message(error.number);
   Error reported{fmt::format("{} (os error {})", message, error.number)};
   if (error.number == ENOSPC || error.number == EDQUOT) reported.cause = message;

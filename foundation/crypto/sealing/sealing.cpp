@@ -32,18 +32,18 @@ SealNonce chunk_nonce(const ChunkPlace& place) {
   return nonce;
 }
 
-std::unexpected<SafeError> refused() { return std::unexpected(SafeError::authentication); }
+std::unexpected<SealError> refused() { return std::unexpected(SealError::authentication); }
 
-SafeResult<> check_sealed_chunk_size(ByteView sealed) {
+SealResult<> check_sealed_chunk_size(ByteView sealed) {
   if (sealed.size() < SEAL_TAG || sealed.size() > CHUNK_PLAINTEXT + SEAL_TAG) {
-    return std::unexpected(SafeError::invalid_format);
+    return std::unexpected(SealError::chunk_size);
   }
   return {};
 }
 
 }  // namespace
 
-SafeResult<> seal_into(std::span<std::uint8_t> sealed, KeyView key, const SealNonce& nonce,
+SealResult<> seal_into(std::span<std::uint8_t> sealed, KeyView key, const SealNonce& nonce,
                        ByteView associated, ByteView plaintext) {
   KORVANE_REQUIRE(sealed.size() >= SEAL_TAG, "no room for the tag of a sealed value");
   const InnerCipher inner(key, nonce);
@@ -54,7 +54,7 @@ SafeResult<> seal_into(std::span<std::uint8_t> sealed, KeyView key, const SealNo
   return {};
 }
 
-SafeResult<> unseal_into(std::span<std::uint8_t> plaintext, KeyView key, const SealNonce& nonce,
+SealResult<> unseal_into(std::span<std::uint8_t> plaintext, KeyView key, const SealNonce& nonce,
                          ByteView associated, ByteView sealed) {
   if (sealed.size() < SEAL_TAG) return refused();
   const InnerCipher inner(key, nonce);
@@ -66,14 +66,14 @@ SafeResult<> unseal_into(std::span<std::uint8_t> plaintext, KeyView key, const S
   return {};
 }
 
-SafeResult<Bytes> seal(KeyView key, const SealNonce& nonce, ByteView associated,
+SealResult<Bytes> seal(KeyView key, const SealNonce& nonce, ByteView associated,
                        ByteView plaintext) {
   Bytes sealed(plaintext.size() + SEAL_TAG);
   KORVANE_TRY(seal_into(sealed, key, nonce, associated, plaintext));
   return sealed;
 }
 
-SafeResult<SecretBytes> unseal(KeyView key, const SealNonce& nonce, ByteView associated,
+SealResult<SecretBytes> unseal(KeyView key, const SealNonce& nonce, ByteView associated,
                                ByteView sealed) {
   if (sealed.size() < SEAL_TAG) return refused();
   SecretBytes plaintext(sealed.size() - SEAL_TAG);
@@ -81,25 +81,25 @@ SafeResult<SecretBytes> unseal(KeyView key, const SealNonce& nonce, ByteView ass
   return plaintext;
 }
 
-SafeResult<> encrypt_chunk_into(std::span<std::uint8_t> sealed, KeyView key,
+SealResult<> encrypt_chunk_into(std::span<std::uint8_t> sealed, KeyView key,
                                 const ChunkPlace& place, ByteView associated, ByteView plaintext) {
-  if (plaintext.size() > CHUNK_PLAINTEXT) return std::unexpected(SafeError::limit);
+  if (plaintext.size() > CHUNK_PLAINTEXT) return std::unexpected(SealError::chunk_size);
   return seal_into(sealed, key, chunk_nonce(place), associated, plaintext);
 }
 
-SafeResult<> decrypt_chunk_into(std::span<std::uint8_t> plaintext, KeyView key,
+SealResult<> decrypt_chunk_into(std::span<std::uint8_t> plaintext, KeyView key,
                                 const ChunkPlace& place, ByteView associated, ByteView sealed) {
   KORVANE_TRY(check_sealed_chunk_size(sealed));
   return unseal_into(plaintext, key, chunk_nonce(place), associated, sealed);
 }
 
-SafeResult<Bytes> encrypt_chunk(KeyView key, const ChunkPlace& place, ByteView associated,
+SealResult<Bytes> encrypt_chunk(KeyView key, const ChunkPlace& place, ByteView associated,
                                 ByteView plaintext) {
-  if (plaintext.size() > CHUNK_PLAINTEXT) return std::unexpected(SafeError::limit);
+  if (plaintext.size() > CHUNK_PLAINTEXT) return std::unexpected(SealError::chunk_size);
   return seal(key, chunk_nonce(place), associated, plaintext);
 }
 
-SafeResult<SecretBytes> decrypt_chunk(KeyView key, const ChunkPlace& place, ByteView associated,
+SealResult<SecretBytes> decrypt_chunk(KeyView key, const ChunkPlace& place, ByteView associated,
                                       ByteView sealed) {
   KORVANE_TRY(check_sealed_chunk_size(sealed));
   return unseal(key, chunk_nonce(place), associated, sealed);
@@ -109,22 +109,22 @@ SecretArray<32> derive(KeyView key, SaltView salt, ByteView info) { return hkdf(
 
 Id mac(KeyView key, ByteView message) { return hmac_sha256(key, {message}); }
 
-SafeResult<> verify_mac(KeyView key, ByteView message, ByteView tag) {
+SealResult<> verify_mac(KeyView key, ByteView message, ByteView tag) {
   if (!equal_in_constant_time(mac(key, message), tag)) return refused();
   return {};
 }
 
-SafeResult<SecretBytes> password_bytes(std::string_view password) {
+SealResult<SecretBytes> password_bytes(std::string_view password) {
   auto normalised = normalise_password(password);
-  if (!normalised) return std::unexpected(SafeError::invalid_password);
+  if (!normalised) return std::unexpected(SealError::invalid_password);
   return *std::move(normalised);
 }
 
-SafeResult<SecretArray<32>> stretch(std::string_view password, SaltView salt) {
+SealResult<SecretArray<32>> stretch(std::string_view password, SaltView salt) {
   return stretch_with_salt(password, salt);
 }
 
-SafeResult<SecretArray<32>> stretch_with_salt(std::string_view password, ByteView salt) {
+SealResult<SecretArray<32>> stretch_with_salt(std::string_view password, ByteView salt) {
   const SecretBytes normalised = KORVANE_TRY(password_bytes(password));
   auto key = argon2id(normalised, salt);
   if (!key) return refused();

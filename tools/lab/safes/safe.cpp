@@ -208,7 +208,7 @@ Result<> password(const Call& call) {
     const SecretBytes judged = read_password();
     KORVANE_TRY(crypto::validate_new_password(judged.text()));
     KORVANE_TRY(or_text(crypto::password_bytes(judged.text()),
-                        std::string(crypto::text(crypto::SafeError::invalid_password))));
+                        std::string(text(safes::SafeError::invalid_password))));
     say("good enough for a new safe");
     return {};
   }

@@ -24,13 +24,13 @@ Entry folder(std::uint32_t number, std::string name, std::optional<ItemId> paren
 
 std::string outcome(const std::vector<Entry>& entries) {
   const auto encoded = encode_index(entries);
-  if (!encoded) return std::string(crypto::text(encoded.error()));
+  if (!encoded) return std::string(text(encoded.error()));
   return decode_index(*encoded) == entries ? "" : "differs";
 }
 
-const std::string INVALID_FORMAT(crypto::text(SafeError::invalid_format));
-const std::string INVALID_NAME(crypto::text(SafeError::invalid_name));
-const std::string LIMIT(crypto::text(SafeError::limit));
+const std::string INVALID_FORMAT(text(SafeError::invalid_format));
+const std::string INVALID_NAME(text(SafeError::invalid_name));
+const std::string LIMIT(text(SafeError::limit));
 
 TEST(Index, HoldsATreeOfDistinctNames) {
   constexpr std::uint64_t GIB = std::uint64_t{1} << 30;

@@ -83,7 +83,7 @@ class SafeFolder : public testing::Test {
       content += text_of(bytes);
       return {};
     });
-    return read ? content : std::string(crypto::text(read.error()));
+    return read ? content : std::string(text(read.error()));
   }
 
   // The content of every file by its name.

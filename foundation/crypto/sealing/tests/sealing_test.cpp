@@ -46,7 +46,7 @@ TEST(Seal, RefusesEveryChange) {
   const auto opens = [](const Id& key, const SealNonce& nonce, ByteView with, ByteView what) {
     const auto opened = unseal(key.bytes, nonce, with, what);
     if (!opened) {
-      EXPECT_EQ(opened.error(), SafeError::authentication);
+      EXPECT_EQ(opened.error(), SealError::authentication);
     }
     return opened.has_value();
   };
@@ -101,10 +101,9 @@ TEST(Chunks, OpenOnlyAtTheirPlace) {
 }
 
 TEST(Chunks, HaveLimits) {
-  EXPECT_EQ(encrypt_chunk(KEY.bytes, {}, {}, Bytes(65537)).error(), SafeError::limit);
+  EXPECT_EQ(encrypt_chunk(KEY.bytes, {}, {}, Bytes(65537)).error(), SealError::chunk_size);
   for (const std::size_t size : {0u, 15u, 65553u}) {
-    EXPECT_EQ(decrypt_chunk(KEY.bytes, {}, {}, Bytes(size)).error(), SafeError::invalid_format)
-        << size;
+    EXPECT_EQ(decrypt_chunk(KEY.bytes, {}, {}, Bytes(size)).error(), SealError::chunk_size) << size;
   }
   EXPECT_TRUE(decrypt_chunk(KEY.bytes, {}, {}, *encrypt_chunk(KEY.bytes, {}, {}, {}))->empty());
 }
@@ -119,7 +118,7 @@ TEST(Mac, ComparesTheWholeTag) {
   EXPECT_TRUE(verify_mac(KEY.bytes, message, tag));
   for (const ByteView wrong :
        {ByteView(longer), ByteView(tag).first(31), ByteView(changed), ByteView()}) {
-    EXPECT_EQ(verify_mac(KEY.bytes, message, wrong).error(), SafeError::authentication)
+    EXPECT_EQ(verify_mac(KEY.bytes, message, wrong).error(), SealError::authentication)
         << wrong.size();
   }
 }
@@ -138,46 +137,10 @@ TEST(Stretch, GivesTheKeyOfArgon2id) {
             "def6fd068289b9a0cf1114f8e978a2c4dab6faef377d895b9c2d59fc93fc5653");
   EXPECT_EQ(to_hex(*stretch_with_salt("password", salt)),
             "8af46d62904bdbb312b5afff66d4262db02e8a9863c34b940c8b0ad9b0031198");
-  EXPECT_EQ(stretch_with_salt("", salt).error(), SafeError::invalid_password);
+  EXPECT_EQ(stretch_with_salt("", salt).error(), SealError::invalid_password);
   EXPECT_EQ(stretch_with_salt("password", ByteView(salt).first(7)).error(),
-            SafeError::authentication);
+            SealError::authentication);
   EXPECT_EQ(ERR_peek_error(), 0u);
-}
-
-TEST(SafeErrors, ReachTheWebInterfaceUnderOneCode) {
-  const std::string code = "SAFE_OPERATION_FAILED";
-  const std::error_code denied(EACCES, std::system_category());
-  const struct {
-    CommandError error;
-    std::string message;
-  } cases[] = {
-      {safe_operation_failed(SafeError::io), "The file operation could not be completed."},
-      {safe_operation_failed(SafeError::invalid_format),
-       "The safe is damaged or uses an unsupported format."},
-      {safe_operation_failed(SafeError::authentication),
-       "The password is incorrect or the safe is damaged."},
-      {safe_operation_failed(SafeError::invalid_password),
-       "Use a valid password of 1 to 1024 normalized UTF-8 bytes."},
-      {safe_operation_failed(SafeError::invalid_name), "The name or destination is not supported."},
-      {safe_operation_failed(SafeError::read_only), "The safe is open read-only."},
-      {safe_operation_failed(SafeError::busy),
-       "The safe is in use or needs to be reopened after a failed write."},
-      {safe_operation_failed(SafeError::limit), "The safe's prototype limit has been reached."},
-      {safe_operation_failed(SafeError::random), "Secure random generation failed."},
-      {safe_operation_failed(SafeError::unsupported),
-       "This filesystem operation is not supported."},
-      {safe_operation_failed(SafeError::name_taken), "Another file of this name is already there."},
-      {safe_operation_failed(SafeError::disk_full), "The disk is full."},
-      {safe_operation_failed(SafeError::file_changed),
-       "The file was changed while it was read. Import it again."},
-      {safe_operation_failed(SafeError::no_access),
-       "You do not have permission for this file or folder."},
-      {safe_operation_failed(denied), "Permission denied (os error 13)"},
-      {temporary_file_not_kept(denied),
-       "failed to persist temporary file: Permission denied (os error 13)"},
-      {safe_operation_failed("own text"), "own text"},
-  };
-  for (const auto& [error, message] : cases) EXPECT_EQ(error, (CommandError{code, message}));
 }
 
 }  // namespace

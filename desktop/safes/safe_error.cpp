@@ -1,10 +1,10 @@
-#include "foundation/crypto/sealing/safe_error.hpp"
+#include "desktop/safes/safe_error.hpp"
 
 #include <fmt/format.h>
 
 #include <utility>
 
-namespace korvane::crypto {
+namespace korvane::safes {
 namespace {
 
 std::string text_with_number(const std::error_code& error) {
@@ -73,6 +73,18 @@ std::string_view text(SafeError error) {
   std::unreachable();
 }
 
+SafeError safe_error(crypto::SealError error) {
+  switch (error) {
+    case crypto::SealError::authentication:
+      return SafeError::authentication;
+    case crypto::SealError::chunk_size:
+      return SafeError::invalid_format;
+    case crypto::SealError::invalid_password:
+      return SafeError::invalid_password;
+  }
+  std::unreachable();
+}
+
 CommandError safe_operation_failed(std::string message) {
   return {"SAFE_OPERATION_FAILED", std::move(message)};
 }
@@ -89,4 +101,4 @@ CommandError temporary_file_not_kept(const std::error_code& error) {
   return safe_operation_failed("failed to persist temporary file: " + text_with_number(error));
 }
 
-}  // namespace korvane::crypto
+}  // namespace korvane::safes
