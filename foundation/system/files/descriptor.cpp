@@ -36,7 +36,11 @@ FileResult<std::size_t> read_at(int descriptor, std::uint64_t offset, std::span<
 
 FileResult<> flush(int descriptor) {
   while (::fsync(descriptor) != 0) {
-    if (errno != EINTR) return file_fail(FileStep::flush);
+    if (errno == EINTR) continue;
+    // Some file systems cannot flush a directory, such as one that a virtual machine shares with
+    // its host. Then everything on the file system is flushed.
+    if (is_unsupported() && ::syncfs(descriptor) == 0) break;
+    return file_fail(FileStep::flush);
   }
   return {};
 }

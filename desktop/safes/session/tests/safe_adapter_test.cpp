@@ -297,13 +297,14 @@ TEST_F(Session, SaysWhatIsWrongWithAPlace) {
         const auto done = adapter.export_(safe->session_id, file->id, out);
         return done ? 0 : message(done).contains("choose another name") ? 1 : 2;
       };
-      bool told = false;
-      for (std::uint64_t at = 0; !std::filesystem::exists(out); ++at) {
+      bool told = false, finished = false;
+      for (std::uint64_t at = 0; !finished; ++at) {
         const auto end = system::run_disturbed(store, system::Disturbance{at, error});
         told = told || end.exit_status == 1;
+        finished = end.changes <= at;
+        std::filesystem::remove(out);
       }
       EXPECT_EQ(told, refused) << name << error;
-      std::filesystem::remove(out);
     }
   }
 }
