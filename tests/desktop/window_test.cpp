@@ -117,8 +117,12 @@ class Desktop : public testing::Test {
   system::TemporaryDirectory home;
 };
 
+// Whether the program has written these lines in this order. Its other threads may have written
+// some between them.
 bool contains(const std::vector<std::string>& lines, const std::vector<std::string>& expected) {
-  return !std::ranges::search(lines, expected).empty();
+  auto next = expected.begin();
+  for (const std::string& line : lines) next += next != expected.end() && line == *next;
+  return next == expected.end();
 }
 
 }  // namespace
