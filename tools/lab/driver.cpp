@@ -87,7 +87,7 @@ class Race {
 };
 
 Result<> compete(const Call& call) {
-  const std::uint64_t count = call.number("--miners", 2), blocks = call.number("--blocks", 60);
+  const std::uint64_t count = call.number("--miners", 2), blocks = call.number("--blocks", 60, 1);
   if (count == 0 || count > 16) give_up("there can be 1 to 16 miners");
   Race race(call);
   std::vector<ChainMiner> miners;
@@ -289,7 +289,7 @@ class Killed {
 };
 
 Result<> kill(const Call& call) {
-  const std::uint64_t rounds = call.number("--kill", 200);
+  const std::uint64_t rounds = call.number("--kill", 200, 2);
   std::mt19937_64 random(call.number("--seed", 1));
   std::uint64_t differences = 0;
   for (const auto network :

@@ -33,7 +33,11 @@
 #include <cstdint>
 #include <cstdio>
 #include <functional>
+#include <initializer_list>
+#include <limits>
 #include <map>
+#include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -57,18 +61,32 @@ struct Option {
 // been refused.
 class Call {
  public:
+  static constexpr std::uint64_t NO_LIMIT = std::numeric_limits<std::uint64_t>::max();
+
   Call(std::map<std::string, std::string> options, std::vector<std::string> arguments)
       : options_(std::move(options)), arguments_(std::move(arguments)) {}
 
-  bool has(const std::string& option) const { return options_.contains(option); }
-  std::string text(const std::string& option, const std::string& otherwise) const;
-  std::uint64_t number(const std::string& option, std::uint64_t otherwise) const;  // decimal
+  // Whether the option was given. Only for one without a value, this counts as reading it.
+  bool has(const std::string& option) const;
+  // These two give up if the value is not permitted. Without `choices`, every text is.
+  std::string text(const std::string& option, const std::string& otherwise,
+                   std::initializer_list<std::string_view> choices = {}) const;
+  std::uint64_t number(const std::string& option, std::uint64_t otherwise, std::uint64_t least = 0,
+                       std::uint64_t most = NO_LIMIT) const;  // decimal
   // All words that are no options.
   const std::vector<std::string>& arguments() const { return arguments_; }
 
+  // Gives up if the subcommand has not read an option that was given: the option has no effect with
+  // the others. Called after each success. A subcommand that runs for long calls this before.
+  void refuse_unread() const;
+
  private:
+  const std::string* read(const std::string& option) const;  // null if it was not given
+
   std::map<std::string, std::string> options_;
   std::vector<std::string> arguments_;
+  mutable std::mutex mutex_;  // a subcommand may read options on several threads
+  mutable std::set<std::string> read_;
 };
 
 struct Subcommand {

@@ -98,7 +98,9 @@ int run(const Subcommand& subcommand, const std::vector<std::string>& words) {
   if (!result) say_refused(explained(result.error()));
   if (result && spoiled) say("accepted, although it was spoiled");
   print_use_of_machine(start);
-  return result.has_value() != spoiled ? 0 : 1;
+  if (result.has_value() == spoiled) return 1;
+  call.refuse_unread();
+  return 0;
 }
 
 }  // namespace
@@ -114,21 +116,50 @@ Subcommand::Subcommand(std::string its_name, std::string its_summary,
   subcommands()[name] = this;
 }
 
-std::string Call::text(const std::string& option, const std::string& otherwise) const {
+const std::string* Call::read(const std::string& option) const {
   const auto found = options_.find(option);
-  return found == options_.end() ? otherwise : found->second;
+  if (found == options_.end()) return nullptr;
+  const std::scoped_lock held(mutex_);
+  read_.insert(option);
+  return &found->second;
 }
 
-std::uint64_t Call::number(const std::string& option, std::uint64_t otherwise) const {
+bool Call::has(const std::string& option) const {
   const auto found = options_.find(option);
-  if (found == options_.end()) return otherwise;
-  const std::string& text = found->second;
+  return found != options_.end() && (!found->second.empty() || read(option) != nullptr);
+}
+
+std::string Call::text(const std::string& option, const std::string& otherwise,
+                       std::initializer_list<std::string_view> choices) const {
+  const std::string* const text = read(option);
+  if (text == nullptr) return otherwise;
+  if (choices.size() > 0 && std::ranges::find(choices, *text) == choices.end()) {
+    give_up(fmt::format("{} takes one of: {}", option, fmt::join(choices, " ")));
+  }
+  return *text;
+}
+
+std::uint64_t Call::number(const std::string& option, std::uint64_t otherwise, std::uint64_t least,
+                           std::uint64_t most) const {
+  const std::string* const text = read(option);
+  if (text == nullptr) return otherwise;
   std::uint64_t value = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size()) {
-    give_up(option + " needs a number, not \"" + text + "\"");
+  const auto [end, error] = std::from_chars(text->data(), text->data() + text->size(), value);
+  if (error != std::errc() || end != text->data() + text->size()) {
+    give_up(option + " needs a number, not \"" + *text + "\"");
+  }
+  if (value < least || value > most) {
+    give_up(most == NO_LIMIT ? fmt::format("{} takes {} or more", option, least)
+                             : fmt::format("{} takes {} to {}", option, least, most));
   }
   return value;
+}
+
+void Call::refuse_unread() const {
+  const std::scoped_lock held(mutex_);
+  for (const auto& [option, value] : options_) {
+    if (!read_.contains(option)) give_up(option + " has no effect with these options");
+  }
 }
 
 void say_refused(std::string_view reason) { say("refused: {}", reason); }

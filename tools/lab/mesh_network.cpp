@@ -608,7 +608,6 @@ Result<> run_silent(NetworkRoom room, const std::string& directory, std::size_t 
   constexpr std::size_t CONNECTIONS_EACH = 60, FRIEND = 1;
   constexpr double NO_DELAY = 3, NEWCOMER_TIME = 10, FAR_NEWCOMER_TIME = 30;
   constexpr auto FAR = 300ms;
-  if (addresses == 0 || addresses > 100) give_up("--silent takes 1 to 100");
   MeshNetwork network(std::move(room), directory, std::nullopt);
   network.add("ordinary", true);
   network.trust_back(FRIEND);

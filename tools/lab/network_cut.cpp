@@ -172,10 +172,8 @@ NetworkCut cut_of(const Call& call) {
   for (const char* const option : {"--away", "--gone", "--leaves"}) {
     if (!call.has(option)) continue;
     if (cut.away) give_up("only one of --away, --gone and --leaves can be given");
-    const std::uint64_t number = call.number(option, 0);
-    if (number < 1 || number > 4) give_up(std::string(option) + " takes 1 to 4");
     if (cut.blocks == 0) give_up(std::string(option) + " needs --split");
-    cut.away = number - 1;
+    cut.away = call.number(option, 0, 1, 4) - 1;
   }
   cut.comes_back = call.has("--away");
   if (call.has("--leaves")) cut.leaves_after = cut.blocks / 2;

@@ -221,11 +221,13 @@ Result<> run_newcomer(const Call& call, const std::string& directory) {
   if (std::filesystem::exists(newcomer) && !std::filesystem::exists(newcomer + "/genesis.bin")) {
     give_up(newcomer + " is in the way");
   }
-  NodeNetwork network = need(NodeNetwork::open(home, call.number("--nodes", 4), proofs));
+  const std::uint64_t nodes = call.number("--nodes", 4, 3), blocks = call.number("--blocks", 400);
+  const std::uint64_t kills = call.number("--kill", 0);
+  call.refuse_unread();
+  NodeNetwork network = need(NodeNetwork::open(home, nodes, proofs));
   KORVANE_TRY(network.appoint_signers(3));
   Joining joining(std::move(network), newcomer, proofs);
-  KORVANE_TRY(joining.prepare(call.number("--blocks", 400)));
-  const std::uint64_t kills = call.number("--kill", 0);
+  KORVANE_TRY(joining.prepare(blocks));
   KORVANE_TRY(kills > 0 ? joining.join_killed(kills) : joining.join());
   return joining.compare();
 }

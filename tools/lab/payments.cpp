@@ -96,7 +96,7 @@ class PaymentRun {
       const auto tail = KORVANE_TRY(ledger::tail_slots_for(maker_.genesis().rules().network_id,
                                                            maker_.tip().height + 1, SLOTS, true));
       payments.push_back(KORVANE_TRY(maker_.pay_nothing(tail.front().opening.blind)));
-    } else if (attack_ == "clash") {
+    } else {  // "clash"
       // These payments spend notes that payments at the last node, the stranger's neighbour, spend.
       for (std::size_t i = note - std::min<std::size_t>(each_, 3); i < note; ++i) {
         for (std::uint64_t number = 1;; ++number) {
@@ -106,8 +106,6 @@ class PaymentRun {
           break;
         }
       }
-    } else {
-      give_up("there is no such attack: " + attack_);
     }
     return payments;
   }

@@ -164,7 +164,7 @@ Result<> vote(const Call& call) {
     node.grow(36);
   }
   if (call.has("--journal")) return spoil(pool, folder, call.text("--journal", ""));
-  return kill_often(pool, folder, call.number("--kill", 20));
+  return kill_often(pool, folder, call.number("--kill", 20, 1));
 }
 
 const Subcommand VOTE{

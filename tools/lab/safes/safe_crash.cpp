@@ -146,7 +146,7 @@ class Crashes {
 
 Result<> crash_safe(const Call& call) {
   if (call.has("--fixed")) return crash_fixed_safe(call);
-  const std::uint64_t rounds = call.number("--rounds", 200);
+  const std::uint64_t rounds = call.number("--rounds", 200, 1);
   Crashes crashes;
   system::Disturbance how;
   while (crashes.stop_at(how)) ++how.at;

@@ -308,7 +308,7 @@ Result<> compare_safes(const Call&) {
 }
 
 Result<> crash_fixed_safe(const Call& call) {
-  const std::uint64_t rounds = call.number("--rounds", 200);
+  const std::uint64_t rounds = call.number("--rounds", 200, 1);
   const system::TemporaryDirectory around;
   const Path folder = around.path("safe");
   must(FixedSafe::create(folder, OWNER_PASSWORD, DECOY_PASSWORD), "the safe was not created");

@@ -356,8 +356,8 @@ Result<> damage_rounds(std::uint64_t rounds) {
 Result<> database(const Call& call) {
   const auto& arguments = call.arguments();
   const std::string what = arguments.size() == 1 ? arguments[0] : "";
-  if (what == "crash") return crash_rounds(call.number("--rounds", 200));
-  if (what == "damage") return damage_rounds(call.number("--rounds", 2000));
+  if (what == "crash") return crash_rounds(call.number("--rounds", 200, 1));
+  if (what == "damage") return damage_rounds(call.number("--rounds", 2000, 1));
   give_up("say crash or damage");
 }
 

@@ -194,7 +194,7 @@ Result<> interrupt_all(std::uint64_t every) {
 }
 
 Result<> crash(const Call& call) {
-  const std::uint64_t rounds = call.number("--rounds", 200);
+  const std::uint64_t rounds = call.number("--rounds", 200, 1);
   Crashes crashes;
   for (std::uint64_t round = 0; round < rounds;) {
     for (Kind kind : KINDS) {
@@ -204,7 +204,7 @@ Result<> crash(const Call& call) {
   }
   say("{} rounds, {} differences", rounds, crashes.differences());
   if (crashes.differences() != 0) return fail("something was lost");
-  return interrupt_all(std::max<std::uint64_t>(1, call.number("--every", 1)));
+  return interrupt_all(call.number("--every", 1, 1));
 }
 
 const Subcommand CRASH{

@@ -162,7 +162,7 @@ Result<> damage(const Call& call) {
   if (call.arguments().size() != 1) give_up("name the folder of the store");
   Damage damage(call.arguments()[0]);
   std::mt19937_64 random(call.number("--seed", std::random_device{}()));
-  const std::uint64_t rounds = call.number("--rounds", 500);
+  const std::uint64_t rounds = call.number("--rounds", 500, 1);
   for (std::uint64_t round = 0; round < rounds; ++round) {
     Bytes spoiled = damage.sound();
     const std::size_t place = random() % spoiled.size();

@@ -49,11 +49,7 @@ Result<std::string> first_line(const system::Stream& stream) {
 }  // namespace
 
 std::unique_ptr<WalletNetwork> WalletNetwork::create(const Call& call) {
-  if (!call.has("--wallet")) {
-    if (call.has("--bad")) give_up("--bad needs --wallet");
-    if (call.has("--signed-start")) give_up("--signed-start needs --wallet");
-    return nullptr;
-  }
+  if (!call.has("--wallet")) return nullptr;
   std::array<std::string, SERVICES> faults;
   const std::string all = call.text("--bad", "");
   for (const auto part : std::views::split(all, ',')) {

@@ -116,7 +116,7 @@ Result<> copies(const Call& call) {
 }
 
 Result<> many(const Call& call) {
-  const std::size_t count = call.number("--count", 3000);
+  const std::size_t count = call.number("--count", 3000, 1);
   constexpr std::size_t SAMPLE = 100, IN_A_BLOCK = 4;
   PayingWallet payer(4);
   std::vector<double> seconds;
@@ -230,7 +230,7 @@ class TwoComputers {
 
 Result<> computers(const Call& call) {
   const std::uint64_t seed = call.number("--seed", 1);
-  for (std::uint64_t i = 0; i < call.number("--rounds", 10); ++i) {
+  for (std::uint64_t i = 0; i < call.number("--rounds", 10, 1); ++i) {
     if (!TwoComputers(seed + i).run()) return fail("another amount has arrived");
   }
   return {};
