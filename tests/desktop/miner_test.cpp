@@ -217,9 +217,14 @@ TEST(Mining, ComesBackAfterEveryKill) {
   // Pauses the network's own miner, which would often be faster on a busy machine.
   const pid_t rival = node_in(nodes, "node4");
   kill(rival, SIGSTOP);
-  // Continues that miner even if the test fails. A paused process does not notice that its network
-  // ends, and would stay behind.
-  const std::shared_ptr<void> goes_on(nullptr, [rival](void*) { kill(rival, SIGCONT); });
+  // Ends the network even if the test fails, and shows the reason if the network has failed before.
+  // A paused process does not notice that its network ends, and would stay behind.
+  const std::shared_ptr<void> end(nullptr, [&](void*) {
+    kill(rival, SIGCONT);
+    network.signal(SIGINT);
+    EXPECT_EQ(network.hear("refused: "), "");
+    EXPECT_TRUE(network.end());
+  });
   {
     MiningApplication application(data);
     ASSERT_TRUE(application.mines());
@@ -245,9 +250,6 @@ TEST(Mining, ComesBackAfterEveryKill) {
   EXPECT_TRUE(application.await(R"("phase":"starting")", 10s));
   EXPECT_TRUE(application.laboratory().end(4s));
   EXPECT_FALSE(runs(node_of(data)));
-  kill(rival, SIGCONT);
-  network.signal(SIGINT);
-  EXPECT_TRUE(network.end());
 }
 
 }  // namespace korvane
