@@ -310,7 +310,7 @@ TEST(FixedSafe, RefusesAFileThatChangesMeanwhile) {
 // changes, so each goes on reading what it has cached.
 TEST(FixedSafe, KeepsWhatAnotherComputerHasStored) {
   struct Computer : Media {
-    explicit Computer(Media& share) : share(share) {}
+    explicit Computer(Media& its_share) : share(its_share) {}
     std::uint32_t units() const override { return share.units(); }
     SafeResult<> read(std::uint32_t unit, std::uint32_t offset,
                       std::span<std::uint8_t> out) const override {
