@@ -7,6 +7,7 @@
 
 #include "desktop/platform_linux/testing/virtual_display.hpp"
 #include "foundation/system/sockets/listener.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "tests/desktop/keys.hpp"
 
@@ -204,8 +205,7 @@ TEST_F(Desktop, TakesChosenFilesWithoutAWordToOthers) {
 
   program.signal(SIGTERM);
   program.end({});
-  std::ifstream list(home.path(".local/share/recently-used.xbel"));
-  const std::string recent(std::istreambuf_iterator<char>(list), {});
+  const std::string recent = system::content_of(home.path(".local/share/recently-used.xbel"));
   EXPECT_EQ(recent.find("Secret"), recent.npos);
   EXPECT_EQ(recent.find("Taken"), recent.npos);
 }

@@ -12,6 +12,7 @@
 
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/sockets/listener.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/values/bytes/writer.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/chain_store/generations/selection.hpp"
@@ -242,8 +243,7 @@ Result<> NodeProcess::start_signed(const Settings& settings, const SignedStart& 
 
 Result<JsonValue> NodeProcess::signed_result(const ProcessEnd& end) const {
   const auto read = [this](std::string_view name) {
-    std::ifstream file(fmt::format("{}/{}", directory_, name));
-    return without_line_end({std::istreambuf_iterator<char>(file), {}});
+    return without_line_end(system::content_of(fmt::format("{}/{}", directory_, name)));
   };
   if (end.status.success()) return parse_json(bytes_of(read("start.json")), MOST_OUTPUT);
   const std::string log = read("start.log");

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <charconv>
 #include <exception>
+#include <fstream>
 
 #include "desktop/wallet/worker/worker_process.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "tools/lab/commands/application.hpp"
 #include "tools/lab/lab.hpp"
 
@@ -165,6 +167,11 @@ void Call::refuse_unread() const {
 void say_refused(std::string_view reason) { say("refused: {}", reason); }
 
 void give_up(const std::string& text) { throw GivenUp{text}; }
+
+Bytes need_file(const std::filesystem::path& file) {
+  if (!std::ifstream(file)) give_up("cannot read " + file.string());
+  return system::content_of<Bytes>(file);
+}
 
 int start(const std::vector<std::string>& words) {
   if (!words.empty() && words[0] == wallet::WORKER_ARGUMENT) {

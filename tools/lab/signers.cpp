@@ -1,10 +1,10 @@
 #include "tools/lab/signers.hpp"
 
 #include <algorithm>
-#include <fstream>
 #include <random>
 #include <thread>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/publication/checkpoints/checkpoint_terms.hpp"
 #include "node/publication/export_directory/file_names.hpp"
@@ -25,16 +25,11 @@ constexpr std::uint64_t SPACING = 12;
 constexpr std::size_t ATTACKED_BLOCKS = 6 * SPACING;
 constexpr std::size_t QUIET_BLOCKS = 3 * SPACING;  // blocks without kills, after those with kills
 
-std::string read_file(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
 // Returns the checkpoint that a node has published for this height, without its time. Empty if
 // there is none.
 std::string published_statement(const NodeProcess& node, std::uint64_t height) {
-  const std::string text =
-      read_file(node.directory() + "/zer2-public/" + publication::publication_name(height));
+  const std::string text = system::content_of(node.directory() + "/zer2-public/" +
+                                              publication::publication_name(height));
   const auto record = parse_json(bytes_of(text), text.size());
   if (!record) return "";
   std::string statement;
@@ -220,7 +215,7 @@ class Signers {
          anchor += SPACING) {
       const ledger::Statement statement{.anchor_height = anchor};
       const std::string name = publication::vote_name(statement, LATE_SIGNER);
-      if (!read_file(node.directory() + "/zer2-public/" + name).empty()) ++voted;
+      if (!system::content_of(node.directory() + "/zer2-public/" + name).empty()) ++voted;
     }
     say("        node {} has voted for {} checkpoints", LATE_SIGNER + 1, voted);
     if (voted == 0) return fail("the late signer does not vote");

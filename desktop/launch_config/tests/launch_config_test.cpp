@@ -8,6 +8,7 @@
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "desktop/launch_config/testing/development_launch.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::launch_config {
@@ -51,15 +52,10 @@ LaunchConfig network(const Id& id, bool randomx = true) {
 const ApprovedLaunch DEVELOPMENT{
     std::nullopt, filled<Id>(7), {"https://a", "https://b", "https://c"}};
 
-std::string content(const path& file) {
-  std::ifstream stream(file, std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
-}
-
 ApprovedLaunch release(const path& data) {
   ApprovedLaunch approved = DEVELOPMENT;
   approved.digest =
-      crypto::sha256(bytes_of(content(data / "public-network" / "launch-digests.json")));
+      crypto::sha256(bytes_of(system::content_of(data / "public-network" / "launch-digests.json")));
   return approved;
 }
 
@@ -228,7 +224,7 @@ TEST(LaunchConfig, IsRefusedForWhateverIsNotExactlyRight) {
       replace(files.at(fault.file), fault.from, fault.to);
     ASSERT_TRUE(install_launch(data, launch_manifest(config), files));
     if (fault.file == std::string_view(MANIFEST)) {
-      std::string manifest = content(folder / MANIFEST);
+      std::string manifest = system::content_of(folder / MANIFEST);
       replace(manifest, fault.from, fault.to);
       std::ofstream(folder / MANIFEST, std::ios::binary) << manifest;
     }
@@ -264,7 +260,7 @@ TEST(LaunchConfig, TakesTheLastDigestOfAFile) {
   const LaunchConfig local = network(filled<Id>(1));
   ASSERT_TRUE(write_development_launch(data.path(), local));
   const path file = path(data.path()) / "public-network" / "launch-digests.json";
-  std::string manifest = content(file);
+  std::string manifest = system::content_of(file);
   replace(manifest, "\"files\":{", "\"files\":{\"wallet-ca.pem\":\"00\",\"unknown\":\"\",");
   std::ofstream(file) << manifest;
   expect_same(load(data.path(), DEVELOPMENT), local);

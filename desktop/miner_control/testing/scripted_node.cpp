@@ -6,6 +6,7 @@
 
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/system/testing/file_content.hpp"
 
 namespace korvane::miner {
 
@@ -96,9 +97,8 @@ ScriptedNode::ScriptedNode() {
 }
 
 NodeProgram ScriptedNode::program() const {
-  std::ifstream file(home_.path("node"));
-  const std::string script{std::istreambuf_iterator<char>(file), {}};
-  return {home_.path("node"), crypto::sha256(bytes_of(script))};
+  const std::string file = home_.path("node");
+  return {file, crypto::sha256(bytes_of(system::content_of(file)))};
 }
 
 std::vector<std::string> ScriptedNode::calls() const {

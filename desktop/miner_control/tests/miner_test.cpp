@@ -13,6 +13,7 @@
 #include "desktop/miner_control/run/preparation.hpp"
 #include "desktop/miner_control/testing/scripted_node.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/values/json/json.hpp"
 
 namespace korvane::miner {
@@ -85,8 +86,7 @@ class MinerTest : public testing::Test {
   }
 
   std::string content(const std::string& name) const {
-    std::ifstream file(node.data().parent_path() / name);
-    return {std::istreambuf_iterator<char>(file), {}};
+    return system::content_of(node.data().parent_path() / name);
   }
 
   ScriptedNode node;
@@ -402,8 +402,7 @@ TEST_F(MinerTest, KeysOfAnotherComputerAreReplaced) {
     EXPECT_TRUE(miner->set(RECOMMENDED, {}));
     EXPECT_TRUE(await(*miner, "mining"));
     miner->stop_for_exit();
-    std::ifstream file(folder / "native-peer-identity.secret");
-    return std::string{std::istreambuf_iterator<char>(file), {}};
+    return system::content_of(folder / "native-peer-identity.secret");
   };
   const auto copy = [&] {
     fs::remove_all(stick);

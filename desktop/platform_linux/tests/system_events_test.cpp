@@ -9,10 +9,10 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <iostream>
 #include <mutex>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::platform_linux {
@@ -187,8 +187,7 @@ TEST(SystemEvents, ArriveAndSleepWaitsForTheCallback) {
       "exec " +
       self + " --gtest_filter=SystemEvents.*' > " + home.path("output") + " 2>&1";
   const int status = std::system(run.c_str());
-  std::ifstream output(home.path("output"));
-  EXPECT_EQ(WEXITSTATUS(status), 0) << std::string(std::istreambuf_iterator<char>(output), {});
+  EXPECT_EQ(WEXITSTATUS(status), 0) << system::content_of(home.path("output"));
 }
 
 }  // namespace korvane::platform_linux

@@ -6,9 +6,9 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <future>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::platform_linux {
@@ -123,8 +123,7 @@ TEST(SystemKeychain, KeepsItemsAndRefusesWithoutAskingOnceLocked) {
       std::filesystem::read_symlink("/proc/self/exe").string() +
       " --gtest_filter=SystemKeychain.* > output 2>&1";
   const int status = std::system(run.c_str());
-  std::ifstream output(home.path("output"));
-  EXPECT_EQ(WEXITSTATUS(status), 0) << std::string(std::istreambuf_iterator<char>(output), {});
+  EXPECT_EQ(WEXITSTATUS(status), 0) << system::content_of(home.path("output"));
 }
 
 }  // namespace korvane::platform_linux

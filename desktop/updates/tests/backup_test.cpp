@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "desktop/updates/failures.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/testing/results.hpp"
 
@@ -16,11 +17,6 @@ namespace {
 void write_file(const Path& file, std::string_view text) {
   std::filesystem::create_directories(file.parent_path());
   std::ofstream(file) << text;
-}
-
-std::string read(const Path& file) {
-  std::ifstream in(file);
-  return {std::istreambuf_iterator<char>(in), {}};
 }
 
 class Backup : public testing::Test {
@@ -45,9 +41,9 @@ TEST_F(Backup, TakesDataThatCameBackFromAStickOrHasMovedToAnotherDisk) {
   }
   must(back_up({data, node}, "second"));
   for (const char* name : {"first", "second"}) {
-    EXPECT_EQ(read(backups / name / "public-wallets/a/wallet.pmnvlt"), "keys");
-    EXPECT_EQ(read(backups / name / "vault-labels/b.txt"), "Tax");
-    EXPECT_EQ(read(backups / name / "miner/mining-preferences.json"), "{}");
+    EXPECT_EQ(system::content_of(backups / name / "public-wallets/a/wallet.pmnvlt"), "keys");
+    EXPECT_EQ(system::content_of(backups / name / "vault-labels/b.txt"), "Tax");
+    EXPECT_EQ(system::content_of(backups / name / "miner/mining-preferences.json"), "{}");
   }
   EXPECT_EQ(std::filesystem::status(backups).permissions(), std::filesystem::perms::owner_all);
 }

@@ -12,6 +12,7 @@
 #include "desktop/platform/testing/still_bundle.hpp"
 #include "foundation/system/files/paths.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/testing/results.hpp"
 
@@ -74,8 +75,7 @@ std::map<std::string, std::string> belongings_in(const Path& folder) {
   if (!std::filesystem::exists(folder)) return found;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
     if (!entry.is_regular_file() || entry.is_symlink()) continue;
-    std::ifstream file(entry.path());
-    const std::string content(std::istreambuf_iterator<char>(file), {});
+    const std::string content = system::content_of(entry);
     if (BELONGINGS.contains(content)) found[content] = entry.path().lexically_relative(folder);
   }
   return found;

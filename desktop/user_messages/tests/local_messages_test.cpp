@@ -19,6 +19,7 @@
 #include "desktop/platform/testing/file_keychain.hpp"
 #include "desktop/platform/testing/recording_notifier.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::user_messages {
@@ -48,11 +49,6 @@ struct Setting {
     return std::nullopt;
   }
 };
-
-std::string content(const Path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 void put(const Path& path, const std::string& content) {
   std::ofstream(path, std::ios::binary) << content;
@@ -108,9 +104,9 @@ TEST(LocalMessages, AreKeptOnceUntilTheUserHasReadThem) {
   ASSERT_EQ(notices.size(), 2);
   const std::string oldest = notices[1].id;
   EXPECT_TRUE(setting.messages.acknowledge(oldest));
-  const std::string before = content(setting.store);
+  const std::string before = system::content_of(setting.store);
   EXPECT_TRUE(setting.messages.acknowledge(oldest));
-  EXPECT_EQ(content(setting.store), before);
+  EXPECT_EQ(system::content_of(setting.store), before);
   EXPECT_FALSE(setting.messages.acknowledge("f47ac10b-58cc-4372-a567-0e02b2c3d479"));
   EXPECT_FALSE(setting.messages.acknowledge("first"));
   notices = setting.messages.list().value();
@@ -131,9 +127,9 @@ TEST(LocalMessages, OnlyReadOnesMakeRoom) {
     return true;
   };
   ASSERT_TRUE(store.transaction(true, fill, {}));
-  const std::string full = content(setting.store);
+  const std::string full = system::content_of(setting.store);
   EXPECT_FALSE(setting.publish("one more"));
-  EXPECT_EQ(content(setting.store), full);
+  EXPECT_EQ(system::content_of(setting.store), full);
 
   const std::string read = setting.messages.list().value()[500].id;
   EXPECT_TRUE(setting.messages.acknowledge(read));
@@ -147,14 +143,14 @@ TEST(LocalMessages, OnlyReadOnesMakeRoom) {
 TEST(LocalMessages, RefuseAForeignStoreButOutliveALostKey) {
   Setting setting;
   ASSERT_TRUE(setting.publish("first"));
-  const std::string good = content(setting.store);
+  const std::string good = system::content_of(setting.store);
   std::string damaged = good;
   damaged.back() ^= 1;
   for (const std::string& bad : {damaged, good.substr(0, 39), std::string(131'073, 'x')}) {
     put(setting.store, bad);
     EXPECT_EQ(setting.listed(), std::nullopt);
     EXPECT_FALSE(setting.publish("second"));
-    EXPECT_EQ(content(setting.store), bad);
+    EXPECT_EQ(system::content_of(setting.store), bad);
   }
   const Path elsewhere = setting.data / "elsewhere";
   put(elsewhere, good);
@@ -168,13 +164,13 @@ TEST(LocalMessages, RefuseAForeignStoreButOutliveALostKey) {
   setting.keychain.lock();
   EXPECT_EQ(setting.listed(), std::nullopt);
   EXPECT_FALSE(setting.publish("second"));
-  EXPECT_EQ(content(setting.store), good);
+  EXPECT_EQ(system::content_of(setting.store), good);
 
   platform::FakeKeychain anew;
   const LocalMessages messages(
       {setting.data, anew, setting.notifier, setting.window, setting.clock});
   EXPECT_TRUE(messages.list().value().empty());
-  EXPECT_EQ(content(setting.store), good);
+  EXPECT_EQ(system::content_of(setting.store), good);
   EXPECT_TRUE(messages.publish("second", Kind::mining_stopped));
   EXPECT_EQ(messages.list().value().size(), 1);
 }

@@ -18,6 +18,7 @@
 #include <iterator>
 #include <thread>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::database {
@@ -41,11 +42,6 @@ class DatabaseTest : public testing::Test {
   const system::TemporaryDirectory directory;
   const std::filesystem::path folder = directory.path(), path = folder / "chain.kvdb";
 };
-
-Bytes content(const std::filesystem::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 void write_file(const std::filesystem::path& path, ByteView bytes) {
   std::ofstream(path, std::ios::binary) << text_of(bytes);
@@ -147,7 +143,7 @@ TEST_F(DatabaseTest, RefusesFilesThatAreNotItsOwn) {
   {
     const auto database = filled(1000);
   }
-  const Bytes sound = content(path);
+  const Bytes sound = system::content_of<Bytes>(path);
   const auto other = folder / "other";
 
   const struct {
@@ -229,7 +225,7 @@ TEST_F(DatabaseTest, IsRenamedWhileOpenAndRemovedWithItsLockFile) {
   const auto taken = folder / "taken", target = folder / "target";
   std::ofstream(taken) << "precious";
   EXPECT_EQ(outcome(rename_database(path, taken)), text(Failure::exists));
-  EXPECT_EQ(text_of(content(taken)), "precious");
+  EXPECT_EQ(system::content_of(taken), "precious");
   EXPECT_EQ(outcome(rename_database(folder / "none", target)), text(Failure::missing));
 
   ASSERT_TRUE(rename_database(path, target));
@@ -361,7 +357,7 @@ TEST_F(DatabaseTest, RefusesDamagedPagesAndLeavesTheFileAsItWas) {
     for (std::uint64_t i = 500; i < 900; ++i) ASSERT_TRUE(write.erase(HEIGHTS, i));
     ASSERT_TRUE(write.commit());
   }
-  const Bytes sound = content(path);
+  const Bytes sound = system::content_of<Bytes>(path);
   constexpr std::size_t PAGE = 4096;
   std::size_t refused = 0;
   for (std::size_t page = 0; page + 1 < sound.size() / PAGE; ++page) {
@@ -381,7 +377,7 @@ TEST_F(DatabaseTest, RefusesDamagedPagesAndLeavesTheFileAsItWas) {
         EXPECT_EQ(opened.error(), Failure::damaged);
         ++refused;
       }
-      ASSERT_EQ(content(path), damaged);
+      ASSERT_EQ(system::content_of<Bytes>(path), damaged);
     }
   }
   EXPECT_GT(refused, 50);
@@ -396,7 +392,7 @@ TEST_F(DatabaseTest, RefusesATableWithTheNumberOfAnother) {
     ASSERT_TRUE(write.create(NAMES));
     ASSERT_TRUE(write.commit());
   }
-  const Bytes sound = content(path);
+  const Bytes sound = system::content_of<Bytes>(path);
   const std::string_view row = "heights\x01";
   for (const char number : {'\0', '\2', '\3'}) {
     std::string damaged(text_of(sound));  // the loop also changes older copies of the page

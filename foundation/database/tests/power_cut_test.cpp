@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "foundation/database/database.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::database {
@@ -56,10 +57,7 @@ class Disk {
   }
 
  private:
-  Bytes content() const {
-    std::ifstream file(file_, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
+  Bytes content() const { return system::content_of<Bytes>(file_); }
 
   std::filesystem::path file_;
   Bytes durable_;

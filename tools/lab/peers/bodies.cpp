@@ -1,4 +1,3 @@
-#include <fstream>
 #include <list>
 #include <thread>
 
@@ -22,17 +21,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto DEFAULT_ADDRESS = "127.0.0.1:27301";  // the default of "peer serve" and "peer fetch"
-
-Bytes read_file(const std::string& path) {
-  std::ifstream in(path, std::ios::binary | std::ios::ate);
-  if (!in) give_up("cannot read " + path);
-  Bytes bytes(static_cast<std::size_t>(in.tellg()));
-  in.seekg(0);
-  if (!in.read(reinterpret_cast<char*>(bytes.data()), std::ssize(bytes))) {
-    give_up("cannot read " + path);
-  }
-  return bytes;
-}
 
 PeerChain laboratory_chain(const Session& session) {
   PeerChain chain;
@@ -132,7 +120,7 @@ void serve_peer(Peer peer, const ledger::Header& header, const Bytes& body, cons
 Result<> serve(const Call& call) {
   if (call.arguments().size() != 2) give_up("--help shows the arguments");
   const PeerNode node(call.arguments()[0]);
-  const Bytes body = read_file(call.arguments()[1]);
+  const Bytes body = need_file(call.arguments()[1]);
   if (body.empty()) give_up("an empty file is no body");
   const ledger::Header header = header_of(body);
   constexpr std::uint64_t plenty = std::uint64_t{1} << 40;  // a real node allows 56 MiB a minute
@@ -247,7 +235,7 @@ Result<> fetch(const Call& call) {
 
 Result<> swarm(const Call& call) {
   if (call.arguments().size() != 1) give_up("--help shows the arguments");
-  const Bytes file = read_file(call.arguments()[0]);
+  const Bytes file = need_file(call.arguments()[0]);
   if (file.empty()) give_up("an empty file is no body");
   Bytes body = file;
   while (body.size() < 4 << 20) append(body, file);

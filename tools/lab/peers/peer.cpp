@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "node/identity/testing/known_identities.hpp"
 #include "tools/lab/lab.hpp"
 
@@ -29,9 +30,8 @@ T must(IdentityResult<T> result, std::string_view what) {
 }
 
 Descriptor read_descriptor(const fs::path& file) {
-  std::ifstream in(file, std::ios::binary);
-  const std::string bytes(std::istreambuf_iterator<char>(in), {});
-  return must(Descriptor::decode(bytes_of(bytes), network()), file.string());
+  const Bytes bytes = system::content_of<Bytes>(file);
+  return must(Descriptor::decode(bytes, network()), file.string());
 }
 
 void write_descriptor(const fs::path& file, const Descriptor& descriptor) {

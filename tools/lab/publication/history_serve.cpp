@@ -3,9 +3,9 @@
 #include <sys/prctl.h>
 
 #include <csignal>
-#include <fstream>
 #include <thread>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "node/runtime/service/stop_signals.hpp"
 #include "node/service_files/run/genesis_file.hpp"
 #include "tools/lab/publication/wallet_service.hpp"
@@ -18,8 +18,7 @@ namespace {
 using web_client::WebServer;
 
 std::string content(const std::string& path) {
-  std::ifstream stream(path, std::ios::binary);
-  std::string text{std::istreambuf_iterator<char>(stream), {}};
+  std::string text = system::content_of(path);
   if (text.empty()) give_up("there is nothing to read in " + path);
   return text;
 }

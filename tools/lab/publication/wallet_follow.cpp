@@ -14,6 +14,7 @@
 #include "foundation/system/files/private_file.hpp"
 #include "foundation/system/machine/machine.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 #include "node/publication/wallet_history/generation_records.hpp"
@@ -58,8 +59,7 @@ class Caches {
     return heights;
   }
   Bytes load(std::uint64_t height) const {
-    std::ifstream stream(folder_ + "/" + std::to_string(height), std::ios::binary);
-    return Bytes{std::istreambuf_iterator<char>(stream), {}};
+    return system::content_of<Bytes>(folder_ + "/" + std::to_string(height));
   }
 
  private:
@@ -250,9 +250,8 @@ Result<> kill_often(const Call& call, const Id& genesis_id, std::uint64_t kills)
 wallet_engine::WalletMaterial wallet_of_words(const std::string& file, const Id& network) {
   namespace fs = std::filesystem;
   const fs::path path = fs::absolute(file);
-  std::ifstream stream(path);
-  if (!stream && fs::exists(path)) give_up(fmt::format("{} cannot be read", file));
-  std::string words{std::istreambuf_iterator<char>(stream), {}};
+  if (!std::ifstream(path) && fs::exists(path)) give_up(fmt::format("{} cannot be read", file));
+  std::string words = system::content_of(path);
   if (words.ends_with('\n')) words.pop_back();
   if (!words.empty()) {
     std::error_code not_ours;

@@ -1,9 +1,9 @@
 #include "tools/lab/publication/wallet_service.hpp"
 
-#include <fstream>
 #include <optional>
 
 #include "desktop/wallet/testing/payment_service.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/values/numbers/decimal.hpp"
 #include "node/local_services/testing/submission_client.hpp"
 #include "node/publication/wallet_history/generation_records.hpp"
@@ -44,8 +44,7 @@ WalletService::Answer WalletService::file(const std::string& name) const {
   for (const std::filesystem::path below : {"zer2-public", "node/zer2-public"}) {
     if (std::filesystem::exists(directory_ / below)) exported = directory_ / below;
   }
-  std::ifstream stream(exported / name, std::ios::binary);
-  Bytes bytes{std::istreambuf_iterator<char>(stream), {}};
+  Bytes bytes = system::content_of<Bytes>(exported / name);
   return {bytes.empty() ? 404u : 200u, std::move(bytes)};
 }
 

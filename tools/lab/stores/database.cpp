@@ -15,6 +15,7 @@
 #include <thread>
 #include <vector>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "tools/lab/lab.hpp"
 
@@ -163,11 +164,6 @@ Rounds after(Rounds chain, std::uint64_t depth, std::uint64_t round, std::uint64
   return chain;
 }
 
-Bytes content_of(const Path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
 // Starts a process that runs `work` and ends with the status that `work` returns.
 pid_t start_child(const auto& work) {
   const pid_t child = fork();
@@ -274,7 +270,7 @@ Result<> damage_rounds(std::uint64_t rounds) {
       write.commit().value();
     }
   }
-  const Bytes sound = content_of(path);
+  const Bytes sound = system::content_of<Bytes>(path);
   constexpr std::size_t PAGE = 4096;
 
   const auto read_all = [&] {
@@ -338,7 +334,7 @@ Result<> damage_rounds(std::uint64_t rounds) {
     count.opened += result == 0;
     count.other += result > 1;
     count.signals += result < 0;
-    count.changed += content_of(copy) != spoiled;
+    count.changed += system::content_of<Bytes>(copy) != spoiled;
     if (result == 0) count.signals += wait_for(start_child(write_much)) < 0;
   }
 

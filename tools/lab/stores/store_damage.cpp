@@ -8,6 +8,7 @@
 #include <fstream>
 #include <random>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "node/chain_store/testing/stored_chain.hpp"
 #include "tools/lab/lab.hpp"
@@ -19,13 +20,6 @@ using chain_store::Store;
 using chain_store::StoredChain;
 
 constexpr std::size_t PAGE = 4096;
-
-Bytes content(const Store::Path& file) {
-  std::ifstream stream(file, std::ios::binary);
-  Bytes bytes(std::filesystem::file_size(file));
-  stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-  return bytes;
-}
 
 void write(const Store::Path& file, ByteView bytes) {
   std::ofstream stream(file, std::ios::binary | std::ios::trunc);
@@ -49,7 +43,7 @@ class Damage {
     finding_ = new (memory) Finding{};
     if (!std::filesystem::exists(source / "chain.kvdb")) give_up("this folder holds no store");
     std::filesystem::copy(source, folder_.path());
-    sound_ = content(copy_.file());
+    sound_ = system::content_of<Bytes>(copy_.file());
 
     const Store store = need(copy_.resume());
     for (std::uint64_t height = 1; height <= store.engine().height(); ++height) {
@@ -65,7 +59,7 @@ class Damage {
     write(copy_.file(), spoiled);
     *finding_ = {};
     const bool ended = run([&] { open_and_read(); });
-    if (content(copy_.file()) != spoiled) ++changed_;
+    if (system::content_of<Bytes>(copy_.file()) != spoiled) ++changed_;
     if (ended && finding_->outcome == Finding::refused) {
       ++refusals_[finding_->text];
       return;

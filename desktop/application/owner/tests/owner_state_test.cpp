@@ -12,6 +12,7 @@
 #include "desktop/application/testing/owner_user.hpp"
 #include "foundation/concurrency/limits/deadline.hpp"
 #include "foundation/concurrency/testing/settable_clock.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::application {
@@ -61,8 +62,7 @@ TEST_F(OwnerStates, KnowTheirOneOwnerAfterARestart) {
     owner.clear(false);
     EXPECT_FALSE(owner.identifier());
   }
-  std::ifstream file(folder.path("owner-control-v1.id"));
-  const std::string stored(std::istreambuf_iterator<char>(file), {});
+  const std::string stored = system::content_of(folder.path("owner-control-v1.id"));
   EXPECT_EQ(to_hex(bytes_of(stored)), identifier);
 
   // Users who move the folder to another disk leave a link to it.

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::application {
@@ -15,10 +16,7 @@ class RecoveryInbox : public testing::Test {
   void write(const std::string& name, const std::string& content) const {
     std::ofstream(inbox / name, std::ios::binary) << content;
   }
-  std::string content(const std::string& name) const {
-    std::ifstream file(inbox / name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
+  std::string content(const std::string& name) const { return system::content_of(inbox / name); }
   std::string refused() const {
     const auto listed = list_alerts(folder.path(), owner);
     return listed ? "" : listed.error().code;

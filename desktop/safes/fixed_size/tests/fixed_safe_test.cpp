@@ -8,15 +8,11 @@
 #include <fstream>
 #include <iterator>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::safes {
 namespace {
-
-std::string content(const Path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 SafeResult<> put(FixedSafe& safe, bool decoy, const Path& path) {
   const NewFile file{path.filename(), std::filesystem::file_size(path),
@@ -57,7 +53,7 @@ TEST(FixedSafeFolder, OpensWithEitherPassword) {
     ASSERT_EQ(entries.size(), 1U);
     EXPECT_EQ(entries[0].name, file.filename());
     ASSERT_TRUE(safe.export_file(entries[0].id, out));
-    EXPECT_EQ(content(out), content(file));
+    EXPECT_EQ(system::content_of(out), system::content_of(file));
     EXPECT_EQ(safe.export_file(entries[0].id, out).error(), SafeError::destination_taken);
     std::filesystem::remove(out);
     EXPECT_EQ(safe.export_file({}, out).error(), SafeError::invalid_name);

@@ -8,6 +8,7 @@
 #include "desktop/safes/fixed_size/segments.hpp"
 #include "desktop/safes/session/safe_adapter.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 
 namespace korvane::safes {
@@ -62,8 +63,7 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   EXPECT_EQ(refusal(adapter.export_(id, "link", out)),
             failed + "The name or destination is not supported.");
   ASSERT_TRUE(adapter.export_(id, entry.id, out));
-  std::ifstream exported(out);
-  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(exported), {}), "content");
+  EXPECT_EQ(system::content_of(out), "content");
   fs::create_directory(folder.path("other"));
   std::ofstream(folder.path("other/mine")) << "another file";
   // A file that is too large for the safe.

@@ -13,6 +13,7 @@
 #include "desktop/safes/standard/safe.hpp"
 #include "foundation/system/testing/damaged_file.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 
@@ -26,10 +27,6 @@ class Session : public testing::Test {
   Path put(const std::string& name, const std::string& content) {
     std::ofstream(temporary.path(name), std::ios::binary) << content;
     return temporary.path(name);
-  }
-  static std::string content(const Path& path) {
-    std::ifstream in(path, std::ios::binary);
-    return {std::istreambuf_iterator(in), {}};
   }
   template <class T>
   static std::string code(const CommandResult<T>& result) {
@@ -157,10 +154,10 @@ TEST_F(Session, TakesFilesInAndOut) {
 
   const Path out = temporary.path("out");
   EXPECT_TRUE(adapter.export_(session, file.id, out));
-  EXPECT_EQ(content(out), "content");
+  EXPECT_EQ(system::content_of(out), "content");
   put("out", "somebody's file");
   EXPECT_EQ(message(adapter.export_(session, file.id, out)), "File exists (os error 17)");
-  EXPECT_EQ(content(out), "somebody's file");
+  EXPECT_EQ(system::content_of(out), "somebody's file");
 
   // Exports into the safe itself are refused, whatever path leads there.
   std::filesystem::create_symlink(folder, temporary.path("way"));
@@ -211,7 +208,7 @@ TEST_F(Session, StoresOnlyWhereItsFolderWasOpened) {
     EXPECT_EQ(message(adapter.create_directory(session, "x", std::nullopt)), moved);
     EXPECT_EQ(*adapter.list(session, std::nullopt), std::vector{file});
     EXPECT_TRUE(adapter.export_(session, file.id, out));
-    EXPECT_EQ(content(out), "content");
+    EXPECT_EQ(system::content_of(out), "content");
     std::filesystem::remove(out);
     come_back();
   }

@@ -8,6 +8,7 @@
 #include "desktop/wallet/payments/unreadable_records.hpp"
 #include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/file_content.hpp"
 
 namespace korvane::wallet {
 
@@ -19,10 +20,9 @@ TEST(JournalTrouble, ItsCauseIsInTheLog) {
   const auto folder = wallet.custody_file.parent_path();
   const auto new_lines = [&] {
     const auto log = folder / "wallet-diagnostics.log";
-    std::stringstream text;
-    text << std::ifstream(log).rdbuf();
+    std::string text = system::content_of(log);
     std::filesystem::remove(log);
-    return text.str();
+    return text;
   };
   const auto expect_cause = [&](const Word& said, const std::string& cause,
                                 const Word& word = "payment_journal") {

@@ -3,13 +3,13 @@
 #include <unistd.h>
 
 #include <fstream>
-#include <sstream>
 
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "desktop/platform/testing/scripted_dialogs.hpp"
 #include "desktop/platform/testing/scripted_panel.hpp"
 #include "desktop/wallet/session/sending.hpp"
 #include "desktop/wallet/session/tests/test_worker.hpp"
+#include "foundation/system/testing/file_content.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -24,9 +24,8 @@ struct Installation {
     std::ifstream file(data / NETWORK);
     std::array<std::string, ChainServices::COUNT> services;
     file >> now >> fee >> recipient >> services[0] >> services[1] >> services[2];
-    std::ifstream pem(data / ROOT);
     launch_config::LocalWallet local;
-    local.root_certificate.assign(std::istreambuf_iterator<char>(pem), {});
+    local.root_certificate = system::content_of<Bytes>(data / ROOT);
     for (std::size_t i = 0; i < services.size(); ++i) {
       local.services[i] = system::SocketAddress::parse(services[i]).value();
     }

@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
-#include <fstream>
 #include <map>
 
 #include "desktop/wallet/short_addresses/recipient.hpp"
 #include "desktop/wallet/testing/paying_wallet.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
+#include "foundation/system/testing/file_content.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -108,10 +108,10 @@ TEST(SinglePayment, BadServicesDelayItByOneRetryAtMostAndAreNamedInTheLog) {
     PayingWallet wallet;
     wallet.services.disturb(0, fault);
     ASSERT_TRUE(wallet.pay(1'000'000)) << static_cast<int>(fault);
-    std::stringstream log;
-    log << std::ifstream(wallet.custody_file.parent_path() / "wallet-diagnostics.log").rdbuf();
+    const std::string log =
+        system::content_of(wallet.custody_file.parent_path() / "wallet-diagnostics.log");
     const std::string line = "payment_" + logged + ": https://";
-    EXPECT_EQ(log.str().contains(line), !logged.empty()) << log.str();
+    EXPECT_EQ(log.contains(line), !logged.empty()) << log;
     wallet.clock.advance(599s);
     wallet.refresh(true);
     wallet.network.add_blocks(1);

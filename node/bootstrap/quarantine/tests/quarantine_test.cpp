@@ -1,4 +1,5 @@
 #include "node/bootstrap/quarantine/quarantine.hpp"
+#include "foundation/system/testing/file_content.hpp"
 
 #include <gtest/gtest.h>
 
@@ -220,8 +221,7 @@ TEST_F(QuarantineTest, NoticesADamagedFile) {
   const Bytes receipt = node().object(offer(), 9);
   const std::string_view sought = text_of(receipt).substr(receipt.size() - 32);
   const Path file = place_ / "bootstrap-quarantine.kvdb";
-  std::string content(std::filesystem::file_size(file), 0);
-  std::ifstream(file).read(content.data(), static_cast<std::streamsize>(content.size()));
+  const std::string content = system::content_of(file);
   const std::size_t at = content.find(sought);
   ASSERT_NE(at, std::string::npos);
   std::fstream(file).seekp(static_cast<std::streamoff>(at)).put(static_cast<char>(~content[at]));

@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/chain_driver/testing/branching_node.hpp"
@@ -37,7 +38,7 @@ class Reorganizing : public testing::TestWithParam<Network> {
   // runs.
   void spoil(const std::filesystem::path& file, const MadeBlock& block, std::size_t byte) {
     std::fstream disk(file, std::ios::in | std::ios::out | std::ios::binary);
-    const std::string stored((std::istreambuf_iterator<char>(disk)), {});
+    const std::string stored = system::content_of(file);
     const std::string body(text_of(block.body.bytes()));
     byte = std::min(byte, body.size() - 1);
     const char changed = static_cast<char>(body[byte] ^ 1);
@@ -50,7 +51,7 @@ class Reorganizing : public testing::TestWithParam<Network> {
   // Changes each copy of a header's row that the file of branches holds.
   void damage_row(const MadeBlock& block, std::size_t byte, int bits = 1) {
     std::fstream disk(branch_file, std::ios::in | std::ios::out | std::ios::binary);
-    const std::string stored((std::istreambuf_iterator<char>(disk)), {});
+    const std::string stored = system::content_of(branch_file);
     const std::string row = std::string(text_of(block.header.id().value())) +
                             std::string(text_of(block.header.encode().value()));
     std::size_t found = 0;

@@ -1,10 +1,11 @@
 #include "node/runtime/service/proof_upkeep.hpp"
+#include "foundation/system/testing/file_content.hpp"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 
+#include "foundation/system/testing/damaged_file.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/testing/results.hpp"
@@ -47,12 +48,9 @@ TEST(ProofUpkeep, SaysOnceThatTheDiskHasDamagedAnOldBlock) {
   const std::string body(text_of(miner->blocks[1].body.bytes()));
   for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
     if (!file.is_regular_file()) continue;
-    std::fstream disk(file.path(), std::ios::in | std::ios::out | std::ios::binary);
-    const std::string stored((std::istreambuf_iterator<char>(disk)), {});
-    const std::size_t at = stored.find(body);
+    const std::size_t at = system::content_of(file).find(body);
     if (at == std::string::npos) continue;
-    const std::size_t byte = at + body.size() / 2;
-    disk.seekp(static_cast<std::streamoff>(byte)).put(static_cast<char>(stored[byte] ^ 1));
+    system::flip_bit(file, static_cast<std::int64_t>(at + body.size() / 2));
   }
 
   ProofUpkeep upkeep = ProofUpkeep::create(service_files::ProofRetention{24}).value();

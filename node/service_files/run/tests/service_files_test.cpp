@@ -7,6 +7,7 @@
 
 #include "chain/ledger/testing/fixture_network.hpp"
 #include "foundation/concurrency/testing/settable_clock.hpp"
+#include "foundation/system/testing/file_content.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 #include "foundation/values/testing/results.hpp"
@@ -25,11 +26,6 @@ namespace korvane::service_files {
 namespace {
 
 namespace fs = std::filesystem;
-
-std::string content(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 void put(const std::string& path, std::string_view text, unsigned mode = 0600) {
   fs::remove_all(path);
@@ -104,15 +100,15 @@ TEST(Publication, ReplacesWholeFilesOnly) {
   };
   EXPECT_EQ(publish("one"), "");
   EXPECT_EQ(publish("two"), "");
-  EXPECT_EQ(content(folder.path("state")), "two");
+  EXPECT_EQ(system::content_of(folder.path("state")), "two");
   EXPECT_EQ(publish("three", Existing::keep), "immutable service export installation failed");
-  EXPECT_EQ(content(folder.path("state")), "two");
+  EXPECT_EQ(system::content_of(folder.path("state")), "two");
 
   fs::remove(folder.path("state"));
   put(folder.path("elsewhere"), "mine");
   fs::create_symlink(folder.path("elsewhere"), folder.path("state"));
   EXPECT_EQ(publish("four"), "invalid existing service export");
-  EXPECT_EQ(content(folder.path("elsewhere")), "mine");
+  EXPECT_EQ(system::content_of(folder.path("elsewhere")), "mine");
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);  // no temporary file
 }
 
@@ -170,7 +166,7 @@ TEST(RunReceipt, IsWrittenOnce) {
   const auto run = RunIdentity::create(network, hash, hash, 1234);
   ASSERT_TRUE(run);
   EXPECT_EQ(refusal(write_run_receipt(folder.path(), *run)), "");
-  EXPECT_EQ(content(folder.path("service-runs/" + run->run_id + "/run.json")),
+  EXPECT_EQ(system::content_of(folder.path("service-runs/" + run->run_id + "/run.json")),
             "{\"binary_sha256\":\"" + hash + "\",\"configuration_sha256\":\"" + hash +
                 "\",\"network_id\":\"" + to_hex(network) +
                 "\",\"observation_target_ms\":86400000,\"peer_configuration_sha256\":null,"
@@ -208,7 +204,7 @@ TEST(StopRequest, ReachesTheRunThatIsMeant) {
   EXPECT_EQ(stop(RUN), "");
   EXPECT_EQ(stop_requested(folder.path(), RUN), true);
   const std::string file = folder.path("service-stop-" + RUN + ".json");
-  EXPECT_EQ(content(file),
+  EXPECT_EQ(system::content_of(file),
             "{\"operation\":\"stop\",\"run_id\":\"" + RUN + "\",\"schema_version\":1}\n");
   EXPECT_EQ(stop(RUN), "");
   EXPECT_EQ(stop_requested(folder.path(), std::string(64, 'b')), false);
