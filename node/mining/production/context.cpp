@@ -22,7 +22,7 @@ Outcome<> Context::set_phase(std::string_view phase) const {
 Outcome<bool> is_chain_ready(const Context& context, const Driver& driver) {
   if (!driver.activities_allowed()) return false;
   const bool blocked =
-      KORVANE_TRY(or_failed(context.checkpoint_blocks(driver), Kind::readiness_check_failed));
+      KORVANE_TRY(or_failed(context.checkpoint_blocks(), Kind::readiness_check_failed));
   if (blocked) return false;
   const auto head = KORVANE_TRY(or_failed(driver.head(), Kind::preparation_head_failed));
   return or_failed(context.peers_ready(head.tip), Kind::readiness_check_failed);

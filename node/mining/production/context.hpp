@@ -33,9 +33,7 @@ struct Context {
   // Returns whether some peer has this newest block, too.
   std::function<Result<bool>(const BlockPosition&)> peers_ready;
   // Returns whether a checkpoint contradicts the chain. The caller holds the owner lock.
-  std::function<Result<bool>(const Driver&)> checkpoint_blocks = [](const Driver&) {
-    return false;
-  };
+  std::function<Result<bool>()> checkpoint_blocks = [] { return false; };
   Operations* operations = nullptr;  // null if there is no operator
   Pace pace;                         // for networks where any hash is valid
   Cancellation stop;                 // stop flag of the node
