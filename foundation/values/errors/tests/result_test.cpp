@@ -27,11 +27,17 @@ TEST(Result, PassesErrorsOnOrReplacesThem) {
 
 enum class DiskCode { full };
 std::string cause_of(DiskCode) { return "the disk is full"; }
+enum class BlockCode { unstored };
 
-TEST(Result, KeepsTheCauseUnderAnotherSentence) {
+TEST(Result, KeepsCauseAndCodeUnderAnotherSentence) {
   const auto written = or_text(std::expected<int, DiskCode>(std::unexpected(DiskCode::full)), "no");
   const auto stored = or_text(written, "block not stored");
-  EXPECT_EQ(stored.error(), (Error{"block not stored", "the disk is full"}));
+  EXPECT_EQ(
+      stored.error(),
+      (Error{.text = "block not stored", .cause = "the disk is full", .code = DiskCode::full}));
+  EXPECT_EQ(stored.error(), fail("block not stored", DiskCode::full).error());
+  EXPECT_EQ(or_text(stored, "no", BlockCode::unstored).error().code, BlockCode::unstored);
+  EXPECT_EQ(stored.error().code.as<BlockCode>(), std::nullopt);
   EXPECT_EQ(explained(stored.error()), "block not stored (the disk is full)");
   EXPECT_EQ(explained(sum(-1, 3).error()), "negative");
 }

@@ -421,8 +421,9 @@ TEST_F(StoreTest, BelongsToItsFolderAndNetwork) {
   {
     const Store open = must(chain_.resume());
     const auto second = Store::resume_existing(chain_.file(), chain_.genesis(), pool());
-    EXPECT_EQ(second.error(),
-              (Error{"versioned restart database open failed", "database file is in use"}));
+    EXPECT_EQ(second.error(), (Error{.text = "versioned restart database open failed",
+                                     .cause = "database file is in use",
+                                     .code = database::Failure::in_use}));
   }
 
   const system::TemporaryDirectory elsewhere;
