@@ -18,7 +18,8 @@ struct IoError {
     broken_pipe,
     end_of_stream,
     invalid_data,
-    other_time,  // a certificate is not valid today, by this machine's clock
+    other_time,  // a certificate is not valid now, by the clock of one side
+    other_key,   // a certificate belongs to another server or peer than expected
     other
   };
 

@@ -66,6 +66,7 @@ std::string_view transport_reason() {
       return "transport_broken_pipe";
     case IoError::Kind::invalid_data:
     case IoError::Kind::other_time:
+    case IoError::Kind::other_key:
     case IoError::Kind::other:
       break;
   }

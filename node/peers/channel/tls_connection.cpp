@@ -311,10 +311,10 @@ IoError TlsConnection::failure() {
   const int alert = ERR_GET_REASON(ERR_peek_error());
   if (!failure_ && (certificate_verdict_ == Soundness::other_time ||
                     alert == SSL_R_SSLV3_ALERT_CERTIFICATE_EXPIRED)) {
-    failure_ = IoError{IoError::Kind::other, std::string(OTHER_CLOCK)};
+    failure_ = IoError{IoError::Kind::other_time, "the clocks of the two nodes differ"};
   }
   if (!failure_ && certificate_verdict_ == Soundness::other_key) {
-    failure_ = IoError{IoError::Kind::other, std::string(OTHER_KEY)};
+    failure_ = IoError{IoError::Kind::other_key, "the peer has another key than expected"};
   }
   if (!failure_) {
     const char* const reason = ERR_reason_error_string(ERR_peek_error());

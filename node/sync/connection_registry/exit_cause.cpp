@@ -125,6 +125,7 @@ ExitCause exit_cause(ExitCode code, const std::optional<IoError>& failure) {
       return ExitCause::broken_pipe;
     case IoError::Kind::invalid_data:
     case IoError::Kind::other_time:
+    case IoError::Kind::other_key:
     case IoError::Kind::other:
       break;
   }

@@ -314,8 +314,8 @@ ConnectionOutcome outcome_of(const ExitResult<>& end) {
   outcome.code = end ? ExitCode::completed : end.error().code;
   const auto failure = peers::take_io_failure();
   outcome.cause = exit_cause(outcome.code, failure);
-  outcome.other_clock = failure && failure->text == peers::OTHER_CLOCK;
-  outcome.other_key = failure && failure->text == peers::OTHER_KEY;
+  outcome.other_clock = failure && failure->kind == IoError::Kind::other_time;
+  outcome.other_key = failure && failure->kind == IoError::Kind::other_key;
   return outcome;
 }
 

@@ -84,7 +84,8 @@ class Impostor {
 
 // The clock of one side is ten minutes ahead.
 TEST(Authentication, BothSidesHearThatTheirClocksDiffer) {
-  const auto ending = [](system::Stream socket, bool server, std::uint8_t own, std::uint64_t time) {
+  const auto ending = [](system::Stream socket, bool server, std::uint8_t own,
+                         std::uint64_t time) -> IoError {
     const auto identity = test_identity(own), other = test_identity(own == 1 ? 2 : 1);
     const TlsSettings settings(identity);
     const Bytes certificate = make_certificate(identity.ed25519_key(), time).value();
@@ -94,22 +95,23 @@ TEST(Authentication, BothSidesHearThatTheirClocksDiffer) {
             .value();
     for (;;) {
       const auto done = connection->handshake_slice();
-      if (!done) return done.error().text;
+      if (!done) return done.error();
       if (*done) break;
     }
     std::array<std::uint8_t, 1> byte;
     for (;;) {
       const auto read = connection->read_slice(byte);
-      if (!read) return read.error().text;
+      if (!read) return read.error();
     }
   };
+  const IoError expected{IoError::Kind::other_time, "the clocks of the two nodes differ"};
   for (const bool server_ahead : {false, true}) {
     auto sockets = socket_pair();
     auto server = std::async(std::launch::async, ending, std::move(sockets.first), true, 1,
                              now() + (server_ahead ? 600 : 0));
     EXPECT_EQ(ending(std::move(sockets.second), false, 2, now() + (server_ahead ? 0 : 600)),
-              OTHER_CLOCK);
-    EXPECT_EQ(server.get(), OTHER_CLOCK);
+              expected);
+    EXPECT_EQ(server.get(), expected);
   }
 }
 
