@@ -54,13 +54,14 @@ Result<> save_mining_preferences(const std::string& directory, const Id& network
 
 Result<MiningPreferences> load_mining_preferences(const std::string& directory, const Id& network) {
   constexpr std::uint64_t most_bytes = 8192;
-  constexpr auto unreadable = "mining preferences read failed";
-  const auto bytes = read_local_file(directory + "/" + std::string(FILE_NAME),
-                                     system::Access::closed, most_bytes, unreadable);
-  if (!bytes && bytes.error().text == unreadable) return fail(unreadable);
-  if (!bytes) return fail("explicit reward_mode and backed-up wallet address are required");
+  const std::string path = directory + "/" + std::string(FILE_NAME);
+  if (!open_local_file(path, system::Access::closed, most_bytes)) {
+    return fail("explicit reward_mode and backed-up wallet address are required");
+  }
+  const Bytes bytes = KORVANE_TRY(
+      read_local_file(path, system::Access::closed, most_bytes, "mining preferences read failed"));
   const auto value =
-      KORVANE_TRY(or_text(parse_json(*bytes, most_bytes), "invalid mining preferences"));
+      KORVANE_TRY(or_text(parse_json(bytes, most_bytes), "invalid mining preferences"));
   if (value.object() == nullptr) return fail("mining preferences must be an object");
   const auto* version = value.find("version");
   const auto* found = value.find("network");
