@@ -38,11 +38,11 @@ class ShadowReplay {
   ShadowReplay(const ShadowReplay&) = delete;
   ~ShadowReplay();
 
-  static constexpr std::string_view NO_ROOM = "shadow disk budget deferred";
   struct Stopped {
     std::string reason;
     std::optional<Id> invalid;  // a block of the branch that breaks the rules
-    bool deferred = false;      // the replay can continue later
+    // Set if the replay can continue later.
+    std::optional<chain_store::generations::Shortage> shortage;
   };
   using End = std::expected<void, Stopped>;
   End run();

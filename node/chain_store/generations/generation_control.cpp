@@ -74,7 +74,7 @@ Result<GenerationControl> GenerationControl::create(const Path& directory) {
   if (!created && created.error() == Failure::exists) {
     created = Database::open(control_file(directory));
   }
-  if (!created) return fail("generation control database unavailable", cause_of(created.error()));
+  if (!created) return fail("generation control database unavailable", created.error());
   GenerationControl control(directory, *std::move(created));
   auto write = KORVANE_TRY(
       or_text(control.database_.write(), "generation control initialization unavailable"));
@@ -82,7 +82,7 @@ Result<GenerationControl> GenerationControl::create(const Path& directory) {
   if (rows == 0u) return control;
   if (rows) return fail("generation control already has a selection");
   if (rows.error() != Failure::missing) {
-    return fail("generation control table unreadable", cause_of(rows.error()));
+    return fail("generation control table unreadable", rows.error());
   }
   KORVANE_TRY(or_text(write.create(SELECTION), "generation control table unavailable"));
   KORVANE_TRY(or_text(write.commit(), "generation control write failed"));

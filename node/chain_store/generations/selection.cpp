@@ -17,7 +17,7 @@ constexpr std::string_view TAKEN = "new versioned database is unavailable or exi
 Error with_remedy(Error error) {
   std::string& cause = error.cause;
   const bool lost =
-      cause.empty() || cause == text(Failure::damaged) || cause == text(Failure::missing);
+      cause.empty() || error.code == Failure::damaged || error.code == Failure::missing;
   if (!lost) return error;
   if (!cause.empty()) cause += "; ";
   cause += "to begin anew, delete chain*.kvdb* and call init-store or bootstrap-signed";

@@ -17,7 +17,7 @@ Result<Database> new_file(const Store::Path& path) {
   if (created) return *std::move(created);
   const Failure failure = created.error();
   if (failure == Failure::full || failure == Failure::input_output) {
-    return fail("versioned database creation failed", cause_of(failure));
+    return fail("versioned database creation failed", failure);
   }
   if (failure == Failure::exists) {
     if (auto found = Database::open(path)) {
@@ -26,7 +26,7 @@ Result<Database> new_file(const Store::Path& path) {
       if (tables && tables->empty()) return *std::move(found);
     }
   }
-  return fail("new versioned database is unavailable or exists", cause_of(failure));
+  return fail("new versioned database is unavailable or exists", failure);
 }
 
 Result<> create_tables(database::WriteTransaction& write) {
@@ -151,7 +151,7 @@ Result<Store> Store::audit_existing(const Path& path, Genesis genesis, WorkerPoo
   if (!stored) {
     return fail(stored.error() == Failure::missing ? "versioned metadata missing"
                                                    : "versioned genesis read failed",
-                cause_of(stored.error()));
+                stored.error());
   }
   if (!*stored || !equal(**stored, engine.genesis().encode())) {
     return fail("versioned database genesis differs from local selection");

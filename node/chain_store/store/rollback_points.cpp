@@ -37,7 +37,7 @@ Result<std::vector<RollbackPoint>> read_index(const database::ReadTransaction& r
   auto rows = read.range(ROLLBACK_POINTS);
   if (!rows) {
     if (rows.error() == database::Failure::missing) return points;
-    return fail("rollback point range unavailable", cause_of(rows.error()));
+    return fail("rollback point range unavailable", rows.error());
   }
   while (true) {
     const auto row = KORVANE_TRY(or_text(rows->next(), "rollback point record unavailable"));
