@@ -5,40 +5,22 @@
 namespace korvane::budget_diagnostic {
 namespace {
 
-constexpr std::string_view NO_MEMORY = "checkpoint retained allocation failed";
-
-struct Entry {
-  Operation operation;
-  std::string_view word, text;
-};
-constexpr Entry OPERATIONS[] = {
-    {Operation::retained_artifact, "retained_artifact",
-     "checkpoint retained artifact budget unavailable"},
-    {Operation::retained_reader_metadata, "retained_reader_metadata",
-     "checkpoint retained reader metadata budget unavailable"},
-    {Operation::archive_preparation, "archive_preparation",
-     "checkpoint archive preparation budget unavailable"},
-    {Operation::capture_context, "capture_context",
-     "checkpoint capture context budget unavailable"},
-    {Operation::restore_context, "restore_context",
-     "checkpoint restore context budget unavailable"},
-    {Operation::retained_allocation, "retained_allocation", NO_MEMORY},
+constexpr std::string_view WORDS[] = {
+    "retained_artifact", "retained_reader_metadata", "archive_preparation",
+    "capture_context",   "restore_context",          "retained_allocation",
 };
 
 }  // namespace
 
-std::string_view word(Operation operation) {
-  return OPERATIONS[std::to_underlying(operation)].word;
-}
+std::string_view word(Operation operation) { return WORDS[std::to_underlying(operation)]; }
 
 Error::Error(korvane::Error error) : korvane::Error(std::move(error)) {
-  for (const Entry& entry : OPERATIONS) {
-    if (text == entry.text) refusal = Refusal{entry.operation, {}, {}};
-  }
+  if (const auto operation = code.as<Operation>()) refusal = Refusal{*operation, {}, {}};
 }
 
 Error Error::allocation(std::uint64_t requested) {
-  Error error{std::string(NO_MEMORY)};
+  Error error =
+      fail("checkpoint retained allocation failed", Operation::retained_allocation).error();
   error.refusal->requested = requested;
   return error;
 }
@@ -47,7 +29,7 @@ Result<Budget::Reservation> reserve(const Budget& budget, std::uint64_t bytes, O
                                     std::string_view text) {
   auto reservation = budget.reserve(bytes);
   if (reservation) return *std::move(reservation);
-  Error error{std::string(text)};
+  Error error = fail(std::string(text), operation).error();
   error.refusal = Error::Refusal{operation, bytes, reservation.error()};
   return std::unexpected(std::move(error));
 }

@@ -28,7 +28,7 @@ struct Error : korvane::Error {
     std::optional<BudgetError> reason;       // empty if the machine had no memory, or if unknown
   };
 
-  // Sets `refusal` if the text is one of those that always stand for a refused reservation.
+  // Sets `refusal` if the code of the error is an `Operation`.
   Error(korvane::Error error);
   Error(std::string message) : Error(korvane::Error{std::move(message), {}}) {}
   static Error allocation(std::uint64_t requested);

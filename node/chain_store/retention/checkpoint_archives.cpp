@@ -268,8 +268,9 @@ Result<CheckpointArchiveCapture> capture_checkpoint_archive(const Store& store,
   if (height == 0 || height > engine.height()) {
     return fail("invalid checkpoint preparation archive height");
   }
-  auto reservation = KORVANE_TRY(
-      or_text(budget.reserve(CONTEXT_BYTES), "checkpoint capture context budget unavailable"));
+  auto reservation = KORVANE_TRY(or_text(budget.reserve(CONTEXT_BYTES),
+                                         "checkpoint capture context budget unavailable",
+                                         budget_diagnostic::Operation::capture_context));
   const CompactRow anchor = KORVANE_TRY(store.compact(height));
   const CompactRow head = KORVANE_TRY(store.compact(engine.height()));
   auto read = KORVANE_TRY(
@@ -318,11 +319,11 @@ Result<bool> is_current_revision(const CheckpointRevision& revision, const Store
   const CheckpointRevision now = KORVANE_TRY(store.checkpoint_revision());
   if (now.cell != revision.cell) return fail("checkpoint captured store identity changed");
   if (now.revision < revision.revision) {
-    return fail("checkpoint canonical revision moved backward");
+    return fail("checkpoint canonical revision moved backward", RevisionError::changed);
   }
   if (now.revision > revision.revision) return false;
   if (now.height != revision.height || now.block_id != revision.block_id) {
-    return fail("checkpoint captured canonical revision changed");
+    return fail("checkpoint captured canonical revision changed", RevisionError::changed);
   }
   return true;
 }

@@ -101,6 +101,9 @@ struct CheckpointRestoreRead {
 budget_diagnostic::Result<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
                                                                             const Budget& budget);
 
+// The code of the error if the chain contradicts its revision.
+enum class RevisionError { changed };
+
 // These tell whether the chain is the same as at `revision`, or has only grown since.
 Result<bool> is_current_revision(const CheckpointRevision& revision, const Store& store);
 Result<bool> is_canonical_extension(const CheckpointRevision& revision, const Store& store);

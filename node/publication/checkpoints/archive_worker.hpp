@@ -5,6 +5,7 @@
 #include "foundation/concurrency/limits/budget_diagnostic.hpp"
 #include "foundation/concurrency/limits/cancellation.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
+#include "node/publication/checkpoints/retained_error.hpp"
 
 namespace korvane::publication {
 
@@ -27,7 +28,8 @@ class ArchiveWorker {
         [work = std::move(work), outcome = outcome_, cancelled = cancelled_]() mutable {
           *outcome = std::move(work).validate(cancelled);
         });
-    thread_ = KORVANE_TRY(or_text(std::move(thread), "checkpoint archive worker creation failed"));
+    thread_ = KORVANE_TRY(or_text(std::move(thread), "checkpoint archive worker creation failed",
+                                  RetainedError::worker_unavailable));
     return {};
   }
 
@@ -60,7 +62,7 @@ class ArchiveWorker {
   budget_diagnostic::Result<> join() {
     const auto ended = thread_->join();
     thread_.reset();
-    return or_text(ended, "checkpoint archive worker panicked");
+    return or_text(ended, "checkpoint archive worker panicked", RetainedError::worker_unavailable);
   }
 
   Cancellation cancelled_;

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "foundation/values/json/json.hpp"
+#include "node/publication/checkpoints/retained_error.hpp"
 #include "node/publication/export_directory/file_names.hpp"
 
 namespace korvane::publication {
@@ -35,12 +36,15 @@ std::optional<std::uint64_t> number_at(const JsonValue& cursor, std::string_view
 
 Result<> check_context(const JsonValue& cursor, const ImmutableContext& context) {
   const auto* members = cursor.object();
-  if (members == nullptr) return fail("checkpoint publication cursor must be an object");
+  if (members == nullptr) {
+    return fail("checkpoint publication cursor must be an object", RetainedError::cursor_malformed);
+  }
   if (members->size() != CURSOR_MEMBERS || number_at(cursor, "version") != 2 ||
       text_at(cursor, "network") != to_hex(context.network_id) ||
       text_at(cursor, "genesis") != to_hex(context.genesis_id) ||
       text_at(cursor, "rules_commitment") != to_hex(context.rules_digest)) {
-    return fail("checkpoint publication cursor differs from the export context");
+    return fail("checkpoint publication cursor differs from the export context",
+                RetainedError::context_invalid);
   }
   return {};
 }
@@ -104,9 +108,8 @@ Result<std::shared_ptr<const PrivateFile>> RetainedReader::open(const std::strin
   auto file = PrivateFile::open(*directory_, name);
   if (!file) {
     if (!file.error().missing()) {
-      return fail(std::string(file.error().step == system::FileStep::not_private
-                                  ? REFUSED
-                                  : "checkpoint retained artifact open failed"));
+      if (file.error().step == system::FileStep::not_private) return fail(std::string(REFUSED));
+      return fail("checkpoint retained artifact open failed", RetainedError::artifact_read_failed);
     }
     std::uint8_t length[8];
     store_le(length, std::uint64_t{name.size()});
@@ -115,7 +118,8 @@ Result<std::shared_ptr<const PrivateFile>> RetainedReader::open(const std::strin
   }
   if (file->facts().size > most) return fail(std::string(REFUSED));
   if (!stamp || stamp->id != file->facts().id) {
-    return fail("checkpoint retained artifact changed while reading");
+    return fail("checkpoint retained artifact changed while reading",
+                RetainedError::material_changed);
   }
   stamps_[name] = *stamp;
   return std::make_shared<const PrivateFile>(*std::move(file));
@@ -124,7 +128,8 @@ Result<std::shared_ptr<const PrivateFile>> RetainedReader::open(const std::strin
 Result<> RetainedReader::observe(const std::string& name, const PrivateFile& file,
                                  const Id& digest) {
   if (FileStamp::of(*directory_, name) != stamps_[name]) {
-    return fail("checkpoint retained artifact changed while reading");
+    return fail("checkpoint retained artifact changed while reading",
+                RetainedError::material_changed);
   }
   std::uint8_t name_length[8], size[8];
   store_le(name_length, std::uint64_t{name.size()});
@@ -139,7 +144,8 @@ Result<std::optional<Bytes>> RetainedReader::read_optional(const std::string& na
   const auto file = KORVANE_TRY(open(name, most));
   if (!file) return std::nullopt;
   Bytes bytes =
-      KORVANE_TRY(or_text(file->read_all(most), "checkpoint retained artifact read failed"));
+      KORVANE_TRY(or_text(file->read_all(most), "checkpoint retained artifact read failed",
+                          RetainedError::artifact_read_failed));
   KORVANE_TRY(observe(name, *file, crypto::blake3(bytes)));
   return bytes;
 }
@@ -152,8 +158,9 @@ Result<Bytes> RetainedReader::read_dependency(const std::string& name, std::uint
 
 Result<SavedPublication> RetainedReader::read_publication(ByteView encoded,
                                                           const PreparationBounds& bounds) {
-  const JsonValue cursor = KORVANE_TRY(
-      or_text(parse_json(encoded, MOST_CURSOR_BYTES), "checkpoint publication cursor malformed"));
+  const JsonValue cursor = KORVANE_TRY(or_text(parse_json(encoded, MOST_CURSOR_BYTES),
+                                               "checkpoint publication cursor malformed",
+                                               RetainedError::cursor_malformed));
   KORVANE_TRY(check_context(cursor, context_));
   const auto digest = text_at(cursor, "certificate_digest");
   if (!digest) return fail("checkpoint certificate digest missing");
@@ -231,8 +238,9 @@ Result<std::optional<SavedCheckpoint>> RetainedReader::candidate(std::uint64_t r
 
 Result<RetainedPublicationPin> RetainedReader::pin_publication(ByteView encoded,
                                                                std::uint64_t height) {
-  const JsonValue cursor = KORVANE_TRY(
-      or_text(parse_json(encoded, MOST_CURSOR_BYTES), "checkpoint publication cursor malformed"));
+  const JsonValue cursor = KORVANE_TRY(or_text(parse_json(encoded, MOST_CURSOR_BYTES),
+                                               "checkpoint publication cursor malformed",
+                                               RetainedError::cursor_malformed));
   RetainedPublicationPin pin{.cursor = Bytes(encoded.begin(), encoded.end()), .files = {}};
   const auto add = [&](std::string_view name) -> Result<> {
     const auto stamp = stamps_.find(std::string(name));

@@ -31,7 +31,7 @@ class WalletExport {
  private:
   void open(PublicExport& files, const chain_store::Store& store, const Clock& clock,
             const Budget& budget);
-  void failed(std::string_view stage, std::string_view text);
+  void failed(std::string_view stage, const Error& error);
 
   std::optional<wallet_history::WalletPublisher> publisher_;
   Instant next_opening_;

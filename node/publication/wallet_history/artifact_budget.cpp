@@ -3,6 +3,7 @@
 #include "chain/ledger/limits.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/publication/export_directory/file_names.hpp"
+#include "node/publication/wallet_history/generation_records.hpp"
 
 namespace korvane::publication::wallet_history {
 namespace {
@@ -30,7 +31,9 @@ Result<ArtifactBudget> ArtifactBudget::open(const PublicExport& files,
   // A kill leaves the journal ahead by at most MOST_AHEAD. The rest has been removed since, and
   // would otherwise add up.
   budget.reserved_ = std::max(counted, std::min(journaled, saturating_add(counted, MOST_AHEAD)));
-  if (budget.reserved_ > limit) return fail("wallet artifact budget exhausted");
+  if (budget.reserved_ > limit) {
+    return fail("wallet artifact budget exhausted", ExportError::disk_exhausted);
+  }
   return budget;
 }
 
@@ -97,7 +100,7 @@ std::uint64_t ArtifactBudget::cost(std::uint64_t length) const {
 Result<> ArtifactBudget::charge(PublicExport& files, std::uint64_t length) {
   const auto sum = checked_add(reserved_, cost(length));
   if (!sum) return fail("wallet artifact charge overflow");
-  if (*sum > limit_) return fail("wallet artifact budget exhausted");
+  if (*sum > limit_) return fail("wallet artifact budget exhausted", ExportError::disk_exhausted);
   if (*sum > written_) {
     KORVANE_TRY(persist_reservation(files, std::min(limit_, *sum + MOST_AHEAD)));
   }

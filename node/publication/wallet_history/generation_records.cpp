@@ -127,7 +127,9 @@ Result<Catalog> Catalog::decode(const HistoryContext& context, ByteView json) {
 }
 
 Result<Bytes> RetainedIndex::encode(const HistoryContext& context, std::span<const Entry> pins) {
-  if (pins.size() > MOST_PINS) return fail("wallet retained pin index full");
+  if (pins.size() > MOST_PINS) {
+    return fail("wallet retained pin index full", ExportError::pins_exhausted);
+  }
   ByteWriter writer(HEAD_BYTES + pins.size() * PIN_BYTES);
   writer.text(RETAINED_MAGIC).bytes(context.binding()).u16(narrow<std::uint16_t>(pins.size()));
   for (const Entry& pin : pins) {

@@ -67,7 +67,8 @@ Result<WalletPublisher> WalletPublisher::open(PublicExport& files, const Store& 
   }
   const Head head = KORVANE_TRY(Head::capture(store));
   auto reservation = KORVANE_TRY(or_text(budget.reserve(METADATA_BYTES),
-                                         "wallet publisher retained metadata memory unavailable"));
+                                         "wallet publisher retained metadata memory unavailable",
+                                         ExportError::memory_unavailable));
   system::LockFile lease = KORVANE_TRY(
       map_error(system::LockFile::try_lock(*files.directory(), "wallet-export.lock"), lease_error));
   const std::uint64_t unit = std::max<std::uint64_t>(lease.facts().block_size, 4096);
@@ -246,7 +247,7 @@ Result<std::vector<Entry>> WalletPublisher::surviving_pins(const Entry& current,
   std::vector<Entry> pins;
   for (Entry pin : pins_) {
     if (pin.same_head(current) && pin.manifest_digest != current.manifest_digest) {
-      return fail(std::string(CONFLICT));
+      return fail(std::string(CONFLICT), ExportError::binding_conflict);
     }
     pin.expiry = std::min(pin.expiry, latest);  // the clock may have run ahead
     if (pin.expiry > now) pins.push_back(pin);
@@ -254,7 +255,8 @@ Result<std::vector<Entry>> WalletPublisher::surviving_pins(const Entry& current,
   for (Entry entry : catalog_.entries) {
     if (entry.same_head(current)) {
       if (entry.manifest_digest != current.manifest_digest) {
-        return fail("wallet generation digest changed for exact head");
+        return fail("wallet generation digest changed for exact head",
+                    ExportError::binding_conflict);
       }
       continue;
     }
@@ -272,10 +274,14 @@ Result<std::vector<Entry>> WalletPublisher::surviving_pins(const Entry& current,
     const auto listed =
         std::ranges::find_if(pins, [&](const Entry& pin) { return pin.same_head(entry); });
     if (listed == pins.end()) {
-      if (pins.size() == RetainedIndex::MOST_PINS) return fail("wallet retained pin index full");
+      if (pins.size() == RetainedIndex::MOST_PINS) {
+        return fail("wallet retained pin index full", ExportError::pins_exhausted);
+      }
       pins.push_back(entry);
     } else {
-      if (listed->manifest_digest != entry.manifest_digest) return fail(std::string(CONFLICT));
+      if (listed->manifest_digest != entry.manifest_digest) {
+        return fail(std::string(CONFLICT), ExportError::binding_conflict);
+      }
       listed->expiry = std::max(listed->expiry, entry.expiry);
     }
   }
@@ -347,7 +353,8 @@ Result<WalletPublisher::Outcome> WalletPublisher::tick(PublicExport& files, cons
     return fail("wallet publisher unavailable or clock regressed");
   }
   const auto reservation =
-      KORVANE_TRY(or_text(budget.reserve(TICK_BYTES), "wallet export metadata memory unavailable"));
+      KORVANE_TRY(or_text(budget.reserve(TICK_BYTES), "wallet export metadata memory unavailable",
+                          ExportError::memory_unavailable));
   if (head.height > GREATEST_HEIGHT) return fail("wallet public header capacity exceeded");
   KORVANE_TRY(reconcile_prefix(files, store, head));
   if (!genesis_written_) {

@@ -5,7 +5,7 @@
 namespace korvane::budget_diagnostic {
 
 TEST(BudgetDiagnostic, TellsWhetherABudgetRefused) {
-  const Error known("checkpoint archive preparation budget unavailable");
+  const Error known = fail("text", Operation::archive_preparation).error();
   ASSERT_TRUE(known.refusal);
   EXPECT_EQ(word(known.refusal->operation), "archive_preparation");
   EXPECT_FALSE(known.refusal->requested);
