@@ -9,14 +9,16 @@
 
 namespace korvane {
 
-// The text of an error, whether the error is a string, has a member `text`, or is a code with a
-// function `text`.
+// The text of an error, whether the error is a string, has a member `text`, holds an `Error`, or is
+// a code with a function `text`.
 template <class E>
 std::string sentence(const E& error) {
   if constexpr (std::is_same_v<E, std::string>) {
     return error;
   } else if constexpr (requires { error.text; }) {
     return std::string(error.text);
+  } else if constexpr (requires { error.error.text; }) {
+    return error.error.text;
   } else {
     return std::string(text(error));
   }

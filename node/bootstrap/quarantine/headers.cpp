@@ -27,7 +27,8 @@ Result<BlockPosition> Quarantine::put_reverse_headers(const BlockPosition& curso
   if (headers.empty() || headers.size() > MOST_HEADERS) {
     return fail("bootstrap reverse header batch bound rejected");
   }
-  auto write = KORVANE_TRY(or_text(database_.write(), "bootstrap reverse write"));
+  auto write =
+      KORVANE_TRY(or_text(database_.write(), "bootstrap reverse write", QuarantineError::write));
   BlockPosition next{manifest_.head_height, manifest_.head_id};
   {
     auto rows = KORVANE_TRY(or_text(write.range(REVERSE_HEADERS), "bootstrap reverse read"));
@@ -50,9 +51,9 @@ Result<BlockPosition> Quarantine::put_reverse_headers(const BlockPosition& curso
     const auto bytes =
         KORVANE_TRY(or_text(header.encode(), "bootstrap reverse header encoding rejected"));
     KORVANE_TRY(or_text(write.put(REVERSE_HEADERS, header.height, bytes),
-                        "bootstrap reverse header write"));
+                        "bootstrap reverse header write", QuarantineError::write));
   }
-  KORVANE_TRY(or_text(write.commit(), "bootstrap reverse header commit"));
+  KORVANE_TRY(or_text(write.commit(), "bootstrap reverse header commit", QuarantineError::write));
   return next;
 }
 

@@ -26,7 +26,8 @@ Result<std::uint64_t> Quarantine::number_of(const ObjectTarget& target) const {
 }
 
 Result<std::optional<ObjectRecord>> Quarantine::record_of(std::uint64_t number) const {
-  const auto read = KORVANE_TRY(or_text(database_.read(), "bootstrap progress unavailable"));
+  const auto read = KORVANE_TRY(
+      or_text(database_.read(), "bootstrap progress unavailable", QuarantineError::read));
   return stored_record(read, number);
 }
 
@@ -56,7 +57,8 @@ Result<std::optional<ObjectProgress>> Quarantine::progress_at(std::uint64_t numb
 
 Result<> Quarantine::append_chunk(std::uint64_t number, std::uint64_t offset, const Chunk& chunk,
                                   std::uint64_t most, const Check& check) {
-  auto write = KORVANE_TRY(or_text(database_.write(), "bootstrap chunk transaction unavailable"));
+  auto write = KORVANE_TRY(or_text(database_.write(), "bootstrap chunk transaction unavailable",
+                                   QuarantineError::write));
   const auto stored = KORVANE_TRY(stored_record(write, number));
   ObjectRecord record = stored.value_or(ObjectRecord{chunk.total, chunk.chunk_digest, 0, 0});
   const auto end = checked_add<std::uint64_t>(offset, chunk.data.size());
@@ -81,17 +83,19 @@ Result<> Quarantine::append_chunk(std::uint64_t number, std::uint64_t offset, co
       return {};
     }));
     if (hasher.update(chunk.data).finish() != record.digest) {
-      return fail(std::string(FALSE_OBJECT));
+      return fail(std::string(FALSE_OBJECT), QuarantineError::false_object);
     }
     if (check) {
       append(whole, chunk.data);
       KORVANE_TRY(check(whole));
     }
   }
-  const auto reservation = KORVANE_TRY(or_text(budget_.reserve(chunk.data.size() + Id::size()),
-                                               "bootstrap chunk write memory unavailable"));
+  const auto reservation =
+      KORVANE_TRY(or_text(budget_.reserve(chunk.data.size() + Id::size()),
+                          "bootstrap chunk write memory unavailable", QuarantineError::limit));
   KORVANE_TRY(write_chunk(write, number, record, chunk.data));
-  KORVANE_TRY(or_text(write.commit(), "bootstrap durable chunk commit failed"));
+  KORVANE_TRY(
+      or_text(write.commit(), "bootstrap durable chunk commit failed", QuarantineError::write));
   objects_bytes_ += more;
   if (record.complete()) {
     unfinished_receipts_.erase(number);
@@ -113,8 +117,9 @@ std::optional<ByteView> Quarantine::header_of(ByteView receipt, const Id& block_
 
 Result<> Quarantine::check_receipt(ByteView receipt, const Id& block_id) const {
   const auto header = header_of(receipt, block_id);
-  if (!header) return fail(std::string(FALSE_OBJECT));
-  KORVANE_TRY(or_text(ReceiptBlock::decode(context_, *header, receipt), std::string(FALSE_OBJECT)));
+  if (!header) return fail(std::string(FALSE_OBJECT), QuarantineError::false_object);
+  KORVANE_TRY(or_text(ReceiptBlock::decode(context_, *header, receipt), std::string(FALSE_OBJECT),
+                      QuarantineError::false_object));
   return {};
 }
 
@@ -155,8 +160,8 @@ Result<> Quarantine::put_body(const Header& header, ByteView body) {
   if (block_ids_.empty() || block_ids_[height - 1] != id) {
     return fail("bootstrap object differs from selected header");
   }
-  KORVANE_TRY(
-      or_text(header.verify_body(body, policy_.tail_body_bound), std::string(FALSE_OBJECT)));
+  KORVANE_TRY(or_text(header.verify_body(body, policy_.tail_body_bound), std::string(FALSE_OBJECT),
+                      QuarantineError::false_object));
   return append_whole(height, body, policy_.tail_body_bound);
 }
 

@@ -29,7 +29,8 @@ Result<> QuarantinePolicy::check_manifest(std::uint64_t head_height,
   }
   const std::uint64_t least = KORVANE_TRY(minimum_payload(head_height, snapshot_length));
   if (head_height == 0 || snapshot_length == 0 || payload_budget < least) {
-    return fail("bootstrap headers and snapshot exceed logical payload budget");
+    return fail("bootstrap headers and snapshot exceed logical payload budget",
+                QuarantineError::limit);
   }
   return {};
 }
@@ -63,7 +64,8 @@ Result<Quarantine> Quarantine::create(const Path& directory, Manifest manifest,
                                       const ledger::Genesis& genesis, const Budget& budget) {
   KORVANE_TRY(policy.check_manifest(manifest.head_height, manifest.snapshot_length));
   const Bytes record = KORVANE_TRY(manifest.encode());
-  auto cache = KORVANE_TRY(or_text(budget.reserve(DATABASE_CACHE_BYTES), std::string(NO_CACHE)));
+  auto cache = KORVANE_TRY(
+      or_text(budget.reserve(DATABASE_CACHE_BYTES), std::string(NO_CACHE), QuarantineError::limit));
   Database database = KORVANE_TRY(create_database(directory));
   const auto initialize = [&]() -> database::DatabaseResult<> {
     auto write = KORVANE_TRY(database.write());
@@ -86,7 +88,8 @@ Result<Quarantine> Quarantine::reopen_bounded(const Path& directory, Manifest ma
   KORVANE_TRY(check_time(deadline));
   KORVANE_TRY(policy.check_manifest(manifest.head_height, manifest.snapshot_length));
   const Bytes record = KORVANE_TRY(manifest.encode());
-  auto cache = KORVANE_TRY(or_text(budget.reserve(DATABASE_CACHE_BYTES), std::string(NO_CACHE)));
+  auto cache = KORVANE_TRY(
+      or_text(budget.reserve(DATABASE_CACHE_BYTES), std::string(NO_CACHE), QuarantineError::limit));
   auto database = KORVANE_TRY(open_database(directory));
   if (!database) return fail("initialized native database missing");
   {
@@ -123,7 +126,7 @@ Result<> Quarantine::recheck(const Deadline& deadline) {
     if (number != 0) {
       objects_bytes_ = saturating_add<std::uint64_t>(objects_bytes_, record.received);
       if (!check_payload(objects_bytes_)) {
-        return fail("bootstrap resume exceeds operation budget");
+        return fail("bootstrap resume exceeds operation budget", QuarantineError::limit);
       }
     }
     if (number != 0 && number <= manifest_.checkpoint_height() && !record.complete()) {
@@ -160,7 +163,9 @@ Result<std::uint64_t> Quarantine::reserved_payload() const { return payload_with
 
 Result<> Quarantine::check_payload(std::uint64_t objects_bytes) const {
   const std::uint64_t sum = KORVANE_TRY(payload_with(objects_bytes));
-  if (sum > policy_.payload_budget) return fail("bootstrap operation byte budget exceeded");
+  if (sum > policy_.payload_budget) {
+    return fail("bootstrap operation byte budget exceeded", QuarantineError::limit);
+  }
   return {};
 }
 

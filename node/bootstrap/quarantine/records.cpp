@@ -34,7 +34,8 @@ ChunkKey chunk_key(std::uint64_t number, std::uint64_t offset) {
 
 Result<std::optional<ObjectRecord>> stored_record(const ReadTransaction& read,
                                                   std::uint64_t number) {
-  const auto row = KORVANE_TRY(or_text(read.get(OBJECTS, number), "bootstrap progress unreadable"));
+  const auto row = KORVANE_TRY(
+      or_text(read.get(OBJECTS, number), "bootstrap progress unreadable", QuarantineError::read));
   if (!row) return std::nullopt;
   return ObjectRecord::decode(*row);
 }
@@ -80,10 +81,11 @@ Result<> write_chunk(database::WriteTransaction& write, std::uint64_t number, Ob
                      ByteView data) {
   KORVANE_TRY(or_text(
       write.put_parts(CHUNKS, chunk_key(number, record.received), {crypto::blake3(data), data}),
-      "bootstrap chunk write failed"));
+      "bootstrap chunk write failed", QuarantineError::write));
   record.received += data.size();
   ++record.chunks;
-  return or_text(write.put(OBJECTS, number, record.encode()), "bootstrap progress write failed");
+  return or_text(write.put(OBJECTS, number, record.encode()), "bootstrap progress write failed",
+                 QuarantineError::write);
 }
 
 Result<std::uint64_t> reading_memory(std::uint64_t total) {

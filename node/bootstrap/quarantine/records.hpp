@@ -10,6 +10,14 @@
 // The tables of a quarantine's database.
 namespace korvane::bootstrap {
 
+// The codes of errors that decide how a download continues. Other errors have none.
+enum class QuarantineError {
+  limit,         // a budget of this node is used up
+  read,          // the progress of the download cannot be read
+  write,         // data cannot be stored
+  false_object,  // a complete object is not the one that was requested
+};
+
 using NumberedRows = database::Table<std::uint64_t>;
 
 inline constexpr database::Table<std::string_view> META{"bootstrap-meta-v1"};   // key: "manifest"

@@ -216,7 +216,7 @@ TEST_F(BlockRoundTest, ABodyThatComesWhileTheNodeChangesItsBranchCanComeAgainAtO
       if (!serve(accepted->peer, second_context.with_owner, *request)) return;
     }
   });
-  EXPECT_EQ(initiate(*dialled).error().text, "changing");
+  EXPECT_EQ(initiate(*dialled).error().error.text, "changing");
 
   const ledger::Header header = *must(second.chain.driver.lock_always()->header(1));
   const auto right = must(first.chain.driver.lock_always()->authorize_body(
