@@ -25,7 +25,9 @@ Path wanted_vault(const Path& folder) {
   std::error_code unreadable;
   for (std::filesystem::directory_iterator entry(folder, unreadable), end; entry != end;
        entry.increment(unreadable)) {
-    if (entry->path().extension() == EXTENSION) return entry->path();
+    if (entry->path().extension() == EXTENSION && entry->is_directory(unreadable)) {
+      return entry->path();
+    }
   }
   return folder;
 }

@@ -2,6 +2,7 @@
 #include <signal.h>
 
 #include <filesystem>
+#include <fstream>
 #include <future>
 
 #include "desktop/platform_linux/testing/virtual_display.hpp"
@@ -184,6 +185,8 @@ TEST_F(Panels, OfferTheVaultInAFolderThatWasChosenByMistake) {
   constexpr std::string_view TITLE = "Open vault folder";
   std::filesystem::create_directory(home.path("Letters"));
   std::filesystem::create_directory(home.path("Taxes.korvane"));
+  // The vault is among files that only have its ending. The disk decides their order.
+  for (int i = 0; i < 8; ++i) std::ofstream(home.path(std::to_string(i) + ".korvane"));
   OpenPanel panel = open("chooser", TITLE);
   display.type(panel.window(), RETURN);  // chooses the folder that it shows
   EXPECT_EQ(panel.line(),
