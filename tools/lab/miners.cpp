@@ -60,7 +60,7 @@ class Miners {
       if (!signals_.received()) KORVANE_TRY(companion->start(network_));
     }
     say("A node says how it is with: ./run pelmira-zer2-node status {}",
-        network_.node(0).directory());
+        shell_word(network_.node(0).directory()));
     say("Ctrl-C stops the network; the next call goes on with its chain.\n");
     Result<> outcome = watch();
     const bool compares = outcome && blocks_ && !signals_.received();
@@ -156,8 +156,8 @@ class Miners {
     return fail(
         fmt::format("this network makes no block final any more, as after its folder was copied. "
                     "This deletes it, with its chain and all money on it, and the next start makes "
-                    "a new one:\n  {}",
-                    deletion_of(directory_)));
+                    "a new one:\n  rm -r {}",
+                    shell_word(directory_)));
   }
 
   // Kills as many nodes as are due after this many blocks.

@@ -33,12 +33,12 @@ std::filesystem::path networks_folder(const Call& call) {
   return home / "korvane-devnet";
 }
 
-std::string deletion_of(const std::filesystem::path& folder) {
-  std::string command = "rm -r '";
-  for (const char letter : std::filesystem::absolute(folder).string()) {
-    command += letter == '\'' ? "'\\''" : std::string(1, letter);
+std::string shell_word(const std::filesystem::path& path) {
+  std::string word = "'";
+  for (const char letter : std::filesystem::absolute(path).string()) {
+    word += letter == '\'' ? "'\\''" : std::string(1, letter);
   }
-  return command + "'";
+  return word + "'";
 }
 
 Result<> check_room(const std::filesystem::path& network, std::uint64_t least_bytes) {
@@ -52,7 +52,7 @@ Result<> check_room(const std::filesystem::path& network, std::uint64_t least_by
     const std::uint64_t size =
         std::filesystem::exists(entry.path() / "genesis.bin") ? size_of(entry.path()) : 0;
     if (size < GB / 10) continue;
-    commands += fmt::format("\n  {}  # {:.1f} GB", deletion_of(entry.path()),
+    commands += fmt::format("\n  rm -r {}  # {:.1f} GB", shell_word(entry.path()),
                             static_cast<double>(size) / GB);
   }
   if (!commands.empty()) {

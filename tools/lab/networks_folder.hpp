@@ -15,8 +15,8 @@ std::filesystem::path networks_folder(const Call& call);
 // Returns the total size of all files in `folder`, in bytes.
 std::uint64_t size_of(const std::filesystem::path& folder);
 
-// Returns the shell command that deletes `folder`, whatever characters its path has.
-std::string deletion_of(const std::filesystem::path& folder);
+// Returns a path as one word of a shell command, whatever characters it has.
+std::string shell_word(const std::filesystem::path& path);
 
 // Fails if the disk that holds a network has less room than `least_bytes`, and says how to get
 // some.

@@ -11,6 +11,7 @@
 #include "node/runtime/service/stop_signals.hpp"
 #include "tools/lab/checkpoint_attack.hpp"
 #include "tools/lab/network_cut.hpp"
+#include "tools/lab/networks_folder.hpp"
 
 namespace korvane::lab {
 namespace {
@@ -65,7 +66,7 @@ class Signers {
     if (late_ > 0) KORVANE_TRY(network_.node(LATE_SIGNER).stop());
     waiting_for_start_ = late_ > 0;
     say("A node says how it is with: ./run pelmira-zer2-node status {}",
-        network_.node(0).directory());
+        shell_word(network_.node(0).directory()));
     say("Ctrl-C stops the network; the next call goes on with its chain.\n");
     say("{:>6}  {:<16}  on all nodes after", "final", "block");
     Result<> outcome = show();

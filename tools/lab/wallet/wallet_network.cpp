@@ -8,6 +8,7 @@
 #include "foundation/values/numbers/decimal.hpp"
 #include "foundation/web_client/testing/server_identity.hpp"
 #include "node/service_files/run/genesis_file.hpp"
+#include "tools/lab/networks_folder.hpp"
 #include "tools/lab/wallet/faults.hpp"
 
 namespace korvane::lab {
@@ -120,8 +121,8 @@ Result<> WalletNetwork::start(MiningNetwork& network) {
     say("wallet service {}  {}{}", i + 1, services_[i]->origin,
         faults_[i].empty() ? "" : "  " + faults_[i]);
   }
-  say("The application that belongs to this network: korvane-lab command {}",
-      data_directory_.native());
+  say("The application that belongs to this network: ./run korvane-lab command {}",
+      shell_word(data_directory_));
   return {};
 }
 
