@@ -102,7 +102,7 @@ TEST(Address, OneFormIsReadAndTheRestRefused) {
   }
 }
 
-TEST(Address, KeysThatNobodyCanHaveAreRefused) {
+TEST(Address, RefusesImpossibleKeys) {
   AddressBytes address = A;
   std::ranges::copy(FixedBytes<4>{{0, 0, 0, 0x7f}}, address.begin() + 44);
   EXPECT_TRUE(full(NETWORK, address));

@@ -124,7 +124,7 @@ TEST_F(Prompts, LetNoWeakPasswordPassAndDrawAGoodOne) {
   EXPECT_EQ(text_of(ask_new_wallet_password(screen, {})), "nothing") << "five minutes have passed";
 }
 
-TEST_F(Prompts, LetTheUserProveThatHeHasWrittenDownHisWords) {
+TEST_F(Prompts, CheckTheWrittenBackupOfTheWords) {
   std::string all;
   for (char letter = 'a'; letter < 'a' + 24; ++letter) all += std::string(3, letter) + " \n";
   const auto backup = [&](const std::string& shown) {

@@ -198,7 +198,7 @@ TEST(Request, EndsWhenItsBodyMovesTooSlowly) {
             IoError::Kind::timed_out);
 }
 
-TEST(Client, BelievesOnlyWhomItsRootVouchesFor) {
+TEST(Client, TrustsOnlyServersCertifiedByItsRoot) {
   const auto identity = ServerIdentity::create(), other = ServerIdentity::create();
   const auto start = [](const std::string& certificate, std::uint8_t host = 1) {
     return WebServer::start({system::IpAddress::v4(127, 0, 0, host), 0}, certificate,

@@ -203,7 +203,7 @@ TEST(Engine, RefusesHeadersThatDoNotFitTheChain) {
             "legacy fee output must be the unused all-zero sentinel");
 }
 
-TEST(Engine, SaysWhoIsToBlame) {
+TEST(Engine, NamesTheCauseOfEachRefusal) {
   MinedChain chain(pool());
   const EncodedDigest old_note = chain.add_block().body.parts().rewards[0].commitment;
   const MadeBlock block = must(chain.maker.make(chain.engine, {}));

@@ -94,7 +94,7 @@ TEST_F(OwnerStates, KnowTheirOneOwnerAfterARestart) {
   EXPECT_TRUE(user.asked.empty());
 }
 
-TEST_F(OwnerStates, TakeNobodyWhoHasNotWrittenDownHisWords) {
+TEST_F(OwnerStates, RefuseOwnersWithoutABackupOfTheirWords) {
   user.remembers = false;
   EXPECT_EQ(prepare(user), "OWNER_BAD_BACKUP");
   EXPECT_EQ(prepare(user), "OWNER_BAD_BACKUP") << "also if he says that he has them";

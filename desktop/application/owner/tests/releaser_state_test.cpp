@@ -29,7 +29,7 @@ class SlowKeychain final : public platform::FakeKeychain {
 }  // namespace
 
 // The device's thread is in the keychain when the user locks everything or switches the device off.
-TEST(ReleaserStates, EndWhileTheDeviceServesSomebody) {
+TEST(ReleaserStates, EndWhileTheDeviceServesAClient) {
   const ExampleSafe safe(Id{}, "of the safe");
   for (const bool locks : {true, false}) {
     const system::TemporaryDirectory folder;

@@ -123,7 +123,7 @@ TEST_F(LocalDeviceTest, ApprovesAsOftenAsItsOwnerAllows) {
   EXPECT_TRUE(enroll(peer()));
 }
 
-TEST_F(LocalDeviceTest, WhoeverIsInBetweenOpensNothing) {
+TEST_F(LocalDeviceTest, AttackersOnTheConnectionOpenNothing) {
   begin_and_enroll();
   allowance = 1000;
   ASSERT_EQ(code(command(peer(), Refill{3, 1000})), "");

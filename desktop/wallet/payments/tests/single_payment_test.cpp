@@ -178,7 +178,7 @@ TEST(SinglePayment, IsSentAgainAfterAChangeOfBranch) {
   EXPECT_EQ(wallet.received(), std::multiset<std::uint64_t>{1'000'000});
 }
 
-TEST(SinglePayment, NothingLeavesWhileNobodyKnowsWhatIsFinal) {
+TEST(SinglePayment, NothingLeavesWhileFinalityIsInDoubt) {
   PayingWallet wallet;
   wallet.network.add_blocks(40);
   wallet.serve(10);

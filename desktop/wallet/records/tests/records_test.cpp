@@ -328,7 +328,7 @@ TEST(BatchGuard, NoticesAnOlderCopyOfTheFolder) {
   EXPECT_FALSE(guard.remember(3, newest));
 }
 
-TEST(RecoveryCheck, LetsTheOwnerInAndNobodyElse) {
+TEST(RecoveryCheck, LetsOnlyTheOwnerIn) {
   const WalletForTests wallet;
   const auto own = wallet.records(), other = wallet.records(1);
   EXPECT_EQ(refusal(check_recovery_records(other)), "");  // there are no records yet

@@ -38,7 +38,7 @@ TEST(Guarded, FailsForGoodOnceAHolderLeftByAnException) {
   EXPECT_EQ(*value.lock_always(), 8);
 }
 
-TEST(Guarded, WakesWhoWaits) {
+TEST(Guarded, WakesWaitingThreads) {
   Guarded<int> value(0);
   Guarded<int> answers(0);
   {
@@ -59,7 +59,7 @@ TEST(Guarded, WakesWhoWaits) {
   EXPECT_EQ(lock.wait_until(past, [&] { return *lock == 1; }), true);
 }
 
-TEST(Guarded, TellsWhoWaitsThatAHolderFailed) {
+TEST(Guarded, TellsWaitingThreadsThatAHolderFailed) {
   Guarded<bool> waiting(false);
   std::string text;
   auto thread = *start_thread("waiting", 0, [&] {

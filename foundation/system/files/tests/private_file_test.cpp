@@ -44,7 +44,7 @@ class Files : public testing::Test {
 
 }  // namespace
 
-TEST_F(Files, OpensOnlyWhatNobodyElseCanReach) {
+TEST_F(Files, OpensOnlyPrivateFiles) {
   for (const auto* name : {"good", "readable", "closed", "linked"}) put(name, "text");
   chmod(temporary.path("readable").c_str(), 0640);
   chmod(temporary.path("closed").c_str(), 0400);

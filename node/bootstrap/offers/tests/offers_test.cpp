@@ -91,7 +91,7 @@ TEST(Provider, OffersOnlyWhatIsThere) {
   EXPECT_EQ(refusal(capture(true)), "bootstrap checkpoint is outside bounded availability");
 }
 
-TEST(Registry, StrangersKeepNobodyOut) {
+TEST(Registry, StrangersKeepNoPeerOut) {
   OfferingNode node(pool(), 60);
   const auto offer = node.offer();
   Registry registry(false);

@@ -97,7 +97,7 @@ TEST_F(BlockAcceptance, PreparesTheNextTemplateBeforeABlockIsStored) {
   EXPECT_EQ(staging->started, 2);
 }
 
-TEST_F(BlockAcceptance, PenalisesWhoeverSendsAWrongProof) {
+TEST_F(BlockAcceptance, PenalisesSendersOfWrongProofs) {
   const auto reports = std::make_shared<Reports>();
   Driver& driver = node.driver();
   const ledger::RunIdentity run{.network_id = node.genesis().rules().network_id,

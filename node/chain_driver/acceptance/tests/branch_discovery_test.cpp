@@ -167,7 +167,7 @@ TEST_F(BranchDiscoveryTest, FindsTheBranchOfAPeerFarAheadAmongStrangers) {
   }
 }
 
-TEST_F(BranchDiscoveryTest, ForgetsWhoHoldsMostAndNobodyElse) {
+TEST_F(BranchDiscoveryTest, ForgetsOnlyThePeerWithTheMostHeaders) {
   BranchDiscovery discovery = must(BranchDiscovery::create(own_.genesis(), bodies_, clock_,
                                                            DiscoveryLimits{.held_headers = 50}));
   SimulatedPeer honest(numbered(1, 0));
@@ -280,7 +280,7 @@ TEST_F(BranchDiscoveryTest, GoesOnAfterFailuresAndWhenTheClockJumps) {
   EXPECT_EQ(best(), branch.back().id());
 }
 
-TEST_F(BranchDiscoveryTest, LooksForTheNewestTipOfAPeerWhateverElseHeHasShown) {
+TEST_F(BranchDiscoveryTest, SearchesTheNewestTipOfAPeerWhateverItHasShownBefore) {
   BranchDiscovery discovery =
       must(BranchDiscovery::create(own_.genesis(), bodies_, clock_, DiscoveryLimits{}));
   SimulatedPeer peer(numbered(1, 1));

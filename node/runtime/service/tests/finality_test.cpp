@@ -61,7 +61,7 @@ struct SigningService {
 };
 
 // The operator must check what others did in the folder.
-TEST(Finality, NamesAFolderThatSomebodyHasOpenedToOthers) {
+TEST(Finality, NamesAFolderThatOthersMayRead) {
   SigningService service([](const publication::PublishingNode&) {});
   service.finality.reset();
   const std::string folder = service.node.export_path();
@@ -120,7 +120,7 @@ TEST(Finality, IsDecidedAfterFiveMinutesAlsoWhileTheDiskIsFull) {
 
 // The branches cannot be read after the disk has refused to write them. Here, too many readers have
 // the same effect.
-TEST(Finality, LooksAwayWhileNobodyCanReadTheBranches) {
+TEST(Finality, StaysUndecidedWhileTheBranchesAreUnreadable) {
   SigningService service([](const publication::PublishingNode&) {});
   const system::TemporaryDirectory folder;
   must(service.driver->enable_reorganization_with_budget(

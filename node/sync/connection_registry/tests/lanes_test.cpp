@@ -35,7 +35,7 @@ TEST_F(LanesTest, OpenOnceBesideASession) {
   EXPECT_TRUE(registry.without_lane(LaneKind::headers)->empty());
 }
 
-TEST_F(LanesTest, TellWhoDeliversBodiesNow) {
+TEST_F(LanesTest, NameTheCurrentSourcesOfBodies) {
   const auto pinned = connect(PINNED, true, 0);
   const auto stranger = connect(2, false, 2);
   for (const std::uint8_t peer : {PINNED, std::uint8_t{2}}) {

@@ -356,7 +356,7 @@ TEST_F(HubTest, ABusySourceHasNotStalled) {
 }
 
 // A round leaves a body to the lanes only if one of them can bring it.
-TEST_F(HubTest, CatchingUpWaitsForNoPiecesThatNobodyBrings) {
+TEST_F(HubTest, CatchingUpDoesNotWaitForPiecesWithoutASource) {
   const Id peer = test_peer(1);
   announce_tip(peer, 6);
   EXPECT_FALSE(node.hub->prefer_piece_body(header(1), peer).value());

@@ -75,7 +75,7 @@ TEST_F(MeshSessionTest, GoesOnOverANewConnection) {
   EXPECT_FALSE(again.first || again.second);
 }
 
-TEST_F(MeshSessionTest, ALiarMovesNobodyToAnotherConnection) {
+TEST_F(MeshSessionTest, ALiarMovesNoPeerToAnotherConnection) {
   const auto connected = must(registry.admit(
       {.peer = first.descriptor().fingerprint(), .mesh_version = 2, .end = end.child()}));
   auto [client, server] = connect();
