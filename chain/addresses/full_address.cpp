@@ -106,7 +106,7 @@ Result<proofs::PaymentAddress> validate(const AddressBytes& address) {
                  "Invalid V1 receiving key.");
 }
 
-Result<std::string> full(const Id& network, const AddressBytes& address) {
+Result<std::string> full_address_text(const Id& network, const AddressBytes& address) {
   KORVANE_TRY(validate(address));
   ByteWriter payload(FULL_PAYLOAD);
   payload.u8(TEXT_VERSION).bytes(network).bytes(address);

@@ -7,8 +7,10 @@
 namespace korvane::addresses {
 
 Result<Chain> Chain::parse(std::string_view network, std::string_view genesis) {
-  const Id its_network = KORVANE_TRY(or_text(addresses::network(network), "Invalid network ID."));
-  const Id its_genesis = KORVANE_TRY(or_text(addresses::network(genesis), "Invalid genesis ID."));
+  const Id its_network =
+      KORVANE_TRY(or_text(addresses::parse_network_id(network), "Invalid network ID."));
+  const Id its_genesis =
+      KORVANE_TRY(or_text(addresses::parse_network_id(genesis), "Invalid genesis ID."));
   return Chain{its_network, its_genesis};
 }
 

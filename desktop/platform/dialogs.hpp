@@ -23,7 +23,7 @@ struct FileQuestion {
   std::optional<FileFilter> filter;  // empty: all files
   // If true, something new goes into the chosen folder, so the next question begins in it.
   // Otherwise the next question begins in the folder that contains the choice.
-  bool gets_something = false;
+  bool receives_content = false;
 };
 
 struct Question {

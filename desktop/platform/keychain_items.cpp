@@ -79,26 +79,28 @@ KeychainResult<std::optional<SecretArray<32>>> wallet_public_work_key(
 
 KeychainResult<std::optional<SecretBytes>> wallet_work_marker(Keychain& keychain,
                                                               std::string_view account) {
-  return load_item(keychain, own_item(".wallet-verified-work.v1", account), WALLET_WORK_MARKER);
+  return load_item(keychain, own_item(".wallet-verified-work.v1", account),
+                   WALLET_WORK_MARKER_BYTES);
 }
 
 KeychainResult<> store_wallet_work_marker(Keychain& keychain, const system::PrivateDirectory& locks,
                                           std::string_view account,
                                           std::optional<ByteView> expected, ByteView next) {
-  KORVANE_REQUIRE(next.size() == WALLET_WORK_MARKER, "a wallet's marker has another length");
+  KORVANE_REQUIRE(next.size() == WALLET_WORK_MARKER_BYTES, "a wallet's marker has another length");
   return compare_and_store(keychain, locks, "wallet-work-" + std::string(account) + ".lock",
                            own_item(".wallet-verified-work.v1", account), expected, next);
 }
 
 KeychainResult<std::optional<SecretBytes>> wallet_batch_marker(Keychain& keychain,
                                                                std::string_view account) {
-  return load_item(keychain, own_item(".wallet-payment-batches.v1", account), WALLET_BATCH_MARKER);
+  return load_item(keychain, own_item(".wallet-payment-batches.v1", account),
+                   WALLET_BATCH_MARKER_BYTES);
 }
 
 KeychainResult<> store_wallet_batch_marker(Keychain& keychain,
                                            const system::PrivateDirectory& locks,
                                            std::string_view account, ByteView next) {
-  KORVANE_REQUIRE(next.size() == WALLET_BATCH_MARKER, "a wallet's marker has another length");
+  KORVANE_REQUIRE(next.size() == WALLET_BATCH_MARKER_BYTES, "a wallet's marker has another length");
   const auto held =
       KORVANE_TRY(lock_item(locks, "wallet-batches-" + std::string(account) + ".lock"));
   return store_checked(keychain, own_item(".wallet-payment-batches.v1", account), next);

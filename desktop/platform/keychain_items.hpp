@@ -35,7 +35,7 @@ KeychainResult<std::optional<SecretArray<32>>> wallet_public_work_key(
 
 // The size of the marker that identifies the newest record of what a wallet has verified of the
 // chain.
-inline constexpr std::size_t WALLET_WORK_MARKER = 176;
+inline constexpr std::size_t WALLET_WORK_MARKER_BYTES = 176;
 KeychainResult<std::optional<SecretBytes>> wallet_work_marker(Keychain& keychain,
                                                               std::string_view account);
 KeychainResult<> store_wallet_work_marker(Keychain& keychain, const system::PrivateDirectory& locks,
@@ -44,7 +44,7 @@ KeychainResult<> store_wallet_work_marker(Keychain& keychain, const system::Priv
 
 // The size of the marker that identifies the newest list of queued payments which a wallet has
 // written: its revision and SHA-256.
-inline constexpr std::size_t WALLET_BATCH_MARKER = 40;
+inline constexpr std::size_t WALLET_BATCH_MARKER_BYTES = 40;
 KeychainResult<std::optional<SecretBytes>> wallet_batch_marker(Keychain& keychain,
                                                                std::string_view account);
 KeychainResult<> store_wallet_batch_marker(Keychain& keychain,

@@ -61,7 +61,7 @@ struct Dialogs::Kind {
 
 std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind) {
   const bool asks_folder = kind.action == GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER;
-  const bool opens_folder = asks_folder && !question.gets_something;
+  const bool opens_folder = asks_folder && !question.receives_content;
   Path& last = asks_folder ? folders_ : files_;
   std::vector<Path> chosen;
   const auto make = [&](GtkWindow* parent) {
@@ -105,7 +105,7 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
     }
     g_slist_free_full(names, g_free);
     if (chosen.empty()) return;
-    last = question.gets_something ? chosen[0] : chosen[0].parent_path();
+    last = question.receives_content ? chosen[0] : chosen[0].parent_path();
     if (asks_folder) opened_ = opens_folder ? wanted_vault(chosen[0]) : Path();
   };
   questions_.ask({make, read});

@@ -21,7 +21,7 @@ constinit std::array<const char*, 4096> locked{};
 // Forgets which pages are locked: the system may have taken some back since the last panel. Pages
 // are never unlocked, because they may hold other secrets, too.
 KeptMemory::KeptMemory() {
-  if (lives_++ == 0) locked.fill(nullptr);
+  if (objects_++ == 0) locked.fill(nullptr);
 }
 
 void* KeptMemory::keep(void* memory, std::size_t size) noexcept {

@@ -179,7 +179,7 @@ Result<> Window::open(const platform::WindowSettings& settings, platform::PageHo
 
 bool Window::in_front() const { return impl_->in_front; }
 
-void Window::load_anew(std::string rest) {
+void Window::reload(std::string rest) {
   impl_->loop.run([this, rest = std::move(rest)] {
     impl_->rest = "#" + rest;
     impl_->holds_input = true;

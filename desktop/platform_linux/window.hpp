@@ -16,7 +16,7 @@ class Window final : public platform::Window {
   Result<> open(const platform::WindowSettings& settings, platform::PageHost& host) override;
   void send_event(std::string name, std::string json) override;
   bool in_front() const override;
-  void load_anew(std::string rest) override;
+  void reload(std::string rest) override;
 
  private:
   struct Impl;

@@ -67,23 +67,23 @@ extern "C" {
 
 void* malloc(std::size_t size) noexcept {
   const auto allocate = library().malloc;
-  return KeptMemory::lives() ? KeptMemory::keep(allocate(size), size) : allocate(size);
+  return KeptMemory::is_active() ? KeptMemory::keep(allocate(size), size) : allocate(size);
 }
 
 void* calloc(std::size_t count, std::size_t size) noexcept {
   const auto allocate = library().calloc;
-  return KeptMemory::lives() ? KeptMemory::keep(allocate(count, size), count * size)
-                             : allocate(count, size);
+  return KeptMemory::is_active() ? KeptMemory::keep(allocate(count, size), count * size)
+                                 : allocate(count, size);
 }
 
 void free(void* memory) noexcept {
   if (memory == nullptr) return;
-  if (KeptMemory::lives()) KeptMemory::wipe(memory, malloc_usable_size(memory));
+  if (KeptMemory::is_active()) KeptMemory::wipe(memory, malloc_usable_size(memory));
   library().free(memory);
 }
 
 void* realloc(void* memory, std::size_t size) noexcept {
-  if (!KeptMemory::lives()) return library().realloc(memory, size);
+  if (!KeptMemory::is_active()) return library().realloc(memory, size);
   if (memory == nullptr) return malloc(size);
   if (size == 0) {
     free(memory);
@@ -99,12 +99,12 @@ void* realloc(void* memory, std::size_t size) noexcept {
 
 void* g_slice_alloc(std::size_t size) {
   static void* (*const allocate)(std::size_t) = Next("g_slice_alloc");
-  return KeptMemory::lives() ? KeptMemory::keep(allocate(size), size) : allocate(size);
+  return KeptMemory::is_active() ? KeptMemory::keep(allocate(size), size) : allocate(size);
 }
 
 void g_slice_free1(std::size_t size, void* memory) {
   static void (*const release)(std::size_t, void*) = Next("g_slice_free1");
-  if (KeptMemory::lives()) KeptMemory::wipe(memory, size);
+  if (KeptMemory::is_active()) KeptMemory::wipe(memory, size);
   release(size, memory);
 }
 

@@ -58,7 +58,7 @@ CommandResult<Outcome> ask(const Screen& screen, const NewPassword& wanted,
       .title = wanted.title,
       .message = "Use at least 8 characters. A longer phrase is stronger.",
       .fields = {wanted.for_vault ? "Password" : "Wallet password", "Confirm password"},
-      .stays_in_front = true,
+      .closes_in_background = true,
   };
   if (wanted.generated) {
     content.message =
@@ -117,7 +117,7 @@ PasswordChecks check_password(std::string_view entry, std::string_view expected,
   return checks;
 }
 
-Typed ask_new_vault_password(const Screen& screen, const std::string& title) {
+TypedSecret ask_new_vault_password(const Screen& screen, const std::string& title) {
   auto first = KORVANE_TRY(ask(screen, {title, true}, {}));
   if (!first.generate) return std::move(first.password);
   auto words = generate();
@@ -126,7 +126,7 @@ Typed ask_new_vault_password(const Screen& screen, const std::string& title) {
   return std::move(second.password);
 }
 
-Typed ask_new_wallet_password(const Screen& screen, const StillCurrent& still_current) {
+TypedSecret ask_new_wallet_password(const Screen& screen, const StillCurrent& still_current) {
   auto outcome = KORVANE_TRY(ask(screen, {"Set wallet password"}, still_current));
   return std::move(outcome.password);
 }

@@ -9,8 +9,8 @@ namespace korvane::prompts {
 
 // Asks for the password of a new safe. The user can let the program generate six words, and must
 // then type them.
-Typed ask_new_vault_password(const Screen& screen, const std::string& title);
-Typed ask_new_wallet_password(const Screen& screen, const StillCurrent& still_current);
+TypedSecret ask_new_vault_password(const Screen& screen, const std::string& title);
+TypedSecret ask_new_wallet_password(const Screen& screen, const StillCurrent& still_current);
 
 struct PasswordChecks {
   bool long_enough = false;

@@ -86,7 +86,8 @@ std::string fault_in(const SecretBytes& typed) {
   return "These words do not belong together. Check each word and their order.";
 }
 
-Typed ask_words(const Screen& screen, PanelContent content, const std::function<bool()>& obsolete) {
+TypedSecret ask_words(const Screen& screen, PanelContent content,
+                      const std::function<bool()>& obsolete) {
   std::string hint;
   const auto typed =
       KORVANE_TRY(show(screen, std::move(content), [&](const PanelTexts& texts, bool pressed) {
@@ -100,7 +101,7 @@ Typed ask_words(const Screen& screen, PanelContent content, const std::function<
 
 }  // namespace
 
-Typed confirm_backup(const Screen& screen, Backup backup, const StillCurrent& still_current) {
+TypedSecret confirm_backup(const Screen& screen, Backup backup, const StillCurrent& still_current) {
   const TimeLimit limit(screen.clock);
   const auto is_obsolete = [&] { return limit.is_over() || (still_current && !still_current()); };
   if (is_obsolete()) return std::nullopt;
@@ -113,7 +114,7 @@ Typed confirm_backup(const Screen& screen, Backup backup, const StillCurrent& st
           std::string(backup.are_new ? NEW_WORDS_WARNING : ""),
       .words = join(words),
       .numbered = true,
-      .stays_in_front = true,
+      .closes_in_background = true,
   };
   const SecretBytes expected = [&] {
     std::vector<std::string_view> asked_back;
@@ -131,7 +132,7 @@ Typed confirm_backup(const Screen& screen, Backup backup, const StillCurrent& st
       .title = "Confirm wallet recovery words",
       .message = "Enter the three words from your written backup.",
       .accept = "Verify words",
-      .stays_in_front = true,
+      .closes_in_background = true,
   };
   for (const int position : backup.positions) {
     asked.fields.push_back("Word " + std::to_string(position));
@@ -169,7 +170,7 @@ bool backup_matches(std::string_view words, const std::array<std::uint8_t, 3>& p
   return equal_in_constant_time(join(expected), bytes_of(answer));
 }
 
-Typed ask_wallet_words(const Screen& screen, const StillCurrent& still_current) {
+TypedSecret ask_wallet_words(const Screen& screen, const StillCurrent& still_current) {
   const TimeLimit limit(screen.clock);
   return ask_words(
       screen,
@@ -180,12 +181,12 @@ Typed ask_wallet_words(const Screen& screen, const StillCurrent& still_current) 
               "spaces. Leave out their numbers. If you go to another window, or take more than "
               "five minutes, you start again.",
           .open_field = "24 recovery words",
-          .stays_in_front = true,
+          .closes_in_background = true,
       },
       [&] { return limit.is_over() || (still_current && !still_current()); });
 }
 
-Typed ask_owner_words(const Screen& screen, const std::string& title) {
+TypedSecret ask_owner_words(const Screen& screen, const std::string& title) {
   return ask_words(screen,
                    {.title = title,
                     .message = "Enter them in order, separated by spaces.",

@@ -7,8 +7,8 @@ namespace korvane::prompts {
 using platform::PanelEnd;
 using platform::PanelTexts;
 
-Typed ask_secret(const Screen& screen, const SecretQuestion& question,
-                 const StillCurrent& still_current) {
+TypedSecret ask_secret(const Screen& screen, const SecretQuestion& question,
+                       const StillCurrent& still_current) {
   platform::PanelContent content{.title = question.title, .fields = {question.field}};
   if (question.confirm) content.fields.emplace_back("Confirm password");
   auto answer = KORVANE_TRY(show(screen, std::move(content), [&](const PanelTexts&, bool) {
@@ -23,19 +23,19 @@ Typed ask_secret(const Screen& screen, const SecretQuestion& question,
   return std::move(texts[0]);
 }
 
-Typed ask_vault_password(const Screen& screen) {
+TypedSecret ask_vault_password(const Screen& screen) {
   return ask_secret(screen, {"Enter vault password", "Password"});
 }
 
-Typed ask_device_password(const Screen& screen) {
+TypedSecret ask_device_password(const Screen& screen) {
   return ask_secret(screen, {"Unlock approval device storage", "Password"});
 }
 
-Typed ask_new_device_password(const Screen& screen) {
+TypedSecret ask_new_device_password(const Screen& screen) {
   return ask_secret(screen, {"Set a separate approval device storage password", "Password", true});
 }
 
-Typed ask_wallet_password(const Screen& screen, const StillCurrent& still_current) {
+TypedSecret ask_wallet_password(const Screen& screen, const StillCurrent& still_current) {
   return ask_secret(screen, {"Unlock wallet", "Wallet password"}, still_current);
 }
 

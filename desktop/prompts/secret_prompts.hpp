@@ -11,13 +11,13 @@ struct SecretQuestion {
   std::string field;
   bool confirm = false;  // has to be typed twice
 };
-Typed ask_secret(const Screen& screen, const SecretQuestion& question,
-                 const StillCurrent& still_current = {});
+TypedSecret ask_secret(const Screen& screen, const SecretQuestion& question,
+                       const StillCurrent& still_current = {});
 
-Typed ask_vault_password(const Screen& screen);
+TypedSecret ask_vault_password(const Screen& screen);
 // Asks for the storage password of the approval device that runs on this computer.
-Typed ask_device_password(const Screen& screen);
-Typed ask_new_device_password(const Screen& screen);
-Typed ask_wallet_password(const Screen& screen, const StillCurrent& still_current);
+TypedSecret ask_device_password(const Screen& screen);
+TypedSecret ask_new_device_password(const Screen& screen);
+TypedSecret ask_wallet_password(const Screen& screen, const StillCurrent& still_current);
 
 }  // namespace korvane::prompts

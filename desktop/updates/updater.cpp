@@ -154,7 +154,7 @@ void DesktopUpdater::monitor() {
 
 bool DesktopUpdater::sleep(std::chrono::seconds time) {
   std::unique_lock held(sleep_mutex_);
-  return !ending_.wait_for(held, time, [this] { return end_.cancelled(); });
+  return !ending_.wait_for(held, time, [this] { return end_.is_cancelled(); });
 }
 
 void DesktopUpdater::end() {

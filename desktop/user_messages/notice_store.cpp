@@ -109,7 +109,7 @@ void pause() { std::this_thread::sleep_for(std::chrono::milliseconds(5)); }
 
 CommandResult<system::FileLock> wait_for_lock(const PrivateDirectory& directory,
                                               const Cancellation& cancellation) {
-  while (!cancellation.cancelled()) {
+  while (!cancellation.is_cancelled()) {
     auto file = directory.open_entry(LOCK, O_RDWR | O_CREAT | O_NONBLOCK, 0666);
     if (!file) return messages_unavailable();
     auto lock = system::FileLock::try_lock(*std::move(file), false);
@@ -126,7 +126,7 @@ CommandResult<std::optional<SecretArray<32>>> storage_key(platform::Keychain& ke
                                                           const PrivateDirectory& directory,
                                                           bool create,
                                                           const Cancellation& cancellation) {
-  while (!cancellation.cancelled()) {
+  while (!cancellation.is_cancelled()) {
     auto key = platform::message_storage_key(keychain, directory, create);
     if (key) return *std::move(key);
     if (key.error() != platform::KeychainError::busy) return messages_unavailable();

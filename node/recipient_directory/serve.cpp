@@ -92,7 +92,7 @@ Step<> Serve::answer(std::uint64_t stream, Announcement::Item item,
     KORVANE_TRY(talk_.send(stream, BUSY));
     return over();
   }
-  if (*charge) (*charge)->wrote(cost);
+  if (*charge) (*charge)->count_written(cost);
   KORVANE_TRY(talk_.send(
       stream, Announcement{item, static_cast<std::uint32_t>(bytes.size()), crypto::sha256(bytes)}));
   for (std::size_t offset = 0; offset < bytes.size(); offset += CHUNK_BYTES) {

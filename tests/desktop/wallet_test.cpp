@@ -181,13 +181,13 @@ TEST(WalletInTheWindow, IsOpenedByItsUserAndLockedWithTheScreen) {
   display.type(*window, tabs(to_copy) + RETURN);
   EXPECT_TRUE(await([&] { return display.selection("CLIPBOARD").starts_with("pevf1"); }));
 
-  const auto told =
+  const auto signalled =
       system::run_program({"/usr/bin/gdbus",
                            {"emit", "--session", "--object-path=/org/freedesktop/ScreenSaver",
                             "--signal=org.freedesktop.ScreenSaver.ActiveChanged", "true"},
                            environment},
                           1000, Deadline(1min));
-  ASSERT_TRUE(told && told->status.success());
+  ASSERT_TRUE(signalled && signalled->status.success());
   EXPECT_TRUE(await([&] { return text().contains("Wallet locked"); }));
 }
 

@@ -125,7 +125,7 @@ Result<Id> HistoryClient::capture(const history::Request& request, const std::st
         const JsonValue answer = KORVANE_TRY(ask(historical::Close{id}));
         return history::read_closed(answer);
       }};
-  KORVANE_TRY(lay_down(inventory, reader, session));
+  KORVANE_TRY(write_capture(inventory, reader, session));
   return id;
 }
 

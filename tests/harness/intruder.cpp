@@ -70,7 +70,7 @@ Intruder::~Intruder() { stop_.cancel(); }
 void Intruder::run() {
   if (first_) first_();
   auto connector = connectors_();
-  while (!stop_.cancelled() && connector) {
+  while (!stop_.is_cancelled() && connector) {
     auto peer = connector->connect_seed(address_, victim_, stop_);
     if (peer && way_ == Way::silent) {
       ++sessions_;
@@ -115,9 +115,9 @@ Reply<> Intruder::read_slowly(Peer& peer) {
   const auto tip = KORVANE_TRY(peers::fetch_tip(peer, 2));
   const auto question = peers::encode_position(peers::Tag::body_request, tip);
   for (std::uint64_t id = 3; id < 18; ++id) KORVANE_TRY(peer.send(id, question));
-  while (!stop_.cancelled()) {
+  while (!stop_.is_cancelled()) {
     KORVANE_TRY(peer.receive());
-    for (int i = 0; i < 50 && !stop_.cancelled(); ++i) std::this_thread::sleep_for(100ms);
+    for (int i = 0; i < 50 && !stop_.is_cancelled(); ++i) std::this_thread::sleep_for(100ms);
   }
   return {};
 }

@@ -139,7 +139,8 @@ Result<std::string> run_node(Proofs proofs, std::vector<std::string> arguments) 
 Result<NodeProcess> NodeProcess::set_up(std::string directory, Proofs proofs) {
   NodeProcess node = KORVANE_TRY(set_up_newcomer(std::move(directory), proofs));
   const std::filesystem::path home = node.directory_;
-  const bool interrupted = KORVANE_TRY(chain_store::generations::start_unfinished(node.directory_));
+  const bool interrupted =
+      KORVANE_TRY(chain_store::generations::has_unfinished_start(node.directory_));
   if (interrupted || !std::filesystem::exists(home / "chain-control.kvdb")) {
     KORVANE_TRY(node.command("init-store"));
   }

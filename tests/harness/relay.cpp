@@ -26,9 +26,9 @@ Relay::~Relay() {
 
 void Relay::accept_all() {
   std::vector<Thread> connections;
-  while (!stop_.cancelled()) {
+  while (!stop_.is_cancelled()) {
     auto incoming = listener_.accept(Deadline(100ms, stop_));
-    std::erase_if(connections, [](const Thread& thread) { return thread.finished(); });
+    std::erase_if(connections, [](const Thread& thread) { return thread.is_finished(); });
     if (!incoming || cut_) continue;
     auto outgoing = system::connect_tcp(target_, Deadline(5s, stop_));
     if (!outgoing) continue;
@@ -42,7 +42,7 @@ void Relay::accept_all() {
 void Relay::forward(const Stream& a, const Stream& b) const {
   std::vector<std::uint8_t> part(1 << 16);
   const Deadline patience(std::chrono::hours(24), stop_);
-  while (!stop_.cancelled() && !cut_) {
+  while (!stop_.is_cancelled() && !cut_) {
     pollfd ends[] = {{a.descriptor(), POLLIN, 0}, {b.descriptor(), POLLIN, 0}};
     if (poll(ends, 2, 50) <= 0) continue;
     for (const bool back : {false, true}) {

@@ -213,13 +213,14 @@ class Installation {
 
   // Waits until `version` is open, or any version if empty. Returns what it has reported.
   JsonValue opened(const std::string& version, std::chrono::seconds limit = 60s) {
-    JsonValue said;
+    JsonValue report;
     await(limit, [&] {
-      said = parse_json(bytes_of(content_of(room_.path("opened"))), 100'000).value_or(JsonValue());
-      const JsonValue* const open = said.find("version");
+      report =
+          parse_json(bytes_of(content_of(room_.path("opened"))), 100'000).value_or(JsonValue());
+      const JsonValue* const open = report.find("version");
       return open != nullptr && (version.empty() || open->text() == version);
     });
-    return said;
+    return report;
   }
   std::string installed() {
     std::string word = "nothing";

@@ -64,8 +64,8 @@ int run(const std::vector<std::string>& arguments) {
   const Path room = std::getenv("KORVANE_ROOM"), folder = bundle.folder().value();
   const Path resources = folder / "resources";
   const std::string version = is_whole(folder) ? must(bundle.describe(folder)).version : "damaged";
-  if (beginning.trial_start) {
-    return run_health(*beginning.trial_start, resources, version);
+  if (beginning.health_probe) {
+    return run_health(*beginning.health_probe, resources, version);
   }
   std::atomic<bool> installing = false, blocked = false;
   updates::DesktopUpdater updater(

@@ -290,7 +290,7 @@ Result<> quit_meanwhile(const Path& data) {
       const auto reply = application.run(name, arguments, cancellation);
       interrupted = !reply && reply.error().code == "OPERATION_INTERRUPTED";
     }));
-    while (!far_enough() && !thread.finished()) {
+    while (!far_enough() && !thread.is_finished()) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     cancellation.cancel();

@@ -81,7 +81,7 @@ std::string sample_address(const Id& network, std::uint64_t number) {
   }
   store_le(seed.data(), number);
   const auto key = proofs::RecipientViewKey::from_seed(owner, seed);
-  return full(network, address_bytes(key->address())).value();
+  return full_address_text(network, address_bytes(key->address())).value();
 }
 
 }  // namespace korvane::addresses

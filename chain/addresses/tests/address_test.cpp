@@ -46,7 +46,7 @@ TEST(Address, HasTheKnownTexts) {
       {B, "38688962e6e6eb53656981ffba90b3159c4dc95719b2c07463815f1b0b2c65d0", SHORT_B},
   };
   for (const auto& [address, hash_of_full, short_text] : cases) {
-    const std::string text = full(NETWORK, address).value();
+    const std::string text = full_address_text(NETWORK, address).value();
     EXPECT_EQ(to_hex(crypto::blake3(bytes_of(text))), hash_of_full);
     EXPECT_EQ(read_full(text)->network, NETWORK);
     EXPECT_EQ(read_full(text)->address, address);
@@ -62,8 +62,9 @@ TEST(Address, HasTheKnownTexts) {
 }
 
 TEST(Address, OneFormIsReadAndTheRestRefused) {
-  const std::string a = full(NETWORK, A).value(), b = full(NETWORK, B).value();
-  const std::string abroad = full(OTHER, A).value();
+  const std::string a = full_address_text(NETWORK, A).value(),
+                    b = full_address_text(NETWORK, B).value();
+  const std::string abroad = full_address_text(OTHER, A).value();
   const std::string checksum = "Receiving address checksum or network mismatch.";
   const struct {
     std::string text;
@@ -105,12 +106,12 @@ TEST(Address, OneFormIsReadAndTheRestRefused) {
 TEST(Address, RefusesImpossibleKeys) {
   AddressBytes address = A;
   std::ranges::copy(FixedBytes<4>{{0, 0, 0, 0x7f}}, address.begin() + 44);
-  EXPECT_TRUE(full(NETWORK, address));
+  EXPECT_TRUE(full_address_text(NETWORK, address));
   address.bytes[44] = 1;  // the order of the field is out of range
-  EXPECT_EQ(refusal(full(NETWORK, address)), "Noncanonical V1 owner field.");
+  EXPECT_EQ(refusal(full_address_text(NETWORK, address)), "Noncanonical V1 owner field.");
   address = A;
   std::ranges::fill(address.begin() + 48, address.begin() + 51, 0xff);
-  EXPECT_EQ(refusal(full(NETWORK, address)), "Invalid V1 receiving key.");
+  EXPECT_EQ(refusal(full_address_text(NETWORK, address)), "Invalid V1 receiving key.");
   EXPECT_EQ(refusal(Descriptor::new_v2(false, GENESIS, address)), "Invalid v2 recipient.");
 }
 
@@ -122,11 +123,12 @@ TEST(Chain, ReadsItsIdentifiersAndItsOwnAddresses) {
     EXPECT_EQ(refusal(Chain::parse(wrong, wrong)), "Invalid network ID.");
     EXPECT_EQ(refusal(Chain::parse(id, wrong)), "Invalid genesis ID.");
   }
-  EXPECT_EQ(refusal(network(std::string(64, '0'))), "A nonzero native network ID is required.");
-  EXPECT_EQ(refusal(network(upper(std::string(64, 'a')))),
+  EXPECT_EQ(refusal(parse_network_id(std::string(64, '0'))),
+            "A nonzero native network ID is required.");
+  EXPECT_EQ(refusal(parse_network_id(upper(std::string(64, 'a')))),
             "Canonical lowercase hexadecimal is required.");
 
-  EXPECT_EQ(refusal(NETWORK_CHAIN.fingerprint_full(full(OTHER, A).value())),
+  EXPECT_EQ(refusal(NETWORK_CHAIN.fingerprint_full(full_address_text(OTHER, A).value())),
             "Invalid full address or different network.");
   EXPECT_EQ(refusal(NETWORK_CHAIN.fingerprint_full(COMMITMENT_A)),
             "Use a complete pevf1 receiving address.");

@@ -64,7 +64,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
       const Bytes changed = changed_sample(bytes_of(sample.address), bytes);
       for (const std::string_view candidate : {text, text_of(changed)}) {
         const auto read = read_full(candidate);
-        if (read) must(full(read->network, read->address) == std::string(candidate));
+        if (read) must(full_address_text(read->network, read->address) == std::string(candidate));
         const auto commitment = read_commitment(candidate, {{1}});
         if (commitment) must(commitment_text({{1}}, *commitment) == candidate);
       }

@@ -25,7 +25,7 @@ std::string full_address(std::uint32_t first, std::uint8_t seed) {
   for (auto& element : owner.elements) element = stark::Field(first++);
   const proofs::RecipientViewKey::Seed filling(filled<64>(seed).bytes);
   const auto key = proofs::RecipientViewKey::from_seed(owner, filling);
-  return full(CHAIN.network, address_bytes(key->address())).value();
+  return full_address_text(CHAIN.network, address_bytes(key->address())).value();
 }
 
 // The expected values come from other libraries.

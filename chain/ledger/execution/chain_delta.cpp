@@ -26,12 +26,12 @@ std::expected<CanonicalSnapshot, SnapshotError> ChainPreview::snapshot_checked(
   return head().snapshots.find(reference, head().tip.height);
 }
 
-bool ChainPreview::spent(const Nullifier& nullifier) const {
+bool ChainPreview::is_spent(const Nullifier& nullifier) const {
   return head().nullifiers.contains(nullifier);
 }
 
-bool ChainPreview::committed(const EncodedDigest& commitment) const {
-  return std::ranges::binary_search(new_notes_, commitment) || state_.committed(commitment);
+bool ChainPreview::has_note(const EncodedDigest& commitment) const {
+  return std::ranges::binary_search(new_notes_, commitment) || state_.has_note(commitment);
 }
 
 }  // namespace korvane::ledger

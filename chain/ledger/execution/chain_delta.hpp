@@ -31,8 +31,8 @@ class ChainPreview final : public TemplateState {
 
   std::expected<CanonicalSnapshot, SnapshotError> snapshot_checked(
       const SnapshotReference& reference) const override;
-  bool spent(const Nullifier& nullifier) const override;
-  bool committed(const EncodedDigest& commitment) const override;
+  bool is_spent(const Nullifier& nullifier) const override;
+  bool has_note(const EncodedDigest& commitment) const override;
 
  private:
   ChainPreview(const State& state, const ChainDelta& delta);

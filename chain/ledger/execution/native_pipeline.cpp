@@ -73,7 +73,7 @@ const proofs::Digest* Capture::root(std::uint64_t height, const Id& block_id) co
 bool CandidateReceipts::matches_engine(const VerificationContext& context,
                                        const Header& header) const {
   const Capture::Material& material = *capture_.material_;
-  return !material.cancellation.cancelled() && context.genesis == material.genesis &&
+  return !material.cancellation.is_cancelled() && context.genesis == material.genesis &&
          context.parent_id == material.parent_id &&
          checked_add(context.parent_height, 1) == material.height &&
          header.chain_id == material.genesis.network && header.parent_id == material.parent_id &&
@@ -100,7 +100,7 @@ Pipeline::~Pipeline() {
 }
 
 bool Pipeline::stopped() const {
-  return capture_.material_->cancellation.cancelled() || closed_.cancelled();
+  return capture_.material_->cancellation.is_cancelled() || closed_.is_cancelled();
 }
 
 Pipeline::Outcome Pipeline::observe(const ArrivingBody& body) {
@@ -112,7 +112,7 @@ Pipeline::Outcome Pipeline::observe(const ArrivingBody& body) {
 }
 
 Pipeline::Outcome Pipeline::begin(State& state, const ArrivingBody& body) {
-  std::erase_if(state.threads, [](const Thread& thread) { return thread.finished(); });
+  std::erase_if(state.threads, [](const Thread& thread) { return thread.is_finished(); });
   if (!state.checks) {
     const auto framing = inspect(body, header_, capture_.material_->policy);
     if (!framing) {

@@ -13,8 +13,8 @@ namespace {
 Result<> check_work(const BlockInput& input) {
   const Config& rules = input.state.chain.rules();
   const auto epoch_key = [&] {
-    return epoch_from_state(input.genesis.genesis_id(), input.header.height,
-                            RecentBlocks(input.state.chain));
+    return epoch_key_from_chain(input.genesis.genesis_id(), input.header.height,
+                                RecentBlocks(input.state.chain));
   };
   const bool enough = KORVANE_TRY(
       proof_of_work::verify(rules.randomx, rules.iteration_count, input.header, epoch_key));

@@ -49,7 +49,7 @@ Result<> PreparedActions::add_transaction(const BorrowedTransaction& transaction
 
   for (const Digest& digest : proof->transaction.nullifiers) {
     const Nullifier nullifier = digest.to_bytes();
-    if (state_->spent(nullifier) || !nullifiers_.insert(nullifier).second) {
+    if (state_->is_spent(nullifier) || !nullifiers_.insert(nullifier).second) {
       return fail("nullifier already used");
     }
   }
@@ -74,7 +74,7 @@ Result<> PreparedActions::add_issuances(const ActiveIssuancePolicy& policy) {
   std::vector<bool> paid;
   for (const IssuanceRecord& record : issuances) {
     const EncodedDigest fee = record.fee_commitment.to_bytes();
-    paid.push_back(commitments_.contains(fee) || state_->committed(fee));
+    paid.push_back(commitments_.contains(fee) || state_->has_note(fee));
   }
   for (std::size_t i = 0; i < issuances.size(); ++i) {
     const IssuanceRecord& record = issuances[i];
@@ -91,7 +91,7 @@ Result<> PreparedActions::add_issuances(const ActiveIssuancePolicy& policy) {
 
 Result<> PreparedActions::add_note(const Digest& commitment, std::string_view used) {
   const EncodedDigest encoded = commitment.to_bytes();
-  if (state_->committed(encoded) || !commitments_.insert(encoded).second) {
+  if (state_->has_note(encoded) || !commitments_.insert(encoded).second) {
     return fail(std::string(used));
   }
   notes_.push_back(commitment);

@@ -81,7 +81,7 @@ SelectionResult<> RunVerification::check_randomx(std::span<const std::uint64_t> 
       input.key = inputs.back().key;
     } else {
       key_height = epoch_key_height(height);
-      const auto key = branch_epoch(run_.rules().genesis_id, height, headers.first(height - 1));
+      const auto key = epoch_key_in_run(run_.rules().genesis_id, height, headers.first(height - 1));
       if (!key) return refuse(SelectionError::proof_of_work);
       input.key = *key;
     }

@@ -80,7 +80,7 @@ SelectionResult<> VerifiedHeaders::verify_rest(HeaderTip tip, const BudgetCheck&
     if (!may_go_on()) return refuse(SelectionError::limit);
     KORVANE_TRY(tip.check_next(rules_, header));
     const auto enough_work = proof_of_work::verify(rules_.randomx, rules_.iterations, header, [&] {
-      return branch_epoch(rules_.genesis_id, header.height, std::span(headers_).first(i));
+      return epoch_key_in_run(rules_.genesis_id, header.height, std::span(headers_).first(i));
     });
     if (!enough_work) return refuse(SelectionError::proof_of_work);
     if (!*enough_work) return refuse(SelectionError::insufficient_work);

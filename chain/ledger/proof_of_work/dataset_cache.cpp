@@ -76,7 +76,7 @@ std::optional<Error> DatasetCache::build(const Id& key, std::size_t workers, Ins
   return std::move(started).error();
 }
 
-std::optional<std::uint64_t> DatasetCache::missing_items_done(const Id& key) const {
+std::optional<std::uint64_t> DatasetCache::finished_items(const Id& key) const {
   std::uint64_t done = 0;
   for (const Entry& entry : entries_) {
     if (entry.key != key) continue;
@@ -97,16 +97,16 @@ class Builders {
     DatasetCache::Answer answer;
     {
       auto cache = KORVANE_TRY(cache_.lock("RandomX dataset cache poisoned"));
-      std::erase_if(threads_, [](const Thread& thread) { return thread.finished(); });
+      std::erase_if(threads_, [](const Thread& thread) { return thread.is_finished(); });
       answer = cache->get(keys, threads, std::chrono::steady_clock::now());
     }
     if (answer.not_started) report(*answer.not_started);
     return answer.dataset;
   }
 
-  std::optional<std::uint64_t> missing_items_done(const Id& key) {
+  std::optional<std::uint64_t> finished_items(const Id& key) {
     const auto cache = cache_.lock("");
-    return cache ? (*cache)->missing_items_done(key) : 0;
+    return cache ? (*cache)->finished_items(key) : 0;
   }
 
  private:
@@ -119,7 +119,7 @@ class Builders {
       if (auto cache = cache_.lock("")) {
         (*cache)->complete(token, std::move(result), std::chrono::steady_clock::now());
       }
-      if (failure && !stop_.cancelled()) report(*failure);
+      if (failure && !stop_.is_cancelled()) report(*failure);
     });
     threads_.push_back(
         KORVANE_TRY(or_text(std::move(thread), "RandomX dataset builder thread unavailable")));
@@ -158,8 +158,8 @@ Result<SharedDataset> get(const MiningKeys& keys, std::size_t threads) {
   return builders().get(keys, threads);
 }
 
-std::optional<std::uint64_t> missing_items_done(const Id& key) {
-  return builders().missing_items_done(key);
+std::optional<std::uint64_t> finished_items(const Id& key) {
+  return builders().finished_items(key);
 }
 
 }  // namespace korvane::ledger::fast

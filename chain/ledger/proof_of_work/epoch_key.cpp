@@ -27,8 +27,8 @@ std::optional<Id> randomx_epoch_key(const Id& genesis_id, std::uint64_t height,
   return KEY_CONTEXT.hash({genesis_id, number, *key_id});
 }
 
-std::optional<Id> branch_epoch(const Id& genesis_id, std::uint64_t height,
-                               std::span<const Header> run) {
+std::optional<Id> epoch_key_in_run(const Id& genesis_id, std::uint64_t height,
+                                   std::span<const Header> run) {
   return randomx_epoch_key(genesis_id, height,
                            [run](std::uint64_t key_height) -> std::optional<Id> {
                              if (key_height > run.size()) return std::nullopt;
@@ -40,8 +40,8 @@ std::optional<Id> branch_epoch(const Id& genesis_id, std::uint64_t height,
                            });
 }
 
-std::optional<Id> epoch_from_state(const Id& genesis_id, std::uint64_t height,
-                                   const ChainView& chain) {
+std::optional<Id> epoch_key_from_chain(const Id& genesis_id, std::uint64_t height,
+                                       const ChainView& chain) {
   if (height != chain.tip().height + 1) return std::nullopt;
   return randomx_epoch_key(genesis_id, height,
                            [&chain](std::uint64_t key_height) -> std::optional<Id> {

@@ -6,7 +6,7 @@ Result<MiningKeys> MiningKeys::for_template(const Id& genesis_id, const Header& 
                                             const ChainView& chain) {
   const ChainView::Block tip = chain.tip();
   if (header.parent_id != tip.id) return fail("RandomX template parent changed");
-  const std::optional<Id> current = epoch_from_state(genesis_id, header.height, chain);
+  const std::optional<Id> current = epoch_key_from_chain(genesis_id, header.height, chain);
   if (!current) return fail("RandomX template key ancestor unavailable");
 
   MiningKeys keys{*current, std::nullopt};

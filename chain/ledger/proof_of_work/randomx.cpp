@@ -104,7 +104,7 @@ Result<Dataset> Dataset::create(const Cache& cache, std::size_t workers,
   for (std::size_t i = 0; i < workers && all_started; ++i) {
     auto fill = [=, &cache] {
       const std::size_t end = (i + 1) * ITEMS / workers;
-      for (std::size_t at = i * ITEMS / workers; at < end && !cancellation.cancelled();) {
+      for (std::size_t at = i * ITEMS / workers; at < end && !cancellation.is_cancelled();) {
         const std::size_t count = std::min(ITEMS_AT_ONCE, end - at);
         randomx_init_dataset(dataset, cache.cache_.get(), at, count);
         at += count;
@@ -119,7 +119,7 @@ Result<Dataset> Dataset::create(const Cache& cache, std::size_t workers,
   for (Thread& thread : threads) all_ended_well &= thread.join().has_value();
   if (!all_started) return fail("RandomX dataset worker unavailable");
   if (!all_ended_well) return fail("RandomX dataset builder panicked");
-  if (cancellation.cancelled()) return fail("RandomX dataset build cancelled");
+  if (cancellation.is_cancelled()) return fail("RandomX dataset build cancelled");
   return result;
 }
 

@@ -37,7 +37,7 @@ SnapshotWindow::SnapshotWindow(std::vector<CanonicalSnapshot> snapshots, std::ve
     : snapshots_(std::move(snapshots)), anchors_(std::move(ring)) {}
 
 std::optional<SnapshotWindow> SnapshotWindow::restore(std::vector<CanonicalSnapshot> snapshots) {
-  if (snapshots.empty() || snapshots.size() != held_at(snapshots.back().height)) {
+  if (snapshots.empty() || snapshots.size() != count_at(snapshots.back().height)) {
     return std::nullopt;
   }
   std::vector<Digest> ring(proofs::ANCHOR_RING);

@@ -34,7 +34,7 @@ std::string_view text(SnapshotError error);
 class SnapshotWindow {
  public:
   static constexpr std::size_t MOST = proofs::ANCHOR_RING;
-  static constexpr std::size_t held_at(std::uint64_t height) {
+  static constexpr std::size_t count_at(std::uint64_t height) {
     return height < MOST ? static_cast<std::size_t>(height) + 1 : MOST;
   }
 

@@ -56,8 +56,10 @@ std::expected<CanonicalSnapshot, SnapshotError> State::snapshot_checked(
   return head_.snapshots.find(reference, height());
 }
 
-bool State::spent(const Nullifier& nullifier) const { return head_.nullifiers.contains(nullifier); }
+bool State::is_spent(const Nullifier& nullifier) const {
+  return head_.nullifiers.contains(nullifier);
+}
 
-bool State::committed(const EncodedDigest& commitment) const { return notes_.contains(commitment); }
+bool State::has_note(const EncodedDigest& commitment) const { return notes_.contains(commitment); }
 
 }  // namespace korvane::ledger

@@ -87,7 +87,7 @@ std::vector<proofs::Note> BlockMaker::spendable(const Engine& engine) {
     const Digest nullifier = proofs::Hasher::nullifier(spending_key(), own.note.rho);
     if (exists && own.note.unlock_height <= chain.height() &&
         own.note.value >= 3 * proofs::LEAST_NATIVE_OUTPUT + base_fee(chain.height()) &&
-        !chain.spent(nullifier.to_bytes())) {
+        !chain.is_spent(nullifier.to_bytes())) {
       notes.push_back(own.note);
     }
   }

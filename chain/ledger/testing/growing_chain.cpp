@@ -105,7 +105,7 @@ void GrowingChain::add_bare_blocks(std::uint64_t blocks) {
                     "the fund did not advance");
     KORVANE_REQUIRE(state_.governance.apply_block(header.height, {}), "governance did not advance");
   }
-  const auto held = static_cast<std::ptrdiff_t>(SnapshotWindow::held_at(head.tip.height));
+  const auto held = static_cast<std::ptrdiff_t>(SnapshotWindow::count_at(head.tip.height));
   head.snapshots = SnapshotWindow::restore({snapshots.end() - held, snapshots.end()}).value();
   state_.chain.commit(std::move(head), {});
 }

@@ -41,7 +41,7 @@ CommandResult<JsonValue> CommandTable::run(std::string_view name, ByteView argum
   const Arguments read = KORVANE_TRY(Arguments::parse(name, arguments));
   try {
     auto reply = command->run(read, cancellation);
-    if (!reply && cancellation.cancelled()) return interrupted();
+    if (!reply && cancellation.is_cancelled()) return interrupted();
     return reply;
   } catch (const std::exception&) {
     // The exception must not leave the command's thread. If the command held the lock of a

@@ -26,7 +26,7 @@ Reply create(const ControlledServices& services, const Arguments& arguments,
   const bool prepared = KORVANE_TRY(services.owner.prepare());
   if (!prepared) return JsonValue();
   const auto place = services.safes.dialogs.choose_folder(
-      {.title = "Choose location for new vault", .gets_something = true});
+      {.title = "Choose location for new vault", .receives_content = true});
   if (!place) return JsonValue();
   const Path folder = *place / (name + ".korvane");
   KORVANE_TRY(check_safe_place(folder));

@@ -26,16 +26,16 @@ CommandResult<std::optional<Word>> optional_word(const Arguments& arguments, std
 }
 
 Reply set(Miner& miner, const Arguments& arguments, const Cancellation& cancellation) {
-  Miner::Wish wish;
+  Miner::RequestedSettings requested;
   const auto threads = KORVANE_TRY(arguments.optional_u32("threads"));
   const auto recommended = KORVANE_TRY(arguments.optional_boolean("useRecommendedThreads"));
-  wish.reward = KORVANE_TRY(optional_word<miner::RewardMode>(arguments, "rewardMode"));
+  requested.reward = KORVANE_TRY(optional_word<miner::RewardMode>(arguments, "rewardMode"));
   const auto confirmed = KORVANE_TRY(arguments.optional_boolean("holderConfirmed"));
-  wish.mode = KORVANE_TRY(optional_word<miner::Mode>(arguments, "randomxMode"));
-  if (threads) wish.threads = *threads;
-  wish.use_recommended_threads = recommended.value_or(false);
-  wish.holder_confirmed = confirmed.value_or(false);
-  return record_json(KORVANE_TRY(or_miner_error(miner.set(wish, cancellation))));
+  requested.mode = KORVANE_TRY(optional_word<miner::Mode>(arguments, "randomxMode"));
+  if (threads) requested.threads = *threads;
+  requested.use_recommended_threads = recommended.value_or(false);
+  requested.holder_confirmed = confirmed.value_or(false);
+  return record_json(KORVANE_TRY(or_miner_error(miner.set(requested, cancellation))));
 }
 
 Reply reward_mode(Miner& miner, const Arguments& arguments, const Cancellation&) {

@@ -72,7 +72,7 @@ Reply create(const SafeServices& services, const Arguments& arguments,
   const auto adapter = KORVANE_TRY(lock_bridge(services.bridge, cancellation));
   KORVANE_TRY(check_safe_name(name));
   const auto place = services.dialogs.choose_folder(
-      {.title = "Choose location for new vault", .gets_something = true});
+      {.title = "Choose location for new vault", .receives_content = true});
   if (!place) return JsonValue();
   const Path folder = *place / (name + ".korvane");
   KORVANE_TRY(check_safe_place(folder));

@@ -37,7 +37,7 @@ CommandResult<> check_safe_place(const platform::Path& folder) {
 CommandResult<Guarded<safes::SafeAdapter>::Lock> lock_bridge(safes::Bridge& bridge,
                                                              const Cancellation& cancellation) {
   auto adapter = KORVANE_TRY(bridge.lock());
-  if (cancellation.cancelled()) {
+  if (cancellation.is_cancelled()) {
     return refuse("OPERATION_INTERRUPTED", "The operation was interrupted.");
   }
   // The update ends the application soon, and would interrupt the command.

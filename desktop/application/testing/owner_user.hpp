@@ -26,10 +26,11 @@ class OwnerUser {
                                                                   : std::size_t{0});
   }};
   platform::ScriptedPanel panel{
-      [this](const platform::ScriptedPanel::Sight& sight) { return type(sight); }};
+      [this](const platform::ScriptedPanel::ShownPanel& shown) { return type(shown); }};
 
  private:
-  std::optional<platform::ScriptedPanel::Deed> type(const platform::ScriptedPanel::Sight& sight);
+  std::optional<platform::ScriptedPanel::UserAction> type(
+      const platform::ScriptedPanel::ShownPanel& shown);
 };
 
 }  // namespace korvane::application

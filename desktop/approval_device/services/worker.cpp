@@ -40,7 +40,7 @@ Worker::~Worker() {
 }
 
 void Worker::work() {
-  while (!stop_.cancelled()) {
+  while (!stop_.is_cancelled()) {
     auto stream = listener_.accept(Deadline(24h, stop_));
     if (stream) {
       serve_client(*std::move(stream));

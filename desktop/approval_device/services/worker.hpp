@@ -27,7 +27,7 @@ class Worker {
   Worker(const Worker&) = delete;
   Worker& operator=(const Worker&) = delete;
 
-  bool is_running() const { return thread_ && !thread_->finished(); }
+  bool is_running() const { return thread_ && !thread_->is_finished(); }
 
  private:
   Worker(system::Listener listener, ReleaserIdentity identity, Serve serve);

@@ -30,7 +30,7 @@ Relay::~Relay() {
 }
 
 void Relay::accept() {
-  for (std::size_t connection = 0; !stop_.cancelled(); ++connection) {
+  for (std::size_t connection = 0; !stop_.is_cancelled(); ++connection) {
     auto client = listener_.accept(Deadline(1h, stop_));
     if (!client) break;
     auto device = system::connect_tcp(device_, Deadline(10s, stop_));

@@ -73,17 +73,17 @@ void Miner::mine(std::uint64_t asked) {
   begun_ = false;
   const auto outcome = run_node(reward, asked);
   const bool failed = !outcome && !outcome.error().needs_wallet;
-  bool by_itself = false;
+  bool ended_by_itself = false;
   {
     const std::lock_guard held(mutex_);
-    by_itself = !state_.run->stopping;
+    ended_by_itself = !state_.run->stopping;
     state_.run.reset();
     state_.failed = failed;
     if (!outcome) state_.wanted = false;
     wake(state_);  // the user may already want a new run with other settings
   }
   answer(asked, outcome);
-  if (failed && begun_ && by_itself) services_.stopped(new_run_name());
+  if (failed && begun_ && ended_by_itself) services_.stopped(new_run_name());
 }
 
 wallet::MiningResult<> Miner::run_node(RewardMode reward, std::uint64_t asked) {

@@ -22,8 +22,8 @@ class BlankWindow : public Window {
     events_.emplace_back(std::move(name), std::move(json));
   }
   bool in_front() const override { return shown_in_front; }
-  void load_anew(std::string) override {
-    host().page_loads([this] { ++loaded_anew; });
+  void reload(std::string) override {
+    host().page_loads([this] { ++reloads; });
   }
 
   // Waits until the application has opened the window.
@@ -34,7 +34,7 @@ class BlankWindow : public Window {
   }
 
   std::atomic<bool> shown_in_front = false;
-  std::atomic<int> loaded_anew = 0;  // how often the page was replaced
+  std::atomic<int> reloads = 0;  // how often the page was replaced
 
  private:
   std::promise<PageHost*> opened_;

@@ -7,14 +7,14 @@ PanelAnswer ScriptedPanel::run(PanelContent content, const PanelWatch& watch) {
   PanelTexts texts(content.fields.size() + !content.open_field.empty());
   PanelState state = watch(texts, false);
   for (bool refused = false; !state.obsolete; refused = true) {
-    const std::optional<Deed> deed = user_({content, state, refused});
-    if (!deed) break;
-    for (std::size_t i = 0; i < texts.size() && i < deed->texts.size(); ++i) {
-      texts[i] = SecretBytes(bytes_of(deed->texts[i]));
+    const std::optional<UserAction> action = user_({content, state, refused});
+    if (!action) break;
+    for (std::size_t i = 0; i < texts.size() && i < action->texts.size(); ++i) {
+      texts[i] = SecretBytes(bytes_of(action->texts[i]));
     }
     state = watch(texts, false);
     if (state.obsolete) break;
-    if (deed->pressed == PanelEnd::generate && !content.generate.empty()) {
+    if (action->pressed == PanelEnd::generate && !content.generate.empty()) {
       return {PanelEnd::generate, {}};
     }
     if (!state.accepts) continue;  // the button cannot be pressed

@@ -12,17 +12,17 @@ namespace korvane::platform {
 // Types in place of the user, on the thread that asks.
 class ScriptedPanel : public Panel {
  public:
-  struct Deed {
+  struct UserAction {
     std::vector<std::string> texts = {};    // one for each field; each replaces what the field held
     PanelEnd pressed = PanelEnd::accepted;  // `accepted` or `generate`
   };
-  struct Sight {
+  struct ShownPanel {
     const PanelContent& content;
     const PanelState& state;
     bool refused;  // the panel has not accepted the user's last texts
   };
   // The user's answer to a panel. Empty if the user cancels.
-  using User = std::function<std::optional<Deed>(const Sight&)>;
+  using User = std::function<std::optional<UserAction>(const ShownPanel&)>;
 
   explicit ScriptedPanel(User user) : user_(std::move(user)) {}
 

@@ -21,7 +21,7 @@ class ScriptedSystemEvents : public SystemEvents {
   void stop() override { happened_ = nullptr, pressed_ = nullptr; }
 
   // Does nothing unless `watch` was called.
-  void happen(SystemEvent event) const {
+  void emit(SystemEvent event) const {
     if (happened_) happened_(event);
   }
   void press_lock_shortcut() const {

@@ -15,12 +15,12 @@ namespace {
 using platform::PanelEnd;
 using platform::ScriptedPanel;
 using platform::Tone;
-using Deed = ScriptedPanel::Deed;
-using Sight = ScriptedPanel::Sight;
+using UserAction = ScriptedPanel::UserAction;
+using ShownPanel = ScriptedPanel::ShownPanel;
 
 constexpr const char* GOOD = "seven wet stones sing";
 
-std::string text_of(const Typed& typed) {
+std::string text_of(const TypedSecret& typed) {
   if (!typed) return typed.error().code;
   return *typed ? std::string((*typed)->text()) : "nothing";
 }
@@ -28,29 +28,29 @@ std::string text_of(const Typed& typed) {
 class Prompts : public testing::Test {
  protected:
   // Sets what the user does in the next panels, in this order. Afterwards the user cancels.
-  void script(std::deque<Deed> deeds) {
-    deeds_ = std::move(deeds);
+  void script(std::deque<UserAction> actions) {
+    actions_ = std::move(actions);
     seen.clear();
   }
-  std::optional<Deed> act(const Sight& sight) {
-    const std::string& message = sight.state.message;
-    seen.push_back(sight.content.title + ": " +
-                   (message.empty() ? sight.content.message : message));
-    words = std::string(sight.content.words.text());
-    if (on_sight) on_sight();
-    if (deeds_.empty()) return std::nullopt;
-    Deed deed = deeds_.front();
-    deeds_.pop_front();
-    if (deed.texts == std::vector<std::string>{"the words"}) deed.texts = {words};
-    return deed;
+  std::optional<UserAction> act(const ShownPanel& shown) {
+    const std::string& message = shown.state.message;
+    seen.push_back(shown.content.title + ": " +
+                   (message.empty() ? shown.content.message : message));
+    words = std::string(shown.content.words.text());
+    if (on_shown) on_shown();
+    if (actions_.empty()) return std::nullopt;
+    UserAction action = actions_.front();
+    actions_.pop_front();
+    if (action.texts == std::vector<std::string>{"the words"}) action.texts = {words};
+    return action;
   }
 
-  std::deque<Deed> deeds_;
+  std::deque<UserAction> actions_;
   std::vector<std::string> seen;
   std::string words;
-  std::function<void()> on_sight;
+  std::function<void()> on_shown;
   SettableClock clock;
-  ScriptedPanel panel{[this](const Sight& sight) { return act(sight); }};
+  ScriptedPanel panel{[this](const ShownPanel& shown) { return act(shown); }};
   const Screen screen{panel, clock};
 };
 
@@ -101,7 +101,7 @@ TEST_F(Prompts, TakeASecretAsItWasTyped) {
   }
   // The wallet is locked while its password is typed.
   bool open = true;
-  on_sight = [&] { open = false; };
+  on_shown = [&] { open = false; };
   script({{{"a"}}});
   EXPECT_EQ(text_of(ask_wallet_password(screen, [&] { return open; })), "nothing");
   panel.available = false;
@@ -119,7 +119,7 @@ TEST_F(Prompts, LetNoWeakPasswordPassAndDrawAGoodOne) {
   EXPECT_EQ(std::ranges::count(drawn, ' '), 5);
   EXPECT_TRUE(crypto::vault_password::meets_policy(drawn));
 
-  on_sight = [&] { clock.advance(std::chrono::minutes(5)); };
+  on_shown = [&] { clock.advance(std::chrono::minutes(5)); };
   script({{{GOOD, GOOD}}});
   EXPECT_EQ(text_of(ask_new_wallet_password(screen, {})), "nothing") << "five minutes have passed";
 }
@@ -149,7 +149,7 @@ TEST_F(Prompts, CheckTheWrittenBackupOfTheWords) {
   EXPECT_EQ(text_of(backup("only three words")), "NATIVE_PASSWORD_UNAVAILABLE");
 
   // The five minutes begin when the words are shown.
-  on_sight = [&] { clock.advance(std::chrono::minutes(3)); };
+  on_shown = [&] { clock.advance(std::chrono::minutes(3)); };
   script({{}, {{"xxx", "aaa", "bbb"}}});
   EXPECT_EQ(text_of(backup(all)), "nothing");
 

@@ -78,7 +78,7 @@ SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& destination,
   if (entry == entries.end()) return std::unexpected(SafeError::invalid_name);
   const auto read = [&](const std::function<SafeResult<>(ByteView)>& take) {
     const auto take_and_tell = [&](ByteView chunk) -> SafeResult<> {
-      if (task.cancelled()) return std::unexpected(SafeError::io);
+      if (task.is_cancelled()) return std::unexpected(SafeError::io);
       KORVANE_TRY(take(chunk));
       task.advance(chunk.size());
       return {};

@@ -89,7 +89,7 @@ SafeResult<> fill_with_random_bytes(int file, const Cancellation& cancellation) 
     while (failure < 0) {
       const std::uint64_t offset = next.fetch_add(AT_ONCE);
       if (offset >= SEGMENT_BYTES) return;
-      if (cancellation.cancelled()) {
+      if (cancellation.is_cancelled()) {
         failure = static_cast<int>(SafeError::io);
       } else if (!system::fill_random(random)) {
         failure = static_cast<int>(SafeError::random);
@@ -262,7 +262,7 @@ SafeResult<> SegmentWriter::write(std::uint32_t unit, std::uint32_t offset, Byte
   const Place to = KORVANE_TRY(place(unit, offset, bytes.size()));
   dirty_.insert(unit / SEGMENT_UNITS);
   auto written = write_at(to.file, to.offset, bytes);
-  if (written) written = or_safe_error(early_.wrote(to.file, bytes.size()));
+  if (written) written = or_safe_error(early_.count_written(to.file, bytes.size()));
   failed_ = !written;
   return written;
 }

@@ -70,7 +70,7 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
     if (files.empty()) return;
     const auto all = safe_.put_files(false, files, task);
     if (!all) failure = all.error();
-    for (std::size_t i = 0; !all && i < files.size() && !task.cancelled(); ++i) {
+    for (std::size_t i = 0; !all && i < files.size() && !task.is_cancelled(); ++i) {
       // One file was refused, and those after it were not tried. So each one is now tried alone.
       const auto one = files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1}, task);
       if (!one) imported[places[i]] = refuse(one.error());
@@ -91,10 +91,10 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
       files.push_back(*std::move(file));
     }
     if (files.size() == MOST_AT_ONCE) store();
-    if (task.cancelled()) return refuse(SafeError::io);
+    if (task.is_cancelled()) return refuse(SafeError::io);
   }
   store();
-  if (task.cancelled()) return refuse(SafeError::io);
+  if (task.is_cancelled()) return refuse(SafeError::io);
 
   const auto all = safe_.entries();
   // After a failed write `entries` fails, too.

@@ -96,7 +96,7 @@ CommandResult<> StandardPayload::export_(const std::string& entry, const Path& d
   const auto id = from_hex<16>(entry);
   if (!id) return refuse(SafeError::invalid_name);
   const auto go_on = [&](ByteView bytes) -> SafeResult<> {
-    if (task.cancelled()) return std::unexpected(SafeError::io);
+    if (task.is_cancelled()) return std::unexpected(SafeError::io);
     task.advance(bytes.size());
     return {};
   };

@@ -47,7 +47,7 @@ ExportFile::~ExportFile() {
 
 system::FileResult<> ExportFile::write(ByteView bytes) {
   KORVANE_TRY(system::write_all(file_.number(), bytes));
-  return early_.wrote(file_.number(), bytes.size());
+  return early_.count_written(file_.number(), bytes.size());
 }
 
 system::FileResult<> ExportFile::publish() {

@@ -85,7 +85,7 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
   KORVANE_TRY(write(prefix));
   crypto::ChunkPlace place{prefix};
   for (std::uint64_t done = 0; done < length;) {
-    if (task.cancelled()) return io();
+    if (task.is_cancelled()) return io();
     const std::span<std::uint8_t> now(plaintext.data(),
                                       std::min<std::uint64_t>(plaintext.size(), length - done));
     const auto count = system::read_at(source, offset + done, now);
@@ -102,7 +102,7 @@ SafeResult<> seal_piece(int source, std::uint64_t offset, std::uint64_t length, 
       written += out.size();
     }
     KORVANE_TRY(write(ByteView(sealed).first(written)));
-    KORVANE_TRY(or_safe_error(early.wrote(piece, written)));
+    KORVANE_TRY(or_safe_error(early.count_written(piece, written)));
     task.advance(now.size());
   }
   return {};

@@ -480,7 +480,7 @@ SafeResult<std::vector<SafeResult<Entry>>> Safe::import(const std::vector<Path>&
         waiting.push_back(outcomes.size());
       }
     }
-    if (!file && task.cancelled()) {
+    if (!file && task.is_cancelled()) {
       discard(arrivals);
       return refuse(file.error());
     }
@@ -510,7 +510,7 @@ SafeResult<> Safe::check_same(const Entry& entry, const Path& path, const Task& 
   std::uint64_t at = 0;
   SecretBytes buffer;
   KORVANE_TRY(read_file(entry.id, [&](ByteView bytes) -> SafeResult<> {
-    if (task.cancelled()) return refuse(SafeError::io);
+    if (task.is_cancelled()) return refuse(SafeError::io);
     if (buffer.size() < bytes.size()) buffer = SecretBytes(bytes.size());
     const auto theirs = std::span<std::uint8_t>(buffer).first(bytes.size());
     const auto count = system::read_at(source.file.number(), at, theirs);

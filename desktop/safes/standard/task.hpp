@@ -14,7 +14,7 @@ struct Task {
   // counts again.
   std::function<void(std::uint64_t bytes)> advanced = {};
 
-  bool cancelled() const { return cancellation.cancelled(); }
+  bool is_cancelled() const { return cancellation.is_cancelled(); }
   void advance(std::uint64_t bytes) const {
     if (advanced) advanced(bytes);
   }

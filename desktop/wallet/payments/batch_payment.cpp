@@ -96,8 +96,8 @@ WordResult<std::optional<QueuedBatch>> send_batch(const OpenWallet& wallet,
   if (request.short_recipient && !belongs_to(*request.short_recipient, read->address, scope)) {
     return std::unexpected("payment_short_recipient");
   }
-  const std::string address = KORVANE_TRY(
-      or_error(addresses::full(scope.network, read->address), Word("payment_recipient")));
+  const std::string address = KORVANE_TRY(or_error(
+      addresses::full_address_text(scope.network, read->address), Word("payment_recipient")));
   const auto recipient = KORVANE_TRY(
       or_error(wallet_engine::decode_duv_recipient(read->address), Word("payment_recipient")));
 

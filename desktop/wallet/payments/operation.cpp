@@ -213,10 +213,10 @@ Word word_of(PlanError error) {
 
 bool is_payment(const ChainView& view, const std::string& statement_id, ByteView packet,
                 const proofs::BlockVerifier& verifier) {
-  const auto said = wallet_engine::check_payment_packet(view.state, view.state.chain().network(),
+  const auto text = wallet_engine::check_payment_packet(view.state, view.state.chain().network(),
                                                         packet, verifier);
-  const auto summary = said ? parse_json(bytes_of(*said), said->size())
-                            : Result<JsonValue>(std::unexpected(said.error()));
+  const auto summary = text ? parse_json(bytes_of(*text), text->size())
+                            : Result<JsonValue>(std::unexpected(text.error()));
   if (!summary) return false;
   const auto* const id = summary->find("statement_id");
   const auto* const verified = summary->find("proof_verified");

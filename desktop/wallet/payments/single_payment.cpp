@@ -176,8 +176,8 @@ Engine::Paid retry(const OpenWallet& wallet, const PaymentMeans& means,
   if (!wallet.still_allowed()) return std::unexpected("unavailable");
   const auto recipient =
       KORVANE_TRY(or_error(load_review(operation->records, *newest), Word(NO_REVIEW)));
-  const std::string address = KORVANE_TRY(
-      or_error(addresses::full(wallet.chain.scope.network, recipient), Word(NO_REVIEW)));
+  const std::string address = KORVANE_TRY(or_error(
+      addresses::full_address_text(wallet.chain.scope.network, recipient), Word(NO_REVIEW)));
   const auto amount = u64_from_decimal(newest->status.amount_atoms);
   const auto fee = u64_from_decimal(newest->status.fee_atoms);
   if (!amount || !fee) return std::unexpected(NO_REVIEW);

@@ -27,7 +27,7 @@ class Wanted : public EndCondition {
   explicit Wanted(const std::function<bool()>& unwanted) : unwanted_(unwanted) {}
 
   IoResult<> check(bool cancelled) const override {
-    return Deadline::unless_cancelled(cancelled || unwanted_());
+    return Deadline::check_not_cancelled(cancelled || unwanted_());
   }
   IoResult<> check_progress(Instant) const override { return {}; }
   IoResult<> received(std::uint64_t, Instant) const override { return {}; }

@@ -11,7 +11,7 @@
 namespace korvane::wallet {
 namespace {
 
-using prompts::Typed;
+using prompts::TypedSecret;
 
 constexpr std::size_t YES = 0;  // the first button
 
@@ -211,7 +211,7 @@ class Broker {
     return type(prompts::confirm_backup(answers_.screen, std::move(backup), still_current()));
   }
 
-  CommandResult<> type(Typed typed) const {
+  CommandResult<> type(TypedSecret typed) const {
     const auto text = KORVANE_TRY(std::move(typed));
     return answer(text ? text->text() : "");
   }

@@ -87,8 +87,8 @@ CommandResult<bool> publish_at_loopback(const LoopbackService& service, const Wa
   const bool taken = KORVANE_TRY(probed(is_published(answer)));
   if (!taken) return false;
 
-  const Bytes said = KORVANE_TRY(service.ask("directory", MOST_HEAD_BYTES, cancellation));
-  const DirectoryHead whole = KORVANE_TRY(probed(read_head(said)));
+  const Bytes directory_head = KORVANE_TRY(service.ask("directory", MOST_HEAD_BYTES, cancellation));
+  const DirectoryHead whole = KORVANE_TRY(probed(read_head(directory_head)));
   Directory directory(scope.network_class() != 0, scope.genesis);
   std::optional<Id> last;
   for (std::uint64_t offset = 0; offset < whole.count; offset += PAGE_ENTRIES) {

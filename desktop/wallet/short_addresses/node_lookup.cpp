@@ -58,7 +58,7 @@ std::optional<LookupReply> LookupReply::decode(ByteView bytes) {
 IoResult<Bytes> query_socket(const std::string& path, std::uint32_t user, const Id& fingerprint) {
   KORVANE_TRY(system::validate_socket_path(path));
   const std::string parent = std::filesystem::path(path).parent_path();
-  KORVANE_TRY(system::private_directory(parent, user));
+  KORVANE_TRY(system::validate_private_directory(parent, user));
   const auto directory = KORVANE_TRY(facts(parent));
   const auto socket = KORVANE_TRY(facts(path));
   if (!S_ISSOCK(socket.st_mode) || socket.st_uid != user || (socket.st_mode & 0777) != 0600) {

@@ -70,7 +70,7 @@ std::uint64_t PayingWallet::fee() const { return ledger::base_fee(network.height
 
 std::string PayingWallet::recipient() const {
   const Id& network_id = services.release().scope.network;
-  return must(addresses::full(
+  return must(addresses::full_address_text(
       network_id,
       addresses::address_bytes(wallet_engine::Person::keys(network_id, payee).address())));
 }

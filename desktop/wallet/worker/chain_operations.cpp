@@ -42,7 +42,7 @@ Result<std::string> address_in(const std::string& descriptor, const Id& network)
   if (!bytes) return fail("no descriptor");
   const auto decoded = KORVANE_TRY(addresses::Descriptor::decode(*bytes));
   const auto recipient = KORVANE_TRY(decoded.native_recipient());
-  return addresses::full(network, recipient);
+  return addresses::full_address_text(network, recipient);
 }
 
 Reply paid(Engine::Paid payment) {

@@ -72,7 +72,7 @@ Reply open_wallet(const WorkerRun& run, const SessionMaterial& material, View vi
       wallet_engine::WalletKeys::from_seed(material.scope, material.secret, material.account);
   if (!keys) return unavailable;
   const auto address = addresses::address_bytes(keys->address());
-  auto text = addresses::full(material.scope, address);
+  auto text = addresses::full_address_text(material.scope, address);
   if (!text) return unavailable;
 
   PublicWallet wallet;

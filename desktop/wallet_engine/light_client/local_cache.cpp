@@ -55,7 +55,7 @@ Result<SnapshotWindow> read_snapshots(ByteReader& reader, const HeaderHistory& h
                                       const CommitmentTree& tree) {
   const std::uint64_t height = history.headers().size();
   const std::uint16_t count = KORVANE_TRY(reader.u16());
-  if (count != SnapshotWindow::held_at(height)) {
+  if (count != SnapshotWindow::count_at(height)) {
     return fail("zer2 cache snapshot window rejected");
   }
   std::vector<CanonicalSnapshot> snapshots(count);

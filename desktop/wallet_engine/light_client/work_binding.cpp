@@ -17,7 +17,7 @@ Result<FixedBytes<LightState::WORK_BINDING_BYTES>> LightState::local_work_bindin
   for (const std::uint64_t at : {std::max<std::uint64_t>(tip.height, 1), tip.height + 1}) {
     std::optional<Id> key = Id{};
     if (history_.rules().randomx) {
-      key = ledger::branch_epoch(history_.rules().genesis_id, at, history_.headers());
+      key = ledger::epoch_key_in_run(history_.rules().genesis_id, at, history_.headers());
     }
     if (!key) return fail("zer2 attested epoch ancestor unavailable");
     writer.bytes(*key);

@@ -53,7 +53,7 @@ BudgetResult<Budget::Reservation> Budget::reserve(std::uint64_t amount) const {
   return Reservation(account_, amount);
 }
 
-BudgetResult<Budget::HandshakeReservation> Budget::handshake() const {
+BudgetResult<Budget::HandshakeReservation> Budget::reserve_handshake() const {
   const auto now = KORVANE_TRY(account_->lock());
   if (now->handshakes >= MOST_HANDSHAKES) {
     return std::unexpected(BudgetError{BudgetError::Kind::exceeded, account_->maximum, now->used});
@@ -116,7 +116,7 @@ Budget::HandshakeReservation::~HandshakeReservation() {
   if (account_) account_->give_back(HANDSHAKE_BYTES, 1);
 }
 
-Budget::Reservation Budget::HandshakeReservation::established() && {
+Budget::Reservation Budget::HandshakeReservation::finish_handshake() && {
   KORVANE_REQUIRE(account_, "handshake reservation used twice");
   account_->give_back(0, 1);
   return {std::move(account_), HANDSHAKE_BYTES};

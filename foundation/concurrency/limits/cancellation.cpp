@@ -15,7 +15,7 @@ Cancellation::Cancellation(std::shared_ptr<Flag> flag) : flag_(std::move(flag)) 
 
 void Cancellation::cancel() const { flag_->set.store(true, std::memory_order_release); }
 
-bool Cancellation::cancelled() const {
+bool Cancellation::is_cancelled() const {
   for (const Flag* flag = flag_.get(); flag != nullptr; flag = flag->parent.get()) {
     if (flag->set.load(std::memory_order_acquire)) return true;
   }

@@ -11,7 +11,7 @@ class Cancellation {
   Cancellation();
 
   void cancel() const;
-  bool cancelled() const;
+  bool is_cancelled() const;
   Cancellation child() const;
 
   // Whether both are the same flag.

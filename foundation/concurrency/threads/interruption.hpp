@@ -26,7 +26,7 @@ class Interruption {
   // loop.
   static void call(const Cancellation* stop, const auto& body, std::size_t i) {
     if (stop == nullptr) return body(i);
-    if (stop->cancelled()) throw Interrupted();
+    if (stop->is_cancelled()) throw Interrupted();
     const Interruption here(*stop);
     body(i);
   }

@@ -52,7 +52,7 @@ Thread::~Thread() {
   if (state_ && !state_->joined) pthread_join(state_->handle, nullptr);
 }
 
-bool Thread::finished() const { return state_->finished.load(std::memory_order_acquire); }
+bool Thread::is_finished() const { return state_->finished.load(std::memory_order_acquire); }
 
 Result<> Thread::join() {
   if (!state_->joined) {

@@ -18,7 +18,7 @@ class Thread {
   ~Thread();
 
   // Whether its body has returned, so that `join` will not wait.
-  bool finished() const;
+  bool is_finished() const;
   // Waits for the end. Fails with the text of the exception if one ended the thread; callers put
   // their own sentence in its place.
   Result<> join();

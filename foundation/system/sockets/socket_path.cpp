@@ -50,7 +50,7 @@ IoResult<> validate_socket_path(const std::string& path) {
   return {};
 }
 
-IoResult<> private_directory(const std::string& directory, std::uint32_t user) {
+IoResult<> validate_private_directory(const std::string& directory, std::uint32_t user) {
   constexpr auto refused = "directory lookup requires a canonical owner directory with mode 0700";
   if (directory.find('\0') != std::string::npos) return system_fail(EINVAL);
   struct stat facts{};
@@ -66,7 +66,7 @@ IoResult<> private_directory(const std::string& directory, std::uint32_t user) {
   return {};
 }
 
-bool abandoned_socket(const std::string& path) {
+bool is_abandoned_socket(const std::string& path) {
   if (!validate_socket_path(path)) return false;
   const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   const RawAddress address(path);

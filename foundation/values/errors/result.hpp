@@ -98,9 +98,9 @@ template <class T, class E>
 // Replaces the code, too.
 template <class T, class E>
 [[nodiscard]] Result<T> or_text(std::expected<T, E> result, std::string text, AnyCode code) {
-  Result<T> told = or_text(std::move(result), std::move(text));
-  if (!told) told.error().code = code;
-  return told;
+  Result<T> replaced = or_text(std::move(result), std::move(text));
+  if (!replaced) replaced.error().code = code;
+  return replaced;
 }
 
 // A fault of the program itself. Only the entry of a thread, a pool job or a process catches it.

@@ -158,9 +158,9 @@ struct WebServer::Impl {
 
   void accept() {
     std::list<Thread> connections;
-    while (!stop.cancelled()) {
+    while (!stop.is_cancelled()) {
       auto stream = listener.accept(Deadline(1h, stop));
-      connections.remove_if([](const Thread& thread) { return thread.finished(); });
+      connections.remove_if([](const Thread& thread) { return thread.is_finished(); });
       if (!stream) continue;
       auto thread = start_thread("web-connection", 0, [this, taken = *std::move(stream)]() mutable {
         serve(Connection(std::move(taken), context.get()));
@@ -218,7 +218,7 @@ std::string WebServer::origin() const {
   return (impl_->context ? "https://" : "http://") + impl_->address.text();
 }
 
-bool WebServer::stopping() const { return impl_->stop.cancelled(); }
+bool WebServer::stopping() const { return impl_->stop.is_cancelled(); }
 
 void WebServer::read_slowly(std::chrono::milliseconds pause) {
   constexpr int BYTES = 8192;  // a small buffer, so that most of the body stays with the client

@@ -49,8 +49,9 @@ std::string text(const AdmissionError& error) {
 }
 
 bool AdmissionLimits::allowed() const {
-  return within(max_bytes, 1 << 29) && within(max_entries, 2048) &&
-         within(max_peer_bytes, 1 << 24) && within(max_peer_entries, 64) && within(max_peers, 4096);
+  return within(most_bytes, 1 << 29) && within(most_entries, 2048) &&
+         within(most_peer_bytes, 1 << 24) && within(most_peer_entries, 64) &&
+         within(most_peers, 4096);
 }
 
 AdmissionResult<Mempool> Mempool::with_limits(const Id& network_id, const AdmissionLimits& limits) {
@@ -59,17 +60,17 @@ AdmissionResult<Mempool> Mempool::with_limits(const Id& network_id, const Admiss
 }
 
 std::optional<ResourceReason> Mempool::lacking_room(const Id& source, std::uint64_t cost) const {
-  if (!sum_within(total_bytes_, cost, limits_.max_bytes) ||
-      entries_.size() >= limits_.max_entries) {
+  if (!sum_within(total_bytes_, cost, limits_.most_bytes) ||
+      entries_.size() >= limits_.most_entries) {
     return ResourceReason::global_budget;
   }
   const auto found = peers_.find(source);
-  if (found == peers_.end() && peers_.size() >= limits_.max_peers) {
+  if (found == peers_.end() && peers_.size() >= limits_.most_peers) {
     return ResourceReason::peer_budget;
   }
   const PeerUsage usage = found == peers_.end() ? PeerUsage() : found->second;
-  if (!sum_within(usage.bytes, cost, limits_.max_peer_bytes) ||
-      usage.entries >= limits_.max_peer_entries) {
+  if (!sum_within(usage.bytes, cost, limits_.most_peer_bytes) ||
+      usage.entries >= limits_.most_peer_entries) {
     return ResourceReason::peer_budget;
   }
   return std::nullopt;

@@ -143,11 +143,11 @@ Result<std::size_t> PaddingPool::prune(const ledger::State& chain) {
     if (!check(chain, entry->second.padding)) remove(entry);
     entry = next;
   }
-  std::erase_if(consumed_, [&](const auto& each) { return each.second.spent(chain); });
+  std::erase_if(consumed_, [&](const auto& each) { return each.second.is_spent(chain); });
   return before - entries_.size();
 }
 
-std::size_t PaddingPool::compatible_count(const SelectionKeys& chosen) const {
+std::size_t PaddingPool::count_compatible(const SelectionKeys& chosen) const {
   return static_cast<std::size_t>(std::ranges::count_if(
       entries_, [&](const auto& each) { return !chosen.touches(each.second.keys); }));
 }
@@ -230,8 +230,8 @@ bool PaddingPool::reserve_preview(const ledger::State& chain, std::span<const Id
   return true;
 }
 
-bool PaddingPool::private_template_is_valid(const ledger::State& chain,
-                                            std::span<const Id> statement_ids) const {
+bool PaddingPool::is_template_valid(const ledger::State& chain,
+                                    std::span<const Id> statement_ids) const {
   return std::ranges::equal(statement_ids, unpublished_) &&
          std::ranges::all_of(unpublished_, [&](const Id& id) {
            const auto found = consumed_.find(id);

@@ -18,12 +18,12 @@ bool TransactionKeys::fit(const ledger::TemplateState& chain) const {
   if (nullifiers[0] == nullifiers[1] || first == second || first == third || second == third) {
     return false;
   }
-  return std::ranges::none_of(nullifiers, [&](const auto& each) { return chain.spent(each); }) &&
-         std::ranges::none_of(commitments, [&](const auto& each) { return chain.committed(each); });
+  return std::ranges::none_of(nullifiers, [&](const auto& each) { return chain.is_spent(each); }) &&
+         std::ranges::none_of(commitments, [&](const auto& each) { return chain.has_note(each); });
 }
 
-bool TransactionKeys::spent(const ledger::TemplateState& chain) const {
-  return chain.spent(nullifiers[0]) && chain.spent(nullifiers[1]);
+bool TransactionKeys::is_spent(const ledger::TemplateState& chain) const {
+  return chain.is_spent(nullifiers[0]) && chain.is_spent(nullifiers[1]);
 }
 
 std::optional<SelectionKeys> SelectionKeys::from_positions(const CandidatePositions& positions) {

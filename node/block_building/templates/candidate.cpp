@@ -79,13 +79,13 @@ class CandidateBuilder {
         or_error(proofs::PublicTransaction::decode(record.public_), error_of(Kind::public_fields)));
     for (const Digest& nullifier : transaction.nullifiers) {
       const ledger::Nullifier bytes = nullifier.to_bytes();
-      if (base_.state.spent(bytes) || !nullifiers_.insert(bytes).second) {
+      if (base_.state.is_spent(bytes) || !nullifiers_.insert(bytes).second) {
         return refuse(Kind::nullifier_collision);
       }
     }
     for (const Digest& commitment : transaction.commitments) {
       const ledger::EncodedDigest bytes = commitment.to_bytes();
-      if (base_.state.committed(bytes) || !commitments_.insert(bytes).second) {
+      if (base_.state.has_note(bytes) || !commitments_.insert(bytes).second) {
         return refuse(Kind::output_collision);
       }
     }

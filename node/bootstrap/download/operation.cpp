@@ -91,7 +91,7 @@ Result<> Operation::wait(std::chrono::nanoseconds time) const {
 
 std::string_view Operation::end_reason() const {
   if (remaining() == 0ns) return "timeout";
-  return deadline_.cancellation().cancelled() ? "cancelled" : "limit";
+  return deadline_.cancellation().is_cancelled() ? "cancelled" : "limit";
 }
 
 void Operation::add(const Operation& part) {

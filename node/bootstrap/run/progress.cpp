@@ -107,7 +107,7 @@ Reporter::Reporter(std::string directory, const ledger::Genesis& genesis, Instan
 
 Reporter::~Reporter() {
   if (!last_ || !last_->active) return;
-  publish({.phase = stop_.cancelled() ? "stopped" : "failed",
+  publish({.phase = stop_.is_cancelled() ? "stopped" : "failed",
            .active = false,
            .bundle = last_->bundle,
            .height = last_->height});

@@ -55,7 +55,7 @@ Result<bool> start_interrupted(const Path& directory) {
   }
   if (!found) return false;
   const bool unfinished = KORVANE_TRY(
-      or_text(chain_store::generations::start_unfinished(directory), std::string(TAKEN)));
+      or_text(chain_store::generations::has_unfinished_start(directory), std::string(TAKEN)));
   if (!unfinished && !was_killed(directory)) return fail(std::string(TAKEN));
   return true;
 }

@@ -143,7 +143,7 @@ bool wants_blocks(const peers::ReceivedRequest& request) {
 }
 
 void wait_for(const Cancellation& stop) {
-  while (!stop.cancelled()) std::this_thread::sleep_for(20ms);
+  while (!stop.is_cancelled()) std::this_thread::sleep_for(20ms);
 }
 
 // One round as a running node answers it.
@@ -187,7 +187,7 @@ void serve_source(peers::Peer& peer, Guarded<std::unique_ptr<OfferedChain>>& cha
   };
   sync::TransactionExchange payments(try_owner);
   const bool mesh = peer.settings.mesh_version.has_value();
-  for (std::uint64_t round = 0; !stop.cancelled(); ++round) {
+  for (std::uint64_t round = 0; !stop.is_cancelled(); ++round) {
     const Deadline deadline(60s, stop);
     const bool with_policy = mesh && round % 16 == 0;
     if (!answer_round(peer, with_owner, payments, with_policy, way, deadline)) return;

@@ -57,7 +57,7 @@ SourceServer::SourceServer(const ledger::Genesis& genesis, const Setup& setup,
     discovery_ = must(mesh::Discovery::open(
         {.directory = setup.mesh_directory, .seeds = setup.seeds, .advertise = setup.address},
         keys(genesis, setup.number), clock_));
-    threads_.emplace_back([this] { look_around(); });
+    threads_.emplace_back([this] { discover(); });
   }
   threads_.emplace_back([this] { run(); });
 }
@@ -70,7 +70,7 @@ std::size_t SourceServer::reached() {
 
 void SourceServer::run() {
   std::list<std::jthread> sessions;
-  while (!stop_.cancelled()) {
+  while (!stop_.is_cancelled()) {
     auto socket = listener_.accept(Deadline(1s, stop_));
     if (!socket) continue;
     sessions.emplace_back(
@@ -96,8 +96,8 @@ void SourceServer::answer(system::Stream socket) {
   }
 }
 
-void SourceServer::look_around() {
-  while (!stop_.cancelled()) {
+void SourceServer::discover() {
+  while (!stop_.is_cancelled()) {
     std::ignore = discovery_->maintenance();
     if (const auto query = discovery_->next_query({}); query && *query) {
       std::ignore = discovery_->query(**query, *connector_, stop_);

@@ -37,7 +37,7 @@ class SourceServer {
  private:
   void run();
   void answer(system::Stream socket);
-  void look_around();
+  void discover();
 
   const SourceWay way_;
   Guarded<std::unique_ptr<OfferedChain>> chain_;

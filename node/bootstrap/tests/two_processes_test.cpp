@@ -57,7 +57,7 @@ class Newcomer {
 
   void start() {
     if (chain_store::generations::GenerationControl::exists(home_) &&
-        !must(chain_store::generations::start_unfinished(home_))) {
+        !must(chain_store::generations::has_unfinished_start(home_))) {
       return;  // the last start was killed after its work was done
     }
     const Manifest manifest =
@@ -225,7 +225,7 @@ class Server {
 
  private:
   void answer_all() {
-    while (!stop_.cancelled()) {
+    while (!stop_.is_cancelled()) {
       auto accepted = listener_.try_accept();
       if (!accepted || !*accepted) {
         std::this_thread::sleep_for(1ms);

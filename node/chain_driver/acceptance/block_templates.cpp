@@ -127,7 +127,7 @@ BlockPreparationResult<BlockTemplate> Driver::prepare_overlapping_template(
   Selection selection = KORVANE_TRY(select_transactions(request.slots));
   const std::size_t left = request.slots - selection.positions.size();
   KORVANE_TRY(or_error(padding_.prune(chain), lacking(PaddingError::network_mismatch, left)));
-  const std::size_t missing = saturating_sub(left, padding_.compatible_count(selection.keys));
+  const std::size_t missing = saturating_sub(left, padding_.count_compatible(selection.keys));
   if (missing > std::min(MOST_DEFERRED, padding_.room())) {
     return std::unexpected(lacking(PaddingError::insufficient, left));
   }

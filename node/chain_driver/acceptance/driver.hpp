@@ -258,7 +258,7 @@ class Driver final : public Owner {
   Result<> follow_best_branch(const Barrier& barrier);
   Result<std::optional<Id>> search_branches(const BranchSearch& search);
   Result<> take_from_branches();
-  Result<bool> drop_spoiled_body(const Id& block_id);
+  Result<bool> drop_damaged_body(const Id& block_id);
   Result<> begin_switch(const chain_store::branches::CandidatePath& path, const Barrier& barrier);
   Result<> advance_switch();
   Result<> stop_changes(std::string_view code, std::string reason);

@@ -71,11 +71,11 @@ Result<> Driver::begin_switch(const CandidatePath& path, const Barrier& barrier)
   if (!replacement) {
     const auto& failure = replacement.error();
     if (failure.rejected) return branches.mark_invalid(path.attached[*failure.rejected]);
-    bool spoiled = false;
+    bool damaged = false;
     for (const Id& block_id : path.attached) {
-      spoiled = KORVANE_TRY(drop_spoiled_body(block_id)) || spoiled;
+      damaged = KORVANE_TRY(drop_damaged_body(block_id)) || damaged;
     }
-    if (spoiled) return {};
+    if (damaged) return {};
     return stop_changes("reorganization_prevalidation_deferred", failure.reason);
   }
 

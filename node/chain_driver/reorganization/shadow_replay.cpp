@@ -67,7 +67,7 @@ ShadowReplay::End ShadowReplay::copy_prefix() {
   }
   const auto copied = [&]() -> Result<> {
     while (true) {
-      if (cancel_.cancelled()) return fail("shadow replay canceled");
+      if (cancel_.is_cancelled()) return fail("shadow replay canceled");
       progress_ = std::chrono::steady_clock::now();
       const auto next = KORVANE_TRY(prefix.next_bytes());
       if (!next) break;
@@ -90,7 +90,7 @@ ShadowReplay::End ShadowReplay::copy_prefix() {
 ShadowReplay::End ShadowReplay::take(std::uint64_t body_bytes,
                                      const std::function<Result<StoredBlock>()>& read,
                                      bool of_branch) {
-  if (cancel_.cancelled()) return step(fail("shadow replay canceled"));
+  if (cancel_.is_cancelled()) return step(fail("shadow replay canceled"));
   progress_ = std::chrono::steady_clock::now();
   const Budget& budget = inputs_.settings.blocks;
   const auto memory = budget.reserve(block_memory(body_bytes, budget));

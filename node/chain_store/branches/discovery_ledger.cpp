@@ -206,7 +206,7 @@ void DiscoveryLedger::finish(const Id& candidate, bool light) {
   found->second.headers = {};
 }
 
-bool DiscoveryLedger::finished(const Id& candidate) const {
+bool DiscoveryLedger::is_finished(const Id& candidate) const {
   const auto found = candidates_.find(candidate);
   return found != candidates_.end() && found->second.finished;
 }

@@ -84,7 +84,7 @@ class ReceiptReplay {
   Result<> finish(WorkerPool& pool) {
     const ledger::ChainHead& head = anchor_.chain.head();
     ledger::sort_digests(nullifiers_, pool);
-    if (!ledger::strictly_rising(nullifiers_, pool)) {
+    if (!ledger::is_strictly_ascending(nullifiers_, pool)) {
       return fail("duplicate or oversized permanent receipt nullifier set");
     }
     const auto nullifiers = KORVANE_TRY(ledger::NullifierSet::rebuild(nullifiers_, pool));

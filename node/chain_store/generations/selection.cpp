@@ -111,7 +111,7 @@ Result<Store> open_selected(const Path& directory, ledger::Genesis genesis, Work
 
 }  // namespace
 
-Result<bool> start_unfinished(const Path& directory) {
+Result<bool> has_unfinished_start(const Path& directory) {
   const Path file = Generation().path(directory);
   if (GenerationControl::exists(directory)) {
     const bool selected =

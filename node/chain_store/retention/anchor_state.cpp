@@ -68,7 +68,7 @@ Result<ledger::SnapshotState> restore_anchor(const database::ReadTransaction& re
                           spends.insert(spends.end(), rows.begin(), rows.end());
                         }));
   ledger::sort_digests(spends, pool);
-  if (note_twice || !ledger::strictly_rising(spends, pool)) return fail(std::string(DIFFERS));
+  if (note_twice || !ledger::is_strictly_ascending(spends, pool)) return fail(std::string(DIFFERS));
   auto nullifiers = KORVANE_TRY(ledger::NullifierSet::rebuild(spends, pool));
   auto restored = KORVANE_TRY(ledger::restore(genesis, anchor.image, std::move(notes),
                                               std::move(nullifiers), header.parent_id, limits));

@@ -267,7 +267,7 @@ class Authentication {
 
   Result<ledger::NullifierSet> nullifier_set(std::span<ledger::Nullifier> spends) const {
     ledger::sort_digests(spends, owner_.pool);
-    if (!ledger::strictly_rising(spends, owner_.pool)) return refuse(refusals_.spent_twice);
+    if (!ledger::is_strictly_ascending(spends, owner_.pool)) return refuse(refusals_.spent_twice);
     return ledger::NullifierSet::rebuild(spends, owner_.pool);
   }
 

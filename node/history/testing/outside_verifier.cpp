@@ -47,8 +47,8 @@ CaptureReader CaptureReader::of(Capture capture) {
           [open, in_words] { return map_error(std::move(*open).close(), in_words); }};
 }
 
-Result<std::filesystem::path> lay_down(const Inventory& inventory, const CaptureReader& reader,
-                                       const std::filesystem::path& session) {
+Result<std::filesystem::path> write_capture(const Inventory& inventory, const CaptureReader& reader,
+                                            const std::filesystem::path& session) {
   const auto captures = KORVANE_TRY(
       or_text(system::PrivateDirectory::create(session / "captures"), "no folder for captures"));
   const std::string name = to_hex(inventory.capture_id);

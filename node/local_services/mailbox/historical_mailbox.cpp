@@ -35,7 +35,7 @@ class Worker {
       : files_(std::move(files)), session_(std::move(session)) {}
 
   void run(const Cancellation& stop) {
-    while (!stop.cancelled()) {
+    while (!stop.is_cancelled()) {
       session_.drop_ended_capture();
       if (!answer_) answer_ = answer_next();
       if (answer_ && store()) {

@@ -51,7 +51,7 @@ Result<system::FileLock> lock_place(const std::string& directory) {
 Result<> make_room(const PrivateDirectory& directory, const Place& place, const std::string& path) {
   const auto facts = KORVANE_TRY(or_text(directory.facts(place.name), std::string(TAKEN)));
   if (!facts) return {};
-  if (facts->kind != FileKind::socket || !facts->own || !system::abandoned_socket(path)) {
+  if (facts->kind != FileKind::socket || !facts->own || !system::is_abandoned_socket(path)) {
     return fail(std::string(TAKEN));
   }
   return or_text(directory.remove(place.name), std::string(TAKEN));
@@ -111,7 +111,7 @@ Result<BoundSocket> BoundSocket::bind(const std::string& path) {
 
 void BoundSocket::serve_until(const Cancellation& stop,
                               const std::function<void(system::Stream)>& serve) const {
-  while (!stop.cancelled()) {
+  while (!stop.is_cancelled()) {
     auto accepted = listener_.try_accept();
     if (accepted && *accepted) {
       serve(*std::move(*accepted));

@@ -74,7 +74,7 @@ Reply<QueryAnswer> request(Peer& peer, const std::optional<SignedEndpoint>& own,
   const std::size_t count = load_le<std::uint16_t>(&head.payload[2]);
   if (count > MOST_INTRODUCED) return std::unexpected(Code::rejected);
   const bool wanted = count <= limit;
-  const auto book = KORVANE_TRY(peer.reserve(wanted ? count * SignedEndpoint::SIZE : 0));
+  const auto reservation = KORVANE_TRY(peer.reserve(wanted ? count * SignedEndpoint::SIZE : 0));
   QueryAnswer answer{head.payload[1] == 1, {}};
   for (std::size_t done = 0; done < count; done += BATCH) {
     KORVANE_TRY(receive_batch(peer, std::min(BATCH, count - done), now, deadline,
@@ -112,7 +112,7 @@ Reply<> respond(Peer& peer, bool acknowledged, std::span<const SignedEndpoint> e
   while (!endpoints.empty()) {
     const auto batch = endpoints.first(std::min(BATCH, endpoints.size()));
     const std::size_t size = 1 + SignedEndpoint::SIZE * batch.size();
-    const auto book = KORVANE_TRY(peer.reserve(size));
+    const auto reservation = KORVANE_TRY(peer.reserve(size));
     Bytes message = {ENDPOINTS};
     message.reserve(size);
     for (const SignedEndpoint& endpoint : batch) append(message, endpoint.encode());

@@ -64,7 +64,7 @@ MeshNode::~MeshNode() {
 
 void MeshNode::serve() {
   std::list<std::thread> answers;
-  while (!stop_.cancelled()) {
+  while (!stop_.is_cancelled()) {
     auto socket = listener_.accept(Deadline(1s, stop_));
     if (!socket) continue;
     answers.emplace_back(
@@ -94,7 +94,7 @@ std::set<Id> MeshNode::reached() {
   return peers;
 }
 
-void MeshNode::look_around() {
+void MeshNode::discover() {
   must(discovery_->maintenance());
   while (const auto query = must(discovery_->next_query(reached()))) {
     // A node that does not answer is asked again a minute later.

@@ -34,7 +34,7 @@ class MeshNode {
   static system::SocketAddress address_of(std::uint8_t number);
 
   // Does all that is due now. The peers that it has reached count as connected.
-  void look_around();
+  void discover();
   std::set<Id> reached();
 
   Discovery& discovery() { return *discovery_; }

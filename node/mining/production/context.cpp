@@ -48,7 +48,7 @@ Outcome<bool> is_mining_ready(const Context& context) {
 
 bool has_operator_request(const Context& context, bool busy) {
   return !busy && context.operations != nullptr && context.hub.search_gate() == SearchGate::open &&
-         context.operations->requested();
+         context.operations->has_request();
 }
 
 Outcome<bool> discard_template_for_refresh(const Context& context) {

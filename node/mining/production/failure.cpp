@@ -47,18 +47,18 @@ std::string_view Failure::stage() const { return TEXTS.at(static_cast<std::size_
 
 bool Failure::is_transient() const {
   using enum Kind;
-  constexpr std::array PASSING{budget_reservation_failed,
-                               padding_preparation_failed,
-                               padding_proof_failed,
-                               padding_insertion_failed,
-                               preparation,
-                               block_proof_failed,
-                               work_preparation_failed,
-                               work_search_failed,
-                               header_publication_failed,
-                               block_commit_failed,
-                               unknown_production_failure};
-  return std::ranges::find(PASSING, kind) != PASSING.end();
+  constexpr std::array TRANSIENT{budget_reservation_failed,
+                                 padding_preparation_failed,
+                                 padding_proof_failed,
+                                 padding_insertion_failed,
+                                 preparation,
+                                 block_proof_failed,
+                                 work_preparation_failed,
+                                 work_search_failed,
+                                 header_publication_failed,
+                                 block_commit_failed,
+                                 unknown_production_failure};
+  return std::ranges::find(TRANSIENT, kind) != TRANSIENT.end();
 }
 
 bool PreparationRetry::defer(const Id& on, const chain_driver::PrepareBlockError& error) {

@@ -43,7 +43,7 @@ std::size_t RefillStage::demand(const Driver& driver) const {
 Outcome<> PaddingPipeline::maintain(const RefillStage& stage) {
   if (running()) return {};
   KORVANE_TRY(collect());
-  if (round_.cancelled()) return {};
+  if (round_.is_cancelled()) return {};
   const bool ready = KORVANE_TRY(is_mining_ready(context_));
   if (!ready) return {};
 
@@ -53,7 +53,7 @@ Outcome<> PaddingPipeline::maintain(const RefillStage& stage) {
   }
   auto driver = KORVANE_TRY(context_.owner());
   const std::size_t count = std::min(stage.demand(*driver), most);
-  if (count == 0 || round_.cancelled() || !driver->activities_allowed() ||
+  if (count == 0 || round_.is_cancelled() || !driver->activities_allowed() ||
       context_.hub.search_gate() != SearchGate::open) {
     return {};
   }
@@ -69,7 +69,7 @@ Outcome<> PaddingPipeline::collect() {
   for (ReadyPosition& padding : completed.padding) {
     // Releases the owner lock between insertions, because each insertion checks a proof.
     const auto driver = KORVANE_TRY(context_.owner());
-    if (round_.cancelled() || !driver->activities_allowed() ||
+    if (round_.is_cancelled() || !driver->activities_allowed() ||
         driver->template_generation() != completed.generation) {
       return {};
     }
@@ -115,11 +115,11 @@ Outcome<> PaddingPipeline::dispatch_refill(Guarded<Driver>::Lock driver, std::si
 
 void StockRefill::maintain(std::uint64_t generation, std::uint64_t revision) {
   if (task_) {
-    if (!task_->finished()) return;
+    if (!task_->is_finished()) return;
     if (auto made = task_->join(); made && *made) held_ = *std::move(made);
     task_.reset();
   }
-  if (round_.cancelled() || context_.hub.search_gate() != SearchGate::open) return;
+  if (round_.is_cancelled() || context_.hub.search_gate() != SearchGate::open) return;
   const Instant now = context_.clock->monotonic();
   const bool due = !next_ || now >= *next_;
   if (!due && !held_) return;
@@ -165,7 +165,7 @@ std::optional<StockRefill::StockProof> StockRefill::make(
   if (!pass || !epoch) return std::nullopt;
   // The chain may have moved on between two steps.
   const auto current = [&] {
-    return !round_.cancelled() && context_.hub.try_authorize_stock_proof(revision) == epoch;
+    return !round_.is_cancelled() && context_.hub.try_authorize_stock_proof(revision) == epoch;
   };
   auto prepared = PreparedPadding::create(anchor);
   if (!prepared || !current()) return std::nullopt;

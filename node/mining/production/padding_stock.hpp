@@ -29,7 +29,7 @@ class PaddingPipeline {
       : context_(context), workspace_(workspace), round_(round) {}
 
   Outcome<> maintain(const RefillStage& stage);
-  bool running() const { return task_ && !task_->finished(); }
+  bool running() const { return task_ && !task_->is_finished(); }
 
  private:
   struct Completed {

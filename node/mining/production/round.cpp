@@ -54,7 +54,7 @@ Round::~Round() { staging_.disarm(); }
 Outcome<> Round::run() {
   const auto memory =
       KORVANE_TRY(or_failed(context_.budget.reserve(ROUND_BYTES), Kind::budget_reservation_failed));
-  while (!round_.cancelled()) KORVANE_TRY(pass());
+  while (!round_.is_cancelled()) KORVANE_TRY(pass());
   return {};
 }
 
@@ -131,7 +131,7 @@ Outcome<bool> Round::refill() {
   overlap_ = pipeline_->running() ? 0 : overlap;
   {
     const auto driver = KORVANE_TRY(context_.owner());
-    if (!round_.cancelled() && driver->activities_allowed() && is_padding_ready(*driver))
+    if (!round_.is_cancelled() && driver->activities_allowed() && is_padding_ready(*driver))
       return true;
   }
   context_.sleep(10ms);
@@ -156,7 +156,7 @@ Outcome<std::optional<Round::Draft>> Round::prepare() {
     const auto driver = KORVANE_TRY(context_.owner());
     const bool ready = KORVANE_TRY(is_chain_ready(context_, *driver));
     KORVANE_TRY(note_readiness(*driver, ready));
-    if (!ready || round_.cancelled() || context_.hub.search_gate() != SearchGate::open ||
+    if (!ready || round_.is_cancelled() || context_.hub.search_gate() != SearchGate::open ||
         !is_padding_ready(*driver)) {
       return std::nullopt;
     }
@@ -183,7 +183,7 @@ Outcome<std::optional<Round::Draft>> Round::prepare() {
     }
 
     draft.stages.assembly = context_.clock->monotonic();
-    block_building::BlockContent content{std::max(now, chain.median_of() + 1), {}, {}};
+    block_building::BlockContent content{std::max(now, chain.median_time_past() + 1), {}, {}};
     if (draft.request) draft.request->add_to(content);
     chain_driver::TemplateRequest request{slots_, recipient_, std::move(content)};
     auto made = overlap_ > 0 ? driver->prepare_overlapping_template(std::move(request))
@@ -222,7 +222,7 @@ Outcome<bool> Round::defer(const Id& parent, const chain_driver::PrepareBlockErr
 
 Outcome<bool> Round::prove(Draft& draft) {
   const bool proved = KORVANE_TRY(draft.staged ? await_staged(draft) : prove_here(draft));
-  if (!proved || round_.cancelled()) {
+  if (!proved || round_.is_cancelled()) {
     draft.request.give_up("production_interrupted");
     return false;
   }
@@ -253,7 +253,7 @@ Outcome<bool> Round::prove_here(Draft& draft) {
 Outcome<bool> Round::await_staged(Draft& draft) {
   draft.stages.wait = context_.clock->monotonic();
   for (;;) {
-    if (has_operator_request(context_, false) || round_.cancelled() ||
+    if (has_operator_request(context_, false) || round_.is_cancelled() ||
         context_.hub.canonical_revision() != draft.staged->revision ||
         context_.hub.search_gate() == SearchGate::elsewhere) {
       return false;
@@ -285,7 +285,7 @@ Outcome<std::optional<Candidate>> Round::prepare_work(Draft& draft) {
       const auto head = KORVANE_TRY(or_failed(driver->head(), Kind::work_head_failed));
       const SearchGate gate = context_.hub.search_gate();
       const bool ready = KORVANE_TRY(is_chain_ready(context_, *driver));
-      if (!ready || round_.cancelled() || gate == SearchGate::elsewhere ||
+      if (!ready || round_.is_cancelled() || gate == SearchGate::elsewhere ||
           driver->template_generation() != draft.generation || head.tip != draft.parent) {
         draft.request.give_up("stale_parent");
         return std::nullopt;

@@ -66,7 +66,7 @@ Outcome<> Round::search(Candidate& candidate) {
   if (candidate.settlement->state() == SettlementVerification::State::failed) {
     candidate.request.give_up("template_settlement_self_check_failed");
   } else {
-    candidate.request.give_up(round_.cancelled() ? "production_interrupted" : "stale_parent");
+    candidate.request.give_up(round_.is_cancelled() ? "production_interrupted" : "stale_parent");
   }
   return {};
 }

@@ -15,13 +15,13 @@ constexpr std::uint64_t TEMPLATE_BYTES = 33'554'432;
 std::optional<Proved> prove(PreparedBlock prepared, ProofWorkspace& workspace,
                             const Cancellation& cancelled) {
   const std::unique_lock proving(workspace.proving, std::try_to_lock);
-  if (!proving || cancelled.cancelled()) return std::nullopt;
+  if (!proving || cancelled.is_cancelled()) return std::nullopt;
   const ProvingGate::Pass pass = workspace.gate.prove();
-  if (cancelled.cancelled()) return std::nullopt;
+  if (cancelled.is_cancelled()) return std::nullopt;
   const Instant started = std::chrono::steady_clock::now();
   auto block = compute_until(
       cancelled, [&] { return std::move(prepared).prove(*workspace.prover, workspace.pool); });
-  if (!block || !*block || cancelled.cancelled()) return std::nullopt;
+  if (!block || !*block || cancelled.is_cancelled()) return std::nullopt;
   return Proved{**std::move(block), started, std::chrono::steady_clock::now()};
 }
 
@@ -51,9 +51,9 @@ std::unique_ptr<chain_driver::Staging::Successor> Staging::start_verified(
     const ledger::Engine& engine, const ledger::StagedBlock& block, const ledger::Header& header,
     const block_building::Mempool& mempool, const block_building::PaddingPool& padding) {
   const std::unique_lock lock(mutex_, std::try_to_lock);
-  if (!lock || !arm_ || (proving_ && !proving_->finished())) return nullptr;
+  if (!lock || !arm_ || (proving_ && !proving_->is_finished())) return nullptr;
   const ledger::Genesis& genesis = engine.genesis();
-  if (genesis.fee_mode() != ledger::FeeMode::native || arm_->round.cancelled() ||
+  if (genesis.fee_mode() != ledger::FeeMode::native || arm_->round.is_cancelled() ||
       arm_->tip != engine.tip_id()) {
     return nullptr;
   }
@@ -105,7 +105,7 @@ void Staging::published(std::unique_ptr<Successor> successor, const ledger::Comm
                         std::uint64_t template_generation, std::uint64_t canonical_revision) {
   // Safe, because every successor comes from `start_verified`.
   std::unique_ptr<StagedTemplate> staged(static_cast<StagedTemplate*>(successor.release()));
-  if (staged->cancelled.cancelled() ||
+  if (staged->cancelled.is_cancelled() ||
       staged->parent != BlockPosition{block.height, block.block_id} ||
       staged->execution_commitment != block.execution_commitment ||
       staged->generation != template_generation) {
@@ -121,7 +121,7 @@ std::unique_ptr<StagedTemplate> Staging::take(const BlockPosition& tip, std::uin
   const std::unique_lock lock(mutex_, std::try_to_lock);
   if (!lock) return nullptr;
   std::unique_ptr<StagedTemplate> staged = std::move(published_);
-  if (!staged || staged->cancelled.cancelled() || staged->parent != tip ||
+  if (!staged || staged->cancelled.is_cancelled() || staged->parent != tip ||
       staged->generation != generation || staged->revision != revision) {
     return nullptr;
   }

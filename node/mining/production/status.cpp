@@ -60,7 +60,7 @@ JsonObject production_members(ProductionStatus& status, const chain_driver::Driv
   };
   std::ranges::move(stall_members(status), std::back_inserter(members));
   if (status.missing_dataset) {
-    if (const auto done = ledger::fast::missing_items_done(*status.missing_dataset)) {
+    if (const auto done = ledger::fast::finished_items(*status.missing_dataset)) {
       members.push_back(
           {"pow_dataset_progress", JsonObject{{"initialized_items", *done},
                                               {"total_items", ledger::randomx::Dataset::ITEMS}}});

@@ -15,7 +15,7 @@ class Watchdog {
   Cancellation begin_round(const Cancellation& node);
   void finish_round() { round_flag_.reset(); }
   // Returns whether the round was cancelled and has not ended yet.
-  bool round_cancelled() const { return round_flag_ && round_flag_->cancelled(); }
+  bool round_cancelled() const { return round_flag_ && round_flag_->is_cancelled(); }
 
   // Call this about once a second. `searching` tells whether the node could mine now, and
   // `progress` is the end of the last batch. Returns whether a new stall begins.

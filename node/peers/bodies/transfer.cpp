@@ -125,7 +125,7 @@ bool Transfer::confirmed_source(const Id& source) const {
 }
 
 TransferResult<> Transfer::check(Instant now) const {
-  if (handed_over_ || closed_.cancelled()) return refuse(TransferError::cancelled);
+  if (handed_over_ || closed_.is_cancelled()) return refuse(TransferError::cancelled);
   return bounds_.check(now);
 }
 
@@ -518,7 +518,7 @@ Deadline Transfer::forwarding_deadline(const Cancellation& cancelled) const {
 }
 
 TransferResult<> Transfer::check_forwarding(Instant now) const {
-  if (closed_.cancelled()) return refuse(TransferError::cancelled);
+  if (closed_.is_cancelled()) return refuse(TransferError::cancelled);
   if (!forwarding_deadline({}).check_at(now)) return refuse(TransferError::expired);
   return {};
 }
@@ -559,7 +559,8 @@ TransferResult<RetainedBody> Transfer::finish_retained(const ledger::Header& hea
   const bool sound = frame && claim.check_active(now);
   if (!needed || !sound) closed_.cancel();
   if (forwarding_) {
-    forwarding_->marks().fetch_or(sound ? ForwardingCandidate::BEGUN : ForwardingCandidate::CLOSED);
+    forwarding_->marks().fetch_or(sound ? ForwardingCandidate::BODY_VALID
+                                        : ForwardingCandidate::CLOSED);
   }
   if (!frame) {
     TransferFailure failure(TransferError::invalid_body);

@@ -11,7 +11,7 @@ TransferResult<> TransferBounds::check(Instant now) const {
   if (elapsed(start, now) >= window || (claim && now >= claim->end)) {
     return refuse(TransferError::expired);
   }
-  if (cancelled.cancelled() || (claim && claim->cancelled.cancelled())) {
+  if (cancelled.is_cancelled() || (claim && claim->cancelled.is_cancelled())) {
     return refuse(TransferError::cancelled);
   }
   return {};

@@ -79,7 +79,7 @@ class DerReader {
   explicit DerReader(ByteView bytes) : rest_(bytes) {}
 
   bool failed() const { return failed_; }
-  bool finished() const { return !failed_ && rest_.empty(); }
+  bool is_finished() const { return !failed_ && rest_.empty(); }
   ByteView rest() const { return rest_; }
 
   void expect(ByteView exact) {
@@ -178,11 +178,13 @@ Soundness judge_certificate(ByteView certificate, const crypto::Ed25519PublicKey
   const ByteView parts = outer.take(SEQUENCE);
   DerReader whole(parts);
   DerReader body(whole.take(SEQUENCE));
-  if (!outer.finished() || whole.failed()) return Soundness::unsound;
+  if (!outer.is_finished() || whole.failed()) return Soundness::unsound;
   const ByteView signed_part = parts.first(parts.size() - whole.rest().size());
   whole.expect(ED25519);
   const ByteView signature = whole.take(BIT_STRING);
-  if (!whole.finished() || signature.size() != 65 || signature[0] != 0) return Soundness::unsound;
+  if (!whole.is_finished() || signature.size() != 65 || signature[0] != 0) {
+    return Soundness::unsound;
+  }
 
   body.expect(VERSION_3);
   const ByteView serial = body.take(INTEGER);
@@ -199,7 +201,7 @@ Soundness judge_certificate(ByteView certificate, const crypto::Ed25519PublicKey
 
   const auto begin = read_time(validity);
   const auto end = read_time(validity);
-  if (!begin || !end || !validity.finished()) return Soundness::unsound;
+  if (!begin || !end || !validity.is_finished()) return Soundness::unsound;
   if (*end <= *begin || *end - *begin > VALID_BEFORE + VALID_AFTER) return Soundness::unsound;
   if (!crypto::ed25519_verify(expected, signed_part, fixed_bytes<64>(signature.subspan<1, 64>()))) {
     return Soundness::unsound;

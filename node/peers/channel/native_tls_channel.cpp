@@ -16,7 +16,7 @@ NativeTlsChannel& NativeTlsChannel::operator=(NativeTlsChannel&&) noexcept = def
 NativeTlsChannel::~NativeTlsChannel() = default;
 
 IoResult<> NativeTlsChannel::check(Instant now) const {
-  if (!connection_->cancelled() && remaining_at(now) > std::chrono::nanoseconds(0)) return {};
+  if (!connection_->is_cancelled() && remaining_at(now) > std::chrono::nanoseconds(0)) return {};
   connection_->shut_down();
   return io_fail(IoError::Kind::timed_out, "native connection expired");
 }

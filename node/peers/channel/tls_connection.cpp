@@ -292,7 +292,7 @@ IoResult<bool> TlsConnection::wait(short event) {
   const int count = poll(&wanted, 1, slice_ms_);
   slice_ms_ = count == 0 ? std::min(2 * slice_ms_, LONGEST_SLICE_MS) : SHORTEST_SLICE_MS;
   if (count < 0 && errno != EINTR) return system::system_fail();
-  if (!cancelled()) return count > 0;
+  if (!is_cancelled()) return count > 0;
   shut_down();
   return io_fail(IoError::Kind::timed_out, "native connection cancelled");
 }
@@ -429,7 +429,7 @@ std::uint64_t TlsConnection::undelivered() const {
 }
 
 bool TlsConnection::is_delivering() const {
-  if (cancelled() || undelivered() == 0) return false;
+  if (is_cancelled() || undelivered() == 0) return false;
   pollfd end{socket_.descriptor(), 0, 0};  // reports only that the connection has ended
   return poll(&end, 1, 1) == 0;
 }

@@ -64,7 +64,7 @@ class TlsConnection {
   std::uint64_t undelivered() const;
   bool is_delivering() const;
 
-  bool cancelled() const { return cancellation_.cancelled(); }
+  bool is_cancelled() const { return cancellation_.is_cancelled(); }
   void shut_down() const;
   WireMeter& meter() { return meter_; }
   const WireMeter& meter() const { return meter_; }

@@ -119,7 +119,7 @@ Reply<FetchedBody> fetch_body(Peer& peer, std::uint64_t id, const ledger::Header
   peer.facts.fetches = saturating_add(peer.facts.fetches, 1);
   peer.facts.last_fetch = {};
   peer.facts.last_fetch.start = std::chrono::steady_clock::now();
-  peer.facts.last_fetch.connection = peer.session_value();
+  peer.facts.last_fetch.connection = peer.session_number();
   peer.facts.last_fetch.attempt = peer.facts.fetches;
   peer.facts.last_fetch.height = header.height;
   peer.facts.last_fetch.block = *block_id;
@@ -167,7 +167,7 @@ Reply<> send_body(Peer& peer, std::uint64_t id, const ledger::Header& header, By
     const ByteView data =
         body.subspan(offset, std::min<std::uint64_t>(MOST_CHUNK_DATA, body.size() - offset));
     KORVANE_TRY(peer.send_before(id, std::array<ByteView, 2>{head, data}, deadline));
-    if (upload->charge) upload->charge->wrote(data.size());
+    if (upload->charge) upload->charge->count_written(data.size());
     offset += data.size();
   }
   upload->await_delivery(deadline, peer);

@@ -121,7 +121,7 @@ Reply<> send_bootstrap_payload(Peer& peer, std::uint64_t id, std::uint8_t kind, 
   Upload upload{{}, *std::move(charge)};
   KORVANE_TRY(
       peer.send_before(id, std::array{head, data}, upload.while_moving(Deadline(60s), peer)));
-  if (upload.charge) upload.charge->wrote(data.size());
+  if (upload.charge) upload.charge->count_written(data.size());
   return {};
 }
 

@@ -19,8 +19,8 @@ std::atomic<std::uint64_t> last_session_value = 0;
 
 }  // namespace
 
-Peer::Peer(Session session, const PeerChain& chain, std::uint64_t session_value)
-    : session_(std::move(session)), chain_(chain), session_value_(session_value) {}
+Peer::Peer(Session session, const PeerChain& chain, std::uint64_t session_number)
+    : session_(std::move(session)), chain_(chain), session_number_(session_number) {}
 
 ChannelResult<Peer> Peer::establish(system::Stream socket,
                                     const NativeTlsAuthenticator& authenticator,

@@ -52,7 +52,7 @@ Reply<> send_body_piece(Peer& peer, std::uint64_t id, const Id& block_id, std::u
   if (!message) return std::unexpected(Code::rejected);
   KORVANE_TRY(peer.send_before(id, *message, deadline));
   if (upload != nullptr && *upload) {
-    (*upload)->wrote(payload.size() - (index == 0 ? ledger::LENGTH_PREFIX : 0));
+    (*upload)->count_written(payload.size() - (index == 0 ? ledger::LENGTH_PREFIX : 0));
   }
   return {};
 }

@@ -28,7 +28,7 @@ std::chrono::milliseconds in_milliseconds(std::chrono::nanoseconds time) {
 }  // namespace
 
 void bind_mesh_uploads(Peer& peer, const Uploads& uploads, const Cancellation& cancelled,
-                       const Taker::Network& network_group) {
+                       const Taker::NetworkGroup& network_group) {
   peer.settings.upload_limit.reset();
   if (!peer.settings.mesh_version) return;
   peer.settings.upload_limit = {uploads, {peer.fingerprint(), network_group}, cancelled};
@@ -85,7 +85,7 @@ class UploadCondition final : public EndCondition {
       : before_(std::move(before)), arrivals_(session), upload_(upload) {}
 
   IoResult<> check(bool cancelled) const override {
-    return before_ ? before_->check(cancelled) : Deadline::unless_cancelled(cancelled);
+    return before_ ? before_->check(cancelled) : Deadline::check_not_cancelled(cancelled);
   }
   IoResult<> check_progress(Instant now) const override {
     if (before_) KORVANE_TRY(before_->check_progress(now));
@@ -109,7 +109,9 @@ class DeliveryCondition final : public EndCondition {
   DeliveryCondition(const Peer& peer, std::chrono::nanoseconds wait)
       : arrivals_(peer.session()), limit_(*peer.settings.upload_limit), wait_(wait) {}
 
-  IoResult<> check(bool cancelled) const override { return Deadline::unless_cancelled(cancelled); }
+  IoResult<> check(bool cancelled) const override {
+    return Deadline::check_not_cancelled(cancelled);
+  }
   IoResult<> check_progress(Instant now) const override {
     if (const auto bytes = arrivals_.take_unreported(now))
       limit_.uploads.delivered(limit_.taker, *bytes, now);

@@ -50,7 +50,8 @@ Result<std::unique_ptr<DirectoryService>> DirectoryService::open(const Resident&
                                                                  unsigned zero_bits) {
   const Id& anchor = *node.configuration.directory_anchor;
   const std::string& socket = *node.configuration.directory_lookup_socket;
-  KORVANE_TRY(system::private_directory(std::filesystem::path(socket).parent_path(), geteuid()));
+  KORVANE_TRY(
+      system::validate_private_directory(std::filesystem::path(socket).parent_path(), geteuid()));
   const addresses::Chain chain{genesis.rules().network_id, genesis.genesis_id()};
   const auto verifier = addresses::Verifier::create(chain, anchor, zero_bits);
   if (!verifier) return fail("directory verification anchor rejected");

@@ -92,8 +92,8 @@ Result<> maintain_checkpoints(Resident& node) {
 Result<> run_main_loop(Resident& node, const NodeThread& network, std::uint64_t& status_sequence) {
   Instant next_status = std::chrono::steady_clock::now();
   Instant next_checkpoints = next_status;
-  while (!node.stop.cancelled()) {
-    if (network.finished()) return fail("resident network owner exited unexpectedly");
+  while (!node.stop.is_cancelled()) {
+    if (network.is_finished()) return fail("resident network owner exited unexpectedly");
     KORVANE_TRY(maintain_chain(node));
     KORVANE_TRY(node.headers->tick());
     if (std::chrono::steady_clock::now() >= next_checkpoints) {

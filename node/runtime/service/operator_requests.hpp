@@ -12,7 +12,7 @@ class OperatorRequests final : public mining::Operations {
   OperatorRequests(Resident& node, local_services::operations::Mailbox& mailbox)
       : node_(node), mailbox_(mailbox) {}
 
-  bool requested() override { return mailbox_.template_refresh() && mailbox_.requested(); }
+  bool has_request() override { return mailbox_.template_refresh() && mailbox_.has_request(); }
   std::unique_ptr<Submission> take(const peers::BlockPosition& parent) override;
 
  private:

@@ -52,7 +52,7 @@ IoResult<std::string> prepare_runtime_socket(const std::string& data_directory,
   auto path = KORVANE_TRY(runtime_socket_path(data_directory, user));
   const auto directory = path.substr(0, path.rfind('/'));
   if (mkdir(directory.c_str(), 0700) != 0 && errno != EEXIST) return system::system_fail();
-  KORVANE_TRY(system::private_directory(directory, user));
+  KORVANE_TRY(system::validate_private_directory(directory, user));
   return path;
 }
 

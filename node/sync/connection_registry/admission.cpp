@@ -52,7 +52,7 @@ bool ConnectionRegistry::make_room(Records& records, const Arrival& arrival) con
   std::vector<InboundSession> sessions;
   for (const auto& [peer, connection] : records.connections) {
     if (!connection.inbound || !connection.address || vouched_for(peer, connection)) continue;
-    if (connection.end.cancelled()) return false;
+    if (connection.end.is_cancelled()) return false;
     const Inbound& inbound = *connection.inbound;
     const RoundRecord* const round = connection.rounds.latest();
     const bool busy = round != nullptr && round->phases[0].outcome == PhaseSpan::Outcome::running;

@@ -138,7 +138,7 @@ Result<std::vector<Id>> ConnectionRegistry::direct_push_peers(Instant now) {
   {
     const auto records = KORVANE_TRY(records_.lock(POISONED));
     for (const auto& [peer, connection] : records->connections) {
-      if (is_ordinary(peer, connection) && !connection.end.cancelled() &&
+      if (is_ordinary(peer, connection) && !connection.end.is_cancelled() &&
           connection.last_complete && is_recent(*connection.last_complete, now) &&
           connection.lanes && (connection.lanes->features & peers::DIRECT_PUSH) != 0 &&
           records->lanes.contains({peer, LaneKind::bodies})) {

@@ -9,15 +9,15 @@ using peers::ForwardingCandidate;
 Download::~Download() {
   auto& marks = forwarding_.marks();
   std::uint8_t before = marks.load();
-  while (!(before & ForwardingCandidate::COMPLETED) &&
+  while (!(before & ForwardingCandidate::BLOCK_ACCEPTED) &&
          !marks.compare_exchange_weak(before, before | ForwardingCandidate::CLOSED)) {
   }
   hub_->ended(*this);
 }
 
-bool Download::cancelled() const {
-  return cancellation_.cancelled() || forwarding_.closed() || forwarding_.source.cancelled() ||
-         forwarding_.hub.cancelled();
+bool Download::is_cancelled() const {
+  return cancellation_.is_cancelled() || forwarding_.closed() ||
+         forwarding_.source.is_cancelled() || forwarding_.hub.is_cancelled();
 }
 
 Result<peers::BodyClaim> Download::take_ownership() {
@@ -33,7 +33,7 @@ Result<const peers::BodyClaim*> Download::ownership() const {
 }
 
 void Download::note() {
-  if (!cancelled() && !noted_.exchange(true)) hub_->note_body_progress(block_id_, sequence_);
+  if (!is_cancelled() && !noted_.exchange(true)) hub_->note_body_progress(block_id_, sequence_);
 }
 
 bool Download::received(std::uint64_t received, std::uint64_t total) {
@@ -62,7 +62,9 @@ void BodyRead::decoded() {
 
 bool BodyRead::received(std::uint64_t received, std::uint64_t total) {
   if (!hub_->received(*progress_, deadline_, received, total)) return false;
-  if (!over_.cancelled() && !noted_.exchange(true)) hub_->note_body_progress(block_id_, sequence_);
+  if (!over_.is_cancelled() && !noted_.exchange(true)) {
+    hub_->note_body_progress(block_id_, sequence_);
+  }
   return true;
 }
 

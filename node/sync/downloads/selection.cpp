@@ -150,7 +150,7 @@ std::optional<Instant> Hub::missing_since(const Id& source, const Id& block_id) 
   return candidates ? (*candidates)->sources.missing_since(source, block_id) : std::nullopt;
 }
 
-bool Hub::waiting_for_source(const Id& source, const Id& block_id) const {
+bool Hub::is_source_busy(const Id& source, const Id& block_id) const {
   const auto candidates = access();
   return candidates && (*candidates)->sources.is_backing_off(source, block_id, clock_->monotonic());
 }

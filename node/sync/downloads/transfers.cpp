@@ -177,7 +177,7 @@ Result<std::optional<Batch>> Transfers::batch_of(const std::shared_ptr<Job>& job
                                                  const BodyLaneSource& source,
                                                  const Hub::LaneCandidates& candidates) {
   const Id& block_id = job->download->block_id();
-  if (hub_.waiting_for_source(source.peer, block_id)) return std::nullopt;
+  if (hub_.is_source_busy(source.peer, block_id)) return std::nullopt;
   const std::set<Id> qualified = KORVANE_TRY(hub_.qualified_piece_sources(block_id, candidates));
   const auto transfer = KORVANE_TRY(job->transfer->lock(TRANSFER_POISONED));
   const Instant time = now();
@@ -240,7 +240,7 @@ void Transfers::finish(Job& job) {
   }();
   if (!whole || !job.is_live(now())) {
     // A change of branch has ended the download. Its sources are not to blame.
-    if (job.cancelled.cancelled()) job.claim.lease().mark_unused(now());
+    if (job.cancelled.is_cancelled()) job.claim.lease().mark_unused(now());
     report(job, "incomplete_or_cancelled");
     job.cancelled.cancel();
     ++failed_count_;
@@ -253,7 +253,7 @@ void Transfers::finish(Job& job) {
     const auto transfer = job.transfer->lock_always();
     return transfer->finish_retained(job.download->header(), codec_, job.claim, now());
   }();
-  if (!body || job.cancelled.cancelled()) {
+  if (!body || job.cancelled.is_cancelled()) {
     if (!body && body.error().error == TransferError::invalid_body && body.error().source) {
       registry_.invalid_mesh_data(*body.error().source);
     }

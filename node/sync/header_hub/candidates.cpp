@@ -145,7 +145,7 @@ bool Candidates::keep(Entry& entry, Instant now, std::vector<Id>& stalled) const
     const auto progress = read.progress.lock();
     if (!progress) return true;
     if (expired || read.deadline.check_at(now)) judge(source, read.cancellation, *progress);
-    return read.cancellation.cancelled();
+    return read.cancellation.is_cancelled();
   });
   if (!stalled.empty() && !active) entry.body_requested = false;
   if (!entry.body_ready && (active || !stalled.empty())) entry.hold_until = now + HOLD_TIMEOUT;

@@ -78,7 +78,8 @@ Result<> Hub::accepted(const Header& header) {
   if (const auto candidates = access()) {
     if (const Entry* const entry = (*candidates)->find(block_id)) {
       for (const auto& [source, download] : entry->downloads) {
-        download.forwarding.marks() |= ForwardingCandidate::BEGUN | ForwardingCandidate::COMPLETED;
+        download.forwarding.marks() |=
+            ForwardingCandidate::BODY_VALID | ForwardingCandidate::BLOCK_ACCEPTED;
       }
     }
   }

@@ -37,7 +37,8 @@ Result<std::unique_ptr<BlockTraffic>> BlockTraffic::create(const Node& node) {
                   .events = node.events,
                   .piece_lists = std::make_shared<peers::propagation::PieceLists>(),
                   .role = static_cast<std::uint8_t>(node.configuration.role)});
-  node.registry.uploads().follow([hub = node.hub.shared_from_this()] { return hub->tip_height(); });
+  node.registry.uploads().set_newest_height(
+      [hub = node.hub.shared_from_this()] { return hub->tip_height(); });
   return traffic;
 }
 

@@ -138,7 +138,7 @@ class BodyLane {
         KORVANE_TRY(or_text(peers::fetch_tip(peer_, pulled_), std::string(TIP_FAILED)));
     return node_.hub.observe_body_lane_tip(lane_.peer_id(),
                                            {.tip = tip,
-                                            .lane = peer_.session_value(),
+                                            .lane = peer_.session_number(),
                                             .pieces = peer_.facts.propagation.value_or(false),
                                             .role = peer_.role()});
   }

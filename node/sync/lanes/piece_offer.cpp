@@ -90,7 +90,7 @@ Result<bool> forward(Lane& lane, std::uint64_t request, const Forwarding& forwar
     const auto transfer = KORVANE_TRY(forwarding.transfer->lock(TRANSFER_POISONED));
     length = transfer->length();
   }
-  auto use = lane.node.relay.open({lane.peer_id(), lane.peer.session_value(), request},
+  auto use = lane.node.relay.open({lane.peer_id(), lane.peer.session_number(), request},
                                   forwarding.header, length, forwarding.deadline);
   if (!use) {
     forwarding.forwarding_deferred();
@@ -108,7 +108,7 @@ Result<bool> relay_own(Lane& lane, std::uint64_t request) {
   if (!relayed) return false;
   const ledger::Header& header = relayed->body->header;
   const ByteView body = relayed->body->body->bytes();
-  auto use = lane.node.relay.open({lane.peer_id(), lane.peer.session_value(), request}, header,
+  auto use = lane.node.relay.open({lane.peer_id(), lane.peer.session_number(), request}, header,
                                   body.size(), relayed->deadline);
   if (!use) return false;
   KORVANE_TRY(lane.node.hub.relay_offered(header, lane.peer_id()));
@@ -131,7 +131,7 @@ Result<bool> push(Lane& lane, std::uint64_t request) {
       KORVANE_TRY(lane.node.registry.direct_push_peers(std::chrono::steady_clock::now()));
   if (std::ranges::count(targets, lane.peer_id()) == 0) return false;
   if (!limit) return fail("mesh upload queue unavailable");
-  if (limit->cancelled.cancelled()) return false;
+  if (limit->cancelled.is_cancelled()) return false;
   auto permit = limit->uploads.try_acquire(limit->taker);
   if (!permit) return false;
   const auto claim = KORVANE_TRY(lane.node.hub.mesh_push_claim(lane.peer_id(), targets));

@@ -102,7 +102,7 @@ Result<> take_offer(Lane& lane, const PieceRequest& request, const peers::OfferM
   const peers::BodyClaim* const claim = KORVANE_TRY(download->ownership());
   std::shared_ptr<Relay::Use> use;
   if (!lane.mesh() && lane.node.relay.selected(lane.peer_id(), lane.peer.role())) {
-    auto opened = lane.node.relay.open({lane.peer_id(), lane.peer.session_value(), request.id},
+    auto opened = lane.node.relay.open({lane.peer_id(), lane.peer.session_number(), request.id},
                                        offer.header, offer.length, claim->deadline());
     if (!opened) return reject(lane, request, offer, "relay quota refusal failed");
     use = *std::move(opened);

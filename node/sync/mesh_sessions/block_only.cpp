@@ -60,7 +60,7 @@ ExitResult<> run(Peer peer, Connection& connection, const SessionContext& contex
   connection.newcomer.reset();
   Conversation talk{.peer = std::move(peer), .node = context.round, .ids = RequestIds(NEGOTIATED)};
   const ExitResult<> end = run_rounds(talk, connection, registry);
-  if (context.stop.cancelled()) return std::unexpected(ExitCode::local_shutdown);
+  if (context.stop.is_cancelled()) return std::unexpected(ExitCode::local_shutdown);
   if (connection.end.retired()) return std::unexpected(ExitCode::local_retire);
   return end;
 }

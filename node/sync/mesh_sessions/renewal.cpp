@@ -72,7 +72,7 @@ RenewalDialer::~RenewalDialer() {
 
 void RenewalDialer::maintain(bool wanted) {
   const Instant now = std::chrono::steady_clock::now();
-  if (running_ && running_->thread.finished()) {
+  if (running_ && running_->thread.is_finished()) {
     std::ignore = running_->thread.join();
     if (*running_->result) candidate_ = std::move(*running_->result);
     running_.reset();

@@ -36,7 +36,7 @@ class PeerWorker {
                                   Budget::Reservation reservation, Body body);
 
   const std::optional<Target>& target() const { return target_; }
-  bool finished() const { return thread_.finished(); }
+  bool is_finished() const { return thread_.is_finished(); }
   void retire() const { end_.retire(); }
   // Call this after the worker has finished.
   ConnectionOutcome outcome();

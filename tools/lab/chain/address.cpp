@@ -20,15 +20,16 @@ std::string wallet_address(const Call& call, const Id& network) {
   const SecretBytes words = crypto::recovery_words(entropy);
   const std::string_view text = words.text();
   say("words          {} … {}", text.substr(0, text.find(' ')), text.substr(text.rfind(' ') + 1));
-  return need(full(network, address_bytes(keys.address())));
+  return need(full_address_text(network, address_bytes(keys.address())));
 }
 
 Result<> address(const Call& call) {
   const PublicNetwork& ours = public_network();
-  const Id genesis = need(network(call.text("--genesis", to_hex(ours.chain.genesis))));
+  const Id genesis = need(parse_network_id(call.text("--genesis", to_hex(ours.chain.genesis))));
   std::string text;
   if (call.has("--entropy")) {
-    text = wallet_address(call, need(network(call.text("--network", to_hex(ours.chain.network)))));
+    text = wallet_address(
+        call, need(parse_network_id(call.text("--network", to_hex(ours.chain.network)))));
     say("full address   {}", text);
   } else if (call.arguments().size() == 1) {
     text = call.arguments()[0];

@@ -25,7 +25,7 @@ constexpr const char* KEYCHAIN = "keychain";  // a file in the application's dat
 Application::Application(Settings settings)
     : settings_(std::move(settings)),
       dialogs_([this](const ScriptedDialogs::Asked& asked) { return ask(asked); }),
-      scripted_panel_([this](const ScriptedPanel::Sight& sight) { return type(sight); }),
+      scripted_panel_([this](const ScriptedPanel::ShownPanel& shown) { return type(shown); }),
       panel_(settings_.panel != nullptr ? *settings_.panel : scripted_panel_),
       keychain_(settings_.data / KEYCHAIN),
       owner_({settings_.data, dialogs_, {panel_, clock_}}),
@@ -92,31 +92,31 @@ ScriptedDialogs::Answer Application::ask(const ScriptedDialogs::Asked& asked) co
 
 // Types the answer into each field. Recovery words that a panel shows are remembered, and typed
 // when a panel asks for them.
-std::optional<ScriptedPanel::Deed> Application::type(const ScriptedPanel::Sight& sight) {
-  const platform::PanelContent& panel = sight.content;
+std::optional<ScriptedPanel::UserAction> Application::type(const ScriptedPanel::ShownPanel& shown) {
+  const platform::PanelContent& panel = shown.content;
   if (panel.numbered) {
     say("  ! {}: {}", panel.title, panel.words.text());
     std::istringstream words(std::string(panel.words.text()));
     written_down_.assign(std::istream_iterator<std::string>(words), {});
   }
-  ScriptedPanel::Deed deed;
+  ScriptedPanel::UserAction action;
   if (panel.numbered || panel.accept == "Verify words") {
     if (settings_.asks_for_backups && settings_.answer(panel.title).is_null()) return std::nullopt;
     for (const std::string& field : panel.fields) {
-      deed.texts.push_back(written_down_.at(std::stoul(field.substr(5)) - 1));
+      action.texts.push_back(written_down_.at(std::stoul(field.substr(5)) - 1));
     }
-    return deed;
+    return action;
   }
   std::string question = panel.title;
-  for (const platform::PanelRow& row : sight.state.rows) {
-    if (sight.refused && !row.text.empty() && row.tone != platform::Tone::good)
+  for (const platform::PanelRow& row : shown.state.rows) {
+    if (shown.refused && !row.text.empty() && row.tone != platform::Tone::good)
       question += ": " + row.text;
   }
   const JsonValue answer = settings_.answer(question);
   if (answer.is_null()) return std::nullopt;
-  deed.texts.assign(panel.fields.size() + !panel.open_field.empty(),
-                    std::string(answer.text().value_or("")));
-  return deed;
+  action.texts.assign(panel.fields.size() + !panel.open_field.empty(),
+                      std::string(answer.text().value_or("")));
+  return action;
 }
 
 int run_wallet_worker(std::span<const std::string> arguments) {

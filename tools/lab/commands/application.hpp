@@ -62,7 +62,8 @@ class Application {
 
   void listen();
   platform::ScriptedDialogs::Answer ask(const platform::ScriptedDialogs::Asked& asked) const;
-  std::optional<platform::ScriptedPanel::Deed> type(const platform::ScriptedPanel::Sight& sight);
+  std::optional<platform::ScriptedPanel::UserAction> type(
+      const platform::ScriptedPanel::ShownPanel& shown);
 
   const Settings settings_;
   platform::ScriptedDialogs dialogs_;

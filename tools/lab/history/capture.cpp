@@ -79,7 +79,7 @@ Result<Id> capture(Control& control, const Request& request,
                    std::optional<history::Materials> materials, const fs::path& folder) {
   history::Capture open = KORVANE_TRY(in_words(control.begin(request, std::move(materials))));
   const history::Inventory inventory = open.inventory();
-  KORVANE_TRY(lay_down(inventory, history::CaptureReader::of(std::move(open)), folder));
+  KORVANE_TRY(write_capture(inventory, history::CaptureReader::of(std::move(open)), folder));
   say("captured the blocks up to {}: {} objects, {} bytes", request.target.height,
       inventory.objects.size(), inventory.total_bytes);
   return inventory.capture_id;
@@ -91,8 +91,8 @@ void exchange(const fs::path& file) {
   fs::rename(file.string() + "-copy", file);
 }
 
-Result<> show_target(const JsonValue& told, const Target& expected) {
-  const JsonValue& target = told.find("path")->array()->back();
+Result<> show_target(const JsonValue& reply, const Target& expected) {
+  const JsonValue& target = reply.find("path")->array()->back();
   if (target != sort_keys(to_json_value(expected))) return fail("another block was proved");
   say("proved again by another process:");
   say("  block             {} at height {}", to_hex(expected.tip), expected.height);

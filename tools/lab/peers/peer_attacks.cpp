@@ -105,7 +105,7 @@ class Reception {
     std::vector<Thread> visitors;
     const Deadline open(std::chrono::minutes(1), stop_);
     while (auto socket = listener_.accept(open)) {
-      std::erase_if(visitors, [](const Thread& thread) { return thread.finished(); });
+      std::erase_if(visitors, [](const Thread& thread) { return thread.is_finished(); });
       if (visitors.size() >= Budget::MOST_HANDSHAKES) continue;
       visitors.push_back(need(start_thread(
           "visitor", 0,

@@ -218,7 +218,7 @@ class Liar {
       give_up("no place for the liar");
     }
     ready_ = true;
-    while (!stop_.cancelled()) {
+    while (!stop_.is_cancelled()) {
       if (!system::wait_until(system::Ready::to_read, socket.number(), Deadline(100ms, stop_))) {
         continue;
       }

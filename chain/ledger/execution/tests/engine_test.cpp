@@ -162,7 +162,7 @@ TEST(Engine, RefusesHeadersThatDoNotFitTheChain) {
   chain.add_block();
   const MadeBlock block = must(chain.maker.make(chain.engine, {}));
   const Body other_height = changed(chain, block.body, [](BodyParts& parts) { ++parts.height; });
-  const std::uint64_t median = chain.engine.state().chain.median_of();
+  const std::uint64_t median = chain.engine.state().chain.median_time_past();
 
   constexpr std::string_view BINDING = "isolated block binding or complete body commitment differs";
   const struct {
@@ -255,9 +255,9 @@ TEST(Engine, PublishesOneOfTwoBlocksOnTheSameTip) {
   const ChainPreview preview = must(first.template_inputs(chain.engine.state().chain));
   const Nullifier spent = first.delta.nullifiers.front();
   const EncodedDigest note = first.delta.notes.back();
-  EXPECT_TRUE(preview.spent(spent) && preview.committed(note));
-  EXPECT_FALSE(preview.spent(second.delta.nullifiers.front()));
-  EXPECT_FALSE(preview.committed(second.delta.notes.front()));
+  EXPECT_TRUE(preview.is_spent(spent) && preview.has_note(note));
+  EXPECT_FALSE(preview.is_spent(second.delta.nullifiers.front()));
+  EXPECT_FALSE(preview.has_note(second.delta.notes.front()));
   EXPECT_TRUE(preview.snapshot_checked({first.block_id(), 1}));
   EXPECT_EQ(preview.snapshot_checked({second.block_id(), 1}).error(), SnapshotError::absent);
 
@@ -269,8 +269,8 @@ TEST(Engine, PublishesOneOfTwoBlocksOnTheSameTip) {
     EXPECT_EQ(refusal(chain.engine.publish(late)), "chain delta parent differs");
   }
   EXPECT_EQ(commitment_of(chain.engine, chain.genesis().genesis_id()), commitment);
-  EXPECT_TRUE(chain.engine.state().chain.spent(spent));
-  EXPECT_TRUE(chain.engine.state().chain.committed(note));
+  EXPECT_TRUE(chain.engine.state().chain.is_spent(spent));
+  EXPECT_TRUE(chain.engine.state().chain.has_note(note));
 }
 
 TEST(Engine, LeavesTheSettlementOfATemplateForLater) {
@@ -344,7 +344,7 @@ TEST(Engine, PaysTheFundAndIncludesGovernance) {
   EXPECT_EQ(committed.inclusions[0].effective_height, height + 4032);
   const SnapshotState& state = chain.engine.state();
   EXPECT_EQ(state.fund.balances()[1].spent, 2000u);
-  EXPECT_TRUE(state.chain.committed(draft.fund_claims[0].spend.commitment));
+  EXPECT_TRUE(state.chain.has_note(draft.fund_claims[0].spend.commitment));
 
   draft = {};
   draft.fund_claims = {fund.claim(0, 1, 1'000'000'000'000, height + 1)};
@@ -516,7 +516,7 @@ TEST(Engine, IssuesAssetsWhoseFeeIsPaid) {
   EXPECT_EQ(refusal(chain.try_block(draft)), "");
   const State& state = chain.engine.state().chain;
   EXPECT_TRUE(state.head().assets.find(record.declaration.asset_id));
-  EXPECT_TRUE(state.committed(record.declaration.note_commitments.back().to_bytes()));
+  EXPECT_TRUE(state.has_note(record.declaration.note_commitments.back().to_bytes()));
   EXPECT_EQ(refusal(chain.try_block({.issuances = {record}})),
             "issuance asset, sequence or fee output reused");
 }

@@ -51,12 +51,12 @@ TEST_F(DatasetCacheTest, BuildsTheCurrentKeyAndThenTheUpcomingOne) {
   EXPECT_FALSE(get("ab"));
   EXPECT_EQ(started, "a4 ");
   builds[0]->items = 5;
-  EXPECT_EQ(cache.missing_items_done(key('a')), 5);
+  EXPECT_EQ(cache.finished_items(key('a')), 5);
   end_build(0);
   const auto dataset = get("ab");
   EXPECT_TRUE(dataset);
-  EXPECT_EQ(cache.missing_items_done(key('a')), std::nullopt);
-  EXPECT_EQ(cache.missing_items_done(key('b')), 0);
+  EXPECT_EQ(cache.finished_items(key('a')), std::nullopt);
+  EXPECT_EQ(cache.finished_items(key('b')), 0);
   EXPECT_EQ(get("ab"), dataset);
   EXPECT_EQ(started, "a4 b1 ");
   end_build(1);

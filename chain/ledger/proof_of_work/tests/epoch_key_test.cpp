@@ -71,10 +71,10 @@ TEST(EpochKey, FindsTheKeyBlockInARunOfHeaders) {
   }
   const auto expected =
       randomx_epoch_key(GENESIS, 2112, [&](std::uint64_t) { return run[2047].id().value(); });
-  EXPECT_EQ(branch_epoch(GENESIS, 2112, run), expected);
-  EXPECT_EQ(branch_epoch(GENESIS, 2112, std::span(run).first(2047)), std::nullopt);
+  EXPECT_EQ(epoch_key_in_run(GENESIS, 2112, run), expected);
+  EXPECT_EQ(epoch_key_in_run(GENESIS, 2112, std::span(run).first(2047)), std::nullopt);
   run[2047].target = {};
-  EXPECT_EQ(branch_epoch(GENESIS, 2112, run), std::nullopt);
+  EXPECT_EQ(epoch_key_in_run(GENESIS, 2112, run), std::nullopt);
 }
 
 TEST(MiningKeys, NameTheUpcomingKeyBeforeItTakesEffect) {

@@ -103,7 +103,7 @@ Result<Notes> read_tree(ByteView bytes, WorkerPool& pool, const StateLimits& lim
       if (!notes.set.contains(members[i])) all_known = false;
     }
   });
-  if (!all_known || !strictly_rising(members, pool)) {
+  if (!all_known || !is_strictly_ascending(members, pool)) {
     return fail("noncanonical imported commitment membership");
   }
 
@@ -124,14 +124,16 @@ Result<NullifierSet> read_nullifiers(ByteView bytes, WorkerPool& pool, const Sta
   const std::uint64_t count = KORVANE_TRY(reader.count(limits.nullifiers));
   KORVANE_TRY(reader.exact_remaining(count, sizeof(Nullifier)));
   const auto nullifiers = KORVANE_TRY(reader.digests(count, pool));
-  if (!strictly_rising(nullifiers, pool)) return fail("noncanonical imported nullifier order");
+  if (!is_strictly_ascending(nullifiers, pool)) {
+    return fail("noncanonical imported nullifier order");
+  }
   return NullifierSet::rebuild(nullifiers, pool);
 }
 
 Result<SnapshotWindow> read_snapshots(ByteView bytes, std::uint64_t height, const Id& tip) {
   ComponentReader reader(bytes);
   const std::uint64_t count = KORVANE_TRY(reader.count(SnapshotWindow::MOST));
-  if (count != SnapshotWindow::held_at(height)) {
+  if (count != SnapshotWindow::count_at(height)) {
     return fail("imported recent-root window length differs");
   }
   std::vector<CanonicalSnapshot> snapshots(count);

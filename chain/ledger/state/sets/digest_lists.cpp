@@ -49,7 +49,7 @@ void sort_digests(std::span<EncodedDigest> digests, WorkerPool& pool) {
   sort_part(digests, 16, pool);
 }
 
-bool strictly_rising(std::span<const EncodedDigest> digests, WorkerPool& pool) {
+bool is_strictly_ascending(std::span<const EncodedDigest> digests, WorkerPool& pool) {
   return all_parts(digests.size(), pool, [&](std::size_t first, std::size_t end) {
     for (std::size_t i = std::max<std::size_t>(first, 1); i < end; ++i) {
       if (digests[i - 1] >= digests[i]) return false;

@@ -123,7 +123,8 @@ TEST_F(OwnerStates, DoNotWaitForADeviceWhenTheyAreLocked) {
   auto command = std::async(std::launch::async, [&] {
     return owner.with_identity({}, [&](const auto&, const Cancellation& cancellation) {
       begun.set_value();
-      while (!cancellation.cancelled()) std::this_thread::yield();  // a device that does not answer
+      // A device that does not answer.
+      while (!cancellation.is_cancelled()) std::this_thread::yield();
       return CommandResult<>();
     });
   });

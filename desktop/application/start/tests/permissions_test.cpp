@@ -29,7 +29,8 @@ TEST(Permissions, AreThoseOfTheCommandsThatThereAre) {
   platform::BlankWindow window;
   platform::ScriptedDialogs dialogs{
       [](const platform::ScriptedDialogs::Asked&) { return platform::ScriptedDialogs::Answer(); }};
-  platform::ScriptedPanel panel{[](const platform::ScriptedPanel::Sight&) { return std::nullopt; }};
+  platform::ScriptedPanel panel{
+      [](const platform::ScriptedPanel::ShownPanel&) { return std::nullopt; }};
   platform::ScriptedSystemEvents events;
   platform::FakeKeychain keychain;
   platform::RecordingNotifier notifier;

@@ -294,14 +294,14 @@ TEST_F(Session, SaysWhatIsWrongWithAPlace) {
         const auto done = adapter.export_(safe->session_id, file->id, out);
         return done ? 0 : message(done).contains("choose another name") ? 1 : 2;
       };
-      bool told = false, finished = false;
+      bool reported = false, finished = false;
       for (std::uint64_t at = 0; !finished; ++at) {
         const auto end = system::run_disturbed(store, system::Disturbance{at, error});
-        told = told || end.exit_status == 1;
+        reported = reported || end.exit_status == 1;
         finished = end.changes <= at;
         std::filesystem::remove(out);
       }
-      EXPECT_EQ(told, refused) << name << error;
+      EXPECT_EQ(reported, refused) << name << error;
     }
   }
 }

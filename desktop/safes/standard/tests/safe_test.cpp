@@ -274,19 +274,19 @@ TEST_F(SafeFolder, SaysOfEachFileWhetherItIsThereWhateverTheDiskDoes) {
   constexpr int IN_DOUBT = 8, UNEXPLAINED = 16;
   SafeError expected{};
   const auto run = [&](Safe& safe) {
-    int told = 0;
+    int reported = 0;
     const auto outcomes = *safe.import(sources, std::nullopt);
     for (int i = 0; i < 3; ++i) {
       const auto& outcome = outcomes[static_cast<std::size_t>(i)];
-      if (outcome) told |= 1 << i;
+      if (outcome) reported |= 1 << i;
       if (outcome) continue;
       if (outcome.error() == SafeError::busy) {
-        told |= IN_DOUBT;
+        reported |= IN_DOUBT;
       } else if (outcome.error() != expected) {
-        told |= UNEXPLAINED;
+        reported |= UNEXPLAINED;
       }
     }
-    return told;
+    return reported;
   };
   for (const auto& [number, reason] :
        {std::pair(ENOSPC, SafeError::disk_full), std::pair(EROFS, SafeError::no_access)}) {
@@ -306,11 +306,12 @@ TEST_F(SafeFolder, SaysOfEachFileWhetherItIsThereWhateverTheDiskDoes) {
       ASSERT_TRUE(safe);
       int there = 0;
       for (const auto& [name, text] : contents(*safe)) there |= 1 << (name[0] - '0');
-      const int told = end.exit_status.value();
-      EXPECT_EQ(told & UNEXPLAINED, 0);
-      seen.insert(told);
-      EXPECT_TRUE((told & IN_DOUBT) != 0 ? (told & ~IN_DOUBT & ~there) == 0 : told == there)
-          << told << " " << there;
+      const int reported = end.exit_status.value();
+      EXPECT_EQ(reported & UNEXPLAINED, 0);
+      seen.insert(reported);
+      EXPECT_TRUE((reported & IN_DOUBT) != 0 ? (reported & ~IN_DOUBT & ~there) == 0
+                                             : reported == there)
+          << reported << " " << there;
     }
     EXPECT_GE(seen.size(), 3u);
   }

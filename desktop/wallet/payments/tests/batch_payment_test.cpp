@@ -663,8 +663,8 @@ TEST(BatchPayment, AnUpdateInTheMiddleOfAPaymentPaysNothingTwice) {
     }
     wallet.send_without_marks(BATCH, unknown);
     fs::remove(marks_of(wallet));
-    bool told = false;
-    const auto refresh = [&] { told |= wallet.refresh(true).payment_batches_set_aside; };
+    bool reported = false;
+    const auto refresh = [&] { reported |= wallet.refresh(true).payment_batches_set_aside; };
     for (int i = 0; i < refreshes; ++i) refresh();
     wallet.add_block();
     refresh();
@@ -677,7 +677,7 @@ TEST(BatchPayment, AnUpdateInTheMiddleOfAPaymentPaysNothingTwice) {
       wallet.clock.advance(3min);
       if (i % 4 == 3) wallet.add_block();
     }
-    EXPECT_TRUE(told);
+    EXPECT_TRUE(reported);
     const auto received = wallet.received();
     EXPECT_LE(std::accumulate(received.begin(), received.end(), U128{0}), AMOUNT);
     // A new payment has marks.

@@ -113,8 +113,8 @@ TEST(InlinePackets, LeaveTheIndexAlsoIfThePowerFailsOrTheDiskIsFull) {
           auto store = must(BatchStore::open(records, wallet.keychain, state));
           const auto taken = store.take_packets_out(state, [](const Id&) { return false; });
           if (taken) return DONE;
-          const auto told = trouble_sentence(taken.error().cause);
-          return told && told->contains(" is full. ") ? FULL : FAILED;
+          const auto trouble = trouble_sentence(taken.error().cause);
+          return trouble && trouble->contains(" is full. ") ? FULL : FAILED;
         },
         disturbance);
   };
@@ -148,8 +148,8 @@ TEST(InlinePackets, WaitForRoomAndSaySo) {
     }
     std::filesystem::copy(copy, folder);
     std::ofstream(folder / "ballast") << std::string(std::size_t{1} << 20, 'x');
-    const auto told = wallet.refresh(true).payment_records_trouble;
-    if (!told || !told->contains(" is full. ")) return 1;
+    const auto trouble = wallet.refresh(true).payment_records_trouble;
+    if (!trouble || !trouble->contains(" is full. ")) return 1;
     std::filesystem::remove(folder / "ballast");
     return wallet.refresh(true).payment_records_trouble ? 2 : 0;
   });

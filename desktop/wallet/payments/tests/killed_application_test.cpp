@@ -88,11 +88,11 @@ TEST_P(KilledApplication, PaysEachSavedPaymentOnceAndNoOther) {
     } else {
       kill_worker_of(application.id());
     }
-    const std::string said = rest_of(output);
+    const std::string result = rest_of(output);
     ASSERT_TRUE(application.wait(Deadline(1min)));
-    if (said == "sent") {
+    if (result == "sent") {
       sent.insert(amount);
-    } else if (!said.empty() && said != "WALLET_PAYMENT_MAY_LEAVE") {
+    } else if (!result.empty() && result != "WALLET_PAYMENT_MAY_LEAVE") {
       failed.insert(amount);
     }
     wallet.clock.advance(4min);

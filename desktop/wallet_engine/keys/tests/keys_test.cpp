@@ -38,7 +38,7 @@ TEST(WalletKeys, AreTheKnownOnes) {
   const auto address = addresses::address_bytes(keys.address());
   EXPECT_EQ(to_hex(crypto::blake3(address)),
             "702cd1d7cc7c7637935878144a5c95d1a47e507e468c1abfe08526c57e3fd42b");
-  const std::string text = addresses::full(NETWORK, address).value();
+  const std::string text = addresses::full_address_text(NETWORK, address).value();
   EXPECT_EQ(to_hex(crypto::blake3(bytes_of(text))),
             "84af3a87462968373265a42302b3f9df0ef645775f81635700674da446bb16bb");
   EXPECT_EQ(addresses::commitment_text(NETWORK, addresses::commitment(NETWORK, address)),

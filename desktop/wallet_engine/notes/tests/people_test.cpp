@@ -61,8 +61,8 @@ TEST(People, FindTheirOwnCoinsAndNoOthers) {
     std::size_t unspent = 0;
     for (const OwnedNote& note : wallet.notes()) {
       origins.insert(note.origin_index);
-      EXPECT_EQ(note.spent, node.spent(note.nullifier));
-      EXPECT_TRUE(node.committed(note.commitment));
+      EXPECT_EQ(note.spent, node.is_spent(note.nullifier));
+      EXPECT_TRUE(node.has_note(note.commitment));
       EXPECT_EQ(note.eligibility_timestamp.has_value(), note.ready_height() <= 200);
       const auto path = person.coins.paths.path(note.commitment);
       EXPECT_EQ(path.has_value(), !note.spent);

@@ -52,18 +52,18 @@ TEST(Budget, LimitsHandshakesByNumberAndBytes) {
   for (const auto& [maximum, fit] : {std::pair{64 * MIB, 64}, {MIB, 4}}) {
     const Budget budget(maximum);
     std::vector<Budget::HandshakeReservation> open;
-    while (auto next = budget.handshake()) open.push_back(*std::move(next));
+    while (auto next = budget.reserve_handshake()) open.push_back(*std::move(next));
     EXPECT_EQ(open.size(), static_cast<std::size_t>(fit));
     {
-      const auto session = std::move(open.back()).established();
+      const auto session = std::move(open.back()).finish_handshake();
       open.pop_back();
       EXPECT_EQ(session.amount(), Budget::HANDSHAKE_BYTES);
       EXPECT_EQ(budget.available(),
                 maximum - static_cast<std::uint64_t>(fit) * Budget::HANDSHAKE_BYTES);
-      EXPECT_EQ(budget.handshake().has_value(), maximum != MIB)
+      EXPECT_EQ(budget.reserve_handshake().has_value(), maximum != MIB)
           << "its place is free, its bytes are not";
     }
-    EXPECT_TRUE(budget.handshake());
+    EXPECT_TRUE(budget.reserve_handshake());
     open.clear();
     EXPECT_EQ(budget.available(), maximum);
   }

@@ -24,12 +24,12 @@ TEST(Cancellation, ReachesChildrenOnly) {
   const auto child = parent.child();
   const auto grandchild = child.child();
   child.cancel();
-  EXPECT_FALSE(parent.cancelled());
-  EXPECT_TRUE(grandchild.cancelled());
+  EXPECT_FALSE(parent.is_cancelled());
+  EXPECT_TRUE(grandchild.is_cancelled());
   const auto sibling = parent.child();
-  EXPECT_FALSE(sibling.cancelled());
+  EXPECT_FALSE(sibling.is_cancelled());
   parent.cancel();
-  EXPECT_TRUE(sibling.cancelled());
+  EXPECT_TRUE(sibling.is_cancelled());
 }
 
 TEST(Deadline, EndsWithTheEarliestLimitAndNeverOverflows) {

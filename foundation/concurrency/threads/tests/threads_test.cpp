@@ -82,7 +82,7 @@ TEST(Guarded, TellsWaitingThreadsThatAHolderFailed) {
 TEST(Thread, ReportsHowItEnded) {
   auto quiet = *start_thread("quiet", 0, [] {});
   EXPECT_TRUE(quiet.join());
-  EXPECT_TRUE(quiet.finished());
+  EXPECT_TRUE(quiet.is_finished());
   auto faulty = *start_thread("faulty", 0, [] { throw std::runtime_error("broken invariant"); });
   for (int again = 0; again < 2; ++again) EXPECT_EQ(faulty.join().error().text, "broken invariant");
 }

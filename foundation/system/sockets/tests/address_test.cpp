@@ -81,7 +81,7 @@ TEST(SocketPath, NeedsAPrivateDirectoryWithItsTrueName) {
   ASSERT_EQ(mkdir(directory.c_str(), 0700), 0);
   ASSERT_EQ(symlink(".", temporary.path("link").c_str()), 0);
   const auto error = [](const std::string& path, std::uint32_t user = geteuid()) {
-    const auto result = private_directory(path, user);
+    const auto result = validate_private_directory(path, user);
     return result ? "" : result.error().text;
   };
   const auto* const refused =

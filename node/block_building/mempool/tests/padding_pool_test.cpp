@@ -83,9 +83,9 @@ TEST_F(PaddingPoolTest, TemplateGivesItsPaddingFreeOrTheChainSpendsIt) {
             "deferred padding reservation conflict");
   std::vector<Id> ids = padding_pool.unpublished();
   EXPECT_EQ(ids.size(), 3u);
-  EXPECT_TRUE(padding_pool.private_template_is_valid(state(), ids));
+  EXPECT_TRUE(padding_pool.is_template_valid(state(), ids));
   std::swap(ids[0], ids[1]);
-  EXPECT_FALSE(padding_pool.private_template_is_valid(state(), ids));
+  EXPECT_FALSE(padding_pool.is_template_valid(state(), ids));
 
   // Discarded templates use up no reservations, however often other miners are faster.
   padding_pool.discard_unpublished_template();

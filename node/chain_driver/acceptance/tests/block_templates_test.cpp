@@ -113,7 +113,7 @@ TEST_F(BlockTemplatesTest, LeaveSomePaddingToBeProvedLater) {
             "production_padding_insufficient");
   BlockTemplate made = *driver.prepare_overlapping_template(request(16));
   EXPECT_EQ(made.padding_ids.size(), 16u);
-  EXPECT_TRUE(driver.padding().private_template_is_valid(engine().state().chain, made.padding_ids));
+  EXPECT_TRUE(driver.padding().is_template_valid(engine().state().chain, made.padding_ids));
   EXPECT_EQ(finish(std::move(made)).height, 1u);
 }
 

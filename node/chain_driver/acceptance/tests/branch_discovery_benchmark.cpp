@@ -39,7 +39,7 @@ void take_in_a_path(benchmark::State& state) {
           .value();
   const BranchDiscovery::Chain context{store, branches, {}, nullptr};
   const HeaderTip& own = store.engine().state().chain.head().tip;
-  const std::optional<Id> key = ledger::epoch_from_state(
+  const std::optional<Id> key = ledger::epoch_key_from_chain(
       rules.genesis_id, own.height + 1, ledger::RecentBlocks(store.engine().state().chain));
 
   benchmark::DoNotOptimize(ledger::light_hash(*key, *key, 0));  // makes the cache for this key

@@ -357,10 +357,10 @@ TEST_F(BranchStoreTest, RecoversFromDamagedRows) {
     EXPECT_FALSE(store.body(branch[0].id(), policy));
     must(store.retain_body(branch[0].header, *branch[0].body));
     EXPECT_TRUE(must(store.body(branch[0].id(), policy)));
-    EXPECT_FALSE(must(store.drop_spoiled_body(branch[0].id())));
+    EXPECT_FALSE(must(store.drop_damaged_body(branch[0].id())));
     must(store.retain_committed(branch[1].header, *branch[1].body, branch[1].committed()));
     EXPECT_TRUE(must(store.body(branch[1].id(), policy)));
-    EXPECT_TRUE(must(store.drop_spoiled_body(branch[2].id())));
+    EXPECT_TRUE(must(store.drop_damaged_body(branch[2].id())));
     EXPECT_EQ(must(store.entry(branch[2].id()))->status, Status::header_only);
     must(store.retain_body(branch[2].header, *branch[2].body));
   }

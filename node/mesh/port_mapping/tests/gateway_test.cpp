@@ -105,7 +105,7 @@ class FakeRouter {
   }
 
   void serve() {
-    while (!stop_.cancelled()) {
+    while (!stop_.is_cancelled()) {
       const Deadline deadline(20s, stop_);
       const auto connection = listener_.accept(deadline);
       if (!connection) continue;

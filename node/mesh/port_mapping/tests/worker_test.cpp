@@ -60,7 +60,7 @@ class FakeRouter {
 
   void serve() {
     Bytes buffer(100);
-    while (!stop_.cancelled()) {
+    while (!stop_.is_cancelled()) {
       const auto received = socket_.receive(buffer, Deadline(20s, stop_));
       if (!received || dead) continue;
       ++requests;

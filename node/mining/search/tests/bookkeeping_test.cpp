@@ -22,19 +22,19 @@ TEST(Watchdog, EndsARoundOnceForEachStall) {
   Cancellation round = watchdog.begin_round(node);
   EXPECT_FALSE(watchdog.poll(START, true, {}));
   EXPECT_FALSE(watchdog.poll(START + 299s, true, {}));
-  EXPECT_FALSE(round.cancelled());
+  EXPECT_FALSE(round.is_cancelled());
   EXPECT_TRUE(watchdog.poll(START + 300s, true, {}));
-  EXPECT_TRUE(round.cancelled());
+  EXPECT_TRUE(round.is_cancelled());
   EXPECT_EQ(watchdog.stall()->age_ms, 300'000u);
 
   watchdog.finish_round();
   round = watchdog.begin_round(node);
   EXPECT_FALSE(watchdog.poll(START + 301s, true, {}));  // the same stall
-  EXPECT_FALSE(round.cancelled());
+  EXPECT_FALSE(round.is_cancelled());
   EXPECT_FALSE(watchdog.poll(START + 302s, true, START + 302s));
   EXPECT_FALSE(watchdog.stall());
   EXPECT_TRUE(watchdog.poll(START + 602s, true, START + 302s));
-  EXPECT_TRUE(round.cancelled());
+  EXPECT_TRUE(round.is_cancelled());
   EXPECT_EQ(watchdog.stall()->episode, 2u);
 
   // While mining is not possible, there is no stall, and the time before does not count afterwards.

@@ -47,15 +47,15 @@ class BodyClaim {
   Reply<> account_received_offer(std::uint64_t bytes, Instant now) const;
 
  private:
-  BodyClaim(body_ownership::Lease lease, Instant now, Budget::Reservation book,
-            Budget::Reservation wire_book);
+  BodyClaim(body_ownership::Lease lease, Instant now, Budget::Reservation reservation,
+            Budget::Reservation wire_reservation);
 
   body_ownership::Lease lease_;
   std::shared_ptr<body_ownership::WireAccount> wire_;
   Instant start_;
   Deadline deadline_;
-  Budget::Reservation book_;
-  Budget::Reservation wire_book_;
+  Budget::Reservation reservation_;
+  Budget::Reservation wire_reservation_;
 };
 
 }  // namespace korvane::peers

@@ -36,9 +36,9 @@ TEST(BodyDeadline, NamesTheFirstReasonThatCounts) {
   EXPECT_EQ(outcome(deadline, START + 10s), "native operation deadline");
   lease.cancel();
   EXPECT_EQ(outcome(deadline, START + 10s), "native admission cancelled");
-  guard.candidate.marks() = ForwardingCandidate::BEGUN;
+  guard.candidate.marks() = ForwardingCandidate::BODY_VALID;
   EXPECT_EQ(outcome(deadline, START), "native admission cancelled");
-  guard.candidate.marks() |= ForwardingCandidate::COMPLETED;
+  guard.candidate.marks() |= ForwardingCandidate::BLOCK_ACCEPTED;
   own.cancel();
   EXPECT_EQ(outcome(deadline, START + 10s), "native operation deadline")
       << "a forwarding outlives its cancelled asker";
@@ -52,7 +52,7 @@ TEST(BodyDeadline, EveryFlagOfAForwardingCancels) {
   for (int which = 0; which < 4; ++which) {
     const Cancellation flags[4];
     const ForwardingGuard guard{ForwardingCandidate(flags[0], flags[1]), flags[2], flags[3]};
-    guard.candidate.marks() = ForwardingCandidate::BEGUN | ForwardingCandidate::COMPLETED;
+    guard.candidate.marks() = ForwardingCandidate::BODY_VALID | ForwardingCandidate::BLOCK_ACCEPTED;
     const auto deadline = with_forwarding(Deadline(START, 1s, {}), guard);
     EXPECT_EQ(outcome(deadline, START), "");
     flags[which].cancel();

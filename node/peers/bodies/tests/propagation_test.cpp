@@ -205,7 +205,7 @@ TEST(Transfer, StillForwardsPiecesOfAFinishedValidBody) {
     EXPECT_FALSE(transfer.next_batch(download.source, std::nullopt, 1, now));
 
     // The block is accepted, which ends the claim.
-    candidate.marks().fetch_or(ForwardingCandidate::COMPLETED);
+    candidate.marks().fetch_or(ForwardingCandidate::BLOCK_ACCEPTED);
     EXPECT_TRUE(download.registry.accepted(download.claim.key()).value());
     const auto piece = transfer.forwarding_piece(0, now);
     ASSERT_EQ(piece.has_value(), is_body && forwarded);

@@ -59,9 +59,9 @@ TEST(ProofUpkeep, SaysOnceThatTheDiskHasDamagedAnOldBlock) {
     upkeep.tick(node.driver(), &checkpoint, node.settings.blocks, 1'000'000 + 60 * minute,
                 std::chrono::minutes(minute));
   }
-  const std::string told = testing::internal::GetCapturedStderr();
+  const std::string output = testing::internal::GetCapturedStderr();
   EXPECT_EQ(upkeep.observation().find("alarm")->text(), "proof_pruning_maintenance_failed");
-  EXPECT_EQ(told,
+  EXPECT_EQ(output,
             "Removing old blocks failed: persisted canonical body differs from accepted header\n");
 }
 

@@ -65,7 +65,7 @@ class BlockArrival : public testing::Test {
   }
   // Takes the peer's turn on the body lane.
   void turn(Peer& peer) {
-    if (peer.download && peer.download->cancelled()) peer.download.reset();
+    if (peer.download && peer.download->is_cancelled()) peer.download.reset();
     if (peer.download && peer.honest && now() >= peer.arrival) {
       const ledger::Body& body = miner->blocks[peer.download->header().height - 1].body;
       EXPECT_TRUE(peer.download->received(body.bytes().size(), body.bytes().size()));
@@ -91,14 +91,14 @@ class BlockArrival : public testing::Test {
       if (found.size() < BLOCKS && now() - start >= spacing * found.size()) {
         found.push_back(now());
         for (Peer& peer : peers) {
-          heard[peer.id].push_back(now() + (peer.honest ? random(500ms, 2s) : 0ms));
+          arrivals[peer.id].push_back(now() + (peer.honest ? random(500ms, 2s) : 0ms));
         }
       }
       before_peers();
       std::ranges::shuffle(peers, numbers);
       for (Peer& peer : peers) {
         if (banned.contains(peer.id)) continue;
-        const auto& times = heard[peer.id];
+        const auto& times = arrivals[peer.id];
         while (peer.known < times.size() && times[peer.known] <= now()) hear(peer);
         if (now() >= peer.next_round) {
           peer.next_round += 60s;
@@ -132,7 +132,7 @@ class BlockArrival : public testing::Test {
   std::mt19937 numbers{7};
   std::vector<Peer> peers;
   std::set<Id> eligible;
-  std::map<Id, std::vector<Instant>> heard;
+  std::map<Id, std::vector<Instant>> arrivals;
   std::set<Id> banned;
   bool strangers_hang_up = false;
   std::function<void()> before_peers = [] {};

@@ -201,7 +201,7 @@ TEST_F(HubTest, ClosesTheGateForMinersOnlyWhileAHeavierBlockComes) {
   EXPECT_EQ(offer(header(2)), "new");
   EXPECT_EQ(hub.search_gate(), SearchGate::elsewhere);
   must(hub.rejected(header(1)));
-  EXPECT_TRUE(download->cancelled());
+  EXPECT_TRUE(download->is_cancelled());
   EXPECT_EQ(hub.search_gate(), SearchGate::open);
   EXPECT_EQ(hub.sync_progress(), JsonValue());
   EXPECT_FALSE(insert());  // the gate has closed since
@@ -238,7 +238,7 @@ TEST_F(HubTest, AsksSourcesThatHaveTheBodyAndDoNotStall) {
   EXPECT_TRUE(must(hub.qualified_piece_sources(id(3), {{far, 6}})).empty());
   must(hub.body_source_busy(far, id(3), 60s));
   EXPECT_TRUE(must(hub.qualified_piece_sources(id(3), {{far, std::nullopt}})).empty());
-  EXPECT_TRUE(hub.waiting_for_source(far, id(3)));
+  EXPECT_TRUE(hub.is_source_busy(far, id(3)));
   EXPECT_FALSE(hub.missing_since(far, id(3)));
   hub.forget_body_tip(far, 7);
   EXPECT_FALSE(next(far));
@@ -248,9 +248,9 @@ TEST_F(HubTest, AsksSourcesThatHaveTheBodyAndDoNotStall) {
   EXPECT_TRUE(second->received(5, 10));
   node.clock->advance(1s);
   must(hub.tick());
-  EXPECT_TRUE(first->cancelled());
+  EXPECT_TRUE(first->is_cancelled());
   EXPECT_FALSE(first->received(10, 10));
-  EXPECT_FALSE(second->cancelled());
+  EXPECT_FALSE(second->is_cancelled());
   first.reset();
   EXPECT_FALSE(next(near));
   announce_tip(silent, 3);
@@ -345,7 +345,7 @@ TEST_F(HubTest, ABusySourceHasNotStalled) {
     node.clock->advance(1s);
     must(hub.tick());
   }
-  EXPECT_FALSE(download->cancelled());
+  EXPECT_FALSE(download->is_cancelled());
   node.clock->advance(2s);
   must(hub.tick());
   EXPECT_TRUE(download->received(5, 10));

@@ -29,12 +29,12 @@ TEST(CheckpointRelay, PassesOnOneProposalForEachAnchorAndAllVotes) {
     save({CheckpointProposal{statement, chain.witness(height)}});
   }
   std::uint64_t cursor = 0;
-  std::set<Bytes> heard;
+  std::set<Bytes> received;
   for (int round = 0; round < 4; ++round) {
     const auto packets = must(relay.merge({}, chain.statement(12, 40).roster_digest, cursor, now));
-    heard.insert(packets.begin(), packets.end());
+    received.insert(packets.begin(), packets.end());
   }
-  EXPECT_EQ(heard.size(), 4u);
+  EXPECT_EQ(received.size(), 4u);
 }
 
 }  // namespace
