@@ -116,6 +116,24 @@ TEST(CustodyFile, IsReplacedOnlyWhileItIsTheSameAndKeepsTheEarlierOne) {
   EXPECT_TRUE(is_kept(file, damaged));
 }
 
+// The user has already written down the words, and chosen a password.
+TEST(CustodyFile, NamesAFullDisk) {
+  const system::TemporaryDirectory home;
+  const std::filesystem::path file = home.path("wallet.pmnvlt");
+  const auto agree = []() -> WordResult<bool> { return true; };
+  const auto store = [&](const std::function<WordResult<bool>()>& step, std::uint64_t at) {
+    const auto told = [&] {
+      const auto stored = step();
+      return !stored && stored.error().ends_with(" is full. Free some space on it.") ? 0 : 1;
+    };
+    return system::run_disturbed(told, system::Disturbance{.at = at, .error = ENOSPC}).exit_status;
+  };
+  const SealedWallet first{}, next{{1}};
+  EXPECT_EQ(store([&] { return persist_custody(file, first); }, 1), 0);
+  ASSERT_TRUE(persist_custody(file, first));
+  EXPECT_EQ(store([&] { return replace_recovered_wallet(file, first, next, agree); }, 2), 0);
+}
+
 // Each change of the disk fails, or is the last one before the power goes.
 TEST(CustodyFile, IsTheOldOneOrTheNewOneWhateverFails) {
   SealedWallet first, next;
