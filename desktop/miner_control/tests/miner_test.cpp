@@ -47,8 +47,9 @@ class MinerTest : public testing::Test {
         .hold = hold,
         .clock = clock,
         .node = node.program(),
-        .recipient = [this](const wallet::CustodyBinding&) -> Result<addresses::AddressBytes> {
-          if (locked) return fail("MINING_WALLET_LOCKED");
+        .recipient =
+            [this](const wallet::CustodyBinding&) -> wallet::MiningResult<addresses::AddressBytes> {
+          if (locked) return std::unexpected(wallet::MiningError({"MINING_WALLET_LOCKED"}, true));
           return ADDRESS;
         },
         .wallet_height = [this]() -> std::optional<std::uint64_t> { return wallet_height; },
@@ -236,6 +237,18 @@ TEST_F(MinerTest, MinesWithoutAPortIfAnotherHasIt) {
   EXPECT_FALSE(listens());
   kill(process(), SIGKILL);
   ASSERT_TRUE(await(*miner, "failed"));  // the port was not the reason for this end
+}
+
+// The next run of a node that has ended lacks the wallet. That is no fault of the miner.
+TEST_F(MinerTest, PausesIfTheWalletWasLockedMeanwhile) {
+  const auto miner = open();
+  ASSERT_TRUE(miner->set(RECOMMENDED, {}));
+  ASSERT_TRUE(await(*miner, "mining"));
+  locked = true;
+  port_taken = true;
+  kill(process(), SIGKILL);
+  ASSERT_TRUE(await(*miner, "paused"));
+  EXPECT_EQ(notices, 0);
 }
 
 // The system ends the node with the thread that has started it.
