@@ -90,7 +90,7 @@ void DesktopUpdater::start() {
   auto begun = begin();
   if (!begun) {
     services_.mining_blocked = true;
-    if (!failure_) failure_ = user_text(begun.error());
+    *failure_.lock_always() = user_text(begun.error());
     return;
   }
   running_ = *std::move(begun);
@@ -123,11 +123,13 @@ Result<std::unique_ptr<DesktopUpdater::Running>> DesktopUpdater::begin() {
 }
 
 void DesktopUpdater::monitor() {
-  if (!has_begun_ && !failure_) return;
+  if (!has_begun_ && !*failure_.lock_always()) return;
   auto feed = start_thread("update-feed", 0, [this] {
     while (!has_begun_) {
       if (!sleep(BEGIN_INTERVAL)) return;
+      const auto before = *failure_.lock_always();
       start();
+      if (*failure_.lock_always() != before) notify();
     }
     do {
       const auto begun = std::chrono::steady_clock::now();
@@ -173,7 +175,8 @@ void DesktopUpdater::notify() { services_.changed(status()); }
 Status DesktopUpdater::status() {
   Status status{.state = "disabled", .mining_blocked = services_.mining_blocked};
   if (!has_begun_) {
-    if (failure_) status = {"error", true, std::nullopt, failure_};
+    const auto failure = *failure_.lock_always();
+    if (failure) status = {"error", true, std::nullopt, failure};
     return status;
   }
   const auto state = running_->state.lock(FAILED);

@@ -10,6 +10,7 @@
 
 #include "desktop/updates/install/installation.hpp"
 #include "desktop/updates/policy/policy_history.hpp"
+#include "foundation/concurrency/threads/guarded.hpp"
 #include "foundation/concurrency/threads/threads.hpp"
 
 namespace korvane::updates {
@@ -77,7 +78,7 @@ class DesktopUpdater {
   const Services services_;
   std::unique_ptr<Running> running_;  // set once, by `start`; other threads ask `has_begun_` first
   std::atomic<bool> has_begun_ = false;
-  std::optional<std::string> failure_;  // why the first `start` could not do its work
+  Guarded<std::optional<std::string>> failure_;  // why the last `start` could not do its work
   const Cancellation end_;
   std::mutex sleep_mutex_;
   std::condition_variable ending_;

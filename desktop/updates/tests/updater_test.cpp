@@ -223,11 +223,19 @@ TEST_F(Updates, BeginOnceTheDiskWithTheDataIsConnected) {
   app.updater.monitor();
   EXPECT_TRUE(app.blocked);
   EXPECT_EQ(app.updater.status().state, "error");
+  const auto await = [](const std::function<bool()>& done) {
+    for (const Deadline deadline(30s); deadline.check() && !done();) {
+      std::this_thread::sleep_for(20ms);
+    }
+  };
+  // Something else is in the way now.
+  const Path obstacle = away / "desktop-updates-v1";
+  std::ofstream(obstacle) << "notes";
   std::filesystem::rename(away, home);
-  for (const Deadline deadline(30s);
-       deadline.check() && app.updater.status().state != "available";) {
-    std::this_thread::sleep_for(20ms);
-  }
+  await([&] { return app.error().contains("is a file where a folder belongs"); });
+  EXPECT_TRUE(app.error().contains("is a file where a folder belongs")) << app.error();
+  std::filesystem::remove(home / obstacle.filename());
+  await([&] { return app.updater.status().state == "available"; });
   EXPECT_FALSE(app.blocked);
   EXPECT_EQ(app.updater.status().state, "available");
 }
