@@ -9,6 +9,7 @@
 
 #include <thread>
 
+#include "chain/ledger/node_refusals.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/system/files/paths.hpp"
 #include "foundation/values/json/json.hpp"
@@ -30,9 +31,9 @@ constexpr const char* TEMPORARY = "/tmp";
 // Reads the last line that a failed command has written.
 NodeError::Reason reason_in(std::string_view line) {
   using enum NodeError::Reason;
-  if (line.contains("to begin anew, ")) return no_chain;
-  if (line.contains("existing versioned identity unavailable")) return no_keys;
-  return line.ends_with("preserve data and do not retry") ? no_further_try : other;
+  if (line.contains(ledger::node_refusals::CHAIN_LOST)) return no_chain;
+  if (line.contains(ledger::node_refusals::KEYS_UNAVAILABLE)) return no_keys;
+  return line.ends_with(ledger::node_refusals::NO_FURTHER_TRY) ? no_further_try : other;
 }
 
 }  // namespace

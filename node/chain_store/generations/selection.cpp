@@ -1,5 +1,6 @@
 #include "node/chain_store/generations/selection.hpp"
 
+#include "chain/ledger/node_refusals.hpp"
 #include "node/chain_store/generations/import_marker.hpp"
 #include "node/chain_store/store/tables.hpp"
 
@@ -20,7 +21,8 @@ Error with_remedy(Error error) {
       cause.empty() || error.code == Failure::damaged || error.code == Failure::missing;
   if (!lost) return error;
   if (!cause.empty()) cause += "; ";
-  cause += "to begin anew, delete chain*.kvdb* and call init-store or bootstrap-signed";
+  cause += ledger::node_refusals::CHAIN_LOST;
+  cause += "delete chain*.kvdb* and call init-store or bootstrap-signed";
   return error;
 }
 

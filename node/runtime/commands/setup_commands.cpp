@@ -1,6 +1,7 @@
 #include "node/runtime/commands/setup_commands.hpp"
 
 #include "chain/ledger/blocks/pending_operations.hpp"
+#include "chain/ledger/node_refusals.hpp"
 #include "foundation/values/json/json.hpp"
 #include "node/identity/native_identity.hpp"
 #include "node/identity/peer_pin.hpp"
@@ -41,7 +42,7 @@ Result<JsonValue> initialize_identity(const std::string& directory, const std::s
 }
 
 Result<JsonValue> public_identity(const std::string& directory, const std::string& genesis) {
-  constexpr auto unavailable = "existing versioned identity unavailable";
+  const std::string unavailable(ledger::node_refusals::KEYS_UNAVAILABLE);
   const auto loaded = KORVANE_TRY(load_genesis(directory, genesis));
   const auto real = KORVANE_TRY(or_text(service_files::data_directory(directory), unavailable));
   const auto identity =

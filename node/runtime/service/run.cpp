@@ -1,11 +1,13 @@
 #include "node/runtime/service/run.hpp"
 
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
 #include <thread>
 
+#include "chain/ledger/node_refusals.hpp"
 #include "chain/ledger/snapshots/genesis_header_rules.hpp"
 #include "foundation/concurrency/time/clock.hpp"
 #include "foundation/system/machine/machine.hpp"
@@ -241,9 +243,9 @@ Result<> run_configured(const std::string& directory, const std::string& configu
   const std::string& home = lease.directory();
   service_files::remove_unpublished(home, SystemClock());
   const ledger::Genesis genesis = KORVANE_TRY(service_files::load_genesis(home, expected_genesis));
-  const auto identity = std::make_shared<const NativeIdentity>(
-      KORVANE_TRY(or_text(NativeIdentity::load(home, genesis.peer_binding()),
-                          "existing versioned identity unavailable; keys are never regenerated")));
+  const auto identity = std::make_shared<const NativeIdentity>(KORVANE_TRY(or_text(
+      NativeIdentity::load(home, genesis.peer_binding()),
+      fmt::format("{}; keys are never regenerated", ledger::node_refusals::KEYS_UNAVAILABLE))));
   Configuration configuration =
       KORVANE_TRY(Configuration::load(home, configuration_path, genesis, *identity));
   KORVANE_TRY(choose_lookup_socket(home, configuration));
