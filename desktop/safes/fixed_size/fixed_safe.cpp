@@ -99,11 +99,12 @@ SafeResult<> FixedSafe::export_file(const ItemId& id, const Path& destination,
   });
 }
 
-SafeResult<> FixedSafe::put_files(bool decoy, std::span<const NewFile> files, const Task& task) {
+SafeResult<> FixedSafe::put_files(bool decoy, std::span<const NewFile> files, const Task& task,
+                                  std::size_t* stored) {
   auto* const owner = std::get_if<OwnerSafe>(&view_);
   if (owner == nullptr) return std::unexpected(SafeError::read_only);
   KORVANE_TRY(segments_->check_in_place());
-  KORVANE_TRY(owner->put_files(decoy, files, task));
+  KORVANE_TRY(owner->put_files(decoy, files, task, stored));
   return segments_->check_in_place();
 }
 

@@ -43,7 +43,8 @@ class FixedSafe {
   // The destination appears when all of it is on the disk.
   SafeResult<> export_file(const ItemId& id, const Path& destination, const Task& task = {}) const;
   // Like `OwnerSafe::put_files`. `moved` if the folder is no longer where it was opened.
-  SafeResult<> put_files(bool decoy, std::span<const NewFile> files, const Task& task = {});
+  SafeResult<> put_files(bool decoy, std::span<const NewFile> files, const Task& task = {},
+                         std::size_t* stored = nullptr);
 
  private:
   struct ReadOnlyView {

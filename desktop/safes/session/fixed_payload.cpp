@@ -68,9 +68,10 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
   std::optional<SafeError> failure;
   const auto store = [&] {
     if (files.empty()) return;
-    const auto all = safe_.put_files(false, files, task);
+    std::size_t stored = 0;
+    const auto all = safe_.put_files(false, files, task, &stored);
     if (!all) failure = all.error();
-    for (std::size_t i = 0; !all && i < files.size() && !task.is_cancelled(); ++i) {
+    for (std::size_t i = stored; !all && i < files.size() && !task.is_cancelled(); ++i) {
       // One file was refused, and those after it were not tried. So each one is now tried alone.
       const auto one = files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1}, task);
       if (!one) imported[places[i]] = refuse(one.error());

@@ -70,12 +70,17 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   std::ofstream(folder.path("large")).close();
   fs::resize_file(folder.path("large"), SEGMENT_BYTES);
   std::ofstream(folder.path("behind")) << "behind";
+  std::uint64_t read = 0;
+  const Task task{.advanced = [&](std::uint64_t bytes) { read += bytes; }};
   const auto others =
       adapter
           .import(id,
                   {mine, folder.path("other/mine"), folder.path("large"), folder.path("behind")},
-                  {})
+                  {}, task)
           .value();
+  // Files before the refused one are stored once. There may be no room for a second copy, and then
+  // they would seem to be refused.
+  EXPECT_EQ(read, std::string("contentbehind").size());
   EXPECT_EQ(others.at(0).value().size, 7U);
   EXPECT_EQ(refusal(others.at(1)), failed + "The name or destination is not supported.");
   EXPECT_EQ(refusal(others.at(2)), failed + "The safe's prototype limit has been reached.");
