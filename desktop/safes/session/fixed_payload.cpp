@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <limits>
 #include <set>
 #include <system_error>
 #include <unordered_map>
@@ -71,10 +72,21 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
     std::size_t stored = 0;
     const auto all = safe_.put_files(false, files, task, &stored);
     if (!all) failure = all.error();
+    constexpr std::uint64_t ANY_SIZE = std::numeric_limits<std::uint64_t>::max();
+    std::uint64_t too_large = ANY_SIZE;  // the smallest size for which there is no room
     for (std::size_t i = stored; !all && i < files.size() && !task.is_cancelled(); ++i) {
-      // One file was refused, and those after it were not tried. So each one is now tried alone.
-      const auto one = files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1}, task);
-      if (!one) imported[places[i]] = refuse(one.error());
+      // One file was refused, and those after it were not tried. So each one is now tried alone,
+      // unless a smaller one has found no room: each attempt reads the whole list.
+      SafeResult<> one = std::unexpected(SafeError::limit);
+      if (files[i].size < too_large || !validate_name(files[i].name)) {
+        one = files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1}, task);
+      }
+      if (one) {
+        too_large = ANY_SIZE;  // the file may have replaced a larger one
+        continue;
+      }
+      if (one.error() == SafeError::limit) too_large = std::min(too_large, files[i].size);
+      imported[places[i]] = refuse(one.error());
     }
     files.clear();
     places.clear();

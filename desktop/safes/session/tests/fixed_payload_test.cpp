@@ -66,25 +66,28 @@ TEST(FixedPayload, IsASessionWithoutFolders) {
   EXPECT_EQ(system::content_of(out), "content");
   fs::create_directory(folder.path("other"));
   std::ofstream(folder.path("other/mine")) << "another file";
-  // A file that is too large for the safe.
-  std::ofstream(folder.path("large")).close();
-  fs::resize_file(folder.path("large"), SEGMENT_BYTES);
+  // Files that are too large for the safe.
+  for (const std::string name : {"large", "larger"}) {
+    std::ofstream(folder.path(name)).close();
+    fs::resize_file(folder.path(name), SEGMENT_BYTES + name.size());
+  }
   std::ofstream(folder.path("behind")) << "behind";
   std::uint64_t read = 0;
   const Task task{.advanced = [&](std::uint64_t bytes) { read += bytes; }};
-  const auto others =
-      adapter
-          .import(id,
-                  {mine, folder.path("other/mine"), folder.path("large"), folder.path("behind")},
-                  {}, task)
-          .value();
+  const auto others = adapter
+                          .import(id,
+                                  {mine, folder.path("other/mine"), folder.path("large"),
+                                   folder.path("larger"), folder.path("behind")},
+                                  {}, task)
+                          .value();
   // Files before the refused one are stored once. There may be no room for a second copy, and then
   // they would seem to be refused.
   EXPECT_EQ(read, std::string("contentbehind").size());
   EXPECT_EQ(others.at(0).value().size, 7U);
   EXPECT_EQ(refusal(others.at(1)), failed + "The name or destination is not supported.");
   EXPECT_EQ(refusal(others.at(2)), failed + "The safe's prototype limit has been reached.");
-  EXPECT_EQ(others.at(3).value().name, "behind");
+  EXPECT_EQ(refusal(others.at(3)), refusal(others.at(2)));
+  EXPECT_EQ(others.at(4).value().name, "behind");
   EXPECT_EQ(adapter.list(id, {}).value().size(), 3U);
   ASSERT_TRUE(adapter.update_decoy(id, mine));
 
