@@ -300,7 +300,7 @@ Result<> network(const Call& call) {
                .slots = call.number("--slots", 64),
                .megabits = call.number("--rate", 100),
                .upload = {},
-               .blocks = call.number("--blocks", 1)};
+               .blocks = call.number("--blocks", 1, 1)};
     if (call.has("--upload")) how.upload = call.number("--upload", 64) << 20;
     return run(run_spread, how);
   }
