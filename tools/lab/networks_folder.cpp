@@ -25,7 +25,8 @@ std::uint64_t size_of(const std::filesystem::path& folder) {
 }
 
 std::filesystem::path networks_folder(const Call& call) {
-  if (call.has("--directory")) return call.text("--directory", "");
+  // Absolute, because a node takes the path of its signer's key relative to its own folder.
+  if (call.has("--directory")) return std::filesystem::absolute(call.text("--directory", ""));
   const char* const state = std::getenv("XDG_STATE_HOME");
   const char* const user = std::getenv("HOME");
   if (state == nullptr && user == nullptr) give_up("name a folder with --directory");
