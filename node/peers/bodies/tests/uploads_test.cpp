@@ -551,7 +551,7 @@ TEST(Uploads, ServeFewAtATimeOverALineThatIsFastAtFirst) {
   }
 }
 
-// The uplink becomes slower after its speed was measured, as when somebody else begins to use it.
+// The uplink becomes slower after its speed was measured, as when another program begins to use it.
 TEST(Uploads, ServeFewAtATimeOverALineThatBecomesSlower) {
   Crowd crowd(1'000'000, 5s);
   crowd.add(24, {});
