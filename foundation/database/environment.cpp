@@ -16,7 +16,7 @@ namespace {
 constexpr unsigned OWN_TABLES = 3;
 
 #ifdef __SANITIZE_THREAD__
-// The sanitizer's shadow memory takes the rest.
+// The thread sanitizer's shadow memory takes most of the address space.
 constexpr std::size_t ADDRESS_SPACE = std::size_t{64} << 30;
 #else
 constexpr std::size_t ADDRESS_SPACE = std::size_t{4} << 40;

@@ -136,8 +136,9 @@ TEST_F(Panels, GiveWhatIsTypedToTheirCallerAlone) {
   }
 }
 
-// The allocator reports memory that another allocator has allocated or frees. The overlay allocates
-// while the program searches for its allocator.
+// The first library is an allocator that reports memory which one allocator allocates and another
+// one frees. The second one, an overlay, allocates while the program is still searching for the
+// allocator to use.
 TEST_F(Panels, LiveWithWhatTheirUserHasPreloaded) {
   for (const std::string library : {KORVANE_STRICT_ALLOCATOR, KORVANE_STAND_IN_OVERLAY}) {
     ASSERT_TRUE(std::filesystem::exists(library));

@@ -68,9 +68,9 @@ class Call {
   Call(std::map<std::string, std::string> options, std::vector<std::string> arguments)
       : options_(std::move(options)), arguments_(std::move(arguments)) {}
 
-  // Whether the option was given. Only for one without a value, this counts as reading it.
+  // Whether the option was given. For an option without a value, this counts as reading it.
   bool has(const std::string& option) const;
-  // These two give up if the value is not permitted. Without `choices`, every text is.
+  // These two give up if the value is not permitted. Without `choices`, any text is permitted.
   std::string text(const std::string& option, const std::string& otherwise,
                    std::initializer_list<std::string_view> choices = {}) const;
   std::uint64_t number(const std::string& option, std::uint64_t otherwise, std::uint64_t least = 0,
@@ -78,8 +78,9 @@ class Call {
   // All words that are no options.
   const std::vector<std::string>& arguments() const { return arguments_; }
 
-  // Gives up if the subcommand has not read an option that was given: the option has no effect with
-  // the others. Called after each success. A subcommand that runs for long calls this before.
+  // Gives up if an option was given that the subcommand has not read, because it has no effect with
+  // the other options. Called after each success. A subcommand that runs for long also calls this
+  // itself, before its work.
   void refuse_unread() const;
 
  private:

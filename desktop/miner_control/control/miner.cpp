@@ -219,7 +219,8 @@ Result<std::optional<Device>> Miner::device() const {
   if (!plan) return std::nullopt;
   Device device = Device::of_this_machine();
   const auto light = services_.node.supports_light();
-  // If the user can mend the fault, the page must let them start: `set` tells them how.
+  // If the user can solve the problem, the page must still offer to start mining: `set` then says
+  // how to solve it.
   device.light_supported = light ? *light : light.error().for_user;
   return device;
 }

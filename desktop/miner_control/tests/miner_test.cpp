@@ -533,7 +533,8 @@ TEST_F(MinerTest, NamesADiskThatTakesNothing) {
            })
         .exit_status;
   };
-  // The chain may have a disk of its own. The node would start on this one, and soon stop.
+  // The chain may have a disk of its own. If that one is nearly full, the node would start and soon
+  // stop.
   const fs::path data = node.data(), folder = node.directory();
   EXPECT_EQ(start_with(folder, "tmpfs", "size=30m", [] {}), FULL);
   fs::remove(folder);

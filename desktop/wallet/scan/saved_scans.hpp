@@ -92,7 +92,8 @@ class SavedScans {
   std::array<File, COUNT> files_;
   // Kind and content of the last read file.
   std::optional<std::pair<std::size_t, SecretBytes>> content_;
-  // Belongs to the newest saved point. Empty unless this object has opened or saved that point.
+  // The wallet's coins and payments at the newest saved point. Empty unless this object has opened
+  // or saved that point.
   std::optional<Own> own_;
   std::vector<Kept> kept_;
 };

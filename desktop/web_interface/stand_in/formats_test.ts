@@ -3,7 +3,7 @@ import { sentenceOf } from "../texts/errors";
 import { formatsOf, plainDuv } from "../texts/formats";
 
 const DUV = 100_000_000n;
-const LIMIT = 2n ** 64n - 1n;
+const MOST_ATOMS = 2n ** 64n - 1n;
 
 const file = (name: string) => ({ id: name, name, is_dir: false, size: 0 });
 const folder = (name: string) => ({ ...file(name), is_dir: true });
@@ -42,7 +42,7 @@ export function testFormats(expect: Expect) {
   for (const [formats, typed, atoms] of [
     [english, "1.5", 150_000_000n],
     [english, " 0.00000001 ", 1n],
-    [english, "184467440737.09551615", LIMIT],
+    [english, "184467440737.09551615", MOST_ATOMS],
     [english, "184467440737.09551616", null],
     [english, "0", null],
     [english, "01", null],
@@ -61,19 +61,19 @@ export function testFormats(expect: Expect) {
     [arabic, "1٫5", 150_000_000n],
     [arabic, "1.5", null],
   ] as const) {
-    expect(`"${typed}"`, formats.parseDuv(typed, LIMIT), atoms);
+    expect(`"${typed}"`, formats.parseDuv(typed, MOST_ATOMS), atoms);
   }
   // The sentence about amounts gives this example, so it must be valid.
   for (const language of ["de-CH", "fa-IR", "fr-FR", "mr-IN"]) {
     const { duv, parseDuv } = formatsOf(language);
-    expect(`example in ${language}`, parseDuv(duv(150_000_000n), LIMIT), 150_000_000n);
+    expect(`example in ${language}`, parseDuv(duv(150_000_000n), MOST_ATOMS), 150_000_000n);
   }
   expect(
     "largest batch",
     english.parseDuv(plainDuv(2n ** 128n - 1n), 2n ** 128n - 1n),
     2n ** 128n - 1n,
   );
-  expect("one DUV", english.parseDuv("1", LIMIT), DUV);
+  expect("one DUV", english.parseDuv("1", MOST_ATOMS), DUV);
 
   for (const [formats, bytes, text] of [
     [english, 1023, "1,023 B"],

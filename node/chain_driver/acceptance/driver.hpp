@@ -185,7 +185,7 @@ class Driver final : public Owner {
   using Discarded = std::vector<std::shared_ptr<const void>>;
   Discarded take_discarded();
 
-  // For the status of the node.
+  // These report changes of branch, for the status of the node.
   ReorganizationStatus reorganization_status() const;
   std::optional<std::string_view> reorganization_alarm() const;
   std::optional<JsonValue> reorganization_depth_warning() const;

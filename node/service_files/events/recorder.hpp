@@ -54,7 +54,7 @@ class Recorder final : public ledger::CommitObserver, public ledger::Observer {
   // Writes the last line. A later event is lost, and counts as a failure of the log.
   void finish();
 
-  // For the node's status.
+  // Returns the log's part of the node's status.
   JsonValue diagnostic();
 
  private:

@@ -40,7 +40,7 @@ class Queue {
     rejected,
   };
   void count(Outcome outcome);
-  // For the status of the node.
+  // Returns the queue's part of the node's status.
   JsonValue diagnostic() const;
 
  private:

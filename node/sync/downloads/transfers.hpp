@@ -116,7 +116,7 @@ class Transfers {
   void cancel();
   // Finds a body whose pieces can be forwarded to the peer now. Empty if there is none.
   Result<std::optional<Forwarding>> forwarding(const Id& peer, const Cancellation& cancelled);
-  // For the status of the node.
+  // Returns the transfers' part of the node's status.
   JsonValue diagnostic();
 
  private:

@@ -345,7 +345,7 @@ TEST(FixedSafe, KeepsWhatAnotherComputerHasStored) {
   }
   ASSERT_EQ(stored.size(), 8U);
 
-  // One stores a file while the other is still reading another one.
+  // One computer stores a file while the other is still reading the file that it will store.
   const NewFile slow{"slow", 1000, source(Bytes(1000))};
   const Task task{.advanced = [&](std::uint64_t) { put(there, "meanwhile"); }};
   EXPECT_EQ(here.owner.put_files(false, {&slow, 1}, task).error(), SafeError::busy);
