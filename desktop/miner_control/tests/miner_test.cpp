@@ -538,10 +538,10 @@ TEST_F(MinerTest, NamesADiskThatTakesNothing) {
   const fs::path data = node.data(), folder = node.directory();
   EXPECT_EQ(start_with(folder, "tmpfs", "size=30m", [] {}), FULL);
   fs::remove(folder);
-  const auto use_all_names = [&] {
+  const auto use_all_inodes = [&] {
     for (int i = 0; i < 20; ++i) std::ofstream(data / std::to_string(i));
   };
-  EXPECT_EQ(start_with(data, "tmpfs", "size=1g,nr_inodes=10", use_all_names), FULL);
+  EXPECT_EQ(start_with(data, "tmpfs", "size=1g,nr_inodes=10", use_all_inodes), FULL);
   const auto protect = [&] { mount("", data.c_str(), "", MS_REMOUNT | MS_RDONLY, ""); };
   EXPECT_EQ(start_with(data, "tmpfs", "mode=700", protect), READ_ONLY);
   // This disk reports a size of 0 bytes.
