@@ -27,7 +27,7 @@ void release(void* memory, const char* /*file*/, int /*line*/) {
 void* allocate(std::size_t size, const char* /*file*/, int /*line*/) {
   if (live_key_memories == 0) return std::malloc(size);
   void* const memory = std::calloc(1, size);
-  std::ignore = mlock(memory, size);  // if the user may lock no more memory, the key does without
+  std::ignore = mlock(memory, size);  // may fail: the key can then be swapped out
   return memory;
 }
 

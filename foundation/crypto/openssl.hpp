@@ -26,7 +26,8 @@ struct OpensslFree {
 using KeyContext = std::unique_ptr<EVP_PKEY_CTX, OpensslFree<EVP_PKEY_CTX_free>>;
 using KeyPointer = std::unique_ptr<EVP_PKEY, void (*)(EVP_PKEY*)>;
 
-// For calls that fail only when memory runs out or when we call them wrongly.
+// Throws a Fault if a call has failed. For calls that fail only when memory runs out or when we
+// call them wrongly.
 void openssl_must(bool worked);
 
 // The bytes are only read. They must outlive the call that takes the parameter.

@@ -45,7 +45,7 @@ TEST(Verifier, AcceptsAndMakesTheKnownBytes) {
   EXPECT_EQ(to_hex(crypto::sha256(page)),
             "3a451bef72c630befb19e8fffcd11c8aaf9ebd8bed9fa80b2c327f7db15d128d");
 
-  // The public network of this build has the same directory key.
+  // The public network of this build has the key of this directory.
   EXPECT_EQ(public_network().directory_key, directory.key());
   const Verifier verifier = directory.verifier();
   const PageContents contents = verifier.verify_page(page).value();

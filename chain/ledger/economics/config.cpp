@@ -68,8 +68,7 @@ Result<Config> Config::asert_development(const Id& network_id, std::uint64_t gen
   return config;
 }
 
-// The rules of the same kind of network, with the fixed value in every field that such a network
-// may not choose.
+// Rules for a network of this kind, with the fixed value in every field that it may not choose.
 Result<Config> Config::reference() const {
   if (randomx) {
     if (engineering_fixture || iteration_count != 0 || !short_half_life) {

@@ -18,7 +18,7 @@ std::uint64_t block_subsidy(std::uint64_t height) {
   KORVANE_REQUIRE(height != 0, "the genesis has no subsidy");
   std::uint64_t subsidy = FIRST_SUBSIDY;
   for (std::uint64_t period = (height - 1) / PERIOD; period != 0; --period) {
-    // Both factors are below 2^32.
+    // Both factors are below 2^32, so the product fits 64 bits.
     subsidy = std::max((subsidy * DECAY) >> 32, LEAST_SUBSIDY);
     if (subsidy == LEAST_SUBSIDY) break;
   }

@@ -44,7 +44,7 @@ class CandidateReceipts {
   bool matches_engine(const VerificationContext& context, const Header& header) const;
 
   std::size_t count() const;  // number of checked transactions
-  // Whether the transaction at this place in the block was checked with the same key.
+  // Whether the transaction at this place in the block was checked with this key.
   bool covers(std::size_t slot, const Id& proof_key) const {
     return slot < keys_.size() && keys_[slot] == proof_key;
   }

@@ -33,7 +33,8 @@ WorkTarget asert_target_with_half_life(const WorkTarget& anchor_target,
                                        std::uint64_t parent_timestamp, bool short_half_life) {
   if (blocks_since_anchor == 0) return anchor_target;
 
-  // Sign and magnitude: both fit 128 bits for any arguments.
+  // How late or early the parent is, as sign and magnitude: all numbers fit 128 bits for any
+  // arguments.
   const U128 ideal = U128{spacing} * blocks_since_anchor + anchor_timestamp;
   const bool late = parent_timestamp >= ideal;
   const U128 distance = late ? parent_timestamp - ideal : ideal - parent_timestamp;

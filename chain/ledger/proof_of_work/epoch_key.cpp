@@ -10,7 +10,7 @@ namespace {
 constexpr std::string_view KEY_CONTEXT_TEXT = "pelmira zer2 randomx epoch key v1";
 const crypto::HashContext KEY_CONTEXT(KEY_CONTEXT_TEXT);
 
-// The library is built with the same salt.
+// The salt with which the RandomX library is built.
 constexpr std::string_view SALT = KORVANE_RANDOMX_SALT;
 static_assert(SALT.size() == 28);
 

@@ -60,7 +60,7 @@ Result<Cache> Cache::create(const Id& key, Mode mode) {
   Cache result;
   result.flags_ = mode == Mode::recommended ? randomx_get_flags() : RANDOMX_FLAG_DEFAULT;
   if (result.fill(key)) return result;
-  // Some systems let no program make memory executable.
+  // Some systems let no program make memory executable. There the interpreter computes the hashes.
   result.flags_ &= ~RANDOMX_FLAG_JIT;
   if (result.fill(key)) return result;
   return fail("RandomX cache allocation failed", std::string(NO_MEMORY));

@@ -150,7 +150,7 @@ Result<BlockMaker::Payment> BlockMaker::pay(const Engine& engine,
     const proofs::Note note = slot.output_note(inputs.nullifiers, i);
     if (note.value == 0) continue;
     payment.notes.push_back(note);
-    if (note.owner != own) continue;  // the owner will not look for this note
+    if (note.owner != own) continue;  // not encrypted: its owner will not look for it
     if (i == 0) {
       shown.payment =
           proofs::encrypt_payment_with_opening(recipient_.address(), note, {network})->ciphertext;

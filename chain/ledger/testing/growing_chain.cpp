@@ -18,7 +18,8 @@ ChainBinding GrowingChain::binding() const {
 Digest GrowingChain::next_digest() {
   Digest digest;
   for (auto& element : digest.elements) {
-    // Each step of this generator is a permutation of all 64-bit numbers.
+    // Each step of this generator is a permutation of all 64-bit numbers, so the words do not
+    // repeat.
     std::uint64_t word = random_ += 0x9e3779b97f4a7c15;
     word = (word ^ word >> 30) * 0xbf58476d1ce4e5b9;
     word = (word ^ word >> 27) * 0x94d049bb133111eb;
@@ -96,7 +97,7 @@ void GrowingChain::add_bare_blocks(std::uint64_t blocks) {
     KORVANE_REQUIRE(head.tip.advance(header), "a bare header has an id");
     headers_.push_back(header);
     works_.push_back(head.tip.work);
-    snapshots.push_back(snapshots.back());  // no transaction is checked against these roots
+    snapshots.push_back(snapshots.back());  // old roots will do: none is used
     snapshots.back().height = header.height;
     snapshots.back().block_id = head.tip.id;
     state_.economics =

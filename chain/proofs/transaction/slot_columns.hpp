@@ -109,8 +109,8 @@ inline constexpr std::size_t CIPHERTEXT_DIGEST = ANCHOR_HEIGHT + ELEMENTS;
 // The carries of the fee, 2 bits each.
 inline constexpr std::size_t FEE_CARRY = CIPHERTEXT_DIGEST + 2 * ELEMENTS;
 
-// For each input: how much the snapshot's height exceeds its unlock height, and carries of that
-// sum.
+// For each input: how much the snapshot's height exceeds its unlock height, and the carries of
+// adding this excess to the unlock height.
 inline constexpr std::size_t UNLOCK_WIDTH = LIMBS + LIMBS - 1;
 constexpr std::size_t unlocked_since(std::size_t i) {
   return FEE_CARRY + 2 * (LIMBS - 1) + UNLOCK_WIDTH * i;

@@ -30,7 +30,7 @@ class Buffers {
     SecretVector<Field> memory_;
   };
 
-  // The buffer still holds the elements of its last user.
+  // Lends a buffer, which may still hold the elements of another task.
   Loan borrow() {
     {
       const std::scoped_lock held(mutex_);

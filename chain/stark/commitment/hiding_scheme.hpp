@@ -9,8 +9,8 @@
 namespace korvane::stark {
 
 // Opens commitments by folding a combination of the committed polynomials until one value is left.
-// Masks and salts hide everything else that an opening shows. They may be used only once, so a
-// scheme serves one proof.
+// Random masks and salts keep the opening from revealing the trace. They may be used only once, so
+// a scheme serves one proof.
 class HidingScheme final : public CommitmentScheme {
  public:
   struct Streams {

@@ -36,7 +36,7 @@ struct Parameters {
   static constexpr std::size_t COMBINATIONS_PER_POINT = 8;
 };
 
-// Random polynomials that are added to each private matrix.
+// The number of random polynomials that follow the other columns of each private matrix.
 inline constexpr std::size_t RANDOM_CODEWORDS = 8;
 
 // log2 of the number of digests that commit to matrices, and to the codeword of a fold.

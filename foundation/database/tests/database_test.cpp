@@ -296,7 +296,7 @@ TEST_F(DatabaseTest, ReportsAFullDiskAndKeepsWhatWasCommitted) {
     auto database = filled(1000);
     write_file(folder / "other", Bytes(4 << 20));
     {
-      // Each reader takes a place in the lock file.
+      // Each reader takes a place in the lock file, until none is left.
       std::vector<ReadTransaction> readers;
       auto read = database.read();
       for (; read; read = database.read()) readers.push_back(*std::move(read));

@@ -68,7 +68,7 @@ unsigned available_processors() {
 
 std::vector<std::string_view> instruction_sets() {
   std::vector<std::string_view> found;
-  // The compiler's function takes only literals.
+  // Not a loop, because the compiler's function takes only literals.
   if (__builtin_cpu_supports("aes")) found.emplace_back("aes");
   if (__builtin_cpu_supports("avx2")) found.emplace_back("avx2");
   if (__builtin_cpu_supports("bmi2")) found.emplace_back("bmi2");

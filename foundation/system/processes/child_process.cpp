@@ -184,7 +184,7 @@ IoResult<ExitStatus> ChildProcess::wait(const Deadline& deadline) {
 }
 
 void ChildProcess::kill() const {
-  // No other process can have this number until the child is reaped.
+  // This cannot kill another process: none can have this number until the child is reaped.
   if (id_ != 0 && !status_) ::kill(id_, SIGKILL);
 }
 

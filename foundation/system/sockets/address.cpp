@@ -25,8 +25,8 @@ std::string v6_text(const std::array<std::uint8_t, 16>& bytes) {
   std::array<unsigned, 8> groups{};
   for (std::size_t i = 0; i < 8; ++i)
     groups[i] = static_cast<unsigned>(bytes[2 * i] << 8 | bytes[2 * i + 1]);
-  // "::" replaces the longest run of zero groups, or the first of them, if it has at least two
-  // groups.
+  // "::" replaces the longest run of two or more zero groups, or the first one if several are as
+  // long.
   std::size_t run = 0;
   std::size_t run_length = 1;
   for (std::size_t begin = 0; begin < 8; ++begin) {

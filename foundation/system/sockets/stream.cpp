@@ -34,8 +34,8 @@ IoResult<Stream> connect(int family, const RawAddress& address, const Deadline& 
       if (error != 0) return system_fail(error);
       break;
     }
-    // If the queue of a local socket is full, the call fails at once, and the system offers no way
-    // to wait.
+    // If the queue of a local socket is full, the call fails at once. The system offers no way to
+    // wait, so this tries again every 5 ms.
     if (errno != EAGAIN) return system_fail();
     KORVANE_TRY(deadline.check());
     poll(nullptr, 0, 5);

@@ -227,7 +227,8 @@ Result<JsonValue> parse_json(ByteView text, std::size_t most_bytes) {
 Result<JsonValue> parse_json_replacing(ByteView text, std::size_t most_bytes,
                                        std::string_view object) {
   if (text.size() > most_bytes) return fail(fmt::format("JSON of more than {} bytes", most_bytes));
-  // The parser would skip a byte order mark, and would take a zero byte for the end of the text.
+  // Refused here, because the parser would skip a byte order mark, and take a zero byte for the end
+  // of the text.
   if (text_of(text).starts_with("\xef\xbb\xbf")) return fail("invalid JSON at byte 1");
   const auto zero = std::ranges::find(text, 0);
   if (zero != text.end())

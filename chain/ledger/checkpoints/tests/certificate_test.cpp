@@ -149,7 +149,8 @@ TEST(Certificate, IsJudgedByTheChainOfItsReader) {
   Statement other_roster = new_roster;
   other_roster.roster_digest = old_roster.roster_digest;
   EXPECT_EQ(error_number(evaluate(other_roster, 30)), static_cast<int>(Refusal::witness));
-  // On another branch the next roster may have other signers.
+  // On another branch, the roster with the same sequence may have other signers. The certificate is
+  // refused there.
   GovernanceGenesis elsewhere = chain().governors().genesis(old_roster.chain_id, {});
   elsewhere.roster_keys[0] = chain().governors().key(6);
   const GovernanceState other_branch = GovernanceState::create(elsewhere).value();

@@ -125,7 +125,8 @@ TEST_F(PipelineTest, ReceiptsAreWorthNothingOnAnotherTip) {
   EXPECT_FALSE(receipts.matches_engine(chain.engine.verification_context(), block.header));
 }
 
-// Until the last piece is here, nobody knows whether the pieces are those of the block.
+// Until the last piece is here, the pieces may be those of another body. So a receipt must not
+// cover another proof in the same slot.
 TEST_F(PipelineTest, ReceiptsHoldOnlyForTheProofsThatWereChecked) {
   const Body body = with_wrong_proofs();
   const Header header = reseal(chain, block.header, body.commitment());
@@ -160,7 +161,7 @@ TEST_F(PipelineTest, GivesNoReceiptForAWrongProofOrAnUnknownAnchor) {
   chain.add_block();  // now the block belongs to another branch
   verifier->transactions = 0;
   VerificationContext context = chain.engine.verification_context();
-  context.snapshots = context.snapshots.subspan(1);  // drops the genesis, which is their anchor
+  context.snapshots = context.snapshots.subspan(1);  // drops the transactions' anchor, the genesis
   Pipeline pipeline(Capture::create(context, verifier, budget, {}).value(), header, budget,
                     Deadline(LONG));
   EXPECT_EQ(pipeline.observe(download), Pipeline::Outcome::waiting);

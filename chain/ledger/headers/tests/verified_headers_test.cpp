@@ -69,7 +69,7 @@ TEST(VerifiedHeaders, ExtendsAPrefixToTheSameRun) {
   }
   EXPECT_EQ(run.prefix(17).error(), SelectionError::sequence);
 
-  // The same headers do not fit on another base.
+  // Headers cannot extend a run if one is missing in between.
   const auto base = run.prefix(5).value();
   const auto gap =
       VerifiedHeaders::verify_extension_bounded(base, std::span(headers).subspan(6), always);
@@ -169,7 +169,8 @@ TEST(LightClient, FollowsTheChainAndNamesEachFault) {
   EXPECT_EQ(verify_headers(rules, tip, headers, ahead, NOW + 86400, pool).error().text,
             "zer2 wallet header work rejected");
 
-  // Cached headers are replayed without a proof of work.
+  // Cached headers are replayed without a check of their work, so `advance_header` itself must
+  // refuse faulty ones.
   Header header = next;
   header.target = {};
   EXPECT_EQ(verify_header_work(rules, headers, header).error().text,

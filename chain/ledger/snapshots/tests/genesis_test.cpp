@@ -112,7 +112,8 @@ TEST(Genesis, BindsPeersToEverythingThatWasSealed) {
   EXPECT_TRUE(equal(bytes.first(32), genesis.rules().network_id));
   EXPECT_TRUE(equal(bytes.subspan(32, 32), genesis.genesis_id()));
 
-  // Another owner key of the same network changes the other two values.
+  // Another owner key leaves the network id as it is, but changes the other two parts of the
+  // binding.
   GovernanceGenesis start =
       network().governors.genesis(genesis.rules().network_id, network().fund.destinations());
   start.owner_keys[0].bytes[0] ^= 1;

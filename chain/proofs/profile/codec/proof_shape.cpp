@@ -27,7 +27,8 @@ DecodeResult<ProofShape> ProofShape::derive(const stark::Relation& relation,
                                             const stark::VerifyingKey& key,
                                             const stark::Parameters& parameters,
                                             std::size_t body_limit, PathBound path_bound) {
-  // Refuses a key without rows or with too many, and constraints that need another quotient.
+  // Refuses a key without rows or with too many, and constraints whose quotient would not have
+  // QUOTIENT_CHUNKS chunks.
   const auto layout = stark::ProofLayout::create(parameters, relation, key.degree_bits);
   if (!layout || key.preprocessed_width != relation.preprocessed_width() ||
       key.preprocessed_width > MOST_PREPROCESSED_COLUMNS || relation.width() == 0) {

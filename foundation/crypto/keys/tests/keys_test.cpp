@@ -137,7 +137,7 @@ TEST(MlDsa, GivesTheKnownKeyAndSignatures) {
     EXPECT_FALSE(ml_dsa_verify(key.public_key(), context, message, signature));
   }
   EXPECT_FALSE(ml_dsa_verify({}, "", message, {}));
-  // A TLS connection on this thread would report an error that is left here as its own.
+  // An error that is left here would look like a failure of the next TLS connection on this thread.
   EXPECT_EQ(ERR_peek_error(), 0u);
 }
 

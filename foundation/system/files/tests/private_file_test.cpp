@@ -110,7 +110,8 @@ TEST_F(Files, ReplacesWholeFilesWhileOthersRead) {
   EXPECT_EQ(entries(), 1U);
 }
 
-// Some file systems lack the one call that renames without replacing.
+// Some file systems lack the one call that renames without replacing, so several calls take its
+// place.
 TEST_F(Files, RenamesWithoutReplacingOnEveryFileSystem) {
   for (const std::optional<Disturbance> refused : {std::optional<Disturbance>(), {{0, EINVAL}}}) {
     put("file", "text");
@@ -235,7 +236,8 @@ TEST_F(Files, LocksForOneHolder) {
     EXPECT_EQ(LockFile::try_lock(directory, "lock").error(),
               (FileError{FileStep::lock, EWOULDBLOCK}));
   }
-  // A child process has a copy of every open file until it starts its program.
+  // A child process has a copy of every open file until it starts its program. The copy must not
+  // keep the lock.
   auto held = LockFile::try_lock(directory, "lock");
   const pid_t child = fork();
   if (child == 0) {
