@@ -20,8 +20,8 @@ inline constexpr const char* BACKUP_FAILED = "backup_failed";
 // What the user must do after mending the fault: the end of the sentence.
 inline constexpr std::string_view INSTALL_AGAIN = "install the update again";
 inline constexpr std::string_view OPEN_AGAIN = "open Korvane again";
-// Makes an error whose text is `word`. If the user can mend what is wrong at `place`, its cause is
-// a sentence that says how, and the user sees that instead of the word.
+// Makes an error whose text is `word`. If the user can mend what is wrong at `place`, the error's
+// cause is a sentence that says how, and the user sees this sentence instead of the word.
 Error failure_at(const std::filesystem::path& place, const system::FileError& error,
                  const char* word, std::string_view then = INSTALL_AGAIN);
 inline Error failure_at(const std::filesystem::path& place, const std::error_code& error,

@@ -23,8 +23,8 @@ Result<T> need(std::expected<T, E> result, const Path& place) {
                    [&](const E& error) { return failure_at(place, error, BACKUP_FAILED); });
 }
 
-// Whether this data can be made again. It may take gigabytes, and what belongs to the chain may be
-// in use.
+// Whether this data can be made again. It is not copied, because it may take gigabytes, and what
+// belongs to the chain may be in use.
 bool is_cache(std::string_view name) {
   constexpr std::string_view WHOLE[] = {"receipts", "receipt-cache", "public-receipts-v1",
                                         "sync-timing.jsonl", "WebKitCache"};

@@ -48,7 +48,8 @@ std::optional<std::string> Trust::verify(const FixedBytes<64>& digest, ByteView 
   const auto& [untrusted, own_line, trusted, global_line] = *lines;
   if (!untrusted.starts_with(UNTRUSTED) || !trusted.starts_with(TRUSTED)) return std::nullopt;
   const auto own = bytes_from_base64(own_line);
-  // "ED" is the signature of a digest. The older "Ed" signs the file itself.
+  // "ED" is the signature of a digest. The older "Ed", which signs the file itself, is not
+  // accepted.
   if (!own || own->size() != 74 || !text_of(*own).starts_with("ED")) return std::nullopt;
   const auto signed_digest = part<64>(*own, 10);
   if (part<8>(*own, 2) != id_ || !crypto::ed25519_verify(key_, digest, signed_digest)) {

@@ -21,8 +21,8 @@ Result<web_client::Request> request_for(const std::string& url, std::size_t most
                              .headers = {},
                              .body = {},
                              .most_body_bytes = most,
-                             // The error page of a server under maintenance may be longer than
-                             // `most`.
+                             // A server under maintenance may send an error page that is longer
+                             // than `most`. Its status is enough.
                              .accept_status_only = true,
                              .connect_timeout = 8s,
                              .stall_timeout = 60s};

@@ -214,7 +214,7 @@ TEST_F(Updates, NameWhatIsInTheWayOfTheirFiles) {
   fs::rename(away, home);
 }
 
-// Mining is held until then.
+// Mining is held until the disk is connected.
 TEST_F(Updates, BeginOnceTheDiskWithTheDataIsConnected) {
   publish(signer_, {.revision = 5, .version = "1.1.0"});
   const Path home = data_.path(), away = home.native() + "-away";
@@ -228,7 +228,7 @@ TEST_F(Updates, BeginOnceTheDiskWithTheDataIsConnected) {
       std::this_thread::sleep_for(20ms);
     }
   };
-  // Something else is in the way now.
+  // Once the disk is back, a file is in the way of the updater's folder.
   const Path obstacle = away / "desktop-updates-v1";
   std::ofstream(obstacle) << "notes";
   std::filesystem::rename(away, home);

@@ -13,8 +13,8 @@ inline Word journal_trouble(const WalletFolder& folder, const Error& error) {
   return error.for_user ? error.cause : "payment_journal";
 }
 
-// Does the same for a record that cannot be read. Then only the recovery words help, unless this
-// computer is the cause.
+// Like `journal_trouble`, for a record that cannot be read. Then only the recovery words help,
+// unless this computer is the cause.
 inline Word unreadable_journal(const WalletFolder& folder, const Error& error) {
   const Word word = journal_trouble(folder, error);
   return error.cause.empty() ? "payment_journal_damaged" : word;

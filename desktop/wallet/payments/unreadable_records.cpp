@@ -7,8 +7,8 @@
 namespace korvane::wallet {
 namespace {
 
-// If the index has no room for this many parts, a user with many coins may have been told that it
-// is full.
+// An index without room for this many parts counts as full, because a user with many coins may have
+// been told that it is.
 constexpr std::size_t MANY_PARTS = 10'000;
 
 Result<> read_batches(const ReleaseChain& chain, const SealedRecords& records) {

@@ -116,7 +116,8 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
     return std::pair(answer.origin != failed_, answer.head->height);
   });
 
-  const ledger::HistoryContext context = chain_->history().context();  // the chain may be replaced
+  // A copy, because `follow` may replace the chain.
+  const ledger::HistoryContext context = chain_->history().context();
   for (const auto& [origin, head] : answers) {
     const bool reached =
         follow(ServedChain(client, origin, context, *head, {}, deadline), cache, timing, deadline)

@@ -10,9 +10,11 @@
 #include "foundation/values/bytes/reader.hpp"
 #include "foundation/values/bytes/writer.hpp"
 
-// The file, numbers little-endian: 0 "KORPUB01"   8 height and block id of the applied view, or
-// zeros   48 for each block from height 1 on its header and the hash of its work, 222 bytes; at the
-// end the HMAC-SHA-256 of the context and all this.
+// The file, by offset, with numbers little-endian:
+//   0   "KORPUB01"
+//   8   height and block id of the applied view, or zeros
+//   48  for each block from height 1 on, its header and the hash of its work, 222 bytes
+// At the end stands the HMAC-SHA-256 of the context and all this.
 namespace korvane::wallet {
 namespace {
 

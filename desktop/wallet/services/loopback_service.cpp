@@ -102,7 +102,7 @@ CommandResult<std::optional<LoopbackService>> LoopbackService::load(
     const std::filesystem::path& directory) {
   const auto unreadable = std::unexpected(endpoint_storage());
   const auto folder =
-      // The directory may be a link.
+      // Follows the directory if it is a link.
       system::PrivateDirectory::open(directory / ".", system::ANY_FILE);
   if (!folder && folder.error().missing()) return std::nullopt;
   if (!folder) return unreadable;

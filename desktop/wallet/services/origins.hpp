@@ -37,7 +37,7 @@ class Origins {
 
  private:
   std::vector<std::string> list_;
-  std::string root_certificate_;  // PEM; if empty, this computer's own are used
+  std::string root_certificate_;  // PEM; if empty, this computer's root certificates apply
   Bytes genesis_;
   bool trusted_ = false;
 };

@@ -90,7 +90,7 @@ DirectoryOutcome<VerifiedShortRecipient> resolve(
     return fail_with(DirectoryError::unavailable);
   }
   const auto still = local_record(verifier, short_address, second);
-  // The node had the record a moment ago.
+  // The node had the record a moment ago, so it contradicts itself.
   if (!still && still.error() == DirectoryError::propagating) {
     return fail_with(DirectoryError::conflict);
   }

@@ -106,7 +106,8 @@ std::optional<DuvPaymentPart> rival_of(const LightState& state, const DuvBatchIn
   const DuvPaymentPart* const reserved = index.reserved_part(key);
   if (reserved == nullptr) return std::nullopt;
   const DuvBatchReservation& batch = *index.reservation(key.batch);
-  // The transaction cannot be sent again from here. Its coins may still be unspent.
+  // If the transaction cannot be sent again from here, a new one can spend the same coins while
+  // they are unspent.
   if (index.attempt(key)->is_foreign() || (finality.is_lost && finality.is_lost(key))) {
     const DuvPaymentPart part = with_current_fee(state, *reserved, batch.terms.priority);
     if (validate_duv_part(state, part, batch.terms.priority, pending)) return part;
@@ -278,7 +279,8 @@ Result<std::optional<SecretBytes>> stage_duv_batch_final_absences(
           is_finally_absent(state, index, checkpoint, attempt)) {
         continue;
       }
-      // A retired attempt may have had other coins than the part has now.
+      // A retired attempt may have had other coins than the part has now, so only its anchor
+      // counts.
       const bool is_current = attempts == &index.attempts();
       const DuvPaymentPart* const reserved = is_current ? index.reserved_part(part) : nullptr;
       if (checkpoint_rules_out_payment_anchor(state, checkpoint, attempt.anchor_height,

@@ -52,8 +52,8 @@ class OwnedPaths {
   static constexpr std::size_t ENTRY_BYTES = 48 + 8 + DEPTH * (48 + 1);
   SecretBytes cache_owned() const;
 
-  // The first function restores the tree alone, the second one the coins. If that fails, the
-  // present coins are kept.
+  // The first function restores the tree alone, the second one the coins. If the second one fails,
+  // the present coins are kept.
   static Result<OwnedPaths> from_tree_cache(std::uint64_t size,
                                             std::span<const ledger::EncodedDigest> frontier,
                                             const ledger::EncodedDigest& root);

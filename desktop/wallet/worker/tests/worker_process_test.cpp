@@ -116,7 +116,8 @@ TEST(CustodyFile, IsReplacedOnlyWhileItIsTheSameAndKeepsTheEarlierOne) {
   EXPECT_TRUE(is_kept(file, damaged));
 }
 
-// The user has already written down the words, and chosen a password.
+// By then the user has written down the words and chosen a password, so the error must say how to
+// go on.
 TEST(CustodyFile, NamesAFullDisk) {
   const system::TemporaryDirectory home;
   const std::filesystem::path file = home.path("wallet.pmnvlt");
