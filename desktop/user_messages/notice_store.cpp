@@ -120,8 +120,8 @@ CommandResult<system::FileLock> wait_for_lock(const PrivateDirectory& directory,
   return messages_unavailable();
 }
 
-// Waits while another process holds the key's lock: a killed process may release our lock a moment
-// earlier.
+// Waits while another process holds the key's lock: a process that is killed may release the lock
+// of the notices a moment before that of the key.
 CommandResult<std::optional<SecretArray<32>>> storage_key(platform::Keychain& keychain,
                                                           const PrivateDirectory& directory,
                                                           bool create,

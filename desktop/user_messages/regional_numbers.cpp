@@ -15,7 +15,8 @@
 namespace korvane::user_messages {
 namespace {
 
-// ICU's own default follows LC_MESSAGES, the language, which may have other separators.
+// Returns the locale for numbers. ICU's own default follows LC_MESSAGES, the language, which may
+// have other separators.
 std::string number_region() {
   for (const char* const name : {"LC_ALL", "LC_NUMERIC", "LANG"}) {
     const char* const value = std::getenv(name);

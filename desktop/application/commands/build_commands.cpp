@@ -17,7 +17,8 @@ void add_build_commands(CommandTable& table, const BuildInfo& build) {
                                 {"developmentChain", build.development_chain}});
   add("online_recovery_available", false);
   add("wallet_backup_restore_available", true);
-  add("wallet_refresh_directory", nullptr);  // addresses are looked up when they are needed
+  // There is nothing to refresh: addresses are looked up when they are needed.
+  add("wallet_refresh_directory", nullptr);
 }
 
 }  // namespace korvane::application

@@ -33,7 +33,7 @@ void Mining::join(Application& application) {
   network_.ask_node([this](const wallet::WalletScope& scope, const Id& fingerprint) {
     return miner_.directory_lookup(scope, fingerprint);
   });
-  // If the miner cannot start, it refuses to mine.
+  // An error does not end the application: the miner then refuses to mine.
   application.steps().start_miner_monitor = [this] { std::ignore = miner_.start(); };
   application.steps().end_miner = [this] {
     ending_.cancel();

@@ -21,7 +21,7 @@ class Mining {
   };
   explicit Mining(const Services& services);
 
-  // Adds its commands and steps.
+  // Adds the miner's commands and steps to the application.
   void join(Application& application);
 
   miner::Miner& miner() { return miner_; }

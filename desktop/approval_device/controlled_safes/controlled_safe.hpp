@@ -42,8 +42,8 @@ struct ControlledOpening {
   bool read_only = false;
   const crypto::MlDsaPublicKey& owner_key;  // key of the owner whose safes this application opens
 };
-// Opens a safe with the device's approval. This costs an opening, unless the safe is in use
-// elsewhere or its record cannot be read.
+// Opens a safe with the device's approval. This uses up one of the allowed openings, unless the
+// safe is in use elsewhere or its record cannot be read.
 CommandResult<safes::Safe> open_controlled_safe(const ControlledOpening& opening,
                                                 const Cancellation& cancellation);
 

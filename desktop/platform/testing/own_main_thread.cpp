@@ -24,7 +24,8 @@ void OwnMainThread::end() {
     dropped.swap(tasks_);
     changed_.notify_one();
   }
-  // Destroyed before the join: the running task may wait for a thread that waits for one of these.
+  // Destroys the tasks that have not begun before it joins the thread: the running task may wait
+  // for another thread, which waits for one of them.
   dropped.clear();
   if (thread_.joinable()) thread_.join();
 }

@@ -36,7 +36,8 @@ class FixedSafe {
 
   bool is_read_only() const { return !std::holds_alternative<OwnerSafe>(view_); }
   bool can_manage_decoy() const;
-  // Like `Directory::check_in_place`.
+  // `moved` if the folder is no longer where it was opened, `busy` if one of its files was
+  // replaced.
   SafeResult<> check_in_place() const { return segments_->check_in_place(); }
 
   SafeResult<std::vector<FixedEntry>> entries() const;

@@ -69,7 +69,7 @@ struct Slot {
   SecretArray<32> key(KeyView input, std::string_view label) const;
   SecretArray<32> metadata_seed(KeyView slot_key) const;
 
-  // Associated data.
+  // The associated data of a record of this slot, and of a page of its index.
   Bytes associated_data(std::string_view label) const;
   Bytes page_associated_data(std::uint32_t unit, std::uint64_t sequence,
                              std::uint32_t ordinal) const;

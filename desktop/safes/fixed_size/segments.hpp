@@ -34,8 +34,8 @@ class Segments : public Media {
   }
   SafeResult<> barrier() override { return std::unexpected(SafeError::read_only); }
 
-  // Like `Directory::check_in_place`. `busy` if another file lies in the place of an open one: a
-  // synchroniser or a backup exchanges whole files.
+  // `moved` if the safe's folder is no longer where it was opened. `busy` if another file lies in
+  // the place of an open one: a synchroniser or a backup exchanges whole files.
   SafeResult<> check_in_place() const;
   // Creates the file of an export, which must not exist yet and must not lie inside the safe.
   SafeResult<ExportFile> export_(const Path& destination) const;

@@ -22,7 +22,7 @@ EntryInfo info_of(const FixedEntry& entry) {
   return info;
 }
 
-// The most files that are stored together. Each needs an open descriptor until then.
+// The most files that are stored together. Each needs an open descriptor until it is stored.
 constexpr std::size_t MOST_AT_ONCE = 256;
 
 CommandResult<NewFile> open_source(const Path& source) {
@@ -82,7 +82,7 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
         one = files.size() == 1 ? all : safe_.put_files(false, {&files[i], 1}, task);
       }
       if (one) {
-        too_large = ANY_SIZE;  // the file may have replaced a larger one
+        too_large = ANY_SIZE;  // there may be room again: the file may have replaced a larger one
         continue;
       }
       if (one.error() == SafeError::limit) too_large = std::min(too_large, files[i].size);
@@ -110,7 +110,7 @@ CommandResult<Imported> FixedPayload::import(const std::vector<Path>& sources,
   if (task.is_cancelled()) return refuse(SafeError::io);
 
   const auto all = safe_.entries();
-  // After a failed write `entries` fails, too.
+  // After a failed write `entries` fails, too, so the first error is reported.
   if (!all) return refuse(failure.value_or(all.error()));
   const auto in_place = safe_.check_in_place();
   if (!in_place) return refuse(in_place.error());

@@ -47,7 +47,7 @@ class Payload {
   virtual bool is_read_only() const = 0;
   virtual bool can_manage_decoy() const { return false; }
   virtual bool is_controlled() const { return false; }  // opens only with the approval of a device
-  virtual SafeResult<> check_in_place() const = 0;      // like `Directory::check_in_place`
+  virtual SafeResult<> check_in_place() const = 0;      // `moved` if the safe's folder was moved
 
   // All entries, those inside folders too.
   virtual CommandResult<std::vector<EntryInfo>> entries() const = 0;

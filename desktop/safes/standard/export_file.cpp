@@ -77,7 +77,7 @@ system::FileResult<> ExportFile::publish() {
   temporary_ = name_;
   const system::Descriptor readable(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   const auto lasting = readable ? system::flush(readable.number()) : file_fail(FileStep::open);
-  // A folder without read permission cannot be flushed.
+  // A folder without read permission cannot be flushed, so that is no error.
   if (!lasting && lasting.error().number != EACCES) return lasting;
   temporary_.clear();
   return {};

@@ -18,8 +18,8 @@ SafeResult<> NewFolder::check(const Path& folder, std::uint64_t bytes) {
   }
   unlinkat(place.around_.number(), trial.c_str(), AT_REMOVEDIR);
 
-  // Some disks still have room for a folder when they have none for files. Not every file system
-  // can tell.
+  // Reserves the space for a moment: some disks still have room for a folder when they have none
+  // for files. If the file system cannot tell, the check passes.
   const system::Descriptor room(
       openat(place.around_.number(), ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
   const auto length = static_cast<off_t>(bytes);

@@ -202,7 +202,8 @@ TEST(LocalMessages, OpenAfterAnEndAtAnyStep) {
   }
 }
 
-// The system closes the files of a killed process one after the other.
+// The system closes the files of a killed process one after the other, so the key may stay locked a
+// moment longer than the notices.
 TEST(LocalMessages, WaitUntilAKilledProcessHasLetGoOfTheKey) {
   Setting setting;
   ASSERT_TRUE(setting.publish("first"));

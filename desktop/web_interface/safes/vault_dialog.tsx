@@ -25,8 +25,8 @@ const TYPES: [VaultType, string][] = [
   ["controlled", texts.controlledSafe],
 ];
 
-// Returns why a vault or folder cannot have this name; empty if it can. Letters of most scripts
-// take two or three bytes.
+// Returns why a vault or folder cannot have this name; empty if it can. The limit counts bytes, and
+// letters of most scripts take two or three.
 export function refusalOfName(name: string, mostBytes: number): string {
   if (/[/\\]/.test(name)) return texts.nameHasSlash;
   return new TextEncoder().encode(name.trim()).length > mostBytes ? texts.nameTooLong : "";

@@ -75,7 +75,7 @@ export class WalletService extends Store<State> {
     const { probe, summary } = this.state;
     if (summary?.networkPending) return "not-started";
     if (probe === "not-started" || probe === "unreachable") return probe;
-    // A scan says nothing new about a service that has just answered.
+    // During a scan, a service that has just answered still counts as reachable.
     if (summary?.scanning) return probe === "reachable" ? probe : "checking";
     if (summary?.service === null) return "unverified";
     return summary?.service ? "reachable" : probe;

@@ -630,7 +630,7 @@ const INPUTS: Trial[] = [
         await see(complaint);
         if (field.value !== "") throw new Error(`"${text.slice(0, 20)}" was taken`);
       }
-      // Mail programs and messengers put such characters into addresses.
+      // The form must remove the characters that mail programs and messengers put into addresses.
       const whole = fullAddress(21);
       const signs = ["\r\n", "\r\n> > ", "=\r\n", " ", "\u00a0", "\u00ad", "\u200b", "\u2060"];
       for (const sign of [...signs, "\ufeff", "\u200e"]) {

@@ -47,7 +47,7 @@ export class HistoryLoader extends Store<{ loaded: Loaded | null; failed: string
       const closed = view !== null && wallet.state.view === null;
       view = wallet.state.view;
       this.follow(wallet.chain);
-      // The next wallet may be another one.
+      // Forgets the history, because the next wallet may be another one.
       if (closed) this.set({ loaded: null, failed: null });
     });
   }

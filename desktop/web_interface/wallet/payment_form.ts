@@ -449,7 +449,7 @@ export class PaymentForm extends Store<State> {
       return true;
     }
     if (code === "WALLET_ADMISSION_PENDING") {
-      this.set({ notice: sentenceOf(rejection) }); // the payment has not failed
+      this.set({ notice: sentenceOf(rejection) }); // no error: the payment has not failed
       return true;
     }
     if (code === "WALLET_FINALITY_PAUSED") {

@@ -15,7 +15,8 @@
 #include "foundation/system/testing/temporary_directory.hpp"
 #include "foundation/values/json/json.hpp"
 
-// The room on a disk that still takes new folders.
+// Replaces the system's function: the disk has `room` free bytes, and takes new folders even when
+// it is full.
 static off_t room = std::numeric_limits<off_t>::max();
 extern "C" int fallocate(int, int, off_t, off_t length) {
   errno = ENOSPC;

@@ -123,7 +123,7 @@ TEST_F(OwnerStates, DoNotWaitForADeviceWhenTheyAreLocked) {
   auto command = std::async(std::launch::async, [&] {
     return owner.with_identity({}, [&](const auto&, const Cancellation& cancellation) {
       begun.set_value();
-      // A device that does not answer.
+      // Waits like a request to a device that does not answer.
       while (!cancellation.is_cancelled()) std::this_thread::yield();
       return CommandResult<>();
     });

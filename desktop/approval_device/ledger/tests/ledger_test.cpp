@@ -72,7 +72,7 @@ TEST_F(LedgerTest, EachOpeningCountsOnce) {
   EXPECT_EQ(open(), std::nullopt);
   EXPECT_EQ(open(), Error::allowance_exhausted);
   EXPECT_EQ(apply(command(grant(1))), std::nullopt);
-  // Several attempts at the same time do not give more openings either.
+  // Several attempts at the same time do not give more openings than were granted.
   const Attempt one = attempt(), another = attempt();
   for (const Attempt& each : {one, another}) EXPECT_EQ(apply(Challenge{each, now}), std::nullopt);
   EXPECT_EQ(apply(Charge{one, now}), std::nullopt);

@@ -98,7 +98,7 @@ TEST(FixedSafeRecords, RootsAndGrantsAreChecked) {
   EXPECT_TRUE(spoiled([](Root& root) { root.length = 65485; }));
   EXPECT_TRUE(spoiled([](Root& root) { root.length = 342 * 65484, root.count = 342; }));
 
-  // The seed of a grant is that of its key in the other slot.
+  // A grant must have the seed that belongs to its key in the other slot.
   const SecretArray<32> decoy_key(repeated<32>(0x23).bytes);
   const Slot decoy{example.slot.id, SEGMENT, 0};
   Wrap wrap = example.wrap();
