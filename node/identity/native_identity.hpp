@@ -43,7 +43,7 @@ class NativeIdentity {
   Id bootstrap_header_cache_tag(const Id& first, const Id& second, ByteView record) const;
 
   const crypto::Ed25519Key& ed25519_key() const { return ed25519_; }
-  // The seed of that key, for the TLS library, which signs by itself.
+  // The seed of the Ed25519 key, for the TLS library, which signs by itself.
   std::span<const std::uint8_t, 32> ed25519_seed() const { return ed25519_seed_.view(); }
 
  private:

@@ -190,7 +190,7 @@ Result<> PaddingPool::reserve_private_padding(std::span<const PreparedPadding> p
         KORVANE_TRY(or_text(proofs::PublicTransaction::decode(each.record().public_),
                             "invalid deferred padding public fields"));
     const TransactionKeys keys = TransactionKeys::of(transaction);
-    // Also finds duplicates, because they have the same keys.
+    // This check also finds duplicates, because they have the same keys.
     if (known.touches(keys)) return fail("deferred padding reservation conflict");
     known.add(keys);
     reserved.emplace(each.record().statement_id(network_id_), keys);

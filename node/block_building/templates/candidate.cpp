@@ -113,7 +113,7 @@ class CandidateBuilder {
   PreparationResult<void> add_rewards(const proofs::RewardPlan& plan) {
     std::vector<OwnReward> rewards;
     for (std::size_t i = 0; i < plan.allocations.size(); ++i) {
-      // All fees come on top of the first note.
+      // The first reward note also gets all fees.
       const auto value = checked_add(plan.allocations[i].amount, i == 0 ? fees_ : 0);
       if (!value) return refuse(Kind::reward_amount);
       const Digest rseed = KORVANE_TRY(or_error(random_digest(), error_of(Kind::reward_entropy)));
@@ -175,7 +175,7 @@ Result<ProvedCandidate> PreparedCandidate::prove(const proofs::BlockProver& prov
                                                  WorkerPool& pool) && {
   Result<Bytes> settlement = Bytes();
   std::vector<Result<ReadyPosition>> padding(deferred_.size());
-  // The settlement takes longest and begins first.
+  // The settlement begins first, because it takes longest.
   pool.parallel_for(1 + deferred_.size(), [&](std::size_t i) {
     if (i == 0) {
       settlement = prover.prove_settlement(settlement_);

@@ -5,7 +5,7 @@
 namespace korvane::block_building {
 namespace {
 
-// In the order of the enumerators.
+// The codes, in the order of the enumerators.
 constexpr std::array<std::string_view, 25> CODES{
     "production_candidate_slot_count_rejected",
     "production_candidate_timestamp_not_after_median",

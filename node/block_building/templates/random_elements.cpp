@@ -11,7 +11,8 @@ Result<> fill_random_elements(std::span<stark::Field> elements, const FillRandom
   while (!elements.empty()) {
     if (!random_bytes(random.view())) return fail("operating-system randomness unavailable");
     for (std::size_t at = 0; at < random.size() && !elements.empty(); at += 4) {
-      // Larger numbers are skipped. Reducing them would make some elements likelier than others.
+      // Skips numbers that are too large for an element. Reducing them would make some elements
+      // likelier than others.
       const auto element = stark::Field::from_canonical(load_le<std::uint32_t>(random.data() + at));
       if (!element) continue;
       elements.front() = *element;

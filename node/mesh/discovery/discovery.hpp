@@ -45,7 +45,7 @@ struct ProbeAddress {
 };
 using DiscoveryQuery = std::variant<AskSeed, AskNeighbour, ProbeAddress>;
 
-// Why a query failed. The statistics of ended connections count two kinds separately.
+// Why a query failed. The statistics of ended connections count the last two kinds separately.
 struct QueryError : Error {
   enum class Kind : std::uint8_t { other, referrals_rejected, referrals_unavailable };
 

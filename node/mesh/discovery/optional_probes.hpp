@@ -9,7 +9,7 @@ namespace korvane::mesh {
 
 // Both take 5 s at most.
 peers::Reply<> punch(peers::Peer& peer);
-// Answers a plain probe too.
+// Answers either kind of probe.
 peers::Reply<> respond_probe_or_punch(peers::Peer& peer);
 
 }  // namespace korvane::mesh

@@ -39,8 +39,8 @@ Outcome<std::optional<Verified>> verify(const std::optional<Packet>& packet,
                                         const ledger::ActiveRoster& roster) {
   if (!packet) return std::nullopt;
   auto verified = Verified::decode(packet->encode(), binding, roster);
-  // The signers have changed since this policy was stored. The node runs without one until the new
-  // signers sign one.
+  // If the signers have changed since this policy was stored, the node runs without a policy until
+  // the new signers sign one.
   const bool former =
       !verified && verified.error() == Error::foreign && packet->values.of_network(binding);
   if (former) return std::nullopt;

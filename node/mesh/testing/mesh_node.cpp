@@ -97,7 +97,7 @@ std::set<Id> MeshNode::reached() {
 void MeshNode::discover() {
   must(discovery_->maintenance());
   while (const auto query = must(discovery_->next_query(reached()))) {
-    // A node that does not answer is asked again a minute later.
+    // Ignores failures: a node that does not answer is asked again a minute later.
     std::ignore = discovery_->query(*query, *connector_, stop_);
   }
 }

@@ -33,7 +33,7 @@ class MeshNode {
   static service_files::Destination as_seed(std::uint8_t number);
   static system::SocketAddress address_of(std::uint8_t number);
 
-  // Does all that is due now. The peers that it has reached count as connected.
+  // Does all that is due now. The peers that this node has reached count as connected.
   void discover();
   std::set<Id> reached();
 

@@ -23,7 +23,7 @@ struct TemplateStages {
 struct Candidate {
   block_building::Work work;
   BlockPosition parent;
-  std::vector<Id> statement_ids;  // its payments, the best first
+  std::vector<Id> statement_ids;  // the template's payments, the best first
   std::vector<Id> padding_ids;
   std::uint64_t generation = 0;  // Driver::template_generation()
   std::uint64_t revision = 0;    // Hub::canonical_revision()
@@ -39,7 +39,7 @@ struct Candidate {
 SearchOrder order_of(const Context& context, const Candidate& candidate, const Cancellation& round);
 
 // Returns whether the template is worth more batches. Waits while the next block is arriving. Call
-// this a few times a second, and after a pause with `paused`.
+// this a few times a second, with `paused` if the search has just paused.
 Outcome<bool> may_search(const Context& context, const Candidate& candidate,
                          const Cancellation& round, bool paused);
 

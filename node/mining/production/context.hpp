@@ -30,7 +30,7 @@ struct Context {
   Budget budget;
   std::shared_ptr<const proofs::BlockVerifier> verifier;
   MakeProver make_prover;
-  // Returns whether some peer has this newest block, too.
+  // Returns whether some peer has the given block, which is this node's newest.
   std::function<Result<bool>(const BlockPosition&)> peers_ready;
   // Returns whether a checkpoint contradicts the chain. The caller holds the owner lock.
   std::function<Result<bool>()> checkpoint_blocks = [] { return false; };
@@ -42,7 +42,7 @@ struct Context {
   // Sleeps for this time. Tests advance their clock instead.
   std::function<void(std::chrono::milliseconds)> sleep;
 
-  // Once an exception was thrown while the lock was held, these always fail.
+  // Both functions fail if an exception was ever thrown while the lock was held.
   Outcome<Guarded<Driver>::Lock> owner() const;
   Outcome<Guarded<ProductionStatus>::Lock> locked_status() const;
   Outcome<> set_phase(std::string_view phase) const;

@@ -163,7 +163,7 @@ std::optional<StockRefill::StockProof> StockRefill::make(
   const auto pass = workspace_.gate.search();
   const auto epoch = context_.hub.try_authorize_stock_proof(revision);
   if (!pass || !epoch) return std::nullopt;
-  // The chain may have moved on between two steps.
+  // Returns whether the padding is still wanted: the chain may have moved on during the last step.
   const auto current = [&] {
     return !round_.is_cancelled() && context_.hub.try_authorize_stock_proof(revision) == epoch;
   };

@@ -92,7 +92,9 @@ Outcome<bool> Round::await_readiness() {
     const bool ready = due && KORVANE_TRY(is_chain_ready(context_, *driver));
     KORVANE_TRY(note_readiness(*driver, ready));
     if (ready && context_.hub.search_gate() == SearchGate::open) return true;
-    if (!due) staging_.disarm();  // payments that arrive until then belong in the block, too
+    // Drops the prepared template: it would lack the payments that arrive before the next block is
+    // due.
+    if (!due) staging_.disarm();
   }
   std::string_view phase = "networking";
   if (context_.hub.failed()) {
@@ -298,7 +300,7 @@ Outcome<std::optional<Candidate>> Round::prepare_work(Draft& draft) {
 
 Outcome<std::optional<Candidate>> Round::make_candidate(Driver& driver, Draft& draft) {
   // Payments that have arrived since the template was prepared wait for the next block. Otherwise
-  // they could delay this one for ever. But payments in the template must still be valid.
+  // they could delay this block for ever. But payments in the template must still be valid.
   const bool possible = std::ranges::all_of(
       draft.statement_ids, [&](const Id& id) { return driver.mempool().contains(id); });
   if (!possible) {

@@ -103,7 +103,7 @@ std::unique_ptr<chain_driver::Staging::Successor> Staging::start_verified(
 
 void Staging::published(std::unique_ptr<Successor> successor, const ledger::CommittedBlock& block,
                         std::uint64_t template_generation, std::uint64_t canonical_revision) {
-  // Safe, because every successor comes from `start_verified`.
+  // The cast is safe, because every successor comes from `start_verified`.
   std::unique_ptr<StagedTemplate> staged(static_cast<StagedTemplate*>(successor.release()));
   if (staged->cancelled.is_cancelled() ||
       staged->parent != BlockPosition{block.height, block.block_id} ||

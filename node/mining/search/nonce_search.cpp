@@ -104,7 +104,7 @@ Result<Batch> NonceSearch::search_parallel(Work& work, const std::function<Searc
 
   std::uint64_t& nonce = work.header.nonce;
   const std::uint64_t wanted = done_.size() * LANE;
-  const std::uint64_t left = nonce == 0 ? wanted : ~nonce + 1;  // up to 2^64
+  const std::uint64_t left = nonce == 0 ? wanted : ~nonce + 1;  // the nonces left before 2^64
   Scan scan{.hasher = *ready,
             .order = order,
             .seed = seed,

@@ -14,14 +14,14 @@ class ProducingNode {
   std::uint64_t height() { return node.tip().height; }
   // Adds proved padding for `count` slots.
   void add_padding(std::size_t count);
-  // Returns the events of this kind in its log.
+  // Returns the events of this kind in the node's log.
   std::vector<JsonValue> events(std::string_view kind) const;
 
   WorkerPool& pool;
   sync::HubNode node{pool};
   proofs::MarkedProver prover{sync::HubNode::network().genesis.proof_genesis()};
   Cancellation stop;
-  std::function<void()> while_waiting = [] {};  // called about every 100 ms of its time
+  std::function<void()> while_waiting = [] {};  // called about every 100 ms of the node's time
 
  private:
   const system::TemporaryDirectory folder_;

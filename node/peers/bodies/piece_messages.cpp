@@ -77,7 +77,8 @@ std::expected<Query, WireError> decode_query(ByteView bytes, std::uint64_t piece
   if (count == 0 || query.height == 0 || runs.size() != count * RUN_BYTES) {
     return std::unexpected(WireError::malformed);
   }
-  // Runs that ascend and end within the body cannot name more pieces than it has.
+  // Runs that ascend and end within the body cannot name more pieces than it has, so `total` is
+  // bounded.
   std::uint64_t total = 0;
   for (std::size_t i = 0; i < count; ++i) {
     const Run run = run_at(runs, i);

@@ -67,7 +67,7 @@ class Session {
  public:
   // Sends a frame within 60 s.
   ChannelResult<> send_control(std::uint8_t type, std::uint64_t id, ByteView payload);
-  // The payload may come in parts.
+  // The payload may be given in parts.
   ChannelResult<> send_control_before(std::uint8_t type, std::uint64_t id,
                                       std::span<const ByteView> payload, const Deadline& deadline);
   ChannelResult<> send_control_before(std::uint8_t type, std::uint64_t id, ByteView payload,

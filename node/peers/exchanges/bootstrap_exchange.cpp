@@ -58,8 +58,8 @@ Reply<Answer<BootstrapChunk>> receive_part(Peer& peer, std::uint64_t id, const B
   }
   const auto chunk = decode_reply(message.payload, part);
   if (!chunk) return std::unexpected(Code::rejected);
-  // Frees the memory that the answer did not need: most are short, and some callers hold many of
-  // them.
+  // Frees the memory that the answer did not need: most answers are short, and some callers hold
+  // many of them.
   const std::uint64_t unused = longest_reply(part) - message.payload.size();
   KORVANE_TRY(reply(reservation.shrink_to(reservation.amount() - 3 * unused)));
   return BootstrapChunk{std::move(message.payload), chunk->chunk_digest, chunk->total,

@@ -11,7 +11,7 @@ using ledger::CheckpointPacket;
 
 namespace {
 
-constexpr std::uint64_t ID = 0;  // the id of all these messages
+constexpr std::uint64_t ID = 0;  // the id of all messages of this exchange
 constexpr std::uint8_t BATCH[] = {0x20, 0x01, 0x00};
 constexpr std::uint8_t PACKET = 0x21;
 constexpr std::size_t PACKET_HEAD = 6;

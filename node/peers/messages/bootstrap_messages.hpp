@@ -78,7 +78,8 @@ struct Chunk {
 // These encode what comes before the data in a reply to `request`.
 Bytes encode_chunk_head(const ChunkRequest& request, const Chunk& chunk);
 Bytes encode_range_head(const RangeRequest& request);
-// These decode the reply to `request`. Empty if it does not fit. The data is a view of the reply.
+// These decode the reply to `request`. Empty if the reply does not fit the request. The data is a
+// view of the reply.
 std::optional<Chunk> decode_chunk(ByteView reply, const ChunkRequest& request);
 std::optional<Chunk> decode_range(ByteView reply, const RangeRequest& request);
 

@@ -93,7 +93,7 @@ std::vector<ForgedCertificate> forged_certificates(const crypto::Ed25519Key& key
   add("a month 13", [&](Form& f) { f.begin = der(0x17, bytes_of("241301000000Z")); });
   add("a time zone", [&](Form& f) { f.end = der(0x17, bytes_of("500101000000+0100")); });
   add("an extension", [&](Form& f) {
-    // basicConstraints
+    // The extension basicConstraints.
     f.extensions = {0xa3, 13, 0x30, 11, 0x30, 9, 6, 3, 0x55, 0x1d, 0x13, 4, 2, 0x30, 0};
   });
   add("version 2", [&](Form& f) { f.version.back() = 1; });

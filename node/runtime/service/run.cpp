@@ -100,7 +100,8 @@ Result<> choose_lookup_socket(const std::string& directory, Configuration& confi
   return {};
 }
 
-// Removes the receipt of a run that could not start: an operator's system may try again and again.
+// Removes the receipt of a run that could not start. Otherwise receipts would pile up if the
+// operator's system tries again and again.
 struct StartAttempt {
   ~StartAttempt() {
     if (!succeeded) service_files::remove_run_receipt(directory, run_id);

@@ -75,7 +75,7 @@ bool is_unspecified(const IpAddress& ip) {
   return std::ranges::all_of(ip.bytes, [](auto byte) { return byte == 0; });
 }
 
-// Whether a pinned peer must not have this address if it is the only way into the network.
+// Whether this address is refused for a pinned peer if the node connects only to pinned peers.
 bool is_ambiguous(const IpAddress& ip) {
   if (ip.family == IpAddress::Family::v4) return ip == IpAddress::v4(255, 255, 255, 255);
   const std::span bytes(ip.bytes);

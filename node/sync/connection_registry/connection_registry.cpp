@@ -114,7 +114,7 @@ bool ConnectionRegistry::has_service_peer() {
   return records && std::ranges::any_of((*records)->connections, [this](const auto& other) {
            using service_files::Role;
            const auto role = static_cast<Role>(other.second.role);
-           // A stranger can claim any role.
+           // The role of a stranger does not count, because it can claim any.
            return vouched_for(other.first, other.second) &&
                   (role == Role::bootstrap || role == Role::validator);
          });

@@ -24,11 +24,11 @@ class DownloadProgress {
       : block_{block.height, block.id}, work_(block.work), attempt_(attempt), started_(now) {}
 
   std::uint64_t attempt() const { return attempt_; }
-  // False if nothing new has arrived, or too late: a source that has stalled stays out. For
-  // `record` see progress_runs::Run.
+  // False if nothing new has arrived, or if it comes after a stall: a source that has stalled stays
+  // excluded. For `record` see progress_runs::Run.
   bool received_at(std::uint64_t received, std::uint64_t total, Instant now, std::uint64_t record);
   void decoded();
-  // The source has announced that it continues at `until`.
+  // Records that the source has announced to continue at `until`.
   void paused(Instant until);
   bool stalled_at(Instant now) const;
   // Whether the download has kept other sources waiting for 2 s or more, and brought no body.

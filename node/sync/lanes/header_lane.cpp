@@ -43,7 +43,7 @@ class HeaderLane {
   explicit HeaderLane(Lane& lane) : lane_(lane), node_(lane.node) {}
 
   Result<> run(bool initiator) {
-    // The opening was the first step.
+    // The opening of the lane was the first step.
     for (std::uint64_t step = 2;; ++step) {
       const bool goes_on = KORVANE_TRY(lane_.goes_on());
       if (!goes_on) return {};

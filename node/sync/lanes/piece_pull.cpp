@@ -14,7 +14,7 @@ Result<peers::SourceProbe> probe_for(Lane& lane, const Batch& batch, Instant now
   const std::uint64_t minimum_rate = std::uint64_t{limits.slow_source_kbit} * 125;
   peers::SourceProbe probe;
   probe.pace.stall_after = std::chrono::seconds(limits.stall_seconds);
-  // A slow source is better than none.
+  // Demands a minimum rate only if there is a faster source: a slow one is better than none.
   if (lane.node.registry.guard().has_faster_source(batch.alternates, minimum_rate, now)) {
     probe.pace.minimum_rate = minimum_rate;
     probe.pace.rate_window = std::chrono::seconds(limits.slow_source_seconds);

@@ -53,7 +53,7 @@ bool Newcomers::admits(const IpAddress& owner, Instant now) {
   const auto anybody = [](const IpAddress&) { return true; };
   const auto same = [&](const IpAddress& other) { return other == owner; };
   const auto near = [&](const IpAddress& other) { return same_site(other, owner); };
-  // This machine's own programs are no strangers.
+  // Programs on this machine are no strangers: only the limit for all connections applies to them.
   if (owner.is_loopback()) return make_room(MOST_CONNECTIONS, anybody, now);
   const auto expected = expected_.find(owner);
   if (expected != expected_.end()) {

@@ -21,7 +21,7 @@ namespace {
 constexpr std::uint64_t NOW = 1'700'000'000;
 const Instant BOOK_START{1000h};
 
-// Nodes have fixed identities, each of which is made once.
+// Returns an endpoint that node `number` has signed. The identity of each node is made only once.
 SignedEndpoint endpoint(std::uint8_t number, const IpAddress& ip, std::uint64_t issued_at = NOW) {
   struct Node {
     explicit Node(std::uint8_t its_number) : identity(identity::test_identity(its_number)) {}
@@ -74,7 +74,7 @@ TEST(AddressBook, GivesEachNetworkAndEachSourceFewPlaces) {
   EXPECT_FALSE(table.insert(endpoint(8, ip(8)), {}));  // the bucket is full
   EXPECT_TRUE(table.insert(endpoint(7, ip(9), NOW + 1), {}));
   EXPECT_EQ(table.size(), 6);
-  table.prune(NOW + 604'801);  // only the two later endpoints stay
+  table.prune(NOW + 604'801);  // only the two endpoints signed at NOW + 1 stay
   EXPECT_EQ(table.size(), 2);
 
   AddressBook::Table wide({}, {.capacity = 250, .buckets = 1, .per_bucket = 250, .per_group = 250});
@@ -82,7 +82,8 @@ TEST(AddressBook, GivesEachNetworkAndEachSourceFewPlaces) {
   for (std::uint8_t i = 1; i <= 128; ++i) ASSERT_TRUE(wide.insert(endpoint(i, ip(i)), source));
   EXPECT_FALSE(wide.insert(endpoint(129, ip(129)), source));
   EXPECT_TRUE(wide.insert(endpoint(129, ip(129)), network_group(ip(1))));
-  EXPECT_TRUE(wide.insert(endpoint(1, ip(1), NOW + 1), network_group(ip(1))));  // same source
+  // Node 1 keeps its first source.
+  EXPECT_TRUE(wide.insert(endpoint(1, ip(1), NOW + 1), network_group(ip(1))));
   EXPECT_FALSE(wide.insert(endpoint(130, ip(130)), source));
 }
 

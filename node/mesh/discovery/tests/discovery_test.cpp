@@ -47,7 +47,7 @@ class Crowd {
     for (std::thread& thread : threads) thread.join();
   }
 
-  // The fewest nodes that any node has reached.
+  // The smallest number of nodes that any node has reached.
   std::size_t fewest_neighbours() const {
     std::size_t fewest = SIZE;
     for (const auto& node : nodes_) fewest = std::min(fewest, node->reached().size());

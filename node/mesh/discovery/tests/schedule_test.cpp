@@ -201,7 +201,8 @@ TEST_F(Neighbours, AnswerEachOtherOnceInTenSecondsAndConfirmTheirAddresses) {
   EXPECT_EQ(refusal(asks.discovery().query(query, asks.connector(), {})), "");
   EXPECT_EQ(confirmed(), clock.monotonic());
 
-  // The node was started while its clock was an hour ahead.
+  // The node has signed its endpoint while its clock was an hour ahead. After the correction,
+  // others must still accept its endpoint.
   clock.set_unix_ms(clock.unix_ms() - 3'600'000);
   clock.advance(10s);
   EXPECT_EQ(refusal(asks.discovery().query(query, asks.connector(), {})), "");

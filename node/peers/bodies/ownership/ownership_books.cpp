@@ -31,7 +31,7 @@ bool Entry::may_retry(Instant now) const {
          recent_authorizations(now) < history.size();
 }
 
-// Other authorisations of the body may still exist: the caller may hold the one by which the lost
+// Ignores other authorisations of the body: the caller may still hold the one by which the lost
 // body was fetched.
 bool Entry::may_refetch(Instant now) const {
   return !bootstrap && terminal && !lease && recent_authorizations(now) < history.size();

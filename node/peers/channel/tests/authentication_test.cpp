@@ -129,7 +129,7 @@ TEST(Authentication, AdmitsOnlyExpectedPeers) {
   wrong_client.server_expects = pinned(third.descriptor());
   expect(wrong_client.connect(), ChannelError::exchange, ChannelError::io);
 
-  // The same node on another network.
+  // Node 1 belongs to another network.
   const auto foreign = test_node(1, test_binding(2));
   Meeting other_network{foreign, second};
   other_network.client_expects = pinned(test_node(2, test_binding(2)).descriptor());

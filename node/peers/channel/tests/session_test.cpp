@@ -166,7 +166,8 @@ TEST(Session, RefusesFramesBeforeItReadsTheirPayload) {
     ASSERT_TRUE(session);
     peer->send(bytes);
     EXPECT_EQ(outcome(session->receive_frame(Deadline(MOMENT), policy)), outcome(error)) << what;
-    // The refused payload is not read as the next frame: the peer would be blamed for that.
+    // The refused payload is not read as the next frame. Otherwise the peer would be blamed for an
+    // invalid frame.
     peer->send(Bytes(60));
     EXPECT_EQ(outcome(session->receive_frame(Deadline(MOMENT))), outcome(ChannelError::io)) << what;
     EXPECT_EQ(outcome(session->send_control(11, 1, {})), outcome(ChannelError::io)) << what;

@@ -60,7 +60,7 @@ struct SigningService {
   std::unique_ptr<Finality> finality;
 };
 
-// The operator must check what others did in the folder.
+// The node refuses the folder, because the operator must first check what others did in it.
 TEST(Finality, NamesAFolderThatOthersMayRead) {
   SigningService service([](const publication::PublishingNode&) {});
   service.finality.reset();

@@ -16,7 +16,7 @@ namespace {
 using chain_driver::Driver;
 using namespace std::chrono_literals;
 
-// How much of its time an idle node spends under the owner lock or waits for it, on a short chain
+// How much of its time an idle node spends under the owner lock or waiting for it, on a short chain
 // and on a long one.
 void idle(benchmark::State& state) {
   WorkerPool pool("node", system::available_processors());
