@@ -48,7 +48,7 @@ pkg_check_modules(brotli REQUIRED IMPORTED_TARGET libbrotlidec libbrotlienc)
 pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
 pkg_check_modules(expat REQUIRED IMPORTED_TARGET expat)
 pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
-# Its -pthread would not fit the precompiled header, either.
+# The -pthread of libsecret would not fit the precompiled header, either.
 set_property(TARGET PkgConfig::secret PROPERTY INTERFACE_COMPILE_OPTIONS)
 find_library(ZXCVBN_LIBRARY zxcvbn REQUIRED)
 add_library(zxcvbn UNKNOWN IMPORTED GLOBAL)

@@ -23,7 +23,8 @@ Step<Conversation::Received> Conversation::receive() {
   auto message = KORVANE_TRY(receive_bytes());
   const auto frame = decode(message.payload);
   if (!frame) return at_fault();
-  return Received{std::move(message), *frame};  // a move leaves the bytes in place
+  // A move leaves the bytes in place, so the frame stays valid.
+  return Received{std::move(message), *frame};
 }
 
 Step<Conversation::Received> Conversation::receive_on(std::uint64_t stream) {

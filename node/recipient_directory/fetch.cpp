@@ -83,9 +83,9 @@ Step<Taken<Position>> Fetch::take_page(const SignedHead& head, const Position& s
   return end;
 }
 
-// The directory has signed other records for this peer. Then all records that this peer has not
-// shown yet are compared, however many others vouch for those here. That may take more than one
-// conversation.
+// Called if the directory has signed other records for this peer than for this node. Compares all
+// records that the peer has not shown yet, however many other peers have those of this node. That
+// may take more than one conversation.
 Step<> Fetch::find_first_lie(const SignedHead& head) {
   missing_ = true;
   std::uint64_t same = allowance_.lock_always()->progress(talk_.fingerprint()).same;

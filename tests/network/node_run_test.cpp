@@ -80,7 +80,7 @@ TEST_F(NodeRun, SaysWhyItCannotListenAndLeavesNothing) {
     std::set<std::string> names;
     for (const auto& file : std::filesystem::recursive_directory_iterator(node_->directory())) {
       const std::string name = file.path().filename();
-      // These four logs are filled in turn.
+      // Leaves out the four logs that are filled in turn: a start may create the next one.
       const bool taken_in_turn = name.starts_with("native-block-events-");
       if (!taken_in_turn) names.insert(file.path());
     }

@@ -65,7 +65,7 @@ peers::Reply<> CheckpointAttack::cheat(peers::Peer& peer) {
   }
 }
 
-// Returns one packet of each kind. Each round gets other ones.
+// Returns one packet of each kind, in each round different ones.
 std::vector<Bytes> CheckpointAttack::packets(std::size_t round) {
   const std::filesystem::path published = network_.node(0).directory() + "/zer2-public";
   const Id& network_id = network_.miner().genesis().rules().network_id;

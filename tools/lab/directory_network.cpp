@@ -229,7 +229,7 @@ class DirectoryNetwork {
     for (std::size_t i = 0; i < nodes_.size(); ++i) {
       right.push_back(std::async(std::launch::async, [&, i] {
         return static_cast<std::size_t>(std::ranges::count_if(records, [&](const auto& record) {
-          // A node that works on its directory says "not now".
+          // A node that works on its directory says "not now", so this retries.
           for (int tries = 0; tries < 20; ++tries) {
             if (has(i, record)) return true;
             std::this_thread::sleep_for(50ms);

@@ -71,10 +71,11 @@ class Call {
   // Whether the option was given. For an option without a value, this counts as reading it.
   bool has(const std::string& option) const;
   // These two give up if the value is not permitted. Without `choices`, any text is permitted.
+  // Numbers are decimal.
   std::string text(const std::string& option, const std::string& otherwise,
                    std::initializer_list<std::string_view> choices = {}) const;
   std::uint64_t number(const std::string& option, std::uint64_t otherwise, std::uint64_t least = 0,
-                       std::uint64_t most = NO_LIMIT) const;  // decimal
+                       std::uint64_t most = NO_LIMIT) const;
   // All words that are no options.
   const std::vector<std::string>& arguments() const { return arguments_; }
 

@@ -50,7 +50,7 @@ class Miners {
         companions_(run.companions) {}
 
   Result<> run() {
-    // Real proofs of a day take this much disk, less what the network's files take already.
+    // The network needs room for the blocks of one day, less what its files take already.
     const std::uint64_t first_day = network_.kind().proofs == harness::Proofs::real ? 10 * GB : GB;
     KORVANE_TRY(
         check_room(directory_, std::max(GB, saturating_sub(first_day, size_of(directory_)))));

@@ -47,7 +47,7 @@ Result<> check_room(const std::filesystem::path& network, std::uint64_t least_by
   if (!room || *room >= least_bytes) return {};
   std::string text = fmt::format("this network needs {} GB of free disk, and {:.1f} are left",
                                  (least_bytes + GB - 1) / GB, static_cast<double>(*room) / GB);
-  // Networks of earlier versions lie beside it.
+  // Lists the networks that the user can delete: this one, and those of earlier versions beside it.
   std::string commands;
   for (const auto& entry : std::filesystem::directory_iterator(network.parent_path())) {
     const std::uint64_t size =

@@ -245,7 +245,7 @@ Result<> run_signers(const Call& call, const std::string& directory, harness::Pr
   }
   const bool twin = call.has("--twin");
   const std::string folder = twin ? directory + "-twin" : directory;
-  if (twin) std::filesystem::remove_all(folder);  // the last run has made node 1 unusable
+  if (twin) std::filesystem::remove_all(folder);  // the previous run has made node 1 unusable
   say("{} nodes in {}, {} of them sign", SIGNED_NODES, folder, signers);
   NodeNetwork network = need(NodeNetwork::open(folder, SIGNED_NODES, proofs));
   KORVANE_TRY(network.appoint_signers(signers));

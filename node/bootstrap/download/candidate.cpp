@@ -129,7 +129,7 @@ RoundResult<> Candidate::pull(sync::BootstrapPull& pull, std::uint64_t most) {
   std::vector<Header> headers;
   BlockPosition wanted = cursor_;
   for (const auto& header : answers) {
-    // The peer may follow another chain by now.
+    // Ends at the first header that does not fit: the peer may follow another chain by now.
     if (!header || !step(wanted, *header)) break;
     headers.push_back(*header);
     if (may_be_known(wanted)) break;
@@ -175,7 +175,7 @@ Result<> Candidate::find_known(const Deadline& deadline) {
       return {};
     }
   }
-  cache_ = nullptr;  // headers that cannot be read are fetched
+  cache_ = nullptr;  // without the cache, all headers are fetched
   return {};
 }
 

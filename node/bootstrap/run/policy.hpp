@@ -17,7 +17,7 @@ struct SignedBootstrapPolicy {
   static constexpr std::uint64_t MOST_PAYLOAD = std::uint64_t{1} << 39;
   static constexpr std::uint64_t MOST_ROUNDS = 1'000'000, MOST_SECONDS = 36'000;
 
-  U512 work_floor;  // for the blocks after the checkpoint, and also for the last 312
+  U512 work_floor;  // the least work of the blocks after the checkpoint, and of the last 312 blocks
   std::uint64_t max_headers = 0;
   std::uint64_t max_payload_bytes = 0;  // for all sources together
   std::uint64_t max_rounds = 0;

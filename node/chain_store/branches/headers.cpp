@@ -163,7 +163,7 @@ Result<BranchStore::PathState> BranchStore::retain_path(std::span<const Header> 
     KORVANE_TRY(or_text(tip->advance(header), "incremental archive work overflow"));
     KORVANE_TRY(insert(write, block_id, {.header = header, .work = tip->work}));
   }
-  if (!tip) return PathState::good;  // nothing is new
+  if (!tip) return PathState::good;  // all headers were stored before
   KORVANE_TRY(or_text(write.commit(), "incremental archive commit failed"));
   ++revision_;
   return tip->id == path.back().id() ? PathState::good : PathState::not_now;

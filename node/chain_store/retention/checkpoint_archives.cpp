@@ -76,7 +76,8 @@ Result<> archive_checkpoint_anchor(Store& store, std::span<const std::uint64_t> 
   if (checkpoint) wanted.push_back(checkpoint->statement.anchor_height);
   auto write = KORVANE_TRY(begin_write(store));
   KORVANE_TRY(put_anchor(write, height, anchor));
-  // A new generation does not know its final checkpoint before it is selected.
+  // A new generation knows its final checkpoint only after it was selected, so it keeps all states
+  // until then.
   if (store.restart()) KORVANE_TRY(remove_old_anchors(write, height, wanted));
   return finish(write);
 }

@@ -101,7 +101,8 @@ struct CheckpointRestoreRead {
 budget_diagnostic::Result<CheckpointRestoreRead> capture_checkpoint_restore(const Store& store,
                                                                             const Budget& budget);
 
-// The code of the error if the chain contradicts its revision.
+// The code of the error if the chain has an older revision than before, or another block at the
+// same one.
 enum class RevisionError { changed };
 
 // These tell whether the chain is the same as at `revision`, or has only grown since.

@@ -35,7 +35,7 @@ Result<Store> store_bare_chain(const std::filesystem::path& directory,
     const std::vector<Header>& headers = chain.headers();
     HeadRecord head;
     RowHashes hashes;
-    constexpr std::size_t AT_ONCE = 20'000;  // what one commit holds in memory
+    constexpr std::size_t AT_ONCE = 20'000;  // blocks that one commit holds in memory
     for (std::size_t first = 0; first < headers.size(); first += AT_ONCE) {
       auto write = KORVANE_TRY(or_text(database.write(), "no transaction"));
       for (std::size_t i = first; i < std::min(headers.size(), first + AT_ONCE); ++i) {

@@ -20,7 +20,7 @@ HistoryResult<Bytes> read_file(const system::PrivateDirectory& folder, std::stri
       or_error(system::PrivateFile::open(folder, name, rules), Error::body_unavailable));
   if (file.facts().size == 0 || file.facts().size > most) return refuse(Error::body_unavailable);
   Bytes bytes = KORVANE_TRY(or_error(file.read_all(most), Error::body_unavailable));
-  // The file has grown or shrunk since it was opened.
+  // Fails if the file has grown or shrunk since it was opened.
   if (bytes.size() != file.facts().size) return refuse(Error::capture_failed);
   return bytes;
 }

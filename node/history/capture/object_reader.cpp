@@ -201,7 +201,7 @@ HistoryResult<Inventory> ObjectReader::prepare(const Request& request, const Id&
   objects.reserve(4 + target.height - proved);
   objects.push_back({ObjectKind::genesis, 0, false, genesis_->size(), crypto::sha256(*genesis_)});
   if (materials_) {
-    // Control has compared their digests with the anchor.
+    // `Control` has compared the digests of these files with the anchor.
     const struct {
       ObjectKind kind;
       const system::PrivateFile& file;

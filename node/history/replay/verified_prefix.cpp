@@ -99,7 +99,7 @@ HistoryResult<VerifiedPrefix> VerifiedPrefix::extend(FileArchive& archive,
 }
 
 // The engine has compared the state after each block with its header, and the headers lead to the
-// target: so this is the target's state.
+// target, so the engine has the target's state.
 HistoryResult<VerifiedPrefix> VerifiedPrefix::finish(const CaptureReplay& replay,
                                                      const ledger::Engine& engine,
                                                      VerifiedPrefix prefix,

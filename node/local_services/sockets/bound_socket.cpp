@@ -116,7 +116,8 @@ void BoundSocket::serve_until(const Cancellation& stop,
     if (accepted && *accepted) {
       serve(*std::move(*accepted));
     } else {
-      std::this_thread::sleep_for(10ms);  // also when there was no room for another connection
+      // No connection is waiting, or there is no room for another one.
+      std::this_thread::sleep_for(10ms);
     }
   }
 }

@@ -20,7 +20,8 @@ Result<Bytes> ask_socket(const std::string& path, ByteView request, const Deadli
   Bytes answer;
   for (std::array<std::uint8_t, 4096> part;;) {
     const auto count = stream.read_some(part, deadline);
-    // A node that has not read everything resets the connection.
+    // The node resets the connection if it refuses a request without reading all of it. That is no
+    // failure here.
     if (!count && count.error().kind != IoError::Kind::connection_reset)
       return fail(count.error().text);
     if (!count || *count == 0) return answer;

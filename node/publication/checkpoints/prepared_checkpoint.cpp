@@ -170,7 +170,7 @@ PreparedCheckpoint PreparedCheckpoint::from_saved(CandidateParts saved, Proposal
       archive.identity.context, std::move(saved.proposal), std::move(context),
       {std::move(saved.snapshot), archive.identity.snapshot_digest, nullptr, nullptr});
   archive.snapshot = {};
-  // What is left is far smaller than the state was.
+  // The prepared checkpoint takes far less memory than the state did, so most of it is released.
   static_cast<void>(archive.reservation.shrink_to(kept_bytes(prepared.proposal_)));
   prepared.reservation_ = std::move(archive.reservation);
   prepared.identity_ = std::move(archive.identity);

@@ -80,8 +80,7 @@ Result<> write_candidate(PublicExport& files, const Store& store, PreparedCheckp
   std::string name = candidate_name(statement.roster_sequence, statement.anchor_height);
   KORVANE_TRY(files.write_once_parts(name, parts, std::move(snapshot.candidate)));
   files.state_files().add(std::move(name), statement.anchor_height);
-  // Old files are removed here, too, because there may be candidates for days without a
-  // publication.
+  // Old files are removed with each candidate, because there may be no publication for days.
   files.state_files().remove_old(*files.directory(), store.engine().height());
   return {};
 }
@@ -206,7 +205,7 @@ Result<> remember_publication(PublicExport& files, const CertifiedCheckpoint& ce
   files.publication() = {crypto::blake3(certificate),
                          certified.certificate().statement.anchor_height, certified.published_at()};
   // If a kill came before the cursor named this snapshot, `StateFiles::clean_up` did not know that
-  // it is published.
+  // it is published, so it is told here.
   files.state_files().set_published(
       digest_name(certified.prepared().snapshot().digest, SNAPSHOT_SUFFIX));
   return {};

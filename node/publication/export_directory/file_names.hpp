@@ -27,7 +27,7 @@ std::string digest_name(const Id& digest, std::string_view suffix);
 
 // The height in a candidate's name.
 std::optional<std::uint64_t> candidate_height(std::string_view name);
-// Candidates and snapshots, each of which holds a whole state of the chain.
+// Whether the file is a candidate or a snapshot. Each of them holds a whole state of the chain.
 bool is_checkpoint_state(std::string_view name);
 bool is_checkpoint_material(std::string_view name);
 

@@ -113,7 +113,7 @@ class Host {
         state_copies_(std::move(setup.state_copies)),
         files_(std::move(files)) {}
 
-  // Comparing saved checkpoints.
+  // These compare the saved checkpoints with the chain.
   budget_diagnostic::Result<bool> restore(const chain_store::Store& store, BranchHeaders branches);
   bool still_restored(const chain_store::Store& store) const;
   budget_diagnostic::Result<> begin_restoration(const chain_store::Store& store,
@@ -123,7 +123,7 @@ class Host {
   Result<> install_publication(ValidatedRetained& work);
   Result<> install_candidate(const chain_store::Store& store, Restored restored);
 
-  // Preparing candidates.
+  // These prepare candidates.
   Result<> advance_preparation(chain_store::Store& store);
   Result<> start_preparation(const chain_store::Store& store, ledger::CheckpointProposal proposal,
                              const std::optional<std::array<ledger::Vote, 2>>& votes);

@@ -232,7 +232,7 @@ Result<> kill_often(const Call& call, const Id& genesis_id, std::uint64_t kills)
   WalletFollower disturbed(call, genesis_id, pool), alone(call, genesis_id, pool);
   const Caches caches(folder);
   KORVANE_TRY(disturbed.resume(caches));
-  do {  // repeats this if a new block has come between the two
+  do {  // repeats this if a new block has come between the two calls
     KORVANE_TRY(disturbed.follow(&caches));
     KORVANE_TRY(alone.follow(nullptr));
   } while (disturbed.state().chain().tip.id != alone.state().chain().tip.id);

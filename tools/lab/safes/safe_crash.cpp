@@ -105,7 +105,7 @@ class Crashes {
     std::ofstream(source, std::ios::binary)
         .write(reinterpret_cast<const char*>(bytes.data()),
                static_cast<std::streamsize>(bytes.size()));
-    // An import waits until a new file is a second old.
+    // Makes the file look old: an import waits until a new file is a second old.
     std::filesystem::last_write_time(source, std::filesystem::file_time_type::clock::now() - 1h);
     const auto outcomes = safe_->import({source}, std::nullopt);
     if (!outcomes || !outcomes->front()) return false;

@@ -256,7 +256,7 @@ Result<> damage_rounds(std::uint64_t rounds) {
   const system::TemporaryDirectory folder;
   const Path path = folder.path("sound.kvdb"), copy = folder.path("copy.kvdb");
   {
-    // Mostly pages of trees, with some free ones and some of large values.
+    // The file has mostly pages of trees, some free pages, and some with large values.
     auto database = Database::create(path).value();
     for (std::uint64_t i = 0; i < 20; ++i) {
       auto write = database.write().value();

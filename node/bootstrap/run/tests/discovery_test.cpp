@@ -10,7 +10,8 @@
 namespace korvane::bootstrap {
 namespace {
 
-// A running node tries one unknown address a minute; this start has half a minute.
+// A running node tries one unknown address a minute. A start has only half a minute, so it must not
+// wait.
 TEST(DiscoverSources, FindsAChoiceWithoutWaiting) {
   const system::TemporaryDirectory directory;
   const auto folder = [&](std::uint8_t number) {

@@ -144,7 +144,7 @@ TEST_F(SignedStart, GoesOnAfterTwoLiarsInARow) {
   expect_same_chain();
 }
 
-// The only source that still works may have an unreliable connection.
+// A start must come back to the only source that still works, even if its connection is unreliable.
 TEST_F(SignedStart, ComesBackToASourceThatHasDelivered) {
   const auto interrupted = source(), gone = source(SourceWay::gone);
   interrupted->chain().hang_ups = 5;

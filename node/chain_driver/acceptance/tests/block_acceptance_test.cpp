@@ -87,7 +87,8 @@ TEST_F(BlockAcceptance, PreparesTheNextTemplateBeforeABlockIsStored) {
   };
   accept();
   EXPECT_EQ(staging->last, (std::array<std::uint64_t, 3>{1, 0, 41}));
-  // If the hub does not follow the block, its template is dropped.
+  // If the hub does not follow the chain to the new block, the template on top of this block is
+  // dropped.
   hub->follows = false;
   accept();
   EXPECT_EQ(staging->started, 2);
@@ -118,7 +119,8 @@ TEST_F(BlockAcceptance, PenalisesSendersOfWrongProofs) {
   EXPECT_EQ(refusal(from_peer(bad.header, body)), bad.refusal);
   EXPECT_EQ(penalties, 1);
   EXPECT_EQ(reports->messages.back(), bad.refusal);
-  const MadeBlock& honest = miner->blocks.back();  // made by `invalid_block`, or before it
+  // The last valid block. `invalid_block` may have added it.
+  const MadeBlock& honest = miner->blocks.back();
   EXPECT_EQ(node.tip().id == honest.header.id() ? "" : node.offer(honest), "");
   EXPECT_EQ(driver.observation().timing_json({}).find("recent")->array()->size(), 2u);
 }

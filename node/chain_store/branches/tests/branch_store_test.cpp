@@ -23,7 +23,7 @@ MadeBranches& made() {
 
 constexpr std::uint64_t NOW = 1'800'000'000;  // long after all blocks
 
-// The counters of a file and what they count.
+// How much a file holds. `exact`: the file's own counters say the same.
 struct Count {
   std::uint64_t headers = 0, next_arrival = 0, body_bytes = 0, bodies = 0;
   bool exact = true;
@@ -131,7 +131,8 @@ TEST_F(BranchStoreTest, ChoosesTheMostWorkAndOfEqualWorkWhatCameFirst) {
 TEST_F(BranchStoreTest, TakesOnlyHeadersThatFitTheirAncestors) {
   BranchStore store = created();
   const Branch branch = made().grow(nullptr, 14, 300);
-  EXPECT_FALSE(must(store.retain_incremental_header(branch[1].header, NOW)));  // no parent
+  // The parent of this header is missing.
+  EXPECT_FALSE(must(store.retain_incremental_header(branch[1].header, NOW)));
   keep_headers(store, Branch(branch.begin(), branch.end() - 1));
   const std::uint64_t revision = store.revision();
   EXPECT_TRUE(must(store.retain_incremental_header(branch[5].header, NOW)));
@@ -155,7 +156,8 @@ TEST_F(BranchStoreTest, TakesOnlyHeadersThatFitTheirAncestors) {
        [&](ledger::Header& header) { header.parent_id = branch[3].id(); }},
       {"incremental archive parent rejected", 13,
        [&](ledger::Header& header) { header.parent_id = branch[3].id(); }},
-      // The median of eleven; near the genesis the parent's time.
+      // A header must be later than the median time of the eleven before it; near the genesis, than
+      // its parent.
       {"incremental archive median time rejected", 13,
        [&](ledger::Header& header) { header.timestamp = branch[7].header.timestamp; }},
       {"incremental archive median time rejected", 4,
@@ -376,7 +378,7 @@ TEST_F(BranchStoreTest, RecoversFromDamagedRows) {
       EXPECT_EQ(must(store.body_size(branch[block].id())).has_value(), block == 1);
       must(store.retain_body(branch[block].header, *branch[block].body));
     }
-    // Their receipts already exist.
+    // The receipts of these bodies are stored already, and must not conflict with the new ones.
     must(store.prune_expired_bodies(3, pinned, {}, budget, receipt));
     must(store.retain_body(branch[0].header, *branch[0].body));
   }
@@ -437,7 +439,7 @@ TEST_F(BranchStoreTest, OpensOnlyItsOwnFile) {
   EXPECT_EQ(refusal(BranchStore::open(folder_.path(), made().rules, {})),
             "existing branch file unavailable");
 
-  // A killed creation leaves an empty file.
+  // A killed creation leaves an empty file, which the next start uses.
   const std::filesystem::path empty = folder_.path("empty.kvdb");
   ASSERT_TRUE(database::Database::create(empty));
   EXPECT_TRUE(BranchStore::open_or_create(empty, made().rules, {}));

@@ -40,7 +40,8 @@ class WithoutSettlements final : public proofs::BlockVerifier {
 class ReplacementTest : public testing::Test {
  protected:
   ReplacementTest() {
-    // The branch comes first; then the store goes back and follows another one.
+    // Makes the branch, and remembers its blocks. Then the store goes back and follows another
+    // branch.
     for (int i = 0; i < 40; ++i) must(chain_.grow(store_, {.variant = i < 36 ? 0u : 1u}));
     for (std::uint64_t height = 37; height <= 40; ++height) {
       ids_.push_back(must(store_.block_id(height)));

@@ -124,7 +124,7 @@ TEST_F(ExplorerTest, ShowsTheChainAsItIs) {
   const CertifiedCheckpoint certified = must(std::move(prepared).certify(node_.store, votes, 5));
   check(publish(&certified), &certified);
 
-  // Another branch; the authorization of the checkpoint is no longer there.
+  // The chain changes to another branch, which lacks the authorization of the checkpoint.
   must(node_.store.restore_ancestor(95, must(node_.store.block_id(95))));
   node_.grow(10, {.variant = 1});
   check(publish(), nullptr);
