@@ -13,7 +13,16 @@ using Launch = Result<std::optional<launch_config::LaunchConfig>>;
 
 Launch installed_launch(const std::optional<platform::Path>& data_directory) {
   if (!data_directory) return std::nullopt;
-  return launch_config::load_installed(*data_directory);
+  // Checked first, because the disk with this folder may be connected at any moment.
+  std::error_code failure;
+  const bool is_there = std::filesystem::is_directory(*data_directory, failure);
+  Launch launch = launch_config::load_installed(*data_directory);
+  // A disk that is not connected may hold a network.
+  if (launch && !*launch && !is_there) {
+    return fail(data_directory->native() +
+                " was not there when Korvane started. Connect its disk, and open Korvane again.");
+  }
+  return launch;
 }
 
 wallet::InstalledChain installed_chain(const std::optional<platform::Path>& data_directory,
