@@ -94,7 +94,7 @@ Result<OpenedNetwork> open_network(const std::string& path, Proofs proofs,
     const auto decoded = ledger::Genesis::decode(network.genesis);
     const auto next = decoded ? std::optional(make(&decoded->rules())) : std::nullopt;
     if (next && next->encode() == network.genesis) return network;
-    // All networks that this code makes have the same owners, so one with others is not replaced.
+    // All networks made by this code have the same owners. Other networks are not replaced.
     const bool made_here =
         next && next->governance().owner_keys() == decoded->governance().owner_keys();
     const Result<> own =

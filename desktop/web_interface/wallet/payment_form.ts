@@ -63,7 +63,7 @@ interface Resolution {
 
 interface State {
   open: boolean;
-  recipient: string; // the address without foreign signs
+  recipient: string; // the address as typed, without FOREIGN_SIGNS
   recipientError: string;
   amount: string; // the amount as it was typed
   sendsAll: boolean;

@@ -157,8 +157,8 @@ Result<BranchStore::Choice> BranchStore::select_candidate(
     return best.row != nullptr &&
            (agreeing.row == nullptr || best.row->rank.work > agreeing.row->rank.work);
   };
-  // If this node has executed a heavier branch, it has left it because of a certificate. That
-  // branch conflicts only if miners have added more than LATE_BLOCKS to it.
+  // A heavier branch that this node has executed was left because of a certificate. It conflicts
+  // only if miners have added more than LATE_BLOCKS to it.
   const bool expected = heavier(left) && other.row->height <= left.row->height + LATE_BLOCKS;
   if (!heavier(other) || expected) choice.conflicting.reset();
   return choice;

@@ -5,8 +5,8 @@
 #include "node/chain_store/generations/selection.hpp"
 #include "node/chain_store/store/bulk_write.hpp"
 
-// Stores a verified import in a file of another name. The last step renames this file, and only
-// then it is the chain.
+// Stores a verified import in a file of another name. Only the last step, which renames this file,
+// makes it the chain.
 namespace korvane::chain_store::generations {
 
 using ledger::Header;

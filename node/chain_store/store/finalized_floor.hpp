@@ -22,8 +22,8 @@ struct FinalizedFloor {
                                                     const Id& network_id);
 
   Result<> check_canonical(const Store& store) const;
-  // Writes the record into the caller's transaction, even if this has taken the file back to an
-  // older block.
+  // Writes the record into the caller's transaction, even if that transaction has taken the file
+  // back to an older block.
   Result<> carry(database::WriteTransaction& write) const;
 };
 

@@ -456,7 +456,7 @@ TransferResult<> Transfer::end_batch(const Id& id, std::uint64_t wire, BatchEnd 
   if (counted && end == BatchEnd::completed && !source.qualified) {
     source.ordinary_batches = saturating_sub(source.ordinary_batches, 1);
   }
-  // Needed even if the transfer has ended, because only `cancel` would have released the requests.
+  // Needed even if the transfer has ended: of all its ends, only `cancel` releases the requests.
   release_requests(source, counted ? end : BatchEnd::failed);
   KORVANE_TRY(counted);
   return check(now);

@@ -116,7 +116,7 @@ TEST_F(Session, TellsAWrongFolderFromADamagedSafe) {
       {"empty", {}, wrong},
       {"home", {"My files.korvane", "p-notes.txt", "g-string.mp3", "i-", "\xff"}, wrong},
       {"unpacked.korvane", {"unpacked.korvane"}, wrong},
-      // Safes that have lost files: a safe of a fixed size its only one, the others some of theirs.
+      // Safes that have lost some or all of their files.
       {"lost.korvane", {}, damaged},
       {"renamed", {"i-" + std::string(32, 'a')}, damaged},
       {"one piece", {piece}, damaged},

@@ -251,7 +251,7 @@ TEST_F(WorkerTest, KeepsUnusableRecordsUnderAnotherName) {
   must(own.folder().replace("payment-batches", Bytes(100)));
   worker_->session().lock();
   ASSERT_EQ(run("recover"), "open");
-  // Each recovery names its own copy.
+  // `copies_of` finds the copy of the earlier wallet that the last recovery has left.
   const auto earlier = Worker::kept_beside(custody);
   ASSERT_EQ(earlier.size(), 1u);
   EXPECT_EQ(worker_->copies_of(custody, Worker::KeptWallets()).before_recovery, *earlier.begin());

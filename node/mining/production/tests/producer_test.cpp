@@ -254,8 +254,8 @@ TEST_F(StagingTest, TheNextTemplateIsMadeWhileThatBlockIsStored) {
   take_block_from_peer();
   producer.node.clock->advance(1s);
   produce(2);
-  // The template was begun before the node could mine on the block, so there is no time between the
-  // two.
+  // The template was begun before the node could mine on the block, so the event has no time from
+  // readiness to assembly.
   const auto ready = producer.events("native-template-ready");
   ASSERT_FALSE(ready.empty());
   const JsonValue* timing = ready[0].find("template_timing_us");

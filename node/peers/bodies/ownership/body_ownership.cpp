@@ -146,7 +146,7 @@ OwnershipResult<Authorization> Registry::authorize(const Scope& scope, const Key
       if (!account || place == nullptr) return Outcome::unavailable;
       *place = now;
       entry.retries = saturating_add(entry.retries, 1);
-      if (entry.pins == 0) entry.account = *account;  // otherwise, others still use the old one
+      if (entry.pins == 0) entry.account = *account;  // otherwise, authorisations use the old one
       static_cast<Attempt&>(entry) = attempt;
     } else if (found != records.entries.end() && found->second.forgettable(now)) {
       const Entry& entry = found->second;
