@@ -247,13 +247,13 @@ Field fold_constraints(const stark::Relation& relation) {
     public_values.push_back(value.coordinates[0]);
   }
   const auto selectors = cells(6, 3);
-  const stark::Place<stark::Extension> place{.main = {row, next},
-                                             .preprocessed = {fixed, next_fixed},
-                                             .public_values = public_values,
-                                             .is_first_row = selectors[0],
-                                             .is_last_row = selectors[1],
-                                             .is_transition = selectors[2]};
-  stark::VerifierBuilder builder(place, CHALLENGE);
+  const stark::ConstraintInputs<stark::Extension> inputs{.main = {row, next},
+                                                         .preprocessed = {fixed, next_fixed},
+                                                         .public_values = public_values,
+                                                         .is_first_row = selectors[0],
+                                                         .is_last_row = selectors[1],
+                                                         .is_transition = selectors[2]};
+  stark::VerifierBuilder builder(inputs, CHALLENGE);
   relation.eval(&builder);
   return builder.combined().coordinates[0];
 }

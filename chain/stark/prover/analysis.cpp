@@ -12,13 +12,13 @@ ConstraintCount count_constraints(const Relation& relation) {
   const std::vector<Degree> main(relation.width(), Degree(1));
   const std::vector<Degree> preprocessed(relation.preprocessed_width(), Degree(1));
   const std::vector<Field> public_values(relation.num_public_values());
-  const Place<Degree> place{.main = {main, main},
-                            .preprocessed = {preprocessed, preprocessed},
-                            .public_values = public_values,
-                            .is_first_row = Degree(1),
-                            .is_last_row = Degree(1),
-                            .is_transition = Degree(0)};
-  DegreeBuilder builder(place);
+  const ConstraintInputs<Degree> inputs{.main = {main, main},
+                                        .preprocessed = {preprocessed, preprocessed},
+                                        .public_values = public_values,
+                                        .is_first_row = Degree(1),
+                                        .is_last_row = Degree(1),
+                                        .is_transition = Degree(0)};
+  DegreeBuilder builder(inputs);
   relation.eval(&builder);
   return {builder.constraints(), builder.degree()};
 }
@@ -33,13 +33,14 @@ std::optional<BrokenConstraint> find_broken_constraint(const Relation& relation,
   const std::size_t height = trace.height();
   for (std::size_t row = 0; row < height; ++row) {
     const std::size_t next = (row + 1) % height;
-    const Place<Field> place{.main = {trace.row(row), trace.row(next)},
-                             .preprocessed = {preprocessed.row(row), preprocessed.row(next)},
-                             .public_values = public_values,
-                             .is_first_row = Field(row == 0),
-                             .is_last_row = Field(next == 0),
-                             .is_transition = Field(next != 0)};
-    RowBuilder builder(place);
+    const ConstraintInputs<Field> inputs{
+        .main = {trace.row(row), trace.row(next)},
+        .preprocessed = {preprocessed.row(row), preprocessed.row(next)},
+        .public_values = public_values,
+        .is_first_row = Field(row == 0),
+        .is_last_row = Field(next == 0),
+        .is_transition = Field(next != 0)};
+    RowBuilder builder(inputs);
     relation.eval(&builder);
     if (const auto constraint = builder.broken()) return BrokenConstraint{row, *constraint};
   }

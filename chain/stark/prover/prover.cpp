@@ -103,13 +103,13 @@ class Quotient {
         is_last[i] = zero_on_trace[i] * (x - last_row).inverse();
         is_transition[i] = x - last_row;
       }
-      const Place<Packed> place{.main = window(0, width),
-                                .preprocessed = window(width, preprocessed),
-                                .public_values = public_values_,
-                                .is_first_row = Packed::load(is_first.data()),
-                                .is_last_row = Packed::load(is_last.data()),
-                                .is_transition = Packed::load(is_transition.data())};
-      ProverBuilder builder(place, constraints.data() + (groups_ * LANES - constraints_) * LANES);
+      const ConstraintInputs<Packed> inputs{.main = window(0, width),
+                                            .preprocessed = window(width, preprocessed),
+                                            .public_values = public_values_,
+                                            .is_first_row = Packed::load(is_first.data()),
+                                            .is_last_row = Packed::load(is_last.data()),
+                                            .is_transition = Packed::load(is_transition.data())};
+      ProverBuilder builder(inputs, constraints.data() + (groups_ * LANES - constraints_) * LANES);
       relation_.eval(&builder);
 
       // A row holds four constraints at four points, so all 16 sums are computed together.

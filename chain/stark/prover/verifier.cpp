@@ -56,14 +56,14 @@ bool constraints_hold(const Relation& relation, const Proof& proof, const ProofL
   const unsigned log_trace = layout.degree_bits - 1;
   const Extension zero_on_trace = zeta.power(std::uint64_t{1} << log_trace) - Extension(Field(1));
   const Extension from_last = zeta - Extension(root_of_unity(log_trace).inverse());
-  const Place<Extension> place{
+  const ConstraintInputs<Extension> inputs{
       .main = window(TRACE_ROUND),
       .preprocessed = window(PREPROCESSED_ROUND),
       .public_values = public_values,
       .is_first_row = zero_on_trace * (zeta - Extension(Field(1))).inverse(),
       .is_last_row = zero_on_trace * from_last.inverse(),
       .is_transition = from_last};
-  VerifierBuilder builder(place, alpha);
+  VerifierBuilder builder(inputs, alpha);
   relation.eval(&builder);
   return builder.combined() ==
          zero_on_trace * quotient_at(zeta, layout, proof.values[QUOTIENT_ROUND]);

@@ -82,11 +82,11 @@ export class Safes {
 
   commands(): Commands {
     return {
-      safe_create: ({ name, fixed }) => this.begin(this.add(name, fixed === true), false),
-      safe_create_controlled: ({ name }) => this.begin(Object.assign(this.add(name, false), { controlled: true }), false),
-      safe_open: ({ readOnly }) => this.chosen.safe && this.begin(this.chosen.safe, readOnly),
+      safe_create: ({ name, fixed }) => this.startSession(this.add(name, fixed === true), false),
+      safe_create_controlled: ({ name }) => this.startSession(Object.assign(this.add(name, false), { controlled: true }), false),
+      safe_open: ({ readOnly }) => this.chosen.safe && this.startSession(this.chosen.safe, readOnly),
       safe_unlock: ({ id, readOnly }) =>
-        this.begin(this.safes.find((safe) => safe.id === id) ?? refuse("SAFE_NOT_FOUND"), readOnly),
+        this.startSession(this.safes.find((safe) => safe.id === id) ?? refuse("SAFE_NOT_FOUND"), readOnly),
       safe_recover: () => refuse("OWNER_UNAVAILABLE"),
       safe_list: ({ sessionId, parent }) =>
         this.open(sessionId).safe.entries.filter((entry) => entry.parent === parent),
@@ -124,7 +124,7 @@ export class Safes {
     return safe;
   }
 
-  private begin(safe: Safe, readOnly: boolean) {
+  private startSession(safe: Safe, readOnly: boolean) {
     this.session = { id: newId(), safe, readOnly };
     const { id, name, fixed, controlled } = safe;
     const canManageDecoy = fixed && !readOnly;
