@@ -94,7 +94,7 @@ Failure Failure::network(std::string_view stage, peers::ChannelError error) {
 }
 
 Failure Failure::local(std::string_view stage, const Error& error) {
-  return {.stage = stage, .reason = local_reason(error)};
+  return {.stage = stage, .reason = local_reason(error), .cause = error.cause};
 }
 
 bool Failure::header_round_interrupted() const {

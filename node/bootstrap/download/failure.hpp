@@ -3,6 +3,7 @@
 #include <chrono>
 #include <expected>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "node/peers/channel/channel_error.hpp"
@@ -19,6 +20,7 @@ struct Failure {
   bool exhausted = false;  // the time, rounds or connections of the operation are used up
   std::optional<std::uint32_t> connection_retries = {};
   std::optional<std::chrono::milliseconds> retry_after = {};  // the delay that the peer requested
+  std::string cause = {};  // what this machine lacked, as in `Error`; then no source is at fault
 
   static Failure network(std::string_view stage, const sync::RoundError& error);
   static Failure network(std::string_view stage, peers::ChannelError error);

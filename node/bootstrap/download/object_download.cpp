@@ -57,7 +57,7 @@ class ObjectDownload {
 
  private:
   static std::unexpected<DownloadFailure> message(const Error& error) {
-    return std::unexpected(DownloadFailure{error.text, {}});
+    return std::unexpected(DownloadFailure{error, {}});
   }
   Acquisition& main() { return *sources_.front(); }
 
@@ -218,12 +218,12 @@ DownloadResult<Downloaded> download_objects(const Download& run, const SourcePoo
                                             StagedOffers& staged) {
   const Manifest offer = selected.client.offer();
   const auto record = offer.encode();
-  if (!record) return std::unexpected(DownloadFailure{record.error().text, {}});
+  if (!record) return std::unexpected(DownloadFailure{record.error(), {}});
   std::size_t objects = selected.objects->index;
   if (!selected.client.complete()) {
     take_over_older(run, selected.client, operation);
     if (const auto skipped = selected.client.skip_complete(); !skipped) {
-      return std::unexpected(DownloadFailure{skipped.error().text, {}});
+      return std::unexpected(DownloadFailure{skipped.error(), {}});
     }
     auto part = operation.object_operation();
     if (!part) return std::unexpected(DownloadFailure::of(operation.end_failure("objects")));

@@ -32,7 +32,7 @@ struct DownloadFailure {
     Id offer;
   };
 
-  std::string text;  // for the operator
+  Error error;  // for the operator
   std::optional<Gone> gone = {};
 
   static DownloadFailure of(const Failure& failure);

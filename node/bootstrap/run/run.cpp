@@ -149,7 +149,7 @@ class Attempt {
       auto downloaded = download_from_pool(run_, pool, operation, staged, unavailable);
       if (!downloaded) {
         return std::unexpected(
-            refused.value_or(Refusal{{downloaded.error().text, {}}, "download_failed", false}));
+            refused.value_or(Refusal{downloaded.error().error, "download_failed", false}));
       }
       const auto download = std::chrono::steady_clock::now() - started_;
       if (const auto progress = downloaded->client.progress()) run_.progress.publish(*progress);

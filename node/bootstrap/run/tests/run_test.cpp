@@ -251,6 +251,8 @@ TEST_F(SignedStart, SaysThatTheDiskIsFull) {
     const bool names_cause =
         output.contains("No space left") || output.contains("disk or database is full");
     EXPECT_TRUE(names_cause) << at << "\n" << output;
+    // The last line is the error itself, and ends with its cause.
+    EXPECT_TRUE(output.ends_with(")\n")) << at << "\n" << output;
   }
   EXPECT_GT(failed, 0u);
 }
