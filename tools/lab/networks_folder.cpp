@@ -81,7 +81,8 @@ RunFolder::RunFolder(const Call& call) : stays_(call.has("--directory")) {
     const std::string name = entry.path().filename();
     if (!name.starts_with(PREFIX)) continue;
     if (std::filesystem::exists("/proc/" + name.substr(PREFIX.size()))) continue;
-    std::filesystem::remove_all(entry.path());  // left by a killed run
+    std::error_code ignored;  // another run may be deleting the same folder
+    std::filesystem::remove_all(entry.path(), ignored);  // left by a killed run
   }
   path_ = home / (PREFIX + std::to_string(getpid()));
 }
