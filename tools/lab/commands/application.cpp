@@ -20,10 +20,16 @@ namespace {
 
 constexpr const char* KEYCHAIN = "keychain";  // a file in the application's data folder
 
+// The application's parts take a data folder that is missing at their start for a missing disk.
+Application::Settings with_data_folder(Application::Settings settings) {
+  std::filesystem::create_directories(settings.data);
+  return settings;
+}
+
 }  // namespace
 
 Application::Application(Settings settings)
-    : settings_(std::move(settings)),
+    : settings_(with_data_folder(std::move(settings))),
       dialogs_([this](const ScriptedDialogs::Asked& asked) { return ask(asked); }),
       scripted_panel_([this](const ScriptedPanel::ShownPanel& shown) { return type(shown); }),
       panel_(settings_.panel != nullptr ? *settings_.panel : scripted_panel_),
@@ -40,7 +46,6 @@ Application::Application(Settings settings)
                {{.version = "laboratory", .standard_vaults_only = settings_.standard_only},
                 {},
                 settings_.data}) {
-  std::filesystem::create_directories(settings_.data);
   network_.join(korvane_);
   wallet_.join(korvane_);
   mining_.join(korvane_);
