@@ -60,7 +60,11 @@ Step store(const WorkerRun& run, WalletMaterial material, ByteView sealed) {
   if (run.chain != nullptr) {
     const auto records = KORVANE_TRY(or_refused(records_of(run, material), "unavailable"));
     const auto payments = KORVANE_TRY(or_refused(PaymentLock::acquire(records.folder())));
-    if (const auto checked = check_recovery_records(records); !checked) {
+    const auto checked = check_recovery_records(records);
+    // While the user wrote the words down, a disk with a wallet may have been connected. Its
+    // records must not be put aside.
+    KORVANE_TRY(or_refused(check_no_wallet(run.custody_file)));
+    if (!checked) {
       if (checked.error().for_user) return end_refused(checked.error().cause);
       KORVANE_TRY(or_refused(put_records_aside(run.custody_file)));
     }
