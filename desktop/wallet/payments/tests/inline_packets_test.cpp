@@ -90,6 +90,7 @@ struct OldWallet : PayingWallet {
   }
 
   void expect_small_list_that_pays_once() {
+    refresh(true);  // asks the user, because this computer has not written the list
     refresh(true);
     add_block();
     must(pay_batch({{9}}, 3'000'000));
