@@ -31,8 +31,6 @@ export function MiningDialog({
     panel.closeDialog();
     onWish(wanted);
   };
-  const submitText =
-    kind !== "choose" ? texts.accept : choice === "holder" ? texts.next : miningTexts.start;
   const actions =
     kind === "missing" ? (
       <>
@@ -45,9 +43,15 @@ export function MiningDialog({
       <Button kind="primary" onClick={wish("unlock")}>
         {miningTexts.unlockWallet}
       </Button>
-    ) : (
+    ) : kind === "choose" ? (
       <Button kind="primary" type="submit" disabled={!panel.canSubmit}>
-        {submitText}
+        {choice === "holder" ? texts.next : miningTexts.start}
+      </Button>
+    ) : (
+      // A submit button would have the focus, and Enter, pressed twice, would confirm what nobody
+      // has read.
+      <Button kind="primary" disabled={!panel.canSubmit} onClick={() => panel.submit()}>
+        {texts.accept}
       </Button>
     );
   return (

@@ -16,6 +16,7 @@ import { MessagesView } from "./messages_view";
 import { WithNotices } from "./notices";
 import { Parts, partsOf, Section } from "./parts";
 import { useRenewal } from "./renewal";
+import { ignoreRepetition } from "./repetition";
 import { pausesOnBattery, SettingsDialog } from "./settings_dialog";
 import { StatusBar } from "./status_bar";
 import { useStore } from "./store";
@@ -43,6 +44,8 @@ export function show(place: HTMLElement, backend: Backend | null): () => void {
   flushSync(() => root.render(<Page parts={parts} />));
   const letFocusGo = keepFocus(place);
   const fallSilent = announceNews(place);
+  place.addEventListener("click", ignoreRepetition, true);
+  place.addEventListener("keydown", ignoreRepetition, true);
   if (parts.rest !== null) focusContents(place, parts.rest.focused);
   return () => {
     letFocusGo();

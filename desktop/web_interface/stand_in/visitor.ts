@@ -60,7 +60,7 @@ export async function until<Found>(what: string, look: () => Found | undefined |
   }
 }
 
-function find(name: string): Promise<HTMLElement> {
+export function find(name: string): Promise<HTMLElement> {
   return until(`the control "${name}"`, () =>
     controls().find(
       (control) => nameOf(control) === name && !control.matches(":disabled, [aria-disabled]"),
