@@ -362,6 +362,28 @@ TEST_P(Reorganizing, MissesNothingInTheFileOfBranchesForLong) {
   }
 }
 
+// The machine stands still while the node searches its branches, and while it checks their file.
+TEST_P(Reorganizing, LooksAtItsBranchesAgainSoonAfterAStandstill) {
+  part(3, 1);
+  for (int i = 0; i < 2; ++i) {
+    const std::array<ledger::Header, 1> header{other->add_block({.variant = 1}).header};
+    ASSERT_TRUE(node.driver().retain_fast_headers(header));
+  }
+  node.clock->set_standstill(10min);
+  for (int i = 0; i < 2; ++i) ASSERT_TRUE(node.driver().reorganization_tick(node.barrier));
+  node.clock->set_standstill(0s);
+
+  for (const std::size_t i : {3u, 4u}) ASSERT_EQ(node.offer(other->blocks[i]), "");
+  node.clock->advance(1min);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_EQ(node.tip().id, other->engine.tip_id());
+
+  std::filesystem::remove(branch_file);
+  node.clock->advance(1h);
+  EXPECT_EQ(node.settle(), "");
+  EXPECT_TRUE(std::filesystem::exists(branch_file));
+}
+
 TEST_P(Reorganizing, AsksAgainForBodiesThatTheDiskHasSpoiled) {
   part(3, 2);
   show(3);
