@@ -11,7 +11,6 @@
 namespace korvane::safes {
 namespace {
 
-constexpr std::uint32_t MOST_ENTRIES = 100000;
 constexpr std::size_t MOST_ANCESTORS = 127;
 constexpr std::size_t FIXED_PART = 48;  // bytes of an entry before its name
 constexpr std::uint16_t KIND_FILE = 1;

@@ -31,6 +31,8 @@ std::vector<std::uint32_t> data_units(const std::vector<IndexEntry>& entries);
 
 namespace index {
 
+inline constexpr std::uint32_t MOST_ENTRIES = 100'000;
+
 // The entries must be sorted by id. Refuses whatever `decode` would refuse.
 SafeResult<SecretBytes> encode(std::uint32_t units, const std::vector<IndexEntry>& entries);
 // `units` are those of the whole safe.

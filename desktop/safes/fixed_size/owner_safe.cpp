@@ -107,6 +107,8 @@ SafeResult<> write_file(Media& media, View& target, View* other_slot, const NewF
   if (replaced != entries.end()) {
     if (!replaced->units) return std::unexpected(SafeError::invalid_name);
     entry.id = replaced->id;
+  } else if (entries.size() >= index::MOST_ENTRIES) {
+    return std::unexpected(SafeError::limit);
   }
   const FileRevision revision =
       KORVANE_TRY(FileRevision::create(target.slot, entry.id, entry.revision, file.size));
