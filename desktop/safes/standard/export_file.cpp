@@ -75,6 +75,10 @@ system::FileResult<> ExportFile::publish() {
     if (!renamed) return file_fail(FileStep::publish, number);
   }
   temporary_ = name_;
+  // Flushes the file again. Without a journal, ext2 stores with a file how many names it has, and
+  // FAT stores with each name where the file begins. After a power cut, it would be missing or
+  // empty.
+  KORVANE_TRY(system::flush(file_.number()));
   const system::Descriptor readable(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   const auto lasting = readable ? system::flush(readable.number()) : file_fail(FileStep::open);
   // A folder without read permission cannot be flushed, so that is no error.

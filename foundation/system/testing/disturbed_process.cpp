@@ -70,7 +70,8 @@ void must(bool worked) { KORVANE_REQUIRE(worked, "a child process cannot be watc
 // What a process has changed on the disk and not flushed yet.
 class Unflushed {
  public:
-  explicit Unflushed(pid_t process) : process_(process) {}
+  Unflushed(pid_t process, bool without_journal)
+      : process_(process), without_journal_(without_journal) {}
 
   // Records the state that a call is about to change.
   void expect(const Registers& call) {
@@ -97,6 +98,10 @@ class Unflushed {
         break;
       case SYS_mkdir:
         add_name(path_of(CURRENT_FOLDER) / text_at(call.rdi));
+        break;
+      case SYS_rename:
+        rename(path_of(CURRENT_FOLDER) / text_at(call.rdi),
+               path_of(CURRENT_FOLDER) / text_at(call.rsi));
         break;
       case SYS_renameat:
       case SYS_renameat2:
@@ -147,6 +152,7 @@ class Unflushed {
     Path now;
     Path before;                          // empty if the entry is new
     std::optional<std::string> replaced;  // if `now` has replaced a file, its content
+    bool needs_file = false;              // whether flushing the folder is not enough
   };
 
   Path path_of(std::uint64_t descriptor) const {
@@ -173,13 +179,13 @@ class Unflushed {
     return text;
   }
 
-  void add_name(Path path) { add_name({std::move(path), {}, {}}); }
+  void add_name(Path path) { add_name({.now = std::move(path)}); }
   void add_name(Name name) {
     names_.push_back(std::move(name));
     last_written_.reset();
   }
   void rename(const Path& from, const Path& to) {
-    add_name({to, from, std::move(replaced_)});
+    add_name({to, from, std::move(replaced_), without_journal_});
     flushed_sizes_.erase(to);
     if (auto written = flushed_sizes_.extract(from)) {
       written.key() = to;
@@ -191,7 +197,7 @@ class Unflushed {
   // without.
   void link(const std::string& from, const Path& to) {
     constexpr std::string_view DESCRIPTOR = "/proc/self/fd/";
-    add_name(to);
+    add_name({.now = to, .needs_file = without_journal_});
     if (!from.starts_with(DESCRIPTOR)) return;
     const auto written = flushed_sizes_.find(path_of(std::stoul(from.substr(DESCRIPTOR.size()))));
     if (written != flushed_sizes_.end()) flushed_sizes_[to] = written->second;
@@ -199,14 +205,22 @@ class Unflushed {
 
   void flush(std::uint64_t descriptor) {
     const Path path = path_of(descriptor);
+    const Path open = "/proc/" + std::to_string(process_) + "/fd/" + std::to_string(descriptor);
+    std::error_code gone;
+    for (Name& name : names_) {
+      if (std::filesystem::equivalent(open, name.now, gone)) name.needs_file = false;
+    }
     if (std::filesystem::is_directory(path)) {
-      std::erase_if(names_, [&](const Name& name) { return name.now.parent_path() == path; });
+      std::erase_if(names_, [&](const Name& name) {
+        return name.now.parent_path() == path && !name.needs_file;
+      });
     } else {
       flushed_sizes_[path] = size_of(descriptor);
     }
   }
 
   pid_t process_;
+  bool without_journal_;
   std::optional<std::string> replaced_;  // content of the file that the current call replaces
   std::vector<Name> names_;
   std::optional<Path> last_written_;              // empty if a name has changed since then
@@ -274,7 +288,7 @@ DisturbedEnd watch(const std::function<int()>& body,
   must(ptrace(PTRACE_SETOPTIONS, child, nullptr, OPTIONS) == 0);
   const bool power_cut = disturbance && disturbance->power_cut;
   DisturbedEnd end;
-  Unflushed unflushed(child);
+  Unflushed unflushed(child, power_cut && disturbance->without_journal);
   Registers begun{};  // at the beginning of the current call
   for (pid_t task = child;;) {
     auto request = PTRACE_CONT;

@@ -17,6 +17,9 @@ struct Disturbance {
   // If true, the last of these unflushed changes survives the power cut: file systems may write
   // changes to the disk in any order.
   bool last_change_stays = false;
+  // If true, a renamed or linked file keeps its new name only if the file itself was flushed
+  // afterwards, too. FAT and other file systems without a journal need that.
+  bool without_journal = false;
 };
 
 struct DisturbedEnd {

@@ -48,12 +48,17 @@ TEST(ExportFile, HasItsNameOnceItIsWhole) {
   };
   for (const bool need_names : {false, true}) {
     files_need_names = need_names;
-    for (system::Disturbance how :
-         {system::Disturbance{}, {0, ENOSPC}, {0, EINVAL}, {0, 0, true}, {0, 0, true, true}}) {
+    for (system::Disturbance how : {system::Disturbance{},
+                                    {0, ENOSPC},
+                                    {0, EINVAL},
+                                    {0, 0, true},
+                                    {0, 0, true, true},
+                                    {0, 0, true, false, true}}) {
       bool finished = false;
       for (how.at = 0; !finished; ++how.at) {
-        SCOPED_TRACE(fmt::format("names {}, error {}, power {} {}, step {}", need_names, how.error,
-                                 how.power_cut, how.last_change_stays, how.at));
+        SCOPED_TRACE(fmt::format("names {}, error {}, power {} {} {}, step {}", need_names,
+                                 how.error, how.power_cut, how.last_change_stays,
+                                 how.without_journal, how.at));
         ASSERT_LT(how.at, 20u);
         std::filesystem::remove_all(folder);
         std::filesystem::create_directory(folder);
