@@ -4,9 +4,11 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <linux/magic.h>
+#include <sched.h>
 #include <sys/file.h>
 #include <sys/fsuid.h>
 #include <sys/mman.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
@@ -315,6 +317,50 @@ TEST_F(SafeFolder, SaysOfEachFileWhetherItIsThereWhateverTheDiskDoes) {
           << reported << " " << there;
     }
     EXPECT_GE(seen.size(), 3u);
+  }
+}
+
+// Files that fill the disk must leave room for the list that names them.
+TEST_F(SafeFolder, StoresWhatHasRoomOnASmallDisk) {
+  constexpr int FORBIDDEN = 77;
+  std::vector<Path> sources;
+  for (int i = 100; i < 200; ++i) sources.push_back(file(std::to_string(i), "content"));
+  const Path disk = temporary.path("disk"), others = disk / "others";
+  std::filesystem::create_directory(disk);
+  for (const char* const limit : {"size=240k", "nr_inodes=60"}) {
+    const auto end = system::run_disturbed([&]() -> int {
+      if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0 ||
+          mount("disk", disk.c_str(), "tmpfs", 0, limit) != 0) {
+        return FORBIDDEN;
+      }
+      folder = disk / "safe";
+      const auto take_room = [&](int from, int to) {
+        for (int i = from; i < to; ++i) std::ofstream(others / std::to_string(i)) << "x";
+      };
+      std::filesystem::create_directory(others);
+      take_room(0, 10);
+      auto safe = create_with_key();
+      const auto outcomes = safe->import(sources, std::nullopt).value();
+      std::map<std::string, std::string> stored;
+      for (std::size_t i = 0; i < sources.size(); ++i) {
+        if (outcomes[i]) stored[sources[i].filename()] = "content";
+        if (!outcomes[i] && outcomes[i].error() != SafeError::disk_full) return 1;
+      }
+      if (stored.size() < 30 || stored.size() == sources.size()) return 2;
+
+      // Once there is room again, the safe need not be reopened.
+      take_room(10, 20);
+      const auto refused = safe->create_directory("x", std::nullopt);
+      if (refused || refused.error() != SafeError::disk_full) return 3;
+      std::filesystem::remove_all(others);
+      if (!store(*safe, sources.back())) return 4;
+      stored[sources.back().filename()] = "content";
+      safe = std::unexpected(SafeError::busy);  // releases the lock
+      safe = open_with_key(folder);
+      return safe && contents(*safe) == stored ? 0 : 5;
+    });
+    if (end.exit_status == FORBIDDEN) GTEST_SKIP() << "this user may not mount a small disk";
+    EXPECT_EQ(end.exit_status, 0) << limit;
   }
 }
 
