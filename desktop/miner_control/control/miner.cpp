@@ -48,7 +48,7 @@ void Miner::wake(State& state) {
 
 Result<std::optional<Miner::Plan>> Miner::plan() const {
   if (!services_.data_directory) return std::nullopt;
-  if (!services_.launch) return unavailable();
+  if (!services_.launch) return ask_user(services_.launch.error().text);
   if (!*services_.launch) return std::nullopt;
   const auto& launch = **services_.launch;
   const wallet::WalletScope scope{launch.context.rules.network_id, launch.context.genesis_id, {}};
@@ -255,7 +255,6 @@ Result<Miner::NetworkState> Miner::network_settings(const NetworkChange& change,
   };
   KORVANE_TRY(run_now());
   if (!services_.data_directory) return unavailable();
-  if (!services_.launch) return std::unexpected(services_.launch.error());
   const Plan plan = KORVANE_TRY(needed_plan());
   if (change.clear_fixed_peers) KORVANE_TRY(FixedPeers::clear(plan.data));
   if (change.fixed_peers) {

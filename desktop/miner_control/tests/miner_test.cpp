@@ -301,6 +301,14 @@ TEST_F(MinerTest, RefusesWithoutAWalletAndWithAnotherProgram) {
   EXPECT_FALSE((*miner->device())->light_supported);
 }
 
+TEST_F(MinerTest, TellsWhyItKnowsNoNetwork) {
+  node.launch = fail("Connect the disk.");
+  const auto status = open()->status();
+  ASSERT_FALSE(status);
+  EXPECT_EQ(status.error().text, "Connect the disk.");
+  EXPECT_TRUE(status.error().for_user);
+}
+
 TEST_F(MinerTest, FirstPreparationGoesOnWhereItWasStopped) {
   std::mt19937 random(57);
   node.set("slow");
