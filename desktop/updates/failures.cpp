@@ -32,7 +32,7 @@ std::string fault_of(const path& place, const system::FileError& error, std::str
     return say(in_the_way->fault, in_the_way->way_out);
   }
   const auto facts = system::facts_at(place);
-  if (!facts) return "";
+  if (!facts) return facts.error().missing() ? say("is not there", "Connect its disk") : "";
   if (error.step != FileStep::not_private) return "";
   if (!facts->own) {
     return say("belongs to another user of this computer", "Give it back to your user account");

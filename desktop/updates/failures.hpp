@@ -20,6 +20,7 @@ inline constexpr const char* BACKUP_FAILED = "backup_failed";
 // What the user must do after mending the fault: the end of the sentence.
 inline constexpr std::string_view INSTALL_AGAIN = "install the update again";
 inline constexpr std::string_view OPEN_AGAIN = "open Korvane again";
+inline constexpr std::string_view CHECK_AGAIN = "check for updates again";
 // Makes an error whose text is `word`. If the user can mend what is wrong at `place`, the error's
 // cause is a sentence that says how, and the user sees this sentence instead of the word.
 Error failure_at(const std::filesystem::path& place, const system::FileError& error,
