@@ -175,7 +175,6 @@ class Host {
   Basis basis_;  // basis of the running comparison
 
   std::string_view stage_;
-  std::uint64_t now_ = 0;  // Unix time in seconds; never goes back
   std::optional<CheckpointStatus> status_;
   struct Projection {
     Id tip;
