@@ -237,10 +237,11 @@ JsonValue Miner::NetworkState::to_json() const {
 Result<Miner::NetworkState> Miner::network_state(const std::optional<Run>& run) const {
   const Plan plan = KORVANE_TRY(needed_plan());
   const auto preferences = KORVANE_TRY(NetworkPreferences::load(plan.data));
-  const auto peers = KORVANE_TRY(FixedPeers::load(plan.data, plan.launch));
-  const bool differs =
-      run && run->node && (run->preferences != preferences || run->fixed_peers != peers);
-  return NetworkState{preferences, peers.has_value(), differs};
+  // A list that cannot be used counts as selected, so that the page offers to remove it.
+  const auto peers = FixedPeers::load(plan.data, plan.launch);
+  const bool differs = run && run->node &&
+                       (run->preferences != preferences || (peers && run->fixed_peers != *peers));
+  return NetworkState{preferences, !peers || *peers, differs};
 }
 
 Result<Miner::NetworkState> Miner::network_settings(const NetworkChange& change,
