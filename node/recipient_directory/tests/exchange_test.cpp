@@ -103,12 +103,16 @@ TEST(Exchange, SpreadsTheProofThatTheDirectoryLies) {
   grow(other, 9, 2);
   Node first(1, one), second(2, one), third(3, one);
   first.copy.feed(one);
-  second.copy.feed(other);
+  for (const std::size_t head : {60U, 69U}) second.copy.feed(other, 128, head);
   // The records of `second` do not continue those of `first`.
   EXPECT_TRUE(first.fetch_from(second));
   EXPECT_TRUE(second.fetch_from(first));
   EXPECT_TRUE(third.fetch_from(second));
-  for (Node* node : {&first, &second, &third}) {
+  // A node that has lost its copy receives everything again, from the same peer.
+  Node anew(3, one);
+  EXPECT_TRUE(anew.fetch_from(second));
+  EXPECT_TRUE(anew.copy.finds(one, 59));
+  for (Node* node : {&first, &second, &third, &anew}) {
     EXPECT_TRUE(node->copy.replica->next_evidence(0).value().has_value());
     EXPECT_EQ(std::get<Replica::Missing>(node->copy.lookup(one, 60)), Replica::Missing::withheld);
   }

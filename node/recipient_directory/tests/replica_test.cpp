@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "foundation/system/testing/damaged_file.hpp"
 #include "foundation/values/testing/results.hpp"
 #include "node/recipient_directory/intake.hpp"
 #include "node/recipient_directory/testing/directory_copy.hpp"
@@ -206,17 +207,21 @@ TEST(Replica, ComesBackAfterAFullDisk) {
   EXPECT_TRUE(copy.finds(service(), 299));
 }
 
-TEST(Replica, RefusesAForeignOrDamagedFileAndLeavesIt) {
+TEST(Replica, ReplacesADamagedFileButNoForeignOne) {
   DirectoryCopy copy(service());
   copy.feed(service());
   copy.replica.reset();
   const std::string path = copy.folder.path("replica.kvdb");
   constexpr auto refused = "directory journal verification failed";
   EXPECT_EQ(refusal(Replica::open(path, Id{{6}}, copy.verifier)), refused);
-  EXPECT_EQ(refusal(Replica::open(path, Id{{5}},
-                                  SignedDirectory({{{1}}, {{2}}}, Id{{7}}.bytes, 0).verifier())),
-            refused);
   copy.reopen();
+  EXPECT_TRUE(copy.finds(service(), 299));
+
+  copy.replica.reset();
+  system::flip_bit(path, 0);
+  copy.reopen();
+  EXPECT_FALSE(copy.finds(service(), 299));
+  copy.feed(service());
   EXPECT_TRUE(copy.finds(service(), 299));
 
   constexpr database::Table<std::uint64_t> SAVINGS{"savings"};
