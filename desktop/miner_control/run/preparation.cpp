@@ -207,20 +207,21 @@ class Preparation {
     return command("identity-init");
   }
 
-  // Pins the peers that are not pinned yet: an update of the application may bring new ones, and
-  // the user may choose some.
+  // Pins the peers anew at each start: an update of the application may bring other ones, the user
+  // may choose some, and the node refuses to start with a damaged pin.
   NodeResult pin_peers(const std::optional<FixedPeers>& chosen) const {
-    constexpr std::uint64_t PIN_BYTES = 134;
-    std::vector<PeerIdentity> peers = chosen ? chosen->identities() : std::vector<PeerIdentity>();
+    const auto pin = [this](const PeerIdentity& peer) {
+      // If this fails, so does the next step.
+      std::ignore = folder_->remove("peer-" + peer.fingerprint + ".pin");
+      return order_.node.pin_peer(directory_, genesis_, peer, order_.go_on);
+    };
     for (const auto& peer : order_.launch.peers) {
-      peers.push_back({to_hex(peer.fingerprint), to_hex(peer.descriptor)});
+      KORVANE_TRY(pin({to_hex(peer.fingerprint), to_hex(peer.descriptor)}));
     }
-    for (const PeerIdentity& peer : peers) {
-      const std::string pin = "peer-" + peer.fingerprint + ".pin";
-      const auto pinned = KORVANE_TRY(or_unavailable(folder_->facts(pin)));
-      if (pinned && pinned->size == PIN_BYTES) continue;
-      if (pinned) KORVANE_TRY(or_unavailable(folder_->remove(pin)));
-      KORVANE_TRY(order_.node.pin_peer(directory_, genesis_, peer, order_.go_on));
+    if (!chosen) return {};
+    for (const PeerIdentity& peer : chosen->identities()) {
+      // The node has just accepted the other peers, so the fault lies with the user's list.
+      if (!pin(peer) && order_.go_on()) return FixedPeers::unusable();
     }
     return {};
   }

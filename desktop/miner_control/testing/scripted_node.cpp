@@ -30,7 +30,9 @@ case $1 in
   --randomx-modes) echo "fast light" ;;
   identity-public) [ -s $keys ] || { echo "existing versioned identity unavailable" >&2; exit 1; } ;;
   identity-init) [ ! -e $keys ] && touch $keys && new_id > $keys ;;
-  peer-pin) head -c 134 /dev/zero > $dir/peer-$4.pin ;;
+  peer-pin)
+    pin=$dir/peer-$4.pin
+    [ ! -e $pin ] && ! grep -q damaged $3 && echo sound > $pin ;;
   init-store) [ ! -e $dir/chain.kvdb ] && touch $dir/chain.kvdb ;;
   restart-check)
     [ -s $keys ] || exit 1

@@ -70,6 +70,8 @@ struct RetainedWork {
     std::optional<ledger::Certificate> final_certificate;  // certifies the store's final checkpoint
   } live;
   std::optional<std::uint64_t> retired_height;  // no anchor up to this height is signed any more
+  // Whether an earlier publication takes the place of one that cannot be read.
+  bool gives_up = false;
 
   static budget_diagnostic::Result<RetainedWork> capture(
       const chain_store::Store& store,

@@ -4,6 +4,8 @@
 
 #include <filesystem>
 
+#include "foundation/system/testing/damaged_file.hpp"
+#include "foundation/values/json/json.hpp"
 #include "node/chain_store/store/finality.hpp"
 #include "node/chain_store/testing/signed_checkpoint.hpp"
 #include "node/publication/export_directory/file_names.hpp"
@@ -306,6 +308,57 @@ TEST_P(HostUnderAttack, ACheckpointGoesWithItsAuthorization) {
     node->node.change_branch(branch);
   }
   grow(10);
+  EXPECT_TRUE(make_final(nodes, 36));
+}
+
+TEST_P(HostUnderAttack, ADamagedCheckpointEndsNothingForGood) {
+  grow(40);
+  ASSERT_TRUE(make_final(nodes, 12));
+  grow(12);
+  ASSERT_TRUE(make_final(nodes, 24));
+  const std::filesystem::path folder = one.node.export_path();
+  const JsonValue cursor =
+      must(parse_json(must(one.node.open_export().read(CURSOR_FILE, MOST_CURSOR_BYTES)), 10000));
+  const auto named = [&](const char* key) { return std::string(*cursor.find(key)->text()); };
+  // A damaged cursor is written again from the record. If another file is damaged, the checkpoint
+  // before this one takes its place.
+  const std::pair<std::string, std::uint64_t> cases[] = {{std::string(CURSOR_FILE), 24},
+                                                         {publication_name(24), 12},
+                                                         {named("certificate_file"), 12},
+                                                         {named("witness_file"), 12},
+                                                         {named("snapshot_file"), 12}};
+  const auto published_in_the_end = [&] {
+    for (int failures = 0;; ++failures) {
+      try {
+        return published(one).anchor_height;
+      } catch (const Fault&) {
+        if (failures == 100) throw;
+      }
+    }
+  };
+  for (const auto& [name, height] : cases) {
+    SCOPED_TRACE(name);
+    one.settled_tick();
+    system::flip_bit(folder / name, 30);
+    one.host->pause_reorganization_exports();  // a running node reads its files again, too
+    EXPECT_THROW(one.settled_tick(), Fault);
+    system::flip_bit(folder / name, 30);  // the file could not be read for a moment
+    EXPECT_EQ(published(one).anchor_height, 24u);
+    system::flip_bit(folder / name, 30);
+    one.host->pause_reorganization_exports();
+    EXPECT_EQ(published_in_the_end(), height);
+    one.restart();
+    EXPECT_EQ(published_in_the_end(), height);
+    if (height == 24) continue;
+    system::flip_bit(folder / name, 30);
+    one.restart();
+    EXPECT_EQ(published(one).anchor_height, 24u);
+  }
+  // The record cannot be opened at all.
+  std::filesystem::permissions(folder / publication_name(24), std::filesystem::perms{0644});
+  one.restart();
+  grow(12);
+  EXPECT_EQ(published_in_the_end(), 12u);
   EXPECT_TRUE(make_final(nodes, 36));
 }
 
