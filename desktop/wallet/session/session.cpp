@@ -75,7 +75,7 @@ void Session::expire() {
 void Session::expire_held() {
   if (!active_at_) return;
   const Moment at = now();
-  const auto idle_ms = static_cast<std::uint64_t>(std::chrono::milliseconds(idle_).count());
+  const std::uint64_t idle_ms = to_ms(idle_);
   if (at.monotonic - active_at_->monotonic >= idle_ || at.unix_ms < active_at_->unix_ms ||
       at.unix_ms - active_at_->unix_ms >= idle_ms) {
     lock_held();

@@ -148,12 +148,12 @@ void Guard::ban(Record& record, Instant now, std::chrono::seconds duration) {
 
 void Guard::note_download(const Id& peer, std::uint64_t bytes, std::chrono::nanoseconds taken,
                           Instant now) {
-  const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(taken).count();
-  if (milliseconds <= 0 || bytes < LEAST_MEASURED_BYTES) return;
+  const std::uint64_t milliseconds = to_ms(taken);
+  if (milliseconds == 0 || bytes < LEAST_MEASURED_BYTES) return;
   const std::lock_guard lock(mutex_);
   Record* const record = find(peer);
   if (record == nullptr) return;
-  const U128 rate = U128{bytes} * 1000 / static_cast<std::uint64_t>(milliseconds);
+  const U128 rate = U128{bytes} * 1000 / milliseconds;
   constexpr std::uint64_t most = std::numeric_limits<std::uint64_t>::max();
   record->last_download = now;
   record->rate = rate > most ? most : static_cast<std::uint64_t>(rate);

@@ -265,9 +265,7 @@ TEST_F(HubTest, AsksSourcesThatHaveTheBodyAndDoNotStall) {
 TEST_F(HubTest, ReportsDownloadsThatBringTheChainForward) {
   Hub& hub = *node.hub;
   const auto runs = [&] { return *hub.progress_runs().snapshot().find("runs")->array(); };
-  const auto uptime = [&] {
-    return static_cast<std::uint64_t>(node.clock->monotonic().time_since_epoch() / 1ms);
-  };
+  const auto uptime = [&] { return to_ms(node.clock->monotonic().time_since_epoch()); };
   hub.set_progress_context(true, false);
   EXPECT_EQ(offer(header(1)), "new");
   const Id source = test_peer(1);
