@@ -42,16 +42,16 @@ std::string printable(std::string_view name) {
   return text;
 }
 
-Result<OpenSafe> OpenSafe::open(const safes::Path& folder, std::string_view password,
-                                bool read_only) {
-  OpenSafe safe;
+Result<SafeFiles> SafeFiles::open(const safes::Path& folder, std::string_view password,
+                                  bool read_only) {
+  SafeFiles safe;
   safe.session_ =
       KORVANE_TRY(map_error(safe.adapter_.open(folder, password, read_only), message_of))
           .session_id;
   return safe;
 }
 
-Result<std::optional<std::string>> OpenSafe::folder_id(const std::string& path) {
+Result<std::optional<std::string>> SafeFiles::folder_id(const std::string& path) {
   if (path.empty()) return std::nullopt;
   const auto all = KORVANE_TRY(entries());
   const auto found = all.find(path);
@@ -61,17 +61,17 @@ Result<std::optional<std::string>> OpenSafe::folder_id(const std::string& path) 
   return found->second.id;
 }
 
-Result<safes::Imported> OpenSafe::import(const std::vector<safes::Path>& sources,
-                                         const std::string& into) {
+Result<safes::Imported> SafeFiles::import(const std::vector<safes::Path>& sources,
+                                          const std::string& into) {
   const auto folder = KORVANE_TRY(folder_id(into));
   return map_error(adapter_.import(session_, sources, folder), message_of);
 }
 
-Result<> OpenSafe::update_decoy(const safes::Path& source) {
+Result<> SafeFiles::update_decoy(const safes::Path& source) {
   return map_error(adapter_.update_decoy(session_, source), message_of);
 }
 
-Result<> OpenSafe::create_directory(const std::string& path) {
+Result<> SafeFiles::create_directory(const std::string& path) {
   const std::size_t slash = path.rfind('/');
   const auto folder =
       KORVANE_TRY(folder_id(slash == std::string::npos ? "" : path.substr(0, slash)));
@@ -80,21 +80,21 @@ Result<> OpenSafe::create_directory(const std::string& path) {
   return {};
 }
 
-Result<> OpenSafe::export_(const std::string& path, const safes::Path& target) {
+Result<> SafeFiles::export_(const std::string& path, const safes::Path& target) {
   const auto all = KORVANE_TRY(entries());
   const auto found = all.find(path);
   if (found == all.end()) return fail(fmt::format("the safe has no file {}", printable(path)));
   return map_error(adapter_.export_(session_, found->second.id, target), message_of);
 }
 
-Result<std::map<std::string, safes::EntryInfo>> OpenSafe::entries() {
+Result<std::map<std::string, safes::EntryInfo>> SafeFiles::entries() {
   std::map<std::string, safes::EntryInfo> entries;
   KORVANE_TRY(add_entries("", std::nullopt, entries));
   return entries;
 }
 
-Result<> OpenSafe::add_entries(const std::string& prefix, const std::optional<std::string>& folder,
-                               std::map<std::string, safes::EntryInfo>& entries) {
+Result<> SafeFiles::add_entries(const std::string& prefix, const std::optional<std::string>& folder,
+                                std::map<std::string, safes::EntryInfo>& entries) {
   for (const safes::EntryInfo& entry :
        KORVANE_TRY(map_error(adapter_.list(session_, folder), message_of))) {
     entries[prefix + entry.name] = entry;
@@ -103,7 +103,7 @@ Result<> OpenSafe::add_entries(const std::string& prefix, const std::optional<st
   return {};
 }
 
-Result<std::map<std::string, std::string>> OpenSafe::refused_files() {
+Result<std::map<std::string, std::string>> SafeFiles::refused_files() {
   const system::TemporaryDirectory temporary;
   const std::string target = temporary.path("file");
   std::map<std::string, std::string> refused;
@@ -117,7 +117,7 @@ Result<std::map<std::string, std::string>> OpenSafe::refused_files() {
 }
 
 Result<> print_list(const safes::Path& folder, std::string_view password) {
-  auto safe = KORVANE_TRY(OpenSafe::open(folder, password, true));
+  auto safe = KORVANE_TRY(SafeFiles::open(folder, password, true));
   const auto entries = KORVANE_TRY(safe.entries());
   for (const auto& [path, entry] : entries) {
     say("{:>14} {}{}", entry.is_dir ? "" : std::to_string(entry.size), printable(path),
@@ -148,7 +148,7 @@ Result<> create(const Call& call) {
 
 Result<> import(const Call& call) {
   const SecretBytes password = read_password();
-  auto safe = KORVANE_TRY(OpenSafe::open(call.arguments()[1], password.text(), false));
+  auto safe = KORVANE_TRY(SafeFiles::open(call.arguments()[1], password.text(), false));
   const std::vector<safes::Path> files(call.arguments().begin() + 2, call.arguments().end());
   if (call.has("--decoy")) {
     for (const safes::Path& file : files) {
@@ -177,7 +177,7 @@ Result<> import(const Call& call) {
 
 Result<> folder(const Call& call) {
   const SecretBytes password = read_password();
-  auto safe = KORVANE_TRY(OpenSafe::open(call.arguments()[1], password.text(), false));
+  auto safe = KORVANE_TRY(SafeFiles::open(call.arguments()[1], password.text(), false));
   return safe.create_directory(call.arguments()[2]);
 }
 
@@ -188,13 +188,13 @@ Result<> list(const Call& call) {
 
 Result<> export_(const Call& call) {
   const SecretBytes password = read_password();
-  auto safe = KORVANE_TRY(OpenSafe::open(call.arguments()[1], password.text(), true));
+  auto safe = KORVANE_TRY(SafeFiles::open(call.arguments()[1], password.text(), true));
   return safe.export_(call.arguments()[2], call.arguments()[3]);
 }
 
 Result<> hold(const Call& call) {
   const SecretBytes password = read_password();
-  const auto safe = KORVANE_TRY(OpenSafe::open(call.arguments()[1], password.text(), false));
+  const auto safe = KORVANE_TRY(SafeFiles::open(call.arguments()[1], password.text(), false));
   say("open until the input ends");
   char ignored[4096];
   while (read(STDIN_FILENO, ignored, sizeof ignored) > 0) {

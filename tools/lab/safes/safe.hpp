@@ -16,11 +16,11 @@ SecretBytes read_password();
 
 inline Error message_of(const CommandError& error) { return {error.message}; }
 
-// An open safe, in which files are named by their path: "folder/name".
-class OpenSafe {
+// The files of an open safe, named by their path: "folder/name".
+class SafeFiles {
  public:
-  static Result<OpenSafe> open(const safes::Path& folder, std::string_view password,
-                               bool read_only);
+  static Result<SafeFiles> open(const safes::Path& folder, std::string_view password,
+                                bool read_only);
 
   // Imports all files at once, as the application does. Returns the result for each.
   Result<safes::Imported> import(const std::vector<safes::Path>& sources, const std::string& into);

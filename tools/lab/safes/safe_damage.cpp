@@ -26,7 +26,7 @@ DiskPlace middle(const Path& file) { return {file, std::filesystem::file_size(fi
 
 // Returns the place of a byte in the first piece of a file.
 DiskPlace stored_place(const Path& folder, std::string_view password, const std::string& name) {
-  auto safe = need(OpenSafe::open(folder, password, true));
+  auto safe = need(SafeFiles::open(folder, password, true));
   const auto entries = need(safe.entries());
   const auto found = entries.find(name);
   if (found == entries.end() || found->second.size == 0) {
@@ -40,7 +40,7 @@ DiskPlace stored_place(const Path& folder, std::string_view password, const std:
 }
 
 std::map<std::string, std::string> refused(const Path& folder, std::string_view password) {
-  return need(need(OpenSafe::open(folder, password, true)).refused_files());
+  return need(need(SafeFiles::open(folder, password, true)).refused_files());
 }
 
 Result<> damage_file(const Call& call, const Path& folder, std::string_view password) {
@@ -62,7 +62,7 @@ Result<> damage_file(const Call& call, const Path& folder, std::string_view pass
   say("every other file comes out whole");
   const bool is_refused = now.erase(name) != 0;
   if (call.has("--cut")) {
-    const auto writable = OpenSafe::open(folder, password, false);
+    const auto writable = SafeFiles::open(folder, password, false);
     if (writable) return fail("the safe opens for writing although a file was cut");
     say("opening for writing is refused: {}", writable.error().text);
   }
