@@ -24,6 +24,7 @@ Result<> admit_mode(ledger::MiningMode mode, const system::Memory& memory) {
   if (!available) return fail("Available memory could not be measured. Mining did not start.");
   const bool fast = mode == ledger::MiningMode::fast;
   const std::uint64_t minimum = (fast ? 12 : 7) * GIB;
+  // Some systems have two measures of available memory. Linux has one, so the line gives it twice.
   system::operator_line(
       fmt::format("Mining memory: mode={} previous_available_bytes={} effective_available_bytes={} "
                   "minimum_bytes={}",
