@@ -1,6 +1,7 @@
 #include "node/recipient_directory/serve.hpp"
 
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 #include "node/peers/exchanges/upload_exchange.hpp"
 
 namespace korvane::recipient_directory {
@@ -81,7 +82,7 @@ Step<> Serve::answer(std::uint64_t stream, Announcement::Item item,
     return talk_.send(stream, Status{code, 0});
   }
   const Bytes& bytes = **found;
-  const std::uint64_t chunks = (bytes.size() + CHUNK_BYTES - 1) / CHUNK_BYTES;
+  const std::uint64_t chunks = divide_rounding_up(bytes.size(), CHUNK_BYTES);
   const std::uint64_t cost = bytes.size() + CHUNK_HEAD_BYTES * chunks + ANNOUNCEMENT_BYTES;
   const peers::Peer& peer = talk_.peer();
   const auto memory = peer.session().budget().reserve(page ? PAGE_MEMORY : EVIDENCE_MEMORY);

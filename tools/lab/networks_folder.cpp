@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "foundation/system/files/disk_space.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 #include "tests/harness/node_network.hpp"
 
 namespace korvane::lab {
@@ -45,8 +46,9 @@ std::string shell_word(const std::filesystem::path& path) {
 Result<> check_room(const std::filesystem::path& network, std::uint64_t least_bytes) {
   const auto room = system::free_disk_space(network);
   if (!room || *room >= least_bytes) return {};
-  std::string text = fmt::format("this network needs {} GB of free disk, and {:.1f} are left",
-                                 (least_bytes + GB - 1) / GB, static_cast<double>(*room) / GB);
+  std::string text =
+      fmt::format("this network needs {} GB of free disk, and {:.1f} are left",
+                  divide_rounding_up(least_bytes, GB), static_cast<double>(*room) / GB);
   // Lists the networks that the user can delete: this one, and those of earlier versions beside it.
   std::string commands;
   for (const auto& entry : std::filesystem::directory_iterator(network.parent_path())) {

@@ -4,6 +4,7 @@
 #include "foundation/crypto/hashing/sha2.hpp"
 #include "foundation/values/bytes/reader.hpp"
 #include "foundation/values/bytes/writer.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 
 namespace korvane::ledger::wallet_generation {
 namespace {
@@ -134,7 +135,7 @@ Result<Chunk> Descriptor::decode_chunk(const HistoryContext& context, ByteView b
 }
 
 Result<> Manifest::check(const HistoryContext& context) const {
-  if (height > GREATEST_HEIGHT || chunks.size() != (height + CHUNK_RECORDS - 1) / CHUNK_RECORDS ||
+  if (height > GREATEST_HEIGHT || chunks.size() != divide_rounding_up(height, CHUNK_RECORDS) ||
       (height == 0 && tip != context.genesis_id)) {
     return fail("wallet generation head or coverage rejected");
   }

@@ -5,6 +5,7 @@
 #include "chain/ledger/receipts/receipt_block.hpp"
 #include "desktop/wallet/scan/in_background.hpp"
 #include "desktop/wallet/scan/receipt_files.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 
 namespace korvane::wallet {
 namespace {
@@ -94,7 +95,7 @@ ServiceResult<ServedPage> ServedChain::page_of(std::vector<ledger::Header> heade
     page.blocks.push_back({*encoded, *block_id, {}});
   }
   // Each stream fetches some of the receipts, and this thread the first ones.
-  const std::size_t each = (page.blocks.size() + STREAMS - 1) / STREAMS;
+  const std::size_t each = divide_rounding_up(page.blocks.size(), STREAMS);
   const auto group = [&](std::size_t begin) {
     const std::size_t count = std::min(each, page.blocks.size() - begin);
     return fetch_receipts(std::span(page.blocks).subspan(begin, count),

@@ -74,7 +74,7 @@ Result<Thread> start_thread(std::string name, std::size_t stack,
   if (stack != 0) {
     const auto page = narrow<std::size_t>(sysconf(_SC_PAGESIZE));
     const auto least = std::max(stack, narrow<std::size_t>(sysconf(_SC_THREAD_STACK_MIN)));
-    pthread_attr_setstacksize(&attributes, (least + page - 1) / page * page);
+    pthread_attr_setstacksize(&attributes, divide_rounding_up(least, page) * page);
   }
   const int failure = pthread_create(&state->handle, &attributes, Thread::State::run, state.get());
   pthread_attr_destroy(&attributes);

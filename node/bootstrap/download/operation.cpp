@@ -17,7 +17,7 @@ constexpr std::uint64_t MOST_CONNECTIONS_IN_ALL = 65'536;
 
 // One of `parts` equal shares of `left`, after `kept` was set aside.
 std::uint64_t share(std::uint64_t left, std::uint64_t kept, std::uint64_t parts) {
-  return (saturating_sub(left, kept) + parts - 1) / parts;
+  return divide_rounding_up(saturating_sub(left, kept), parts);
 }
 
 }  // namespace

@@ -270,7 +270,7 @@ std::uint64_t Transfer::missing() const {
 // The share of each source if `parallel` sources fetch the missing pieces.
 std::uint64_t Transfer::share(std::uint64_t parallel) const {
   parallel = std::min(parallel, batches_left());
-  return parallel == 0 ? 0 : (missing() + parallel - 1) / parallel;
+  return parallel == 0 ? 0 : divide_rounding_up(missing(), parallel);
 }
 
 bool Transfer::idle(const Id& id, const Source& source) const {

@@ -25,7 +25,7 @@ Reply<std::uint64_t> maximum_wire(std::uint64_t body_length) {
   }
   const U128 pieces = piece_count(body_length);
   const U128 descriptor = 8 + 32 * pieces;
-  const U128 chunks = (descriptor + MOST_DESCRIPTOR_DATA - 1) / MOST_DESCRIPTOR_DATA;
+  const U128 chunks = divide_rounding_up(descriptor, MOST_DESCRIPTOR_DATA);
   const U128 total = U128{body_length} + descriptor + 136 * pieces + 128 * chunks + 776;
   if (total > ~std::uint64_t{0}) return std::unexpected(Code::capacity);
   return static_cast<std::uint64_t>(total);

@@ -2,6 +2,7 @@
 
 #include "chain/ledger/limits.hpp"
 #include "foundation/values/json/json.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 #include "node/publication/export_directory/file_names.hpp"
 #include "node/publication/wallet_history/generation_records.hpp"
 
@@ -95,7 +96,7 @@ Result<> ArtifactBudget::persist_reservation(PublicExport& files, std::uint64_t 
 }
 
 std::uint64_t ArtifactBudget::cost(std::uint64_t length) const {
-  return (length / unit_ + (length % unit_ != 0) + 1) * unit_;
+  return (divide_rounding_up(length, unit_) + 1) * unit_;
 }
 
 Result<> ArtifactBudget::charge(PublicExport& files, std::uint64_t length) {

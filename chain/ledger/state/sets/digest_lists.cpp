@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 
 namespace korvane::ledger {
 namespace {
@@ -36,7 +37,7 @@ template <class Check>
 bool all_parts(std::size_t size, WorkerPool& pool, const Check& holds) {
   constexpr std::size_t PART = 1 << 14;
   std::atomic<bool> all = true;
-  pool.parallel_for((size + PART - 1) / PART, [&](std::size_t part) {
+  pool.parallel_for(divide_rounding_up(size, PART), [&](std::size_t part) {
     if (all && !holds(part * PART, std::min(size, (part + 1) * PART))) all = false;
   });
   return all;

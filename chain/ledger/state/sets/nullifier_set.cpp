@@ -13,6 +13,7 @@
 #include "chain/stark/field/kernels.hpp"
 #include "foundation/crypto/hashing/blake3.hpp"
 #include "foundation/values/bytes/endian.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 
 namespace korvane::ledger {
 namespace {
@@ -275,7 +276,7 @@ struct NullifierSet::Plan {
 
   void lift_leaves(WorkerPool& pool) {
     const LiftKernels& kernels = lift_kernels();
-    pool.parallel_for((lifts.size() + kernels.lanes - 1) / kernels.lanes, [&](std::size_t group) {
+    pool.parallel_for(divide_rounding_up(lifts.size(), kernels.lanes), [&](std::size_t group) {
       const std::size_t first = group * kernels.lanes;
       const std::size_t count = std::min(kernels.lanes, lifts.size() - first);
       std::uint32_t keys[MOST_LIFT_LANES][12] = {};
@@ -367,7 +368,7 @@ Result<NullifierSet> NullifierSet::with_sorted(std::span<const Nullifier> more,
                                                WorkerPool& pool) const {
   if (more.empty()) return *this;
   constexpr std::size_t GROUP_SIZE = 256;
-  const std::size_t groups = (more.size() + GROUP_SIZE - 1) / GROUP_SIZE;
+  const std::size_t groups = divide_rounding_up(more.size(), GROUP_SIZE);
   std::vector<std::uint16_t> leaves_at(more.size());
   std::vector<const char*> errors(groups);
   pool.parallel_for(groups, [&](std::size_t group) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/values/errors/result.hpp"
+#include "foundation/values/numbers/arithmetic.hpp"
 
 namespace korvane::crypto {
 namespace {
@@ -58,7 +59,7 @@ TEST(HashContext, NodesOfTheTreeLeadToTheHash) {
   for (const std::size_t size :
        {4097u, 5120u, 8192u, 8193u, 16384u, 20481u, 65536u, 65537u, 999424u, 1000003u}) {
     const ByteView whole = ByteView(bytes).first(size);
-    std::vector<Id> values((size + HashContext::PIECE - 1) / HashContext::PIECE);
+    std::vector<Id> values(divide_rounding_up(size, HashContext::PIECE));
     CONTEXT.pieces(whole, 0, values);
     EXPECT_EQ(CONTEXT.root(values), CONTEXT.hash(whole)) << size;
 

@@ -16,6 +16,7 @@ TEST(Arithmetic, SaysWhatDoesNotFit) {
   EXPECT_EQ(saturating_add<std::uint64_t>(MAX, 1), MAX);
   EXPECT_EQ(saturating_sub<std::uint64_t>(1, 2), 0u);
   EXPECT_EQ(saturating_mul<std::uint8_t>(16, 16), 255);
+  EXPECT_EQ(divide_rounding_up<std::uint64_t>(MAX, 2), MAX / 2 + 1);
   EXPECT_EQ(narrow<std::uint8_t>(255), 255);
   EXPECT_THROW(narrow<std::uint8_t>(256), Fault);
   EXPECT_THROW(narrow<std::uint8_t>(-1), Fault);
