@@ -19,7 +19,8 @@ constexpr std::uint32_t START[4] = {0x6a09e667, 0xbb67ae85, 0x3c6ef372, 0xa54ff5
 
 inline V all(std::uint32_t word) { return V{} + word; }
 
-// Only the first WORDS words of the message are not zero.
+// Mixes words X and Y of the message into four words of the state. Words from WORDS on are zero, so
+// they are not added.
 template <unsigned WORDS, unsigned A, unsigned B, unsigned C, unsigned D, unsigned X, unsigned Y>
 __attribute__((always_inline)) inline void quarter(V* s, const V* m) {
   s[A] += s[B];
