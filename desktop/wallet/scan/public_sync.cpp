@@ -133,7 +133,7 @@ PublicSync::Round PublicSync::run(const std::optional<VerifiedHead>& applied,
   return round;
 }
 
-// The highest block that is part of both chains.
+// Returns the height of the last block that is part of both chains.
 ServiceResult<std::uint64_t> PublicSync::fork_with(const ServedChain& served) const {
   const auto shared = [&](std::uint64_t height) -> ServiceResult<bool> {
     const Id id = KORVANE_TRY(as_service_error(chain_->history().id_at(height)));

@@ -35,8 +35,8 @@ class Remains {
   Bytes bytes_;
 };
 
-// Returns random bytes that are nowhere else in memory, not even on this thread's stack. Each call
-// returns different ones.
+// Returns bytes that are nowhere else in memory, not even on this thread's stack. Each call returns
+// different ones.
 Bytes secret_bytes(std::size_t size) {
   static std::uint8_t calls = 0;
   const std::uint8_t call[] = {++calls};
