@@ -53,7 +53,7 @@ Result<Progress> Client::progress() const {
   const auto bundle = Progress::Bundle::of(offer());
   if (complete()) {
     return Progress{
-        .phase = "verifying_checkpoint", .bundle = bundle, .height = offer().head_height};
+        .phase = Phase::verifying_checkpoint, .bundle = bundle, .height = offer().head_height};
   }
   if (next_ > offer().checkpoint_height()) return Progress::tail(bundle, next_);
   if (next_ > 0) return Progress::receipts(bundle, next_);
@@ -242,7 +242,7 @@ std::expected<Admission, AdmissionFailure> Client::admit(const proofs::BlockVeri
   admission.verification_bytes = encodings->genesis.size() + encodings->certificate.size() +
                                  encodings->witness.size() + quarantine.reread_bytes();
 
-  run_->progress.publish({.phase = "installing_checkpoint",
+  run_->progress.publish({.phase = Phase::installing_checkpoint,
                           .bundle = Progress::Bundle::of(offer()),
                           .height = offer().checkpoint_height()});
   auto installed = std::move(*import).install(run_->directory, *source, deadline);

@@ -128,7 +128,8 @@ class Pass {
     visit.headers_stored = candidate->fetched() > 0;
     KORVANE_TRY(fetched);
 
-    run_.progress.publish({.phase = "verifying_headers", .bundle = Progress::Bundle::of(offer)});
+    run_.progress.publish(
+        {.phase = Phase::verifying_headers, .bundle = Progress::Bundle::of(offer)});
     acquisition.retire();
     auto prepared = std::move(*candidate).prepare(operation.deadline());
     if (!prepared) {

@@ -2,7 +2,6 @@
 
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "chain/ledger/snapshots/genesis.hpp"
 #include "foundation/concurrency/limits/cancellation.hpp"
@@ -12,6 +11,21 @@
 namespace korvane::bootstrap {
 
 inline constexpr const char* PROGRESS_FILE = "bootstrap-progress.json";
+
+// The phases of a start, in their order. `stopped` and `failed` are ends without success.
+enum class Phase : std::uint8_t {
+  discovering,
+  headers,
+  verifying_headers,
+  snapshot,
+  receipts,
+  native_tail,
+  verifying_checkpoint,
+  installing_checkpoint,
+  catching_up,
+  stopped,
+  failed,
+};
 
 // The progress of a start. Other programs read it from `PROGRESS_FILE`.
 struct Progress {
@@ -32,7 +46,7 @@ struct Progress {
     bool operator==(const Amount&) const = default;
   };
 
-  std::string_view phase;
+  Phase phase;
   bool active = true;
   std::optional<Bundle> bundle = {};
   std::optional<std::uint64_t> height = {};

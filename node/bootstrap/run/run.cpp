@@ -234,7 +234,8 @@ Result<JsonValue> run_bootstrap(const BootstrapCommand& command,
     const auto store = KORVANE_TRY(finished_before(home, genesis, pool));
     if (store) {
       Reporter(home, genesis, std::chrono::steady_clock::now(), {}, SystemClock())
-          .publish({.phase = "catching_up", .active = false, .height = store->engine().height()});
+          .publish(
+              {.phase = Phase::catching_up, .active = false, .height = store->engine().height()});
       return describe(*store);
     }
   }
@@ -248,7 +249,7 @@ Result<JsonValue> run_bootstrap(const BootstrapCommand& command,
   const SystemClock clock;
   Operation operation(policy, {});
   Reporter progress(home, genesis, operation.started(), operation.deadline().cancellation(), clock);
-  progress.publish({.phase = "discovering"});
+  progress.publish({.phase = Phase::discovering});
 
   std::vector<identity::SignedEndpoint> found;
   std::optional<Operation> ordinary;
@@ -315,7 +316,7 @@ Result<JsonValue> run_bootstrap(const BootstrapCommand& command,
 
   const Store& store = *arrived->admission.store;
   const Manifest& offer = arrived->downloaded.client.offer();
-  progress.publish({.phase = "catching_up",
+  progress.publish({.phase = Phase::catching_up,
                     .active = false,
                     .bundle = Progress::Bundle::of(offer),
                     .height = store.engine().height()});

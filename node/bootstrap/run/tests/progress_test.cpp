@@ -35,7 +35,7 @@ class ReporterTest : public testing::Test {
 };
 
 TEST_F(ReporterTest, TellsWhatMattersAtOnceAndNumbersFromTimeToTime) {
-  EXPECT_EQ(publish({.phase = "discovering"}), 1u);
+  EXPECT_EQ(publish({.phase = Phase::discovering}), 1u);
   EXPECT_EQ(publish(Progress::headers(BUNDLE, 121, 300)), 2u);
   EXPECT_EQ(file().find("height")->u64(), 120u);
   EXPECT_EQ(file().find("percent")->u64(), 40u);
@@ -62,7 +62,7 @@ TEST_F(ReporterTest, LeavesNoStartActiveThatHasEnded) {
 
   reporter_.emplace(folder_.path(), ledger::FixtureNetwork().genesis, clock_.monotonic(), stop_,
                     clock_);
-  publish({.phase = "discovering"});
+  publish({.phase = Phase::discovering});
   stop_.cancel();
   reporter_.reset();
   EXPECT_EQ(file().find("phase")->text(), "stopped");
