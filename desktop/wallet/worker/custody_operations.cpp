@@ -85,8 +85,10 @@ Step from_words(const WorkerRun& run) {
 }
 
 Step unlock_wallet(const WorkerRun& run) {
-  const SealedWallet sealed = KORVANE_TRY(or_refused(read_existing_wallet(run.custody_file)));
+  KORVANE_TRY(or_refused(read_existing_wallet(run.custody_file)));
   const SecretBytes password = KORVANE_TRY(ask_for(run, Tag::password));
+  // Meanwhile a disk with another wallet may have been connected.
+  const SealedWallet sealed = KORVANE_TRY(or_refused(read_existing_wallet(run.custody_file)));
   return or_refused(WalletMaterial::open(sealed, password.text(), run.scope.id), "invalid_unlock");
 }
 
