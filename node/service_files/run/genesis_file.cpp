@@ -7,10 +7,12 @@ namespace korvane::service_files {
 namespace {
 
 Result<ledger::Genesis> read_genesis(const std::string& directory, std::string unreadable) {
-  const auto bytes =
-      KORVANE_TRY(read_local_file(directory + "/genesis.bin", system::Access::closed,
-                                  ledger::Genesis::MOST_FILE_BYTES, std::move(unreadable)));
-  return ledger::Genesis::decode(bytes);
+  const std::string path = directory + "/genesis.bin";
+  const auto bytes = KORVANE_TRY(read_local_file(
+      path, system::Access::closed, ledger::Genesis::MOST_FILE_BYTES, std::move(unreadable)));
+  auto genesis = ledger::Genesis::decode(bytes);
+  if (!genesis) genesis.error().cause = path;
+  return genesis;
 }
 
 }  // namespace

@@ -318,6 +318,10 @@ TEST_F(NodeProgram, ChangesNothingThatIsDamaged) {
       const Ended ended = run(words);
       EXPECT_TRUE(ended.success() || ended.refused())
           << ended.status.code << " " << ended.status.signal << " " << ended.errors;
+      // The operator must learn which file to replace.
+      if (!ended.success() && file.path().filename() == "genesis.bin") {
+        EXPECT_TRUE(ended.errors.contains("genesis")) << ended.errors;
+      }
       auto after = contents(copy);
       for (const auto& [path, content] : before) {
         // The only file that a command replaces.
