@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "node/publication/wallet_history/wallet_publisher.hpp"
 
 namespace korvane::publication {
@@ -36,6 +38,7 @@ class WalletExport {
   std::optional<wallet_history::WalletPublisher> publisher_;
   Instant next_opening_;
   Status status_;
+  std::set<std::string> reported_;  // errors that were already printed
 };
 
 }  // namespace korvane::publication
