@@ -181,6 +181,9 @@ SafeResult<> Directory::publish_staged(const std::string& staged, std::string_vi
       if (renameat(descriptor(), staged.c_str(), descriptor(), to.c_str()) != 0) return refused();
     }
   }
+  // Flushes the file again: on a FAT disk, a renamed file would be empty after a power cut.
+  const auto renamed = KORVANE_TRY(file(name));
+  KORVANE_TRY(or_safe_error(system::flush(renamed.number())));
   return sync();
 }
 

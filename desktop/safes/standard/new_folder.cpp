@@ -61,6 +61,10 @@ SafeResult<> NewFolder::publish() {
     return std::unexpected(name_error(folder_, {system::FileStep::publish, errno}));
   }
   unfinished_ = folder_;
+  // Flushes the folder again: on a FAT disk, a renamed folder would be empty after a power cut.
+  const system::Descriptor renamed(open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!renamed) return std::unexpected(last_error());
+  KORVANE_TRY(or_safe_error(system::flush(renamed.number())));
   KORVANE_TRY(or_safe_error(system::flush(around_.number())));
   unfinished_.clear();
   return {};
