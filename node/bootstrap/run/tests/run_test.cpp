@@ -242,7 +242,7 @@ TEST_F(SignedStart, SaysThatTheDiskIsFull) {
     changes = system::run_disturbed(run).changes;
   }
   std::size_t failed = 0;
-  for (std::uint64_t at = 40; at < changes; at += at < 110 ? 9 : 23) {
+  for (std::uint64_t at = 36; at < changes; at += at < 110 ? 4 : 23) {
     const system::TemporaryDirectory folder;
     prepare(folder);
     testing::internal::CaptureStderr();
@@ -250,11 +250,13 @@ TEST_F(SignedStart, SaysThatTheDiskIsFull) {
     const std::string output = testing::internal::GetCapturedStderr();
     if (end.exit_status == 0) continue;
     ++failed;
-    const bool names_cause =
-        output.contains("No space left") || output.contains("disk or database is full");
+    const bool names_cause = output.contains("No space left") ||
+                             output.contains("disk or database is full") ||
+                             output.contains("the disk is full");
     EXPECT_TRUE(names_cause) << at << "\n" << output;
-    // The last line is the error itself, and ends with its cause.
-    EXPECT_TRUE(output.ends_with(")\n")) << at << "\n" << output;
+    // The last line is the error itself, and ends with its cause. If the chain may be installed in
+    // spite of the error, the cause is in a line before.
+    EXPECT_TRUE(output.ends_with(")\n") || output.contains("unconfirmed")) << at << "\n" << output;
   }
   EXPECT_GT(failed, 0u);
 }
