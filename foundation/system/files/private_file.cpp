@@ -1,7 +1,9 @@
 #include "foundation/system/files/private_file.hpp"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <stdio.h>
+#include <sys/vfs.h>
 
 #include <algorithm>
 #include <array>
@@ -164,15 +166,24 @@ FileResult<> PendingFile::replace(std::string_view name) {
       0) {
     return file_fail(FileStep::publish);
   }
-  name_.clear();
-  return directory_->flush();
+  return flush_name();
 }
 
 FileResult<> PendingFile::publish_new(std::string_view name) {
   if (!flushed_) KORVANE_TRY(flush());
   KORVANE_TRY(check_unchanged());
   KORVANE_TRY(directory_->rename_to_new(name_, name));
+  return flush_name();
+}
+
+FileResult<> PendingFile::flush_name() {
   name_.clear();
+  // Flushes the file again on a FAT disk, where a renamed file would be empty after a power cut.
+  // Other file systems do not need that, and on Btrfs it would cost much time.
+  struct statfs disk{};
+  const bool is_fat = fstatfs(descriptor(), &disk) == 0 && disk.f_type == MSDOS_SUPER_MAGIC;
+  const auto flushed = is_fat ? system::flush(descriptor()) : FileResult<>();
+  if (!flushed) return file_fail(FileStep::flush_directory, flushed.error().number);
   return directory_->flush();
 }
 

@@ -1,9 +1,11 @@
 #include "foundation/system/files/private_file.hpp"
 
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <sys/fsuid.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -16,6 +18,14 @@
 #include "foundation/system/files/private_directory.hpp"
 #include "foundation/system/testing/disturbed_process.hpp"
 #include "foundation/system/testing/temporary_directory.hpp"
+
+// Replaces the system's function, because few machines have a FAT disk.
+static bool is_fat = false;
+extern "C" int fstatfs(int, struct statfs* disk) noexcept {
+  *disk = {};
+  disk->f_type = is_fat ? MSDOS_SUPER_MAGIC : EXT4_SUPER_MAGIC;
+  return 0;
+}
 
 namespace korvane::system {
 
@@ -200,9 +210,11 @@ TEST_F(Files, AreWholeAfterAPowerCutAtAnyChangeOfTheDisk) {
                {"old", [&] { return flushed_early(true); }},
                {"", [&] { return write_once(directory, "file", bytes_of(text)) == true; }},
                {"", [&] { return flushed_early(false); }}};
-  for (std::size_t number = 0; const auto& [old, write] : cases) {
+  for (std::size_t number = 0; number < 2 * std::size(cases); ++number) {
+    const auto& [old, write] = cases[number / 2];
+    is_fat = number % 2 == 0;
     bool finished = false;
-    for (Disturbance cut{.power_cut = true}; !finished; ++cut.at) {
+    for (Disturbance cut{.power_cut = true, .without_journal = is_fat}; !finished; ++cut.at) {
       SCOPED_TRACE(std::to_string(number) + " at " + std::to_string(cut.at));
       const auto left = *directory.names(100);
       for (const std::string& name : left) ASSERT_TRUE(directory.remove(name));
@@ -213,7 +225,6 @@ TEST_F(Files, AreWholeAfterAPowerCutAtAnyChangeOfTheDisk) {
       const std::string now = *facts ? content(directory, "file") : "";
       EXPECT_TRUE(now == text || (now == old && end.exit_status != 0)) << now.size();
     }
-    ++number;
   }
 }
 
