@@ -224,7 +224,7 @@ Result<> DesktopUpdater::install(const std::string& release_id) {
   if (!has_begun_) return fail(FAILED);
   {
     const auto state = KORVANE_TRY(running_->state.lock(FAILED));
-    if (state->busy_state || state->history.is_broken()) return fail(BUSY);
+    if (state->busy_state) return fail(BUSY);
     const auto offer = state->history.offer();
     if (!offer || offer->release.id != release_id) return fail(OFFER_CHANGED);
     state->busy_state = "checking";

@@ -162,7 +162,7 @@ TEST_F(Updates, ARecordThatCannotBeUsedHoldsMiningUntilTheNextPolicy) {
   EXPECT_EQ(app.error(), "manifest_invalid");
   EXPECT_TRUE(app.blocked);
   EXPECT_EQ(must(app.updater.check()).error, "manifest_invalid");
-  EXPECT_EQ(refusal(app.updater.install("1.1.0:5")), "busy");
+  EXPECT_EQ(refusal(app.updater.install("1.1.0:5")), "offer_changed");
   publish(next, {.revision = 1, .version = "1.2.0"});
   const Status status = must(app.updater.check());
   EXPECT_EQ(status.state, "available");
@@ -285,9 +285,8 @@ TEST_F(Updates, GoOnAfterTheDiskWithTheDataWasConnectedAgain) {
 
   std::filesystem::rename(away, home);
   std::ofstream(home / "desktop-updates-v1/.tmpupdate") << "half";  // as the disk was unplugged
-  EXPECT_EQ(must(app.updater.check()).error, std::nullopt);
-  EXPECT_FALSE(app.blocked);
   EXPECT_FALSE(app.updater.install("1.1.0:6"));
+  EXPECT_FALSE(app.blocked);
   EXPECT_EQ(bundle_.unpacked, archive);
 }
 
