@@ -6,7 +6,6 @@
 
 #include "desktop/safes/fixed_size/file_revision.hpp"
 #include "desktop/safes/fixed_size/free_units.hpp"
-#include "desktop/safes/standard/directory.hpp"
 
 namespace korvane::safes {
 namespace {
@@ -71,9 +70,10 @@ SafeResult<std::vector<std::uint32_t>> find_room(Media& media, View& target, Vie
 }
 
 SafeResult<> write_content(Media& media, const FileRevision& revision, const SecretArray<32>& key,
-                           const std::vector<std::uint32_t>& units,
-                           const system::Descriptor& source, const Task& task) {
-  const std::int64_t changed = KORVANE_TRY(settled_write_time(source.number(), task.cancellation));
+                           const std::vector<std::uint32_t>& units, const NewFile& file,
+                           const Task& task) {
+  const int source = file.content.number();
+  const std::int64_t changed = KORVANE_TRY(settled_write_time(source, task.cancellation));
   const SecretArray<32> data_key = revision.key(key.view());
   SecretBytes record(UNIT_BYTES);
   const std::span<std::uint8_t> inner =
@@ -82,7 +82,7 @@ SafeResult<> write_content(Media& media, const FileRevision& revision, const Sec
   for (std::uint32_t i = 0; i < units.size(); ++i) {
     if (task.is_cancelled()) return std::unexpected(SafeError::io);
     const auto length = std::min<std::uint64_t>(revision.size - offset, PLAIN_UNIT_BYTES);
-    const auto read = system::read_at(source.number(), offset, inner.first(length));
+    const auto read = system::read_at(source, offset, inner.first(length));
     if (!read) return std::unexpected(SafeError::io);
     if (*read != length) return std::unexpected(SafeError::file_changed);
     KORVANE_TRY(revision.seal(data_key.view(), units[i], i, record));
@@ -90,7 +90,7 @@ SafeResult<> write_content(Media& media, const FileRevision& revision, const Sec
     offset += length;
     task.advance(length);
   }
-  return check_unchanged(source.number(), revision.size, changed);
+  return check_unchanged(file.path, source, revision.size, changed);
 }
 
 // Writes the content of a file and lists it in `entries`. `other_slot` may be null.
@@ -113,7 +113,7 @@ SafeResult<> write_file(Media& media, View& target, View* other_slot, const NewF
   const FileRevision revision =
       KORVANE_TRY(FileRevision::create(target.slot, entry.id, entry.revision, file.size));
   const auto units = KORVANE_TRY(find_room(media, target, other_slot, revision.chunks));
-  KORVANE_TRY(write_content(media, revision, *target.key, units, file.content, task));
+  KORVANE_TRY(write_content(media, revision, *target.key, units, file, task));
 
   target.written.insert(target.written.end(), units.begin(), units.end());
   entry.units = units;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "desktop/safes/fixed_size/root_chain.hpp"
+#include "desktop/safes/standard/directory.hpp"
 #include "desktop/safes/standard/task.hpp"
 #include "foundation/system/files/descriptor.hpp"
 
@@ -17,6 +18,7 @@ struct NewFile {
   std::string name;
   std::uint64_t size = 0;
   system::Descriptor content;
+  Path path = {};  // where the file was found
 };
 
 // The owner's view of a safe. Nothing of the indexes is kept in memory: every call reads the disk.

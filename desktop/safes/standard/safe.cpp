@@ -409,6 +409,7 @@ SafeResult<Entry> Safe::create_directory(std::string_view name,
 
 // A file outside of the safe, open to be read.
 struct Safe::Source {
+  Path path;
   system::Descriptor file;
   std::uint64_t size = 0;
   std::int64_t changed = 0;
@@ -418,7 +419,7 @@ struct Safe::Source {
     struct stat raw{};
     if (lstat(name, &raw) != 0) return refuse(last_error());
     if (S_ISLNK(raw.st_mode)) return refuse(SafeError::invalid_name);
-    Source source{KORVANE_TRY(open_source_file(path))};
+    Source source{path, KORVANE_TRY(open_source_file(path))};
     const auto facts = system::facts_of(source.file.number());
     if (!facts) return refuse(SafeError::io);
     source.size = facts->size;
@@ -426,7 +427,7 @@ struct Safe::Source {
     return source;
   }
   SafeResult<> check_unchanged() const {
-    return safes::check_unchanged(file.number(), size, changed);
+    return safes::check_unchanged(path, file.number(), size, changed);
   }
 };
 

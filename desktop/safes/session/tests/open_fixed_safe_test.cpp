@@ -90,6 +90,10 @@ TEST(OpenFixedSafe, IsASessionWithoutFolders) {
   EXPECT_EQ(others.at(4).value().name, "behind");
   EXPECT_EQ(adapter.list(id, {}).value().size(), 3U);
   ASSERT_TRUE(adapter.update_decoy(id, mine));
+  const Task replaced{
+      .advanced = [&](std::uint64_t) { fs::rename(folder.path("other/mine"), mine); }};
+  EXPECT_EQ(refusal(adapter.import(id, {mine}, {}, replaced).value().at(0)),
+            failed + "The file was changed while it was read. Import it again.");
 
   const std::string moved =
       failed + "The folder of this safe was moved or deleted. Open it where it is now.";
