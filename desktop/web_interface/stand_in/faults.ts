@@ -1094,6 +1094,26 @@ const WALLET_OVERTAKEN: Trial[] = [
     },
   },
   {
+    name: "the record of a payment without an answer is damaged",
+    async run({ backend, wallets }) {
+      backend.faults.set("wallet_send_batch", { refuses: "lost" });
+      await pay();
+      await see("Check last payment");
+      backend.faults.clear();
+      wallets.open = false;
+      await see("Wallet locked");
+      const record = Object.keys(localStorage).find((key) => key.includes("pending-payment"))!;
+      localStorage.setItem(record, localStorage.getItem(record)!.replace(/./, "p"));
+      await press("Unlock wallet");
+      await press("Lock wallet"); // the next unlock reminds the user again
+      await press("Unlock wallet");
+      await see("Check your last payment before starting a new one.");
+      await press("Send");
+      await order();
+      await see("Payment of 250 DUV saved.");
+    },
+  },
+  {
     name: "its user does not confirm a payment",
     async run(world) {
       world.backend.faults.set("wallet_send_batch", { answers: null });

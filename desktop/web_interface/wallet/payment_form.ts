@@ -646,14 +646,17 @@ export class PaymentForm extends Store<State> {
 
   private readRecord() {
     if (this.scope === null) return;
-    const pendingId = remembered(RECORD_KEY + this.scope);
-    if (pendingId !== null && !IDENTIFIER.test(pendingId)) return this.failStorage();
-    this.set({ pendingId });
+    const record = remembered(RECORD_KEY + this.scope);
+    const damaged = record !== null && !IDENTIFIER.test(record);
+    this.set({ pendingId: damaged ? null : record });
+    // It must not stop all payments for ever. The next attempt to pay replaces it. Until then, each
+    // unlock reminds the user of the last payment, which the history shows.
+    if (damaged) this.set({ notice: walletTexts.walletBatchRecover });
   }
 
   private createRecord(scope: string): string {
     const key = RECORD_KEY + scope;
-    if (remembered(key) !== null) {
+    if (IDENTIFIER.test(remembered(key) ?? "")) {
       this.readRecord();
       throw new Refusal(walletTexts.walletBatchRecover);
     }
