@@ -25,6 +25,10 @@ Result<> require(bool condition) {
   return {};
 }
 
+std::string binding_key(std::size_t platform, const Artifact& artifact) {
+  return fmt::format("{}:{}", PLATFORM_KEYS[platform], artifact.version);
+}
+
 }  // namespace
 
 Result<PolicyRecord> PolicyRecord::parse(ByteView text) {
@@ -104,6 +108,12 @@ Result<> PolicyHistory::restore(PolicyRecord record) {
     KORVANE_TRY(
         require(known != deadlines.end() && known->second <= *current.manifest.deadline_height));
   }
+  // The record itself has no signature. A damaged entry for this release would refuse every later
+  // policy with the same release.
+  for (std::size_t i = 0; i < PLATFORMS; ++i) {
+    const auto& artifact = current.manifest.platforms[i];
+    if (artifact) record.bindings[binding_key(i, *artifact)] = *artifact;
+  }
   current_ = current.manifest;
   deadlines_ = std::move(deadlines);
   height_ = record.highest_verified_height;
@@ -124,8 +134,8 @@ Result<> PolicyHistory::accept(Policy policy) {
   for (std::size_t i = 0; i < PLATFORMS; ++i) {
     const auto& artifact = manifest.platforms[i];
     if (!artifact) continue;
-    const std::string key = fmt::format("{}:{}", PLATFORM_KEYS[i], artifact->version);
-    KORVANE_TRY(require(record.bindings.emplace(key, *artifact).first->second == *artifact));
+    const auto known = record.bindings.emplace(binding_key(i, *artifact), *artifact).first;
+    KORVANE_TRY(require(known->second == *artifact));
   }
   KORVANE_TRY(note_deadline(policy, record));
   record.current = policy.text;

@@ -197,6 +197,15 @@ TEST_F(Updates, NoDamagedFileHoldsThemForEver) {
   std::ofstream(identity) << "damaged";
   EXPECT_EQ(Application(*this, signer_).updater.status().state, "current");
   EXPECT_EQ(std::filesystem::file_size(identity), 38u);  // the size of a UUID in quotes
+
+  publish(signer_, {.revision = 5, .version = "1.1.0", .rollout = 0});
+  must(Application(*this, signer_).updater.check());
+  const std::string policies = data_.path("desktop-updates-v1/update-policy.json");
+  std::string damaged = system::content_of(policies);
+  damaged.at(damaged.find("\"sha256\":\"") + 10) = '1';
+  std::ofstream(policies) << damaged;
+  publish(signer_, {.revision = 6, .version = "1.1.0"});
+  EXPECT_EQ(must(Application(*this, signer_).updater.check()).state, "available");
 }
 
 TEST_F(Updates, NameWhatIsInTheWayOfTheirFiles) {
