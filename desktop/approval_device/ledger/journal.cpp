@@ -5,6 +5,7 @@
 
 #include "desktop/approval_device/protocol/record_json.hpp"
 #include "foundation/crypto/hashing/sha2.hpp"
+#include "foundation/system/files/paths.hpp"
 #include "foundation/system/files/private_directory.hpp"
 #include "foundation/system/machine/entropy.hpp"
 #include "foundation/values/bytes/writer.hpp"
@@ -195,6 +196,12 @@ AuthorityResult<Journal> Journal::open(const std::string& slot_directory,
   // Flushes again, because the next answers may depend on a change whose flush has failed.
   KORVANE_TRY(journal.flush_file_system());
   return journal;
+}
+
+bool Journal::is_in(const std::string& slot_directory) const {
+  const auto open = system::facts_of(primary_.descriptor());
+  const auto there = system::facts_at(slot_directory + "/" + std::string(PRIMARY));
+  return open && there && open->id == there->id;
 }
 
 AuthorityResult<> Journal::find_current(const Marker& marker) {

@@ -168,12 +168,13 @@ AuthorityResult<OpenSlot> resume(const std::string& slot_directory, const Platfo
   Releaser releaser = KORVANE_TRY(Releaser::open(slot_directory, markers, slot));
   if (releaser.material() != crypto::sha256(sealed)) return refuse(AuthorityError::invalid);
 
-  const Ledger& ledger = *releaser.ledger();
-  if (!ledger.active) {
+  const Ledger* ledger = releaser.ledger();
+  if (ledger == nullptr) return refuse(AuthorityError::unavailable);
+  if (!ledger->active) {
     KORVANE_TRY(or_error(finish_revocation(releaser), AuthorityError::unavailable));
     return refuse(AuthorityError::invalid);
   }
-  if (const RecoveryActivation* replacement = ledger.latest_replacement()) {
+  if (const RecoveryActivation* replacement = ledger->latest_replacement()) {
     SlotMaterial next =
         KORVANE_TRY(open_recovery_material(directory, replacement->sealed_material, password));
     const OpeningRecord& record = next.release.record;
@@ -183,7 +184,7 @@ AuthorityResult<OpenSlot> resume(const std::string& slot_directory, const Platfo
     }
     material = std::move(next);
   }
-  if (material.release.record.record != ledger.record) return refuse(AuthorityError::invalid);
+  if (material.release.record.record != ledger->record) return refuse(AuthorityError::invalid);
   return OpenSlot{std::move(releaser), std::move(material)};
 }
 
@@ -240,8 +241,11 @@ AuthorityResult<> commit_authenticated_replacement(Releaser& releaser, SlotMater
   KORVANE_TRY(keep_recovery_material(directory));
   KORVANE_TRY(write_material(directory, RECOVERY_MATERIAL, sealed));
   KORVANE_TRY(write_material(directory, ALERT_IDENTITY, alert));
-  const Bytes sealed_again = KORVANE_TRY(read_material(directory, RECOVERY_MATERIAL));
-  const Bytes alert_again = KORVANE_TRY(read_material(directory, ALERT_IDENTITY));
+  // Another folder may have come to this place meanwhile, and the next event goes there.
+  const auto present =
+      KORVANE_TRY(or_unavailable(PrivateDirectory::open(releaser.slot_directory())));
+  const Bytes sealed_again = KORVANE_TRY(read_material(present, RECOVERY_MATERIAL));
+  const Bytes alert_again = KORVANE_TRY(read_material(present, ALERT_IDENTITY));
   if (sealed_again != sealed || alert_again != alert) return refuse(AuthorityError::invalid);
   std::ignore = KORVANE_TRY(or_error(releaser.apply(activation), AuthorityError::unavailable));
   material.release = std::move(next);

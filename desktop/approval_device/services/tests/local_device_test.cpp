@@ -123,6 +123,26 @@ TEST_F(LocalDeviceTest, ApprovesAsOftenAsItsOwnerAllows) {
   EXPECT_TRUE(enroll(peer()));
 }
 
+TEST_F(LocalDeviceTest, GoesOnAfterItsFolderWasCopiedOrRestored) {
+  begin_and_enroll();
+  const std::string& slot = place.slot_directory;
+  const auto replace_by_copy = [&](const std::string& path, const std::string& earlier) {
+    std::filesystem::rename(path, directory.path(earlier));
+    std::filesystem::copy(directory.path(earlier), path);
+  };
+  replace_by_copy(slot, "first");
+  EXPECT_EQ(open(), "");
+  replace_by_copy(slot + "/journal", "journal");  // as most archives do
+  EXPECT_EQ(open(), "");
+  device.reset();
+  device = must(LocalDevice::resume(place, SLOT_PASSWORD));
+  EXPECT_EQ(open(), "");
+
+  replace_by_copy(slot, "second");
+  EXPECT_EQ(code(command(peer(), Revocation{})), "");
+  EXPECT_FALSE(std::filesystem::exists(slot + "/material-v1"));
+}
+
 TEST_F(LocalDeviceTest, AttackersOnTheConnectionOpenNothing) {
   begin_and_enroll();
   allowance = 1000;
