@@ -32,6 +32,30 @@ Path wanted_vault(const Path& folder) {
   return folder;
 }
 
+int accept_keys(void* dialog) noexcept;
+
+// Refuses the keys that press buttons until `accept_keys`. If the one that has opened the dialog is
+// held or pressed twice, it would accept a place that nobody has seen, even for an unencrypted
+// copy.
+int refuse_press(GtkWidget* dialog, const GdkEventKey* event, void*) noexcept {
+  const auto key = event->keyval;
+  if (key == GDK_KEY_Return || key == GDK_KEY_KP_Enter || key == GDK_KEY_space) return TRUE;
+  accept_keys(dialog);  // the user types or moves in the dialog, and so has seen it
+  return FALSE;
+}
+
+int accept_keys(void* dialog) noexcept {
+  g_signal_handlers_disconnect_by_func(dialog, gpointer(refuse_press), nullptr);
+  return G_SOURCE_REMOVE;
+}
+
+int accept_keys_soon(GtkWidget* dialog, GdkEvent*, void*) noexcept {
+  // If the machine stands still for a while, the keys that were pressed meanwhile come first.
+  g_timeout_add_full(G_PRIORITY_DEFAULT_IDLE, 1000, accept_keys, g_object_ref(dialog),
+                     g_object_unref);
+  return FALSE;
+}
+
 void focus_accepting_button(GtkDialog* dialog) noexcept {
   gtk_widget_grab_focus(gtk_dialog_get_widget_for_response(dialog, GTK_RESPONSE_ACCEPT));
 }
@@ -72,6 +96,8 @@ std::vector<Path> Dialogs::choose(const FileQuestion& question, const Kind& kind
                                     GTK_RESPONSE_CANCEL, kind.button, GTK_RESPONSE_ACCEPT, nullptr);
     gtk_window_set_modal(GTK_WINDOW(dialog), TRUE);
     gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
+    g_signal_connect(dialog, "key-press-event", G_CALLBACK(refuse_press), nullptr);
+    g_signal_connect(dialog, "map-event", G_CALLBACK(accept_keys_soon), nullptr);
     GtkFileChooser* const chooser = GTK_FILE_CHOOSER(dialog);
     gtk_file_chooser_set_local_only(chooser, TRUE);
     gtk_file_chooser_set_select_multiple(chooser, kind.many);

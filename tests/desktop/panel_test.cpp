@@ -190,10 +190,10 @@ TEST_F(Panels, OfferTheVaultInAFolderThatWasChosenByMistake) {
   // The vault lies among files with the same ending, in whatever order the disk lists them.
   for (int i = 0; i < 8; ++i) std::ofstream(home.path(std::to_string(i) + ".korvane"));
   OpenPanel panel = open("chooser", TITLE);
-  display.type(panel.window(), RETURN);  // chooses the folder that it shows
+  EXPECT_TRUE(accept(display, TITLE));  // chooses the folder that it shows
   EXPECT_EQ(panel.line(),
             "the caller gets " + std::filesystem::path(home.path()).filename().native());
-  display.type(next(TITLE, panel.window()), RETURN);
+  EXPECT_TRUE(accept(display, TITLE));
   EXPECT_EQ(panel.line(), "the caller gets Taxes.korvane");
 }
 

@@ -48,7 +48,7 @@ TEST(SafeInTheWindow, IsMadeFilledSearchedEmptiedAndLockedByKeys) {
 
   ASSERT_TRUE(await([&] { return display.shows(PRIMARY); }));
   type("Korvane", to_contents + TAB + RETURN + U"Mine" + RETURN);
-  type("Choose location for new vault", RETURN);
+  ASSERT_TRUE(accept(display, "Choose location for new vault"));
   type("Set vault password",
        U"four green boats at dawn" + TAB + U"four green boats at dawn" + RETURN);
   ASSERT_TRUE(await([&] { return display.shows(OPEN); }));
@@ -74,6 +74,14 @@ TEST(SafeInTheWindow, IsMadeFilledSearchedEmptiedAndLockedByKeys) {
 
   const std::u32string to_files = TAB, to_export = TAB + TAB;
   type("Korvane", TAB + U"wil" + to_files + RETURN + to_export + RETURN + RETURN);
+  // Return, held or pressed twice, accepts no place that nobody has seen, but users who type a name
+  // need not wait.
+  std::filesystem::remove(home.path("Will"));
+  const auto target = display.await("Export unencrypted file");
+  ASSERT_TRUE(target);
+  for (const Deadline held(500ms); held.check(); std::this_thread::sleep_for(50ms)) {
+    display.type(*target, RETURN);
+  }
   type("Export unencrypted file", U"Taken" + RETURN);
   ASSERT_TRUE(
       await([&] { return system::content_of(home.path("Taken")) == "To whom it may concern"; }));
