@@ -181,7 +181,7 @@ class Refresh {
   const SealedRecords& records_;
   const ChainView& view_;
   std::optional<Error> delay_;
-  bool has_asked_ = false;  // the user has taken over the queue since the scan
+  bool has_taken_over_ = false;  // the user has taken over the queue since the scan
 };
 
 bool Refresh::payments_allowed_now() const {
@@ -282,7 +282,7 @@ bool Refresh::owns_batches() {
     case QueueAnswer::none:
       return false;
     case QueueAnswer::send:
-      has_asked_ = true;
+      has_taken_over_ = true;
       return succeeded(batches.take_over());
     case QueueAnswer::leave:
       return succeeded(batches.set_aside(view_.state));
@@ -443,7 +443,7 @@ Result<Summary> Refresh::run(bool silent) {
       if (counted && owns_batches()) {
         // The other computer may have sent more while the user decided. So the next refresh, which
         // begins at once, scans the chain again before it sends.
-        const auto step = has_asked_ ? operation_.now() : advance_batches(operation_, view_);
+        const auto step = has_taken_over_ ? operation_.now() : advance_batches(operation_, view_);
         if (!step) log_delay("payment_batch_step", step.error());
         next_batch = step.value_or(std::nullopt);
       }
